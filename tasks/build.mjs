@@ -1,0 +1,49 @@
+// Bundles the programs into dist/. Each program lies three folders deep, which tells it that it is a development build.
+import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+
+const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const NATIVE = ['better-sqlite3-multiple-ciphers', 'fsevents']
+
+// Bundled packages of the older module form ask for `require`, which a module program lacks.
+const REQUIRE = `import { createRequire as __createRequire } from 'node:module';const require = __createRequire(import.meta.url);`
+
+const PROGRAMS = [
+  {
+    name: 'quarn',
+    out: 'dist/quarn/program',
+    entries: { 'share-cli': 'tool/share-cli.ts', vault: 'src/vault/index.ts' },
+  },
+  { name: 'kelm', out: 'dist/stand-ins/kelm', entries: { kelm: 'stand-ins/kelm/kelm.ts' } },
+  { name: 'cloud', out: 'dist/stand-ins/cloud', entries: { cloud: 'stand-ins/cloud/cloud.ts' } },
+]
+
+/** Bundles the programs named, or all of them. */
+export async function buildAll(names = []) {
+  const version = JSON.parse(readFileSync(join(HOUSE, 'package.json'), 'utf8')).version
+  await Promise.all(
+    PROGRAMS.filter(program => names.length === 0 || names.includes(program.name)).map(program => {
+      const entries = Object.fromEntries(
+        Object.entries(program.entries).filter(([, file]) => existsSync(join(HOUSE, file))),
+      )
+      if (Object.keys(entries).length === 0) return undefined
+      return build({
+        absWorkingDir: HOUSE,
+        entryPoints: entries,
+        outdir: program.out,
+        bundle: true,
+        splitting: true,
+        format: 'esm',
+        platform: 'node',
+        target: 'node20',
+        external: NATIVE,
+        banner: { js: REQUIRE },
+        define: { __VERSION__: JSON.stringify(version), __BUILD_STAMP__: JSON.stringify('development') },
+        sourcemap: true,
+        logLevel: 'warning',
+      })
+    }),
+  )
+}

@@ -1,0 +1,78 @@
+// Refuses imports that go upwards in the table of ARCHITECTURE.md.
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, relative, resolve } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+
+const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const OUTSIDE = /^stand-ins\//
+const OUTSIDE_MAY_USE = new Set(['src/base/', 'src/vault/rules/'])
+const TEST_FOLDERS = new Set(['test/support/', 'test/'])
+
+/** Every import that the table forbids, as "file imports file: reason". */
+export function layerFaults(house = HOUSE) {
+  const order = folderOrder(readFileSync(join(house, 'ARCHITECTURE.md'), 'utf8'))
+  const faults = []
+  for (const file of sourceFiles(house, ['src', 'tool', 'stand-ins', 'test', 'bench'])) {
+    const from = folderOf(file, order)
+    if (from === undefined) {
+      faults.push(`${file}: its folder is not in the table of ARCHITECTURE.md`)
+      continue
+    }
+    for (const target of importsOf(house, file)) {
+      const to = folderOf(target, order)
+      const why = to === undefined ? 'a folder outside the table' : refusal(file, from, to, order)
+      if (why) faults.push(`${file} imports ${target}: ${why}`)
+    }
+  }
+  return faults
+}
+
+function folderOrder(text) {
+  return [...text.matchAll(/^\| `([^`]+\/)` \|/gm)].map(row => row[1])
+}
+
+function folderOf(file, order) {
+  return order.filter(folder => file.startsWith(folder)).sort((a, b) => b.length - a.length)[0]
+}
+
+function refusal(file, from, to, order) {
+  if (from === to) return null
+  const test = /\.test\.ts$/.test(file) || TEST_FOLDERS.has(from)
+  if (to === 'test/support/') return test ? null : 'only tests may use it'
+  if (from === 'bench/' || from === 'tasks/') return null
+  if (OUTSIDE.test(from) && !OUTSIDE.test(to) && !OUTSIDE_MAY_USE.has(to))
+    return 'a stand-in knows nothing of the product'
+  if (OUTSIDE.test(to) && !OUTSIDE.test(from)) return 'the product never imports a stand-in'
+  return order.indexOf(to) < order.indexOf(from) ? null : `${to} lies above ${from}`
+}
+
+function importsOf(house, file) {
+  const text = readFileSync(join(house, file), 'utf8')
+  const found = [...text.matchAll(/(?:\bfrom|\bimport)\s*\(?\s*['"](\.{1,2}\/[^'"]+)['"]/g)]
+  return found.map(match => relative(house, resolve(house, dirname(file), match[1])).replaceAll('\\', '/'))
+}
+
+function sourceFiles(house, folders) {
+  const files = []
+  const walk = folder => {
+    for (const entry of readdirSync(join(house, folder), { withFileTypes: true })) {
+      const path = `${folder}/${entry.name}`
+      if (entry.isDirectory()) walk(path)
+      else if (/\.(ts|mts)$/.test(entry.name)) files.push(path)
+    }
+  }
+  for (const folder of folders) {
+    try {
+      walk(folder)
+    } catch (error) {
+      if (error.code !== 'ENOENT') throw error
+    }
+  }
+  return files
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  const faults = layerFaults(process.argv[2] ? resolve(process.argv[2]) : HOUSE)
+  for (const fault of faults) console.error(fault)
+  process.exitCode = faults.length ? 1 : 0
+}

@@ -1,0 +1,37 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { layerFaults } from './check-layers.mjs'
+
+let house = ''
+
+afterEach(() => rmSync(house, { recursive: true, force: true }))
+
+function houseWith(files: Record<string, string>): string {
+  house = mkdtempSync(join(tmpdir(), 'house-'))
+  const table = ['src/base/', 'test/support/', 'src/vault/', 'stand-ins/kelm/'].map(
+    folder => `| \`${folder}\` | x | y |`,
+  )
+  for (const [path, text] of Object.entries({ 'ARCHITECTURE.md': table.join('\n'), ...files })) {
+    mkdirSync(dirname(join(house, path)), { recursive: true })
+    writeFileSync(join(house, path), text)
+  }
+  return house
+}
+
+test.each([
+  ['downwards', 'src/vault/a.ts', '../base/b.ts', false],
+  ['upwards', 'src/base/a.ts', '../vault/b.ts', true],
+  ['from the product into a stand-in', 'src/vault/a.ts', '../../stand-ins/kelm/b.ts', true],
+  ['from a stand-in into the product', 'stand-ins/kelm/a.ts', '../../src/vault/b.ts', true],
+  ['of test support by the product', 'src/vault/a.ts', '../../test/support/b.ts', true],
+  ['of test support by a test', 'src/vault/a.test.ts', '../../test/support/b.ts', false],
+])('an import %s', (_, file, target, refused) => {
+  const faults = layerFaults(houseWith({ [file]: `import { b } from '${target}'` }))
+  expect(faults.length > 0).toBe(refused)
+})
+
+test('a folder that the table does not name is refused', () => {
+  expect(layerFaults(houseWith({ 'src/elsewhere/a.ts': '' }))).toHaveLength(1)
+})

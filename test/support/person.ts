@@ -1,0 +1,29 @@
+import { mkdirSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { tempFolder } from './temp-folder.ts'
+
+export const HOUSE = resolve(fileURLToPath(import.meta.url), '../../..')
+
+export type Person = { name: string; home: string; userData: string; env: Record<string, string> }
+
+/** A person with a home and a data folder of their own; `env` makes a process theirs. */
+export function newPerson(name: string): Person {
+  const home = tempFolder(`home-${name}`)
+  const userData = join(home, '.local', 'share', 'velloran')
+  mkdirSync(userData, { recursive: true })
+  const env = {
+    HOME: home,
+    XDG_DATA_HOME: join(home, '.local', 'share'),
+    XDG_RUNTIME_DIR: '',
+    VELLORAN_USER_DATA: userData,
+    VELLORAN_SAVE_AS: `${name} <${name.toLowerCase()}@example.com>`,
+    VELLORAN_KELM_DIR: join(HOUSE, 'bin'),
+  }
+  return { name, home, userData, env }
+}
+
+/** Makes the test's own process this person's. Call it before the first import that reads the environment. */
+export function become(person: Person): void {
+  Object.assign(process.env, person.env)
+}

@@ -1,0 +1,18 @@
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll } from 'vitest'
+
+const made: string[] = []
+
+/** A new folder of its own, removed when the test file has ended. */
+export function tempFolder(name = 'velloran'): string {
+  if (made.length === 0) afterAll(removeAll)
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), `${name}-`)))
+  made.push(folder)
+  return folder
+}
+
+function removeAll(): void {
+  for (const folder of made.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+}

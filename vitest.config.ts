@@ -1,0 +1,18 @@
+import { defineConfig } from 'vitest/config'
+
+export default defineConfig({
+  define: { __VERSION__: JSON.stringify('0.1.0'), __BUILD_STAMP__: JSON.stringify('development') },
+  test: {
+    include: [
+      'src/**/*.test.ts',
+      'tool/**/*.test.ts',
+      'stand-ins/**/*.test.ts',
+      'tasks/**/*.test.ts',
+      'test/**/*.test.ts',
+    ],
+    reporters: ['default', './tasks/closing-line.mjs'],
+    testTimeout: 30_000,
+    hookTimeout: 30_000,
+    pool: 'forks',
+  },
+})
