@@ -28,7 +28,7 @@ export function layerFaults(house = HOUSE) {
 }
 
 function folderOrder(text) {
-  return [...text.matchAll(/^\| `([^`]+\/)` \|/gm)].map(row => row[1])
+  return [...text.matchAll(/^\| `([^`]+\/)` +\|/gm)].map(row => row[1])
 }
 
 function folderOf(file, order) {
