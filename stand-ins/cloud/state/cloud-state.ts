@@ -1,0 +1,107 @@
+import { randomBytes } from 'node:crypto'
+import { chmodSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3-multiple-ciphers'
+
+export type CloudState = Database.Database
+
+/**
+ * Opens what the cloud keeps, but for the saves, in `<data>/cloud.db`. Several processes may hold it open: the running
+ * cloud and the commands that make accounts and teams. Nothing is kept in memory, so each sees the others' work at once.
+ */
+export function openCloudState(data: string): CloudState {
+  mkdirSync(data, { recursive: true, mode: 0o700 })
+  const file = join(data, 'cloud.db')
+  const state = new Database(file, { timeout: 20_000 })
+  chmodSync(file, 0o600)
+  state.pragma('journal_mode = WAL')
+  state.pragma('synchronous = NORMAL')
+  state.pragma('foreign_keys = ON')
+  state.transaction(() => state.exec(TABLES)).immediate()
+  return state
+}
+
+/** A value kept under a name, made by `first` when there is none yet. */
+export function setting(state: CloudState, name: string, first: () => string): string {
+  state.prepare('INSERT OR IGNORE INTO settings (name, value) VALUES (?, ?)').run(name, first())
+  return state.prepare('SELECT value FROM settings WHERE name = ?').pluck().get(name) as string
+}
+
+export function putSetting(state: CloudState, name: string, value: string): void {
+  state.prepare('INSERT OR REPLACE INTO settings (name, value) VALUES (?, ?)').run(name, value)
+}
+
+export function readSetting(state: CloudState, name: string): string | undefined {
+  return state.prepare('SELECT value FROM settings WHERE name = ?').pluck().get(name) as string | undefined
+}
+
+export function newId(): string {
+  return randomBytes(16).toString('hex')
+}
+
+// Times are milliseconds since the epoch. Lists and records stand as JSON.
+const TABLES = `
+CREATE TABLE IF NOT EXISTS settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS accounts (
+  id TEXT PRIMARY KEY,
+  name TEXT NOT NULL,
+  email TEXT NOT NULL UNIQUE COLLATE NOCASE,
+  image TEXT,
+  verified INTEGER NOT NULL DEFAULT 1,
+  deleted INTEGER NOT NULL DEFAULT 0,
+  own_team TEXT NOT NULL,
+  push_refused TEXT,
+  usage TEXT NOT NULL DEFAULT '{}'
+);
+CREATE TABLE IF NOT EXISTS credentials (
+  hash TEXT PRIMARY KEY,
+  account TEXT NOT NULL REFERENCES accounts(id),
+  made INTEGER NOT NULL
+) WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS teams (
+  id TEXT PRIMARY KEY,
+  name TEXT NOT NULL,
+  swarm TEXT NOT NULL DEFAULT 'files'
+);
+CREATE TABLE IF NOT EXISTS members (
+  team TEXT NOT NULL REFERENCES teams(id),
+  account TEXT NOT NULL REFERENCES accounts(id),
+  badge TEXT NOT NULL,
+  PRIMARY KEY (team, account)
+) WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS intents (
+  address TEXT PRIMARY KEY,
+  account TEXT NOT NULL REFERENCES accounts(id),
+  team TEXT NOT NULL REFERENCES teams(id),
+  public_link INTEGER NOT NULL,
+  region TEXT NOT NULL,
+  made INTEGER NOT NULL
+) WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS projects (
+  id TEXT PRIMARY KEY,
+  address TEXT NOT NULL UNIQUE,
+  display_name TEXT NOT NULL,
+  owner TEXT NOT NULL REFERENCES accounts(id),
+  team TEXT NOT NULL REFERENCES teams(id),
+  region TEXT NOT NULL,
+  public_link INTEGER NOT NULL,
+  protection TEXT,
+  deleted_at INTEGER,
+  restore_until INTEGER,
+  taken_down TEXT,
+  scope INTEGER NOT NULL DEFAULT 1,
+  made INTEGER NOT NULL,
+  updated INTEGER NOT NULL
+);
+CREATE TABLE IF NOT EXISTS shares (
+  project TEXT NOT NULL REFERENCES projects(id),
+  account TEXT NOT NULL REFERENCES accounts(id),
+  role TEXT NOT NULL,
+  since INTEGER NOT NULL,
+  PRIMARY KEY (project, account)
+) WITHOUT ROWID;
+`
