@@ -1,0 +1,158 @@
+import { existsSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+declare const __BUILD_STAMP__: string | undefined
+
+/** "release" in a release build; anything else is a build that may still talk to servers on this machine. */
+export const BUILD_STAMP = typeof __BUILD_STAMP__ === 'string' ? __BUILD_STAMP__ : 'unstamped'
+
+const DOMAIN = 'velloran.example'
+
+/** Where the maker's cloud answers. The vault is named in the engine's own scheme. */
+export const PRODUCTION = {
+  auth: `https://www.${DOMAIN}`,
+  api: `https://api.${DOMAIN}`,
+  share: `https://share.${DOMAIN}`,
+  hub: `https://hub.${DOMAIN}`,
+  vault: `vellorans://vault.${DOMAIN}`,
+  uiManifest: `https://downloads.${DOMAIN}/ui/latest.json`,
+} as const
+
+export const OUR_HOSTS: ReadonlySet<string> = new Set([
+  DOMAIN,
+  ...['www', 'api', 'share', 'hub', 'vault', 'edge', 'downloads'].map(name => `${name}.${DOMAIN}`),
+])
+
+export type AddressKind = 'web' | 'vault'
+
+const SCHEMES: Record<AddressKind, { tls: string; plain: string }> = {
+  web: { tls: 'https:', plain: 'http:' },
+  vault: { tls: 'vellorans:', plain: 'velloran:' },
+}
+
+export const authOrigin = (): string => fromEnv('VELLORAN_AUTH_ORIGIN', PRODUCTION.auth, 'web')
+export const linkOrigin = (): string => fromEnv('VELLORAN_LINK_ORIGIN', authOrigin(), 'web')
+export const shareOrigin = (): string => fromEnv('VELLORAN_SHARE_ORIGIN', PRODUCTION.share, 'web')
+export const hubOrigin = (): string => fromEnv('VELLORAN_HUB_ORIGIN', PRODUCTION.hub, 'web')
+export const vaultUrl = (): string => fromEnv('VELLORAN_VAULT_URL', PRODUCTION.vault, 'vault')
+export const censusOrigin = (): string => fromEnv('VORNIDE_API_BASE', apiOrigin(), 'web')
+export const uiManifestUrl = (): string => fromEnv('VELLORAN_UI_MANIFEST', PRODUCTION.uiManifest, 'web')
+export const uiUrl = (usual: string): string => fromEnv('VELLORAN_URL', usual, 'web')
+
+/** The API follows the site onto this machine, so that one variable moves a development setup. */
+export function apiOrigin(): string {
+  const site = authOrigin()
+  return fromEnv('VELLORAN_API_ORIGIN', isLoopback(hostOf(site)) ? site : PRODUCTION.api, 'web')
+}
+
+export type KeptOrigins = { auth: string; share: string; link: string; hub: string; vault: string }
+
+let kept: KeptOrigins | undefined
+
+/** The origins that stay for the life of the process, taken when first needed. */
+export function keptOrigins(): KeptOrigins {
+  kept ??= { auth: authOrigin(), share: shareOrigin(), link: linkOrigin(), hub: hubOrigin(), vault: vaultUrl() }
+  return kept
+}
+
+/** The vault as plain requests reach it; its sockets lie at the same place. */
+export function vaultHttpsBase(): string {
+  return keptOrigins()
+    .vault.replace(/^vellorans:/i, 'https:')
+    .replace(/^velloran:/i, 'http:')
+    .replace(/\/+$/, '')
+}
+
+const warned = new Set<string>()
+
+function fromEnv(variable: string, usual: string, kind: AddressKind): string {
+  const value = (process.env[variable] ?? '').trim()
+  if (value === '') return usual
+  const refusal = addressRefusal(value, kind)
+  if (refusal === null) return value.replace(/\/+$/, '')
+  if (!warned.has(variable)) {
+    warned.add(variable)
+    console.warn(`velloran: ignoring ${variable}: ${refusal}`)
+  }
+  return usual
+}
+
+/** Why this build may not talk to an address, or null when it may. */
+export function addressRefusal(address: string, kind: AddressKind): string | null {
+  const url = parsed(address)
+  if (!url) return 'that is not an address'
+  const shown = url.host || 'an address with no host'
+  if (url.username !== '' || url.password !== '') {
+    return `${shown} carries a user name or password in the address, and this build never sends one`
+  }
+  const host = plainHost(url.hostname)
+  const { tls, plain } = SCHEMES[kind]
+  const ours = OUR_HOSTS.has(host)
+  if (ours && url.protocol === tls) return null
+  if (isLoopback(host) && isDevelopmentBuild() && (url.protocol === tls || url.protocol === plain)) return null
+  if (ours) {
+    return `${shown} is Velloran's, but over ${url.protocol.replace(/:$/, '')}: this build talks to it only over TLS`
+  }
+  return `${shown} is not one of Velloran's hosts: this build talks only to them`
+}
+
+/** Why an address may not be handed to the system's browser, or null when it may. */
+export function browserUrlRefusal(address: string): string | null {
+  const url = parsed(address)
+  if (!url) return 'that is not an address'
+  if (['http:', 'https:', 'mailto:'].includes(url.protocol)) return null
+  return `a ${url.protocol.replace(/:$/, '')} address is not a web page: only http, https and mailto open from here`
+}
+
+let developmentBuild: boolean | undefined
+
+/** Whether servers on this machine may stand in for the cloud; decided once. */
+export function isDevelopmentBuild(): boolean {
+  developmentBuild ??= BUILD_STAMP !== 'release' && !(packagedApplication() ?? !runsFromCheckout())
+  return developmentBuild
+}
+
+/** Whether the desktop application is packaged; nothing outside the desktop runtime. */
+function packagedApplication(): boolean | undefined {
+  if (!process.versions.electron) return undefined
+  try {
+    const { app } = createRequire(import.meta.url)('electron') as { app?: { isPackaged?: unknown } }
+    return typeof app?.isPackaged === 'boolean' ? app.isPackaged : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function runsFromCheckout(): boolean {
+  const folder = dirname(fileURLToPath(import.meta.url))
+  return existsSync(join(folder, '../../..', 'src/vault/cloud/origins.ts'))
+}
+
+function parsed(address: string): URL | null {
+  try {
+    return new URL(address.trim())
+  } catch {
+    return null
+  }
+}
+
+function hostOf(address: string): string {
+  return plainHost(parsed(address)?.hostname ?? '')
+}
+
+function plainHost(name: string): string {
+  return name
+    .toLowerCase()
+    .replace(/^\[(.*)\]$/, '$1')
+    .replace(/\.$/, '')
+}
+
+const isLoopback = (host: string): boolean => host === 'localhost' || host === '127.0.0.1' || host === '::1'
+
+export function resetForTests(): void {
+  kept = undefined
+  developmentBuild = undefined
+  warned.clear()
+}
