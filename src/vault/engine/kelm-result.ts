@@ -1,0 +1,22 @@
+/** What every engine run answers, whichever way it was made. */
+export type KelmResult = {
+  /** The engine ended with status 0 and nobody stopped it. */
+  ok: boolean
+  out: string
+}
+
+/** One engine call, ready to run, or the words of its refusal. */
+export type KelmInvocation = ReadyInvocation | { fail: string }
+
+export type ReadyInvocation = {
+  fail?: undefined
+  bin: string
+  args: string[]
+  env: NodeJS.ProcessEnv
+  /** Present when the run carries a vault token; `repository` is absent for an account-wide or a preset one. */
+  minted?: { repository?: string }
+  /** Why the run goes without a vault token. */
+  mintError?: string
+  /** Mints the token that takes this run's place when it nears its end. */
+  remint?: () => Promise<string | null>
+}

@@ -1,0 +1,27 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DOT } from './vault-paths.ts'
+
+/** The file in a copy's dot folder that lists the links this machine may not read. */
+export const LOCKED_SIDECAR = 'velloran-locked'
+/** How the engine tells that a linked project is locked. */
+export const LOCKED_SAID = / is locked: no access to its project/
+/** The bit of a link's flags that says it is locked. */
+export const LINK_LOCKED_FLAG = 0x80000000
+
+export type LockedLink = { path: string; project: string }
+
+/** The links of a copy that were locked at its last sync or clone. */
+export function lockedLinksAt(root: string): LockedLink[] {
+  try {
+    const links: unknown = JSON.parse(readFileSync(join(root, DOT, LOCKED_SIDECAR), 'utf8'))
+    return Array.isArray(links) ? links.filter(isLockedLink).map(({ path, project }) => ({ path, project })) : []
+  } catch {
+    return []
+  }
+}
+
+function isLockedLink(link: unknown): link is LockedLink {
+  const { path, project } = (link ?? {}) as Partial<LockedLink>
+  return typeof path === 'string' && typeof project === 'string' && /^[0-9a-f]{32}$/.test(project)
+}

@@ -1,0 +1,44 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { vaultHost } from '../../install/vault-host.ts'
+import { keptOrigins } from '../cloud/origins.ts'
+import { KELM_DIR, QUARN_DIR } from '../rules/never-share-rules.ts'
+
+/** The folder in a project that makes it a copy. */
+export const DOT = QUARN_DIR
+/** The engine's other own folder name. */
+export const DOT_KELM = KELM_DIR
+
+/** Whether a folder is a copy. */
+export function hasDot(folder: string): boolean {
+  return existsSync(join(folder, DOT))
+}
+
+export function vaultDir(): string {
+  return join(vaultHost().userDataDir(), 'vault')
+}
+
+export function projectsPath(): string {
+  return join(vaultDir(), 'projects.json')
+}
+
+/** The file that remembers which project a link address stands for. */
+export function linkIdsPath(): string {
+  return join(vaultDir(), 'link-ids.json')
+}
+
+/** The address of the vault a copy belongs to. */
+export function vaultBaseFor(root: string): string {
+  return remoteUrlIn(join(root, DOT, 'config.toml')) ?? keptOrigins().vault
+}
+
+function remoteUrlIn(configFile: string): string | undefined {
+  try {
+    return /^[ \t]*remote_url[ \t]*=[ \t]*"([^"]+)"/m
+      .exec(readFileSync(configFile, 'utf8'))?.[1]
+      ?.trim()
+      .replace(/\/+$/, '')
+  } catch {
+    return undefined
+  }
+}

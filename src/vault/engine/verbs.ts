@@ -1,0 +1,51 @@
+const VALUE_FLAGS = new Set(['--identity', '--identity-token', '--access-token', '--log-level'])
+
+/** The verbs before which the never-share essentials of a copy are written afresh. */
+export const FILTERING_VERBS: ReadonlySet<string> = new Set(['status', 'stage', 'commit', 'sync', 'dirty'])
+
+const HISTORY_DIRTYING = new Set([
+  'commit',
+  'sync',
+  'push',
+  'pull',
+  'stage',
+  'unstage',
+  'reset',
+  'dirty',
+  'clone',
+  'restore',
+  'revert',
+])
+
+/** Where the engine's verb stands among the arguments, or -1. */
+export function verbIndex(args: readonly string[]): number {
+  for (let at = 0; at < args.length; at++) {
+    const arg = args[at]!
+    if (VALUE_FLAGS.has(arg)) at++
+    else if (!arg.startsWith('-')) return at
+  }
+  return -1
+}
+
+export type Verb = { verb: string; sub: string }
+
+/** The verb and the word after it; both empty when there are none. */
+export function verbOf(args: readonly string[]): Verb {
+  const at = verbIndex(args)
+  return at < 0 ? { verb: '', sub: '' } : { verb: args[at]!, sub: args[at + 1] ?? '' }
+}
+
+/** A run that can change what a copy's history reads answer. */
+export function movesHistory({ verb, sub }: Verb): boolean {
+  return HISTORY_DIRTYING.has(verb) || (verb === 'branch' && sub !== 'list')
+}
+
+/** A run that puts other files of the history into the copy. */
+export function movesFiles({ verb, sub }: Verb): boolean {
+  return verb === 'sync' || (verb === 'branch' && (sub === 'switch' || sub === 'merge'))
+}
+
+/** A run that can merge two lines of saves. */
+export function merges({ verb, sub }: Verb): boolean {
+  return verb === 'sync' || (verb === 'branch' && sub === 'merge')
+}
