@@ -1,0 +1,77 @@
+import { type Dirent, readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+
+const MAX_ENTRIES = 4000
+const MAX_DEPTH = 8
+const SKIPPED = new Set([
+  '.quarn',
+  '.git',
+  'node_modules',
+  '.zig-cache',
+  'zig-out',
+  '.next',
+  '.claude',
+  'dist',
+  'build',
+  'release',
+  'out',
+  'target',
+  '__pycache__',
+  '.venv',
+  '.quarnignore',
+  '.velloran.json',
+])
+
+export type TreeFolder = { n: string; c: TreeEntry[] }
+export type TreeFile = { n: string; s: number }
+export type TreeEntry = TreeFolder | TreeFile
+export type FolderTree = { entries: TreeEntry[]; truncated: boolean }
+
+/** A bounded listing of a project's folder: folders first, then files, each by name. */
+export function buildTree(root: string): FolderTree {
+  let count = 0
+  let truncated = false
+
+  const walk = (folder: string, depth: number): TreeEntry[] => {
+    if (depth > MAX_DEPTH || count >= MAX_ENTRIES) {
+      truncated = true
+      return []
+    }
+    const folders: TreeFolder[] = []
+    const files: TreeFile[] = []
+    for (const entry of entriesOf(folder)) {
+      if (SKIPPED.has(entry.name)) continue
+      if (count >= MAX_ENTRIES) {
+        truncated = true
+        break
+      }
+      count++
+      const path = join(folder, entry.name)
+      if (entry.isDirectory()) folders.push({ n: entry.name, c: walk(path, depth + 1) })
+      else if (entry.isFile()) files.push({ n: entry.name, s: sizeOf(path) })
+    }
+    return [...folders.sort(byName), ...files.sort(byName)]
+  }
+
+  return { entries: walk(root, 0), truncated }
+}
+
+function byName(a: TreeEntry, b: TreeEntry): number {
+  return a.n.localeCompare(b.n)
+}
+
+function entriesOf(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
+}
+
+function sizeOf(path: string): number {
+  try {
+    return statSync(path).size
+  } catch {
+    return 0
+  }
+}

@@ -1,0 +1,30 @@
+const HELD_OPEN = ' is held open by another program: close it and sync again'
+const UNREADABLE = / can't be read(?: \([^)]*\))?: nothing was changed$/
+const STACK_LINE = /^at (?:\w\S*\.rs:\d+|kelm-)/
+
+/** One sentence for the files that another program holds open, or that can't be read; undefined when the output names none. */
+export function heldOpenWords(output: string): string | undefined {
+  const lines = output.split('\n').map(line => line.replace(/^\s*\[Error\]\s*/, '').trim())
+  const held = lines.filter(line => line.endsWith(HELD_OPEN)).map(line => line.slice(0, -HELD_OPEN.length).trim())
+  const names = [...new Set(held)].filter(name => name !== '')
+  if (names.length === 1) return `${names[0]}${HELD_OPEN}`
+  if (names.length > 1) {
+    const more = names.length > 3 ? ` and ${names.length - 3} more` : ''
+    return `${names.slice(0, 3).join(', ')}${more} are held open by another program: close them and sync again`
+  }
+  return lines.find(line => UNREADABLE.test(line))
+}
+
+/** The engine's refusal as one sentence about `what`. */
+export function refusalLineOf(output: string, what = 'the operation'): string {
+  const held = heldOpenWords(output)
+  if (held) return held
+  const lines = output.split('\n').map(line => line.trim())
+  const error = lines
+    .findLast(line => line.startsWith('[Error]'))
+    ?.slice('[Error]'.length)
+    .trim()
+  if (error) return error.slice(0, 200)
+  const last = lines.findLast(line => line !== '' && !line.startsWith('{') && !STACK_LINE.test(line))
+  return last ? `${what} did not finish: ${last.slice(0, 160)}` : `${what} did not finish`
+}

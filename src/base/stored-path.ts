@@ -1,0 +1,109 @@
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
+import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
+
+const PATH_MAX = 4096
+const NAME_MAX = 255
+const CONTROL = /[\u0000-\u001f\u007f]/
+const RESERVED = /^(?:con|prn|aux|nul|(?:com|lpt)[0-9¹²³])(?:\.|$)/i
+const LINKS_MAX = 40
+
+/** A path or name that a record of the project stores and that nothing may be written or removed at. */
+export class RecordPathError extends Error {
+  readonly code = 'unsafe_record_path'
+
+  constructor(what: string, value: unknown, why: string) {
+    const shown = JSON.stringify(String(value).slice(0, 200))
+    super(
+      `${what} ${shown} is refused: ${why}. A record of the project named a path outside it, so nothing was written or removed there`,
+    )
+    this.name = 'RecordPathError'
+  }
+}
+
+/** The absolute path of a stored path inside the project's folder; throws `RecordPathError` for any that leaves it. */
+export function insideCopy(root: string, stored: unknown, what = 'a path'): string {
+  const problem = storedPathProblem(stored)
+  if (problem) throw new RecordPathError(what, stored, problem)
+  const base = resolve(root)
+  const target = resolve(base, ...(stored as string).split('/'))
+  if (!isAtOrBelow(base, target)) throw new RecordPathError(what, stored, "it resolves outside the project's folder")
+  const realBase = nearestReal(base)
+  const realTarget = nearestReal(target)
+  if (realBase && realTarget && !isAtOrBelow(realBase, realTarget))
+    throw new RecordPathError(what, stored, 'a folder on its way is a link to somewhere outside the project')
+  return target
+}
+
+/** A stored single name; throws `RecordPathError` for one that is no safe file name. */
+export function storedName(value: unknown, what = 'a name'): string {
+  const problem = storedNameProblem(value)
+  if (problem) throw new RecordPathError(what, value, problem)
+  return value as string
+}
+
+/** Why a stored path is refused, or undefined. */
+export function storedPathProblem(value: unknown): string | undefined {
+  if (typeof value !== 'string') return 'it is not a path'
+  if (value === '') return 'it is empty'
+  if (value.length > PATH_MAX) return 'it is too long'
+  if (CONTROL.test(value)) return 'it holds a control character'
+  if (value.includes('\\')) return 'it holds a backslash'
+  if (value.startsWith('/')) return 'it is absolute'
+  if (/^[a-z]:/i.test(value)) return 'it names a drive'
+  const problem = firstOf(value.split('/'), partProblem)
+  return problem && `it holds ${problem}`
+}
+
+/** Why a stored single name is refused, or undefined. */
+export function storedNameProblem(value: unknown): string | undefined {
+  if (typeof value !== 'string' || value === '') return 'it is not a name'
+  if (value.length > NAME_MAX) return 'it is too long'
+  if (CONTROL.test(value)) return 'it holds a control character'
+  if (/[/\\]/.test(value)) return 'it holds a separator'
+  return partProblem(value)
+}
+
+/** Whether `target` is `root` or lies below it, both absolute. */
+export function isAtOrBelow(root: string, target: string): boolean {
+  const way = relative(root, target)
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
+}
+
+function partProblem(part: string): string | undefined {
+  if (part === '') return 'an empty part (two separators together)'
+  if (part === '.' || part === '..') return `a "${part}" part`
+  if (RESERVED.test(part)) return `a part Windows reserves ("${part}")`
+  if (/[. ]$/.test(part)) return `a part ending in a dot or a space ("${part}")`
+  if (part.includes(':')) return `a colon ("${part}")`
+  return undefined
+}
+
+function firstOf(parts: string[], problem: (part: string) => string | undefined): string | undefined {
+  for (const part of parts) {
+    const found = problem(part)
+    if (found) return found
+  }
+  return undefined
+}
+
+/**
+ * The real path of the nearest thing on the way that exists. A link whose target does not exist yet counts for where
+ * it leads, since writing through it would make that target.
+ */
+function nearestReal(path: string, links = 0): string | undefined {
+  try {
+    return realpathSync(path)
+  } catch {}
+  const ends = linkTarget(path)
+  if (ends !== undefined) return links < LINKS_MAX ? nearestReal(ends, links + 1) : undefined
+  const parent = dirname(path)
+  return parent === path ? undefined : nearestReal(parent, links)
+}
+
+function linkTarget(path: string): string | undefined {
+  try {
+    return lstatSync(path).isSymbolicLink() ? resolve(dirname(path), readlinkSync(path)) : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,93 @@
+/** The metadata keys under which a save says that an AI agent or a person made it. */
+export const AI_KEYS = {
+  by: 'velloran.by',
+  source: 'velloran.by_source',
+  agent: 'velloran.agent',
+  model: 'velloran.agent_model',
+  session: 'velloran.agent_session',
+  name: 'velloran.agent_name',
+} as const
+
+export const SESSION_ID = /^[A-Za-z0-9._:-]{1,128}$/
+const AGENT_NAME = /^[A-Za-z0-9_ .:@-]{1,80}$/
+
+type Environment = Record<string, string | undefined>
+export type TagSession = { parents: string[]; agent: string; source: 'detected' }
+
+/** The metadata of a save made from this environment: who made it and how that is known. Null when nothing says. */
+export function aiTag(
+  env: Environment = process.env,
+  nameOf?: (agent: string, session?: string) => string | null | undefined,
+): Record<string, string> | null {
+  const agent = detectedAgent(env)
+  const declared = ['person', 'agent'].find(maker => maker === env.VELLORAN_SAVE_BY)
+  if (!agent && !declared) return null
+  const tag: Record<string, string> = {
+    [AI_KEYS.by]: declared ?? 'agent',
+    [AI_KEYS.source]: declared ? 'declared' : 'detected',
+  }
+  if (agent) {
+    const model = modelOf(env)
+    const session = sessionOf(env) ?? undefined
+    const name = nameOf?.(agent, session)
+    tag[AI_KEYS.agent] = agent
+    if (model) tag[AI_KEYS.model] = model
+    if (session) tag[AI_KEYS.session] = session
+    if (name && AGENT_NAME.test(name)) tag[AI_KEYS.name] = name
+  }
+  return tag
+}
+
+/** Which AI agent runs this command, if any. */
+export function detectedAgent(env: Environment = process.env): string | null {
+  if (isSet(env.VELLORAN_MCP_CLIENT)) return env.VELLORAN_MCP_CLIENT.trim().slice(0, 80)
+  if (isSet(env.CLAUDECODE)) return 'claude-code'
+  if (isSet(env.GEMINI_CLI)) return 'gemini-cli'
+  if (isSet(env.CODEX_SANDBOX)) return 'codex'
+  if (isSet(env.CURSOR_AGENT)) return 'cursor'
+  if (isSet(env.AI_AGENT)) return env.AI_AGENT.trim().slice(0, 80)
+  return null
+}
+
+export function sessionOf(env: Environment = process.env): string | null {
+  const ids = [env.CLAUDE_CODE_SESSION_ID, env.VELLORAN_MCP_SESSION].map(id => id?.trim() ?? '')
+  return ids.find(id => SESSION_ID.test(id)) ?? null
+}
+
+/** The word under which an agent's tags are filed. */
+export function agentParent(agent: string): string {
+  return (
+    agent
+      .normalize('NFC')
+      .trim()
+      .toLowerCase()
+      .replace(/[\s_]+/g, '-')
+      .replace(/[,\u0000-\u001f\u007f]/g, '')
+      .slice(0, 64) || 'agent'
+  )
+}
+
+/** Where the tags that this command sets belong when an agent runs it. */
+export function tagSession(env: Environment = process.env): TagSession | null {
+  const agent = detectedAgent(env)
+  if (!agent) return null
+  return { parents: [...new Set(['ai', agentParent(agent)])].sort(), agent, source: 'detected' }
+}
+
+function modelOf(env: Environment): string | undefined {
+  const named = isSet(env.CLAUDECODE)
+    ? [env.CLAUDE_CODE_MODEL, env.ANTHROPIC_MODEL]
+    : isSet(env.GEMINI_CLI)
+      ? [env.GEMINI_MODEL]
+      : isSet(env.AI_AGENT)
+        ? [env.AI_AGENT_MODEL]
+        : []
+  return named
+    .map(model => model?.trim())
+    .find(Boolean)
+    ?.slice(0, 120)
+}
+
+function isSet(value: string | undefined): value is string {
+  return typeof value === 'string' && value.trim() !== '' && value !== '0'
+}

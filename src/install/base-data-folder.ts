@@ -1,0 +1,34 @@
+import { mkdirSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { posix, win32 } from 'node:path'
+import { identity } from './identity.ts'
+
+/** The per-user folder of this install, from the environment as it is now. */
+export function getBaseDataDir(platform = process.platform, env = process.env): string {
+  const name = identity().appData
+  if (platform === 'win32') return win32.join(env.APPDATA || win32.join(homedir(), 'AppData', 'Roaming'), name)
+  if (platform === 'darwin') return posix.join(homedir(), 'Library', 'Application Support', name)
+  return posix.join(env.XDG_DATA_HOME || posix.join(homedir(), '.local', 'share'), name)
+}
+
+export type VelloranPaths = { dataDir: string; settingsStore: string; appStore: string }
+
+let paths: VelloranPaths | undefined
+
+/** The base data folder and the two settings files in it, fixed for the process on first use. */
+export function velloranPaths(): VelloranPaths {
+  if (!paths) {
+    const { join } = process.platform === 'win32' ? win32 : posix
+    const dataDir = getBaseDataDir()
+    paths = { dataDir, settingsStore: join(dataDir, 'settings.json'), appStore: join(dataDir, 'app-settings.json') }
+  }
+  return paths
+}
+
+export function ensureDataDirs(): void {
+  mkdirSync(velloranPaths().dataDir, { recursive: true })
+}
+
+export function resetForTests(): void {
+  paths = undefined
+}

@@ -1,0 +1,18 @@
+import { createHash } from 'node:crypto'
+import { hostname, userInfo } from 'node:os'
+import { vaultHost } from './vault-host.ts'
+
+/** This machine's id: the same as long as its host name and data folder stay. */
+export function machineId(): string {
+  return createHash('sha256').update(`${hostname()}|${vaultHost().userDataDir()}`).digest('hex').slice(0, 16)
+}
+
+/** The name said with this machine's presence, or null when there is none. */
+export function personName(): string | null {
+  try {
+    const name = process.env.VELLORAN_PERSON_NAME ?? userInfo().username
+    return name.slice(0, 120) || null
+  } catch {
+    return null
+  }
+}
