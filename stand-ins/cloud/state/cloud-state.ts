@@ -73,12 +73,13 @@ CREATE TABLE IF NOT EXISTS members (
 ) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS intents (
-  address TEXT PRIMARY KEY,
+  address TEXT NOT NULL,
   account TEXT NOT NULL REFERENCES accounts(id),
   team TEXT NOT NULL REFERENCES teams(id),
   public_link INTEGER NOT NULL,
   region TEXT NOT NULL,
-  made INTEGER NOT NULL
+  made INTEGER NOT NULL,
+  PRIMARY KEY (address, account)
 ) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS projects (

@@ -30,10 +30,7 @@ export type Access = { role: 'read' | 'write' | null; reads: boolean; manages: b
 
 const NO_ACCESS: Access = { role: null, reads: false, manages: false, pushesMain: false }
 
-export type NewProject = Pick<
-  Project,
-  'id' | 'address' | 'displayName' | 'owner' | 'team' | 'region' | 'publicLink'
->
+export type NewProject = Pick<Project, 'id' | 'address' | 'displayName' | 'owner' | 'team' | 'region' | 'publicLink'>
 
 export function insertProject(state: CloudState, project: NewProject): void {
   state
@@ -140,9 +137,7 @@ export function markDeleted(state: CloudState, id: string, at: number, restoreUn
 }
 
 export function markRestored(state: CloudState, id: string): void {
-  state
-    .prepare('UPDATE projects SET deleted_at = NULL, restore_until = NULL, scope = scope + 1 WHERE id = ?')
-    .run(id)
+  state.prepare('UPDATE projects SET deleted_at = NULL, restore_until = NULL, scope = scope + 1 WHERE id = ?').run(id)
 }
 
 export function touchProject(state: CloudState, id: string): void {
@@ -155,7 +150,7 @@ export function raiseScope(state: CloudState, id: string): void {
 
 function isNamed(person: string, account: Account): boolean {
   const word = person.trim().toLowerCase()
-  return word === account.id || word === account.email.toLowerCase() || word === account.name.toLowerCase()
+  return word === account.id || word === account.email.toLowerCase()
 }
 
 function project(row: unknown): Project | undefined {

@@ -1,0 +1,91 @@
+import { Command, InvalidArgumentError } from 'commander'
+import { replaceFile } from '../../src/base/replace-file.ts'
+import { serveCloud } from './serve.ts'
+import { accountByEmail, makeAccount } from './state/accounts.ts'
+import { type CloudState, openCloudState } from './state/cloud-state.ts'
+import { projectAt, shareProject } from './state/projects.ts'
+import { addMember, BADGES, type Badge, makeTeam, teamById, teamByName } from './state/teams.ts'
+
+const program = new Command('cloud')
+  .description('A small cloud on this machine: accounts, teams, shares and the vault')
+  .enablePositionalOptions()
+  .showHelpAfterError()
+
+program
+  .requiredOption('--data <folder>', 'where the cloud keeps its state')
+  .requiredOption('--env <file>', 'gets the lines that point a process at this cloud, once it listens')
+  .option('--port <port>', 'where to listen; else the port of the last time', portNumber)
+  .action(async (options: { data: string; env: string; port?: number }) => {
+    const running = await serveCloud(options.data, options.port)
+    const lines = Object.entries(running.env).map(([name, value]) => `export ${name}=${value}\n`)
+    replaceFile(options.env, lines.join(''))
+    console.log(`the cloud listens at ${running.origin}`)
+    for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+      process.once(signal, () => running.close().then(() => process.exit(0)))
+    }
+  })
+
+program
+  .command('account <name> <email>')
+  .description('makes an account, or finds the one of this address, and prints a credential of it')
+  .requiredOption('--data <folder>')
+  .action((name: string, email: string, options: { data: string }) => {
+    change(options.data, state => makeAccount(state, name, email).credential)
+  })
+
+program
+  .command('team <name> <members...>')
+  .description(`makes a team, or adds to it; a member is an e-mail address with its badge, as in ann@x.org:admin`)
+  .requiredOption('--data <folder>')
+  .action((name: string, members: string[], options: { data: string }) => {
+    change(options.data, state => {
+      const team = teamByName(state, name) ?? teamById(state, name) ?? makeTeam(state, name)
+      for (const member of members) {
+        const [email, badge = 'editor'] = member.split(':')
+        if (!(BADGES as readonly string[]).includes(badge)) throw new Error(`a badge is one of ${BADGES.join(', ')}`)
+        addMember(state, team.id, accountNamed(state, email!).id, badge as Badge)
+      }
+      return team.id
+    })
+  })
+
+program
+  .command('share <project> <email> [role]')
+  .description('lets somebody outside its team read a project, or write to it')
+  .requiredOption('--data <folder>')
+  .action((address: string, email: string, role: string | undefined, options: { data: string }) => {
+    change(options.data, state => {
+      const project = projectAt(state, address)
+      if (!project) throw new Error(`there is no project at ${address}`)
+      if (role !== undefined && role !== 'read' && role !== 'write') throw new Error('the role is read or write')
+      shareProject(state, project.id, accountNamed(state, email).id, role ?? 'read')
+      return project.id
+    })
+  })
+
+program.parseAsync().catch((error: Error) => {
+  console.error(error.message)
+  process.exitCode = 1
+})
+
+/** Makes one change to the state, all of it or nothing, and prints what it gave. */
+function change(data: string, make: (state: CloudState) => string): void {
+  const state = openCloudState(data)
+  try {
+    console.log(state.transaction(() => make(state)).immediate())
+  } finally {
+    state.close()
+  }
+}
+
+function accountNamed(state: CloudState, email: string) {
+  const account = accountByEmail(state, email)
+  if (!account) throw new Error(`there is no account of ${email}`)
+  return account
+}
+
+function portNumber(value: string): number {
+  const port = Number(value)
+  if (!/^\d+$/.test(value) || port > 65535) throw new InvalidArgumentError('a port is a number up to 65535')
+  return port
+}

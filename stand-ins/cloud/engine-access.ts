@@ -1,0 +1,103 @@
+import type {
+  AcceptedPush,
+  BranchMove,
+  Entry,
+  PushAsked,
+  PushJudgement,
+  Refusal,
+  VaultAccess,
+  Visit,
+} from '../store/vault-side.ts'
+import type { Cloud } from './cloud-context.ts'
+import { enterProject, staleness, tokenHolder } from './project-entry.ts'
+import { isAddress, nameOfAddress } from './state/address.ts'
+import { takeIntent } from './state/intents.ts'
+import { accessOf, insertProject, projectAt, projectById, raiseScope, touchProject } from './state/projects.ts'
+
+/** What the cloud answers while an engine clones, syncs or pushes. */
+export function engineAccess(cloud: () => Cloud): VaultAccess {
+  return {
+    enter: visit => enter(cloud(), visit),
+    judge: push => judge(cloud(), push),
+    moved: move => moved(cloud(), move),
+    accepted: push => accepted(cloud(), push),
+  }
+}
+
+function enter(cloud: Cloud, visit: Visit): Entry {
+  if (visit.purpose === 'create') return createProject(cloud, visit)
+  const entry = enterProject(cloud, visit)
+  return entry.ok ? { ok: true, repository: entry.project.id, account: entry.account.id } : entry
+}
+
+/** Lists a new project at its address, as its intent says. */
+function createProject(cloud: Cloud, visit: Visit): Entry {
+  const holder = tokenHolder(cloud, visit.token)
+  if (!holder.ok) return holder
+  const { account, token } = holder
+  const stale = staleness(cloud, token)
+  if (stale) return refused(stale)
+  const id = (visit.repository ?? '').toLowerCase()
+  const address = (visit.address ?? '').toLowerCase()
+  if (token.kind !== 'account') return refused({ kind: 'unauthenticated' })
+  if (!/^[0-9a-f]{32}$/.test(id)) return refused({ kind: 'other', message: 'that is not a repository id' })
+  if (!isAddress(address)) return refused({ kind: 'other', message: `${address} is not a project address` })
+  // The saves' place is made first: a project that is listed always has one.
+  cloud.vault.create(id)
+  return cloud.state
+    .transaction((): Entry => {
+      const known = projectById(cloud.state, id)
+      if (known && known.deletedAt !== null) return refused({ kind: 'deleted' })
+      if (known && accessOf(cloud.state, known, account).role !== 'write') return refused({ kind: 'no_access' })
+      if (known && known.address === address) return refused({ kind: 'already_exists' })
+      if (known) return refused({ kind: 'other', message: `this project is in the cloud at ${known.address}` })
+      if (projectAt(cloud.state, address)) {
+        return refused({ kind: 'other', message: `the address ${address} belongs to another project` })
+      }
+      const { team, publicLink, region } = takeIntent(cloud.state, address, account)
+      const displayName = nameOfAddress(address)
+      insertProject(cloud.state, { id, address, displayName, owner: account.id, team, region, publicLink })
+      return { ok: true, repository: id, account: account.id }
+    })
+    .immediate()
+}
+
+function judge(cloud: Cloud, push: PushAsked): PushJudgement {
+  const entry = enterProject(cloud, { token: push.token, repository: push.repository, purpose: 'push' })
+  if (!entry.ok) return { take: false, message: 'Not authorized to access repository' }
+  if (push.branchName === 'main' && !entry.access.pushesMain) {
+    return { take: false, message: 'main is protected on this project' }
+  }
+  const { pushRefused } = entry.account
+  if (pushRefused !== null) return { take: false, message: `the upload was refused: ${pushRefused}` }
+  return { take: true }
+}
+
+function moved(cloud: Cloud, move: BranchMove): void {
+  const { repository, branch, branchName, before, head, merged, superposed, superposedPaths } = move
+  touchProject(cloud.state, repository)
+  const saves = cloud.vault.repository(repository)
+  const linksOf = (save: string | undefined) => JSON.stringify(save === undefined ? [] : (saves?.links(save) ?? []))
+  // A token names the linked projects that it opens.
+  if (linksOf(before) !== linksOf(head)) raiseScope(cloud.state, repository)
+  cloud.bells.ring(repository, {
+    kind: 'head',
+    branch,
+    name: branchName,
+    before: before ?? '0'.repeat(64),
+    head,
+    save: head,
+    ...(merged.length > 0 && { saves: merged }),
+    ...(superposed.length > 0 && { superposed }),
+  })
+  for (const save of superposed)
+    cloud.bells.ring(repository, { kind: 'superposed', save, paths: superposedPaths, head })
+}
+
+function accepted(cloud: Cloud, push: AcceptedPush): void {
+  cloud.vault.repository(push.repository)?.land(push, cloud.access)
+}
+
+function refused(why: Refusal): Entry {
+  return { ok: false, why }
+}

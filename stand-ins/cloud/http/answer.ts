@@ -1,0 +1,46 @@
+import type { IncomingHttpHeaders } from 'node:http'
+import type { Readable } from 'node:stream'
+
+export type Answer = {
+  status: number
+  headers?: Record<string, string>
+  /** Sent as JSON. */
+  json?: unknown
+  /** Sent as it is. */
+  bytes?: Buffer | string | Readable
+}
+
+/** One request, with its body read and parsed. */
+export type Ask = {
+  method: string
+  path: string
+  params: Record<string, string>
+  query: URLSearchParams
+  headers: IncomingHttpHeaders
+  /** The JSON body's fields; none for a body that is no object. */
+  body: Record<string, unknown>
+}
+
+/** A success: every object carries `ok`. */
+export function ok(fields: Record<string, unknown> = {}): Answer {
+  return { status: 200, json: { ok: true, ...fields } }
+}
+
+/** A refusal in the one form that every caller reads. */
+export function refuse(status: number, code: string, error: string, more: Record<string, unknown> = {}): Answer {
+  return { status, json: { ok: false, error, message: error, code, ...more } }
+}
+
+export function text(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : ''
+}
+
+export function texts(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter(item => typeof item === 'string') : []
+}
+
+/** A whole number of a query within its limits, else the fall-back. */
+export function count(value: string | null, fallback: number, least: number, most: number): number {
+  if (value === null || !/^\d{1,15}$/.test(value)) return fallback
+  return Math.min(Math.max(Number(value), least), most)
+}

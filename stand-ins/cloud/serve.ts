@@ -1,0 +1,57 @@
+import { once } from 'node:events'
+import type { Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { openVault } from '../store/vault-side.ts'
+import { openBells } from './bells.ts'
+import type { Cloud } from './cloud-context.ts'
+import { engineAccess } from './engine-access.ts'
+import { newListener } from './http/listener.ts'
+import { ROUTES } from './routes/index.ts'
+import { openCloudState, putSetting, readSetting } from './state/cloud-state.ts'
+import { defaultSwitches } from './switches.ts'
+
+export type Running = { origin: string; env: Record<string, string>; close(): Promise<void> }
+
+/** Opens the data folder and serves everything from one listener. Without a port the one of the last time is taken. */
+export async function serveCloud(data: string, port?: number): Promise<Running> {
+  const state = openCloudState(data)
+  let cloud: Cloud
+  const vault = openVault(join(data, 'vault'))
+  const bells = openBells(() => cloud)
+  const server = newListener(() => cloud, ROUTES)
+  server.on('upgrade', bells.connect)
+  cloud = { state, vault, bells, access: engineAccess(() => cloud), switches: defaultSwitches(), origin: '' }
+  // Copies remember the vault's address: the port stays for as long as the data folder lives.
+  const listening = await listen(server, port ?? Number(readSetting(state, 'port') ?? 0))
+  putSetting(state, 'port', String(listening))
+  cloud.origin = `http://127.0.0.1:${listening}`
+  const close = async () => {
+    bells.close()
+    server.close()
+    server.closeAllConnections()
+    vault.close()
+    state.close()
+  }
+  return { origin: cloud.origin, env: environment(cloud.origin), close }
+}
+
+/** The variables that point a process at this cloud. */
+function environment(origin: string): Record<string, string> {
+  return {
+    VELLORAN_AUTH_ORIGIN: origin,
+    VELLORAN_API_ORIGIN: origin,
+    VELLORAN_LINK_ORIGIN: origin,
+    VELLORAN_SHARE_ORIGIN: origin,
+    VELLORAN_HUB_ORIGIN: origin,
+    VELLORAN_VAULT_URL: origin.replace('http:', 'velloran:'),
+    VELLORAN_UI_MANIFEST: `${origin}/ui/latest.json`,
+    VORNIDE_API_BASE: origin,
+  }
+}
+
+async function listen(server: Server, port: number): Promise<number> {
+  server.listen(port, '127.0.0.1')
+  await once(server, 'listening')
+  return (server.address() as AddressInfo).port
+}
