@@ -1,0 +1,84 @@
+import type { PublishIntent } from '../cloud/publish-intent.ts'
+import type { May } from './access.ts'
+
+/** One project of this user. Times are milliseconds since 1970; fields that this build does not know are kept. */
+export type ProjectRecord = {
+  /** The project folder, absolute and resolved: the identity of the record. */
+  path: string
+  name: string
+  addedAt: number
+  /** Saves are made by themselves after the quiet time. */
+  autoVersion?: boolean
+  shareMode?: string
+  /** The quiet time before an automatic save. */
+  idleMs?: number
+  /** Each automatic save is pushed, and the copy follows the vault. */
+  autoPush?: true
+  openedAt?: number
+  lastTab?: ProjectTab
+  icon?: string
+  iconSeed?: string
+  /** The repository id as last recorded; only 32 lower-case hex digits count. */
+  repoId?: string
+  /** The project has a cloud copy in the vault since then: it is published exactly when this is set. */
+  vaultAt?: number
+  hostedUrl?: string
+  hostedAt?: number
+  sharedAt?: number
+  /** The cloud address came from a link or an adoption, not from here. */
+  slugFromLink?: true
+  region?: string
+  /** Where an unpublished project is meant to go. */
+  home?: PublishIntent
+  /** The access level the site last reported for this person. */
+  rung?: { role: 'read' | 'write' | null; manages: boolean; may: May; at: number }
+  /** Since when saves made here wait to be pushed. */
+  unpushedAt?: number
+  lastPush?: LastPush
+  pendingVerdict?: PendingVerdict
+  lastVerdict?: PushVerdict
+  cloudDeletedAt?: number
+  cloudDeletedUntil?: number
+  cloudDeletedLink?: string
+  /** The vault was found to hold no repository for this copy any more. */
+  remoteGoneAt?: number
+  lastCloudName?: string
+  /** The label of a further installed copy of the same cloud project. */
+  copyLabel?: string
+  branchList?: { names: string[]; current: string; at: number; remote?: string[] }
+  fromBundle?: { project: string; memory: string }
+}
+
+export const PROJECT_TABS = ['find', 'editor', 'repo'] as const
+export type ProjectTab = (typeof PROJECT_TABS)[number]
+
+/** How the last push of a project ended, whoever made it. */
+export type LastPush = {
+  at: number
+  state: 'queued' | 'sent' | 'failed' | 'refused' | 'waiting'
+  outcome?: string
+  error?: string
+  /** The sign-in identity of whoever asked the background service to push. */
+  askedAs?: string
+}
+
+/** A push that the vault accepted and is still merging. */
+export type PendingVerdict = { save: string; at: number }
+
+/** What became of an accepted push. */
+export type PushVerdict = {
+  save: string
+  verdict: 'merged' | 'superposed'
+  paths?: string[]
+  at: number
+  /** Whether the command-line tool has shown it. */
+  cliTold: boolean
+}
+
+export type ProjectsFile = {
+  version: number
+  projects: ProjectRecord[]
+  /** Cloud addresses by repository id. */
+  slugs?: Record<string, string>
+  lastOpen?: { path: string }
+}

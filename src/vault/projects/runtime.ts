@@ -1,0 +1,63 @@
+import type { SaveRow } from '../engine/history-records.ts'
+
+/** What this process knows of a project while it runs. */
+export type ProjectRuntime = {
+  status: 'ready' | 'importing' | 'error' | 'conflict'
+  /** The words shown with the status. */
+  detail?: string
+  /** An operation that must not overlap another runs on the project. */
+  busy?: boolean
+  /** An automatic push is owed; the follow tick retries it. */
+  pushPending?: boolean
+  retryTries?: number
+  retryAt?: number
+  /** The save number of the copy's position. */
+  versionCount?: number
+  lastVersionAt?: number
+  conflictFiles?: string[]
+  /** Files kept side by side by the last clash. */
+  superposed?: string[]
+  /** Saves on the vault's branch that this copy lacks, newest first. */
+  incoming?: SaveRow[]
+  incomingAt?: number
+  incomingBusy?: boolean
+  incomingError?: string
+  /** Since when the copy is known to be behind the vault. */
+  behindAt?: number
+  /** When the last push reached the vault. */
+  hostedAt?: number
+  lastSave?: { number: number; signature: string }
+  /** Into how many parts the last commit was split. */
+  lastParts?: number
+  refusal?: { code: 'mass_delete'; deleting: number; of: number | null }
+}
+
+/** The runtime records of this process, by the project's path as the projects file has it. */
+export const runtime = new Map<string, ProjectRuntime>()
+
+/** The project's runtime record, made when it has none. */
+export function runtimeOf(path: string): ProjectRuntime {
+  let entry = runtime.get(path)
+  if (!entry) runtime.set(path, (entry = { status: 'ready' }))
+  return entry
+}
+
+const POLL_MS = 250
+
+/** Waits until no other operation runs on the project; false when `waitMs` has passed first. */
+export async function waitForCycleSlot(root: string, waitMs = 1_800_000): Promise<boolean> {
+  const deadline = Date.now() + waitMs
+  while (isTaken(runtime.get(root))) {
+    if (Date.now() >= deadline) return false
+    await new Promise(resolve => setTimeout(resolve, POLL_MS))
+  }
+  return true
+}
+
+function isTaken(entry: ProjectRuntime | undefined): boolean {
+  return entry !== undefined && (entry.busy === true || entry.status === 'importing')
+}
+
+export function resetForTests(): void {
+  runtime.clear()
+}
