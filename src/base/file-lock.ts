@@ -1,5 +1,22 @@
+import { randomBytes } from 'node:crypto'
+import { closeSync, openSync, readFileSync, renameSync, rmSync, statSync, writeFileSync, writeSync } from 'node:fs'
+import { pidAlive } from './process-alive.ts'
+import { sleepSync } from './sleep-sync.ts'
+
+/** After this long a holder of the short form counts as abandoned. */
+const STALE_MS = 30_000
+const GIVE_UP_MS = 60_000
+const SPIN_MS = 3
+/** After this long without a heartbeat a holder of the long form counts as abandoned. */
+const HELD_STALE_MS = 60_000
+const HEARTBEAT_MS = 10_000
+const POLL_MS = 150
+
 /** What a lock file holds. */
 export type LockHolder = { pid: number; at: number; token: string }
+
+/** What was read of a lock file; no `token` when it holds no holder, as after a crash while it was written. */
+type FoundLock = Partial<LockHolder> & { writtenAt: number }
 
 /** A lock that was not had within its wait. */
 export class LockNotHad extends Error {
@@ -10,11 +27,140 @@ export class LockNotHad extends Error {
 }
 
 /** Runs a short synchronous step while `<file>.lock` is held. The file's folder must exist. */
-export function withFileLock(_file: string, _step: () => void): void {
-  throw new Error('not built')
+export function withFileLock(file: string, step: () => void): void {
+  const lock = `${file}.lock`
+  const token = newToken()
+  const deadline = Date.now() + GIVE_UP_MS
+  for (;;) {
+    const refused = tryCreate(lock, token)
+    if (!refused) break
+    if (refused === 'ENOENT') throw new Error(`${file}'s lock was not had: its folder does not exist: not written`)
+    const found = findLock(lock)
+    if (found && isAbandoned(found, STALE_MS)) {
+      takeOver(lock, found, token)
+      continue
+    }
+    if (Date.now() >= deadline)
+      throw new Error(
+        `${file}'s lock was not had in ${GIVE_UP_MS / 1000} s (held by process ${found?.pid ?? 'unknown'}): not written`,
+      )
+    sleepSync(SPIN_MS)
+  }
+  try {
+    step()
+  } finally {
+    release(lock, token)
+  }
 }
 
-/** Runs a long step while `<file>.lock` is held, keeping the lock fresh. Throws `LockNotHad` after `waitMs`. */
-export async function withHeldFileLock<T>(_file: string, _step: () => Promise<T>, _waitMs: number): Promise<T> {
-  throw new Error('not built')
+/**
+ * Runs a long step while `<file>.lock` is held, keeping the lock fresh. Throws `LockNotHad` after `waitMs`. In a folder
+ * that does not exist the step runs without a lock.
+ */
+export async function withHeldFileLock<T>(file: string, step: () => Promise<T>, waitMs: number): Promise<T> {
+  const lock = `${file}.lock`
+  const token = newToken()
+  const deadline = Date.now() + waitMs
+  for (;;) {
+    const refused = tryCreate(lock, token)
+    if (!refused) break
+    if (refused === 'ENOENT') return step()
+    const found = findLock(lock)
+    if (found && isAbandoned(found, HELD_STALE_MS)) {
+      takeOver(lock, found, token)
+      continue
+    }
+    if (Date.now() >= deadline) throw new LockNotHad(file, found)
+    await new Promise(resolve => setTimeout(resolve, POLL_MS))
+  }
+  const heartbeat = setInterval(() => refresh(lock, token), HEARTBEAT_MS).unref()
+  try {
+    return await step()
+  } finally {
+    clearInterval(heartbeat)
+    release(lock, token)
+  }
+}
+
+function newToken(): string {
+  return randomBytes(12).toString('hex')
+}
+
+/** Makes the lock this call's; answers the system's error code when it could not. */
+function tryCreate(lock: string, token: string): string | undefined {
+  let made: number
+  try {
+    made = openSync(lock, 'wx')
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code ?? 'unknown'
+  }
+  try {
+    writeSync(made, holderText(token))
+    return undefined
+  } catch (error) {
+    rmSync(lock, { force: true })
+    throw error
+  } finally {
+    closeSync(made)
+  }
+}
+
+function holderText(token: string): string {
+  return JSON.stringify({ pid: process.pid, at: Date.now(), token } satisfies LockHolder)
+}
+
+function findLock(lock: string): FoundLock | undefined {
+  try {
+    const writtenAt = statSync(lock).mtimeMs
+    return { ...holderIn(lock), writtenAt }
+  } catch {
+    return undefined
+  }
+}
+
+function holderIn(lock: string): Partial<LockHolder> {
+  try {
+    const read: unknown = JSON.parse(readFileSync(lock, 'utf8'))
+    return read && typeof read === 'object' ? (read as Partial<LockHolder>) : {}
+  } catch {
+    return {}
+  }
+}
+
+function isAbandoned(found: FoundLock, staleMs: number): boolean {
+  const readable = found.token !== undefined || found.pid !== undefined || found.at !== undefined
+  const at = readable ? (found.at ?? 0) : found.writtenAt
+  const gone = found.pid !== undefined && found.pid !== process.pid && !pidAlive(found.pid)
+  return gone || Date.now() - at > staleMs
+}
+
+/** Removes an abandoned lock, unless somebody replaced it since it was read. */
+function takeOver(lock: string, found: FoundLock, token: string): void {
+  const aside = `${lock}.${token}`
+  try {
+    renameSync(lock, aside)
+    const now = holderIn(aside)
+    if (now.token === found.token && now.at === found.at) rmSync(aside, { force: true })
+    else putBack(aside, lock)
+  } catch {}
+}
+
+function putBack(aside: string, lock: string): void {
+  try {
+    renameSync(aside, lock)
+  } catch {
+    rmSync(aside, { force: true })
+  }
+}
+
+function refresh(lock: string, token: string): void {
+  try {
+    if (holderIn(lock).token === token) writeFileSync(lock, holderText(token))
+  } catch {}
+}
+
+function release(lock: string, token: string): void {
+  try {
+    if (holderIn(lock).token === token) rmSync(lock, { force: true })
+  } catch {}
 }
