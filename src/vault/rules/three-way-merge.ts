@@ -1,15 +1,81 @@
-import { EDIT_CAP } from './match-lines.ts'
+import { EDIT_CAP, matchLines, splitLines } from './match-lines.ts'
 
-export type MergeResult = { text: string; conflicts: number }
+export type MergeResult = {
+  text: string
+  /** How many regions both sides changed in different ways; each stands between markers in the text. */
+  conflicts: number
+}
 
+/** What the markers call the three sides. */
 export type MergeLabels = { ours: string; base: string; theirs: string }
 
+/** Merges two changed texts over their common base; nothing when a side is more than `cap` edits from it. */
 export function diff3Merge(
-  _base: string,
-  _ours: string,
-  _theirs: string,
-  _labels: MergeLabels,
-  _cap = EDIT_CAP,
+  baseText: string,
+  oursText: string,
+  theirsText: string,
+  labels: MergeLabels,
+  cap = EDIT_CAP,
 ): MergeResult | undefined {
-  throw new Error('not built')
+  const base = splitLines(baseText)
+  const ours = splitLines(oursText)
+  const theirs = splitLines(theirsText)
+  const inOurs = matchLines(base, ours, cap)
+  const inTheirs = inOurs && matchLines(base, theirs, cap)
+  if (!inOurs || !inTheirs) return undefined
+
+  const merged: string[] = []
+  let conflicts = 0
+  const passed = { base: 0, ours: 0, theirs: 0 }
+  const closeRegion = (baseTo: number, oursTo: number, theirsTo: number) => {
+    if (baseTo === passed.base && oursTo === passed.ours && theirsTo === passed.theirs) return
+    const region = {
+      base: base.slice(passed.base, baseTo),
+      ours: ours.slice(passed.ours, oursTo),
+      theirs: theirs.slice(passed.theirs, theirsTo),
+    }
+    const settled = settledSide(region)
+    merged.push(settled ? settled.join('') : conflictText(region, labels))
+    if (!settled) conflicts++
+  }
+
+  // A line that stands on all three sides is stable; what lies between two of them is one region.
+  for (const [at, line] of base.entries()) {
+    const oursAt = inOurs[at] as number
+    const theirsAt = inTheirs[at] as number
+    if (oursAt < passed.ours || theirsAt < passed.theirs) continue
+    closeRegion(at, oursAt, theirsAt)
+    merged.push(line)
+    passed.base = at + 1
+    passed.ours = oursAt + 1
+    passed.theirs = theirsAt + 1
+  }
+  closeRegion(base.length, ours.length, theirs.length)
+  return { text: merged.join(''), conflicts }
+}
+
+type Region = { base: string[]; ours: string[]; theirs: string[] }
+
+/** The side that a region takes when only one changed it, or both alike. */
+function settledSide({ base, ours, theirs }: Region): string[] | undefined {
+  if (sameLines(ours, base)) return theirs
+  if (sameLines(theirs, base) || sameLines(ours, theirs)) return ours
+  return undefined
+}
+
+function sameLines(a: readonly string[], b: readonly string[]): boolean {
+  return a.length === b.length && a.every((line, index) => line === b[index])
+}
+
+function conflictText(region: Region, labels: MergeLabels): string {
+  const whole = (lines: readonly string[]) => lines.map(line => (line.endsWith('\n') ? line : `${line}\n`)).join('')
+  return [
+    `<<<<<<< ${labels.ours}\n`,
+    whole(region.ours),
+    `||||||| ${labels.base}\n`,
+    whole(region.base),
+    '=======\n',
+    whole(region.theirs),
+    `>>>>>>> ${labels.theirs}\n`,
+  ].join('')
 }

@@ -1,11 +1,67 @@
-import { EDIT_CAP } from './match-lines.ts'
+import { EDIT_CAP, matchLines, splitLines } from './match-lines.ts'
 
+export type UnifiedDiff = { text: string; added: number; removed: number }
+
+/** The changes between two texts as a unified diff; nothing when they are more than `cap` edits apart. */
 export function unifiedDiff(
-  _a: string,
-  _b: string,
-  _names: { from: string; to: string },
-  _context = 3,
-  _cap = EDIT_CAP,
-): { text: string; added: number; removed: number } | undefined {
-  throw new Error('not built')
+  a: string,
+  b: string,
+  names: { from: string; to: string },
+  context = 3,
+  cap = EDIT_CAP,
+): UnifiedDiff | undefined {
+  const lines = diffLines(splitLines(a), splitLines(b), cap)
+  if (!lines) return undefined
+  const hunks = hunkRanges(lines, context).map(([from, to]) => hunkText(lines, from, to))
+  return {
+    text: hunks.length === 0 ? '' : `--- ${names.from}\n+++ ${names.to}\n${hunks.join('')}`,
+    added: lines.filter(one => one.mark === '+').length,
+    removed: lines.filter(one => one.mark === '-').length,
+  }
+}
+
+/** One line of either text: kept, removed or added, and how many lines of each side stand before it. */
+type DiffLine = { mark: ' ' | '-' | '+'; line: string; aBefore: number; bBefore: number }
+
+function diffLines(a: readonly string[], b: readonly string[], cap: number): DiffLine[] | undefined {
+  const matched = matchLines(a, b, cap)
+  if (!matched) return undefined
+  const lines: DiffLine[] = []
+  let aAt = 0
+  let bAt = 0
+  while (aAt < a.length || bAt < b.length) {
+    const partner = aAt < a.length ? (matched[aAt] as number) : b.length
+    const mark = partner === bAt ? ' ' : partner < 0 ? '-' : '+'
+    lines.push({ mark, line: (mark === '+' ? b[bAt] : a[aAt]) ?? '', aBefore: aAt, bBefore: bAt })
+    if (mark !== '+') aAt++
+    if (mark !== '-') bAt++
+  }
+  return lines
+}
+
+/** Changes with at most twice the context between them share a hunk. */
+function hunkRanges(lines: readonly DiffLine[], context: number): [number, number][] {
+  const ranges: [number, number][] = []
+  for (const [at, one] of lines.entries()) {
+    if (one.mark === ' ') continue
+    const from = Math.max(0, at - context)
+    const to = Math.min(lines.length, at + 1 + context)
+    const last = ranges.at(-1)
+    if (last && from <= last[1]) last[1] = to
+    else ranges.push([from, to])
+  }
+  return ranges
+}
+
+function hunkText(lines: readonly DiffLine[], from: number, to: number): string {
+  const hunk = lines.slice(from, to)
+  const first = hunk[0] as DiffLine
+  const aCount = hunk.filter(one => one.mark !== '+').length
+  const bCount = hunk.filter(one => one.mark !== '-').length
+  const aStart = first.aBefore + (aCount === 0 ? 0 : 1)
+  const bStart = first.bBefore + (bCount === 0 ? 0 : 1)
+  const body = hunk.map(({ mark, line }) =>
+    line.endsWith('\n') ? mark + line : `${mark}${line}\n\\ No newline at end of file\n`,
+  )
+  return `@@ -${aStart},${aCount} +${bStart},${bCount} @@\n${body.join('')}`
 }
