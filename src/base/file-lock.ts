@@ -15,7 +15,6 @@ const POLL_MS = 150
 /** What a lock file holds. */
 export type LockHolder = { pid: number; at: number; token: string }
 
-/** What was read of a lock file; no `token` when it holds no holder, as after a crash while it was written. */
 type FoundLock = Partial<LockHolder> & { writtenAt: number }
 
 /** A lock that was not had within its wait. */
@@ -36,10 +35,7 @@ export function withFileLock(file: string, step: () => void): void {
     if (!refused) break
     if (refused === 'ENOENT') throw new Error(`${file}'s lock was not had: its folder does not exist: not written`)
     const found = findLock(lock)
-    if (found && isAbandoned(found, STALE_MS)) {
-      takeOver(lock, found, token)
-      continue
-    }
+    if (found && isAbandoned(found, STALE_MS) && takeOver(lock, found, token)) continue
     if (Date.now() >= deadline)
       throw new Error(
         `${file}'s lock was not had in ${GIVE_UP_MS / 1000} s (held by process ${found?.pid ?? 'unknown'}): not written`,
@@ -66,10 +62,7 @@ export async function withHeldFileLock<T>(file: string, step: () => Promise<T>, 
     if (!refused) break
     if (refused === 'ENOENT') return step()
     const found = findLock(lock)
-    if (found && isAbandoned(found, HELD_STALE_MS)) {
-      takeOver(lock, found, token)
-      continue
-    }
+    if (found && isAbandoned(found, HELD_STALE_MS) && takeOver(lock, found, token)) continue
     if (Date.now() >= deadline) throw new LockNotHad(file, found)
     await new Promise(resolve => setTimeout(resolve, POLL_MS))
   }
@@ -118,31 +111,43 @@ function findLock(lock: string): FoundLock | undefined {
   }
 }
 
+/** The holder that a lock file names; nothing when it cannot be read, as after a crash while it was written. */
 function holderIn(lock: string): Partial<LockHolder> {
   try {
-    const read: unknown = JSON.parse(readFileSync(lock, 'utf8'))
-    return read && typeof read === 'object' ? (read as Partial<LockHolder>) : {}
+    const { pid, at, token } = JSON.parse(readFileSync(lock, 'utf8')) as Record<string, unknown>
+    return {
+      ...(Number.isInteger(pid) && { pid: pid as number }),
+      ...(typeof at === 'number' && { at }),
+      ...(typeof token === 'string' && { token }),
+    }
   } catch {
     return {}
   }
 }
 
 function isAbandoned(found: FoundLock, staleMs: number): boolean {
-  const readable = found.token !== undefined || found.pid !== undefined || found.at !== undefined
-  const at = readable ? (found.at ?? 0) : found.writtenAt
   const gone = found.pid !== undefined && found.pid !== process.pid && !pidAlive(found.pid)
-  return gone || Date.now() - at > staleMs
+  return gone || Date.now() - (isNamed(found) ? (found.at ?? 0) : found.writtenAt) > staleMs
 }
 
-/** Removes an abandoned lock, unless somebody replaced it since it was read. */
-function takeOver(lock: string, found: FoundLock, token: string): void {
+function isNamed(holder: Partial<LockHolder>): boolean {
+  return holder.pid !== undefined || holder.at !== undefined || holder.token !== undefined
+}
+
+/** Removes an abandoned lock, unless somebody replaced it since it was read. False when it could not be touched. */
+function takeOver(lock: string, found: FoundLock, token: string): boolean {
   const aside = `${lock}.${token}`
   try {
     renameSync(lock, aside)
-    const now = holderIn(aside)
-    if (now.token === found.token && now.at === found.at) rmSync(aside, { force: true })
-    else putBack(aside, lock)
-  } catch {}
+  } catch {
+    return false
+  }
+  const now = findLock(aside)
+  const same =
+    now?.token === found.token && now?.at === found.at && (isNamed(found) || now?.writtenAt === found.writtenAt)
+  if (same) rmSync(aside, { force: true, recursive: true })
+  else putBack(aside, lock)
+  return true
 }
 
 function putBack(aside: string, lock: string): void {

@@ -1,0 +1,78 @@
+import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { compileModule, runModule } from '../../test/support/module-process.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { LockNotHad, withFileLock, withHeldFileLock } from './file-lock.ts'
+
+const GONE = 4_194_999
+
+afterEach(() => void vi.useRealTimers())
+
+test('processes that count in one file lose no count', async () => {
+  const file = join(tempFolder(), 'count')
+  writeFileSync(file, '0')
+  const counter = compileModule(`
+    import { readFileSync, writeFileSync } from 'node:fs'
+    import { withFileLock } from './src/base/file-lock.ts'
+    const file = process.argv[2]
+    for (let i = 0; i < 200; i++) withFileLock(file, () => writeFileSync(file, String(Number(readFileSync(file)) + 1)))
+  `)
+  await Promise.all([1, 2, 3, 4].map(() => runModule(counter, [file])))
+  expect(readFileSync(file, 'utf8')).toBe('800')
+  expect(existsSync(`${file}.lock`)).toBe(false)
+})
+
+const holder = (pid: number, ageMs: number) => JSON.stringify({ pid, at: Date.now() - ageMs, token: 'another' })
+
+test.each([
+  ['of a process that is gone', () => holder(GONE, 0), 0, 'both'],
+  ['31 s old of a live process', () => holder(process.ppid, 31_000), 0, 'short'],
+  ['61 s old of a live process', () => holder(process.ppid, 61_000), 0, 'both'],
+  ['empty since 31 s', () => '', 31_000, 'short'],
+  ['cut short since 61 s', () => '{"pid":12', 61_000, 'both'],
+  ['that was made just now and is still empty', () => '', 0, 'none'],
+])('a lock %s is taken over by the forms it is stale for', async (_name, text, ageMs, takers) => {
+  const file = join(tempFolder(), 'state')
+  const lay = () => {
+    writeFileSync(`${file}.lock`, text())
+    const written = (Date.now() - ageMs) / 1000
+    utimesSync(`${file}.lock`, written, written)
+  }
+
+  lay()
+  const held = withHeldFileLock(file, async () => 'done', 0)
+  if (takers === 'both') expect(await held).toBe('done')
+  else await expect(held).rejects.toThrow(LockNotHad)
+
+  if (takers === 'none') return
+  lay()
+  let ran = false
+  withFileLock(file, () => (ran = true))
+  expect(ran).toBe(true)
+  expect(existsSync(`${file}.lock`)).toBe(false)
+})
+
+test('a long step keeps its lock fresh and gives it back, also when it fails', async () => {
+  const file = join(tempFolder(), 'state')
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  const at = () => JSON.parse(readFileSync(`${file}.lock`, 'utf8')).at
+  const step = withHeldFileLock(
+    file,
+    async () => {
+      const before = at()
+      vi.advanceTimersByTime(25_000)
+      expect(at()).toBe(before + 20_000)
+      throw new Error('the step failed')
+    },
+    0,
+  )
+  await expect(step).rejects.toThrow('the step failed')
+  expect(existsSync(`${file}.lock`)).toBe(false)
+})
+
+test('without its folder a long step runs unlocked and a short one is refused at once', async () => {
+  const file = join(tempFolder(), 'missing', 'state')
+  expect(await withHeldFileLock(file, async () => 7, 0)).toBe(7)
+  expect(() => withFileLock(file, () => {})).toThrow('its folder does not exist')
+})

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { heldOpenWords, refusalLineOf } from './held-open.ts'
+
+const held = (name: string) => `[Error] ${name} is held open by another program: close it and sync again`
+
+test.each([
+  [[held('a')], held('a').slice('[Error] '.length)],
+  [
+    ['a', 'b', 'b', 'c', 'd'].map(held),
+    'a, b, c and 1 more are held open by another program: close them and sync again',
+  ],
+  [["x.bin can't be read (denied): nothing was changed"], "x.bin can't be read (denied): nothing was changed"],
+  [['all is well'], undefined],
+])('%j reads %j', (lines, words) => {
+  expect(heldOpenWords(lines.join('\n'))).toBe(words)
+})
+
+test.each([
+  ['{"tagName":"x"}\nat main.rs:12\nat kelm-core::run', 'the reset did not finish'],
+  ['first\nlast said\n{"a":1}\n', 'the reset did not finish: last said'],
+  ['[Error] one\n[Error] two\nmore', 'two'],
+])('a refusal is told in one line', (out, line) => {
+  expect(refusalLineOf(out, 'the reset')).toBe(line)
+})

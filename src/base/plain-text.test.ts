@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { plainDeep, plainText } from './plain-text.ts'
+
+test.each([
+  ['\x1b[31mred\x1b[0m', 'red'],
+  ['\x1b]0;a title\nover lines\x07text', 'text'],
+  ['\x1b]8;;https://host\x1b\\link\x1b]8;;\x1b\\', 'link'],
+  ['\x1bPqdata\x1b\\after', 'after'],
+  ['a\x1b(Bb\x1b', 'aBb'],
+  ['one\r\ntwo\rthree\tfour', 'one\ntwothree\tfour'],
+  ['safe\u202egnp.exe\u2066', 'safegnp.exe'],
+  [12, ''],
+])('%j is shown as %j', (given, shown) => {
+  expect(plainText(given)).toBe(shown)
+})
+
+test('every text inside a value is made plain and the shape stays', () => {
+  const given = { list: [{ text: '\x1b[1mbold' }, 3, null], 'k\x07': true }
+  expect(plainDeep(given)).toEqual({ list: [{ text: 'bold' }, 3, null], 'k\x07': true })
+})

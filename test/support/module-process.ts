@@ -1,0 +1,40 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { buildSync } from 'esbuild'
+import { HOUSE } from './person.ts'
+import { tempFolder } from './temp-folder.ts'
+
+/** Compiles a few lines that import the house's modules ('./src/...') into a program that `runModule` can start. */
+export function compileModule(code: string): string {
+  const program = join(tempFolder('module'), 'module.mjs')
+  buildSync({
+    stdin: { contents: code, resolveDir: HOUSE, loader: 'ts' },
+    outfile: program,
+    bundle: true,
+    format: 'esm',
+    platform: 'node',
+    target: 'node20',
+    external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
+    banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
+    define: { __VERSION__: '"0.1.0"', __BUILD_STAMP__: '"development"' },
+  })
+  return program
+}
+
+/** Runs a compiled module as a process of its own and answers what it printed; throws when it fails. */
+export function runModule(program: string, args: string[] = [], env: Record<string, string> = {}): Promise<string> {
+  const child = startModule(program, args, env)
+  let out = ''
+  child.stdout?.on('data', chunk => (out += chunk))
+  return new Promise((resolve, reject) => {
+    child.on('error', reject)
+    child.on('close', code => (code === 0 ? resolve(out) : reject(new Error(`it ended with ${code}: ${out}`))))
+  })
+}
+
+export function startModule(program: string, args: string[] = [], env: Record<string, string> = {}): ChildProcess {
+  return spawn(process.execPath, [program, ...args], {
+    env: { ...process.env, ...env },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+}
