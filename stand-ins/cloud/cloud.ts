@@ -8,10 +8,11 @@ import { addMember, BADGES, type Badge, makeTeam, teamById, teamByName } from '.
 
 const program = new Command('cloud')
   .description('A small cloud on this machine: accounts, teams, shares and the vault')
-  .enablePositionalOptions()
   .showHelpAfterError()
 
 program
+  .command('serve', { isDefault: true })
+  .description('serves until it is stopped; the word itself can be left out')
   .requiredOption('--data <folder>', 'where the cloud keeps its state')
   .requiredOption('--env <file>', 'gets the lines that point a process at this cloud, once it listens')
   .option('--port <port>', 'where to listen; else the port of the last time', portNumber)

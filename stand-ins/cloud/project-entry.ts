@@ -63,7 +63,8 @@ function changedSince(retryAfterS: number | null): Refusal {
   return { kind: 'token_stale', message, ...(retryAfterS !== null && { retryAfter: retryAfterS }) }
 }
 
-function covers(token: Token, project: string): boolean {
+/** Whether a token was made for this project, or for one that links it. */
+export function covers(token: Token, project: string): boolean {
   if (token.kind === 'repository') return token.repository === project || token.also.includes(project)
   return token.kind === 'account'
 }

@@ -1,8 +1,9 @@
 import type { Refusal } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
-import { type Entered, enterProject } from '../project-entry.ts'
+import { type Entered, enterProject, staleness, tokenHolder } from '../project-entry.ts'
 import { type Account, accountOfCredential } from '../state/accounts.ts'
-import { type Answer, type Ask, refuse } from './answer.ts'
+import { type Access, accessOf, type Project, projectById } from '../state/projects.ts'
+import { type Answer, type Ask, refuse, text } from './answer.ts'
 
 /** The services of the cloud. One listener serves them all, since no two share a route. */
 export type Service = 'site' | 'api' | 'hub' | 'share' | 'vault'
@@ -45,8 +46,37 @@ export function byRepository(
   })
 }
 
+/** A route of the hub that takes the token of the whole account. */
+export function byAccountToken(
+  method: string,
+  path: string,
+  answer: (cloud: Cloud, ask: Ask, account: Account) => Answer | Promise<Answer>,
+): Route {
+  return open('hub', method, path, (cloud, ask) => {
+    const holder = tokenHolder(cloud, bearer(ask))
+    if (!holder.ok) return projectRefusal(holder.why)
+    if (holder.token.kind !== 'account') return refuse(403, 'no_access', 'this token opens one project only')
+    const stale = staleness(cloud, holder.token)
+    return stale ? projectRefusal(stale) : answer(cloud, ask, holder.account)
+  })
+}
+
 export function bearer(ask: Pick<Ask, 'headers'>): string | undefined {
   return /^bearer +(\S+)$/i.exec(ask.headers.authorization ?? '')?.[1]
+}
+
+/** The project that a person names on the site, when they may know of it. */
+export function projectFor(
+  cloud: Cloud,
+  account: Account,
+  id: unknown,
+): { ok: true; project: Project; access: Access } | { ok: false; answer: Answer } {
+  const project = projectById(cloud.state, text(id).toLowerCase())
+  const access = project && accessOf(cloud.state, project, account)
+  if (!project || !access?.reads || project.deletedAt !== null) {
+    return { ok: false, answer: refuse(404, 'not_found', 'no such project, or you are not on it') }
+  }
+  return { ok: true, project, access }
 }
 
 /** A closed project reads as one that is not there. */

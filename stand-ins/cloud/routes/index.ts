@@ -1,7 +1,39 @@
 import type { Route } from '../http/routes.ts'
 import { addresses } from './addresses.ts'
+import { branches } from './branches.ts'
+import { clientFloor } from './client-floor.ts'
+import { people } from './people.ts'
 import { placement } from './placement.ts'
+import { projectAccess } from './project-access.ts'
+import { projectList } from './project-list.ts'
+import { saves } from './saves.ts'
+import { shareLink } from './share-link.ts'
+import { signedFiles } from './signed-files.ts'
+import { sizes } from './sizes.ts'
+import { teams } from './teams.ts'
 import { tokenMinting } from './token-minting.ts'
+import { usage } from './usage.ts'
+import { vaultRoot } from './vault-root.ts'
 
 /** Every route, one file for each group. */
-export const ROUTES: Route[] = [...addresses, ...tokenMinting, ...placement]
+export const ROUTES: Route[] = [
+  // site and API
+  ...clientFloor,
+  ...people,
+  ...projectAccess,
+  ...projectList,
+  ...placement,
+  ...teams,
+  ...signedFiles,
+  // hub
+  ...tokenMinting,
+  ...usage,
+  // share site
+  ...addresses,
+  ...shareLink,
+  // vault
+  ...vaultRoot,
+  ...branches,
+  ...saves,
+  ...sizes,
+]

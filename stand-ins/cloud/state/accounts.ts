@@ -23,7 +23,7 @@ export function makeAccount(state: CloudState, name: string, email: string): { a
 }
 
 export function newCredential(state: CloudState, account: string): string {
-  const credential = `vel_${randomBytes(24).toString('base64url')}`
+  const credential = randomBytes(32).toString('hex')
   state
     .prepare('INSERT INTO credentials (hash, account, made) VALUES (?, ?, ?)')
     .run(credentialHash(credential), account, Date.now())

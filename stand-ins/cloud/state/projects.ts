@@ -26,9 +26,16 @@ export type Project = {
 export type Protection = { people: string[]; badges: string[] }
 
 /** What one account may do with a project. A stranger on a public link has no role and reads. */
-export type Access = { role: 'read' | 'write' | null; reads: boolean; manages: boolean; pushesMain: boolean }
+export type Access = {
+  role: 'read' | 'write' | null
+  reads: boolean
+  /** Admins and the owner of the team decide who does what; the owner alone deletes. */
+  manages: boolean
+  owns: boolean
+  pushesMain: boolean
+}
 
-const NO_ACCESS: Access = { role: null, reads: false, manages: false, pushesMain: false }
+const NO_ACCESS: Access = { role: null, reads: false, manages: false, owns: false, pushesMain: false }
 
 export type NewProject = Pick<Project, 'id' | 'address' | 'displayName' | 'owner' | 'team' | 'region' | 'publicLink'>
 
@@ -64,7 +71,7 @@ export function accessOf(state: CloudState, project: Project, account: Account):
     project.protection === null ||
     project.protection.people.some(person => isNamed(person, account)) ||
     (badge !== undefined && project.protection.badges.includes(badge))
-  return { role, reads: true, manages, pushesMain: role === 'write' && named }
+  return { role, reads: true, manages, owns: badge === 'owner', pushesMain: role === 'write' && named }
 }
 
 export function shareProject(state: CloudState, project: string, account: string, role: 'read' | 'write'): void {

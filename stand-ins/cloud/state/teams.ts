@@ -9,7 +9,7 @@ export type Team = { id: string; name: string; swarm: string }
 export type Member = { account: string; name: string; email: string; badge: Badge }
 
 export function makeTeam(state: CloudState, name: string): Team {
-  const team = { id: randomBytes(9).toString('base64url'), name, swarm: 'files' }
+  const team = { id: randomBytes(8).toString('hex'), name, swarm: 'files' }
   state.prepare('INSERT INTO teams (id, name, swarm) VALUES (?, ?, ?)').run(team.id, team.name, team.swarm)
   return team
 }

@@ -1,5 +1,6 @@
-import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
-import { type CloudState, setting } from './cloud-state.ts'
+import { randomBytes } from 'node:crypto'
+import type { CloudState } from './cloud-state.ts'
+import { seal, sealHolds } from './seal.ts'
 
 /** What a scoped token opens: the whole account, one repository with those linked into it, or one team's board. */
 export type TokenScope =
@@ -26,22 +27,15 @@ export type Token = TokenScope & {
 export function signToken(state: CloudState, token: Omit<Token, 'jti'>): string {
   const head = part({ alg: 'HS256', typ: 'JWT' })
   const body = part({ ...token, jti: randomBytes(9).toString('base64url') })
-  return `${head}.${body}.${signature(state, `${head}.${body}`).toString('base64url')}`
+  return `${head}.${body}.${seal(state, 'token', `${head}.${body}`).toString('base64url')}`
 }
 
 /** The token as it was signed here, or undefined. Whether it is still in force is not judged. */
 export function readToken(state: CloudState, text: string): Token | undefined {
   const [head, body, sign, ...more] = text.split('.')
   if (head === undefined || body === undefined || sign === undefined || more.length > 0) return undefined
-  const given = Buffer.from(sign, 'base64url')
-  const right = signature(state, `${head}.${body}`)
-  if (given.length !== right.length || !timingSafeEqual(given, right)) return undefined
+  if (!sealHolds(state, 'token', `${head}.${body}`, sign)) return undefined
   return JSON.parse(Buffer.from(body, 'base64url').toString('utf8')) as Token
-}
-
-function signature(state: CloudState, text: string): Buffer {
-  const key = setting(state, 'token-key', () => randomBytes(32).toString('hex'))
-  return createHmac('sha256', Buffer.from(key, 'hex')).update(text).digest()
 }
 
 function part(value: unknown): string {

@@ -1,0 +1,74 @@
+import type { Cloud } from '../cloud-context.ts'
+import { type Answer, type Ask, ok, refuse, texts } from '../http/answer.ts'
+import { byAccount, projectFor, type Route } from '../http/routes.ts'
+import type { Account } from '../state/accounts.ts'
+import { type Access, type Project, setProtection, setPublicLink, sharesOf } from '../state/projects.ts'
+import { membersOf, teamById } from '../state/teams.ts'
+
+export const projectAccess: Route[] = [
+  byAccount('site', 'POST', '/api/vault/access', changeVisibility),
+  byAccount('site', 'GET', '/api/vault/people', listPeople),
+  byAccount('site', 'GET', '/api/vault/protect', readProtection),
+  byAccount('site', 'POST', '/api/vault/protect', changeProtection),
+  byAccount('api', 'GET', '/api/vault/role', readRole),
+]
+
+function changeVisibility(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const found = projectFor(cloud, account, ask.body.repositoryId)
+  if (!found.ok) return found.answer
+  if (typeof ask.body.publicLink !== 'boolean') return refuse(400, 'bad_request', 'say whether it gets a public link')
+  if (!found.access.manages) {
+    return refuse(403, 'not_admin', "only the team's owner and admins switch a project between private and public")
+  }
+  setPublicLink(cloud.state, found.project.id, ask.body.publicLink)
+  cloud.bells.review()
+  return ok()
+}
+
+function listPeople(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const found = projectFor(cloud, account, ask.query.get('repository'))
+  if (!found.ok) return found.answer
+  const { project, access } = found
+  const members = membersOf(cloud.state, project.team)
+  const onTeam = new Set(members.map(member => member.account))
+  const shares = sharesOf(cloud.state, project.id).filter(share => !onTeam.has(share.account))
+  return ok({
+    role: access.role,
+    runs: false,
+    team: teamById(cloud.state, project.team)?.name ?? null,
+    publicLink: project.publicLink,
+    people: [
+      ...members.map(({ account: id, name, email, badge }) => ({ id, name, email, badge })),
+      ...shares.map(({ account: id, name, role }) => ({ id, name, role })),
+    ],
+  })
+}
+
+function readProtection(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const found = projectFor(cloud, account, ask.query.get('repository'))
+  return found.ok ? protectionOf(found.project, found.access) : found.answer
+}
+
+function changeProtection(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const found = projectFor(cloud, account, ask.body.repository)
+  if (!found.ok) return found.answer
+  if (!found.access.manages) return refuse(403, 'not_admin', "only the team's owner and admins protect main")
+  const { off, people, badges } = ask.body
+  setProtection(cloud.state, found.project.id, off === true ? null : { people: texts(people), badges: texts(badges) })
+  cloud.bells.review()
+  const changed = projectFor(cloud, account, found.project.id)
+  return changed.ok ? protectionOf(changed.project, changed.access) : changed.answer
+}
+
+function protectionOf({ protection }: Project, access: Access): Answer {
+  const { people = [], badges = [] } = protection ?? {}
+  return ok({ protected: protection !== null, people, badges, you: access.pushesMain })
+}
+
+function readRole(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const found = projectFor(cloud, account, ask.query.get('repository'))
+  if (!found.ok) return found.answer
+  const { role, manages, owns } = found.access
+  const may = { delete: owns, access: manages, rename: role === 'write', people: manages }
+  return ok({ role, manages, may, region: found.project.region })
+}

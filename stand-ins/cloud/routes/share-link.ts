@@ -1,0 +1,79 @@
+import type { VaultFile, VaultRepository, VaultSave } from '../../store/vault-side.ts'
+import type { Cloud } from '../cloud-context.ts'
+import { type Answer, type Ask, count, ok, refuse } from '../http/answer.ts'
+import { bearer, open, projectRefusal, type Route } from '../http/routes.ts'
+import { enterProject } from '../project-entry.ts'
+import { type Project, projectAt } from '../state/projects.ts'
+
+/** What a share link shows: the newest save of main, or the one asked for. */
+export const shareLink: Route[] = [
+  open('share', 'GET', '/f/:slug/.vault/index.json', readIndex),
+  open('share', 'GET', '/f/:slug/.vault/history.json', readHistory),
+]
+
+const HISTORY_LENGTH = 200
+
+function readIndex(cloud: Cloud, ask: Ask): Answer {
+  const found = linkedSave(cloud, ask, ask.query.get('at'))
+  if (!found.ok) return found.answer
+  const { project, saves } = found
+  const save = servedSave(cloud, found, ask.query.has('at'))
+  const prefix = (ask.query.get('prefix') ?? '').replace(/^\/+|\/+$/g, '')
+  const about = { revision: save.id, version: save.number, slug: project.address, name: project.displayName }
+  if (count(ask.query.get('depth'), 0, 0, 1) === 1) {
+    const { folders = [], files = [] } = saves.folder(save.id, prefix) ?? {}
+    return ok({ files: files.map(listed), folders: folders.map(listed), bytes: sum([...files, ...folders]), ...about })
+  }
+  const files = saves.files(save.id).filter(file => prefix === '' || file.path.startsWith(`${prefix}/`))
+  if (files.length > cloud.switches.listingMost) {
+    return refuse(413, 'too_big', 'this project is too big to list in one answer: read it a folder at a time')
+  }
+  return ok({ files: files.map(listed), bytes: sum(files), ...about })
+}
+
+function readHistory(cloud: Cloud, ask: Ask): Answer {
+  const found = linkedSave(cloud, ask, null)
+  if (!found.ok) return found.answer
+  const rows = found.saves.history({ save: found.save.id }, HISTORY_LENGTH)
+  return ok({ revisions: rows.map(({ number, id }) => ({ number, revision: id })) })
+}
+
+/** The edge may still serve the save before the newest one. */
+function servedSave(cloud: Cloud, { save, saves }: Linked, named: boolean): VaultSave {
+  const before = save.parents[0]
+  if (named || before === undefined || cloud.switches.listingLag === 0) return save
+  cloud.switches.listingLag--
+  return saves.save(before) ?? save
+}
+
+function listed({ path, size }: { path: string; size: number }): { path: string; size: number } {
+  return { path, size }
+}
+
+function sum(entries: Pick<VaultFile, 'size'>[]): number {
+  return entries.reduce((total, entry) => total + entry.size, 0)
+}
+
+export type Linked = { ok: true; project: Project; saves: VaultRepository; save: VaultSave }
+
+/** The save that a link names. A public link opens to everybody, a private one to a token of its project. */
+export function linkedSave(cloud: Cloud, ask: Ask, at: string | null): Linked | { ok: false; answer: Answer } {
+  const address = ask.params.slug!
+  const project = projectAt(cloud.state, address)
+  if (!project || project.deletedAt !== null) return { ok: false, answer: noLink() }
+  if (project.publicLink && project.takenDown !== null) {
+    return { ok: false, answer: refuse(403, 'taken_down', project.takenDown) }
+  }
+  if (!project.publicLink) {
+    const entry = enterProject(cloud, { token: bearer(ask), repository: project.id, purpose: 'read' })
+    const closed = refuse(401, 'private', 'this link is private: sign in with an account that may open it')
+    if (!entry.ok) return { ok: false, answer: entry.why.kind === 'no_access' ? closed : projectRefusal(entry.why) }
+  }
+  const saves = cloud.vault.repository(project.id)
+  const save = saves?.save(at ?? saves.branch('main')?.latest ?? '')
+  return saves && save ? { ok: true, project, saves, save } : { ok: false, answer: noLink() }
+}
+
+function noLink(): Answer {
+  return refuse(404, 'not_found', 'no such link, or its project has no save')
+}

@@ -1,0 +1,104 @@
+import { Readable } from 'node:stream'
+import type { VaultFile, VaultRepository } from '../../store/vault-side.ts'
+import { type Cloud, now } from '../cloud-context.ts'
+import { type Answer, type Ask, count, refuse } from '../http/answer.ts'
+import { byAccount, open, projectFor, type Route } from '../http/routes.ts'
+import type { Account } from '../state/accounts.ts'
+import { type Project, projectById } from '../state/projects.ts'
+import { seal, sealHolds } from '../state/seal.ts'
+import { branchNamed, noSave } from './saves.ts'
+
+/** A file of a save: the site signs an address for it, which then serves it to whoever holds it. */
+export const signedFiles: Route[] = [
+  byAccount('site', 'GET', '/api/p/:id/file', signFile),
+  open('site', 'GET', '/signed/:id/:signature', serveFile),
+]
+
+const SIGNED_FOR_S = 300
+const CHUNK = 4 * 1024 * 1024
+
+function signFile(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const found = projectFor(cloud, account, ask.params.id)
+  if (!found.ok) return found.answer
+  const saves = cloud.vault.repository(found.project.id)
+  const branch = saves && branchNamed(saves, ask.query.get('branch'))
+  const number = count(ask.query.get('rev'), 0, 0, Number.MAX_SAFE_INTEGER)
+  const save = branch && saves.saveByNumber(branch.id, number)
+  if (!save) return noSave()
+  const ends = Math.floor(now(cloud) / 1000) + SIGNED_FOR_S
+  const path = ask.query.get('path') ?? ''
+  const query = new URLSearchParams({ path, at: save.id, x: String(ends) })
+  const signature = seal(cloud.state, 'file', sealedText(found.project, query)).toString('base64url')
+  return { status: 302, headers: { location: `/signed/${found.project.id}/${signature}?${query}` } }
+}
+
+function serveFile(cloud: Cloud, ask: Ask): Answer {
+  const { id = '', signature = '' } = ask.params
+  const project = projectById(cloud.state, id)
+  const [path, at, x] = ['path', 'at', 'x'].map(name => ask.query.get(name) ?? '') as [string, string, string]
+  const query = new URLSearchParams({ path, at, x })
+  const holds = project?.deletedAt === null && sealHolds(cloud.state, 'file', sealedText(project, query), signature)
+  if (!holds || Number(x) * 1000 < now(cloud)) {
+    return refuse(403, 'expired', 'this address has expired: ask for it again')
+  }
+  const saves = cloud.vault.repository(id)
+  const file = saves?.file(at, path)
+  if (!saves || !file) return refuse(404, 'not_found', 'not found')
+  return fileAnswer(saves, file, ask.headers.range)
+}
+
+/** The bytes asked for, as a range when the asker named one that can be given. */
+function fileAnswer(saves: VaultRepository, file: VaultFile, range: string | undefined): Answer {
+  const head = saves.read(file, 0, Math.min(file.size, 8192))
+  if (head === undefined) return refuse(404, 'erased', 'the content of this file was erased')
+  const headers = { 'content-type': contentType(file.path, head), 'accept-ranges': 'bytes' }
+  const asked = /^bytes=(\d+)-(\d*)$/.exec(range ?? '')
+  if (!asked)
+    return {
+      status: 200,
+      headers: { ...headers, 'content-length': String(file.size) },
+      bytes: bytesOf(saves, file, 0, file.size),
+    }
+  const from = Number(asked[1])
+  const to = asked[2] ? Math.min(Number(asked[2]), file.size - 1) : file.size - 1
+  if (from >= file.size || to < from) {
+    return { status: 416, headers: { 'content-range': `bytes */${file.size}` } }
+  }
+  const part = { 'content-range': `bytes ${from}-${to}/${file.size}`, 'content-length': String(to - from + 1) }
+  return { status: 206, headers: { ...headers, ...part }, bytes: bytesOf(saves, file, from, to + 1) }
+}
+
+function bytesOf(saves: VaultRepository, file: VaultFile, from: number, end: number): Readable {
+  function* chunks() {
+    for (let at = from; at < end; at += CHUNK) {
+      const chunk = saves.read(file, at, Math.min(at + CHUNK, end))
+      if (chunk === undefined) throw new Error('the content was erased while it was read')
+      yield chunk
+    }
+  }
+  return Readable.from(chunks(), { objectMode: false })
+}
+
+const MEDIA_TYPES: Record<string, string> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  pdf: 'application/pdf',
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+  mp3: 'audio/mpeg',
+  wav: 'audio/wav',
+  ogg: 'audio/ogg',
+}
+
+function contentType(path: string, head: Buffer): string {
+  const known = MEDIA_TYPES[path.slice(path.lastIndexOf('.') + 1).toLowerCase()]
+  return known ?? (head.includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8')
+}
+
+/** An address no longer holds once the project's access has changed. */
+function sealedText(project: Project, query: URLSearchParams): string {
+  return `${project.id} ${project.scope} ${query}`
+}
