@@ -23,21 +23,16 @@ const MOST_LINES = 2000
 const PUT_BACKS_ALONE =
   'a list of things to keep needs `**` first, or kelm reads it as no filter at all and takes everything'
 
-export const WHOLE_VIEW: Readonly<ViewRules> = Object.freeze({
-  ok: true,
-  rules: [],
-  entries: [],
-  paths: [],
-  mode: 'whole',
-  exists: false,
-  faithful: true,
-})
+/** The view of a copy that has no view file. */
+export function wholeView(): ViewRules {
+  return { ok: true, rules: [], entries: [], paths: [], mode: 'whole', exists: false, faithful: true }
+}
 
 /** Reads the text of a view file. */
 export function readViewText(text: string): ViewRules {
   const rules = text.split(/\r?\n/).filter(line => line.trim() !== '')
   const meaning = rules.map(line => line.trim()).filter(line => !line.startsWith('#'))
-  if (meaning.length === 0) return { ...WHOLE_VIEW, rules, exists: true }
+  if (meaning.length === 0) return { ...wholeView(), rules, exists: true }
   const mode = meaning.some(isEverything) ? 'keep' : 'exclude'
   const entries = meaning
     .filter(line => !isEverything(line))
@@ -136,6 +131,7 @@ export function editedViewLines(
     }
     const folder = /[/\\]$/.test(given.trim()) || looksLikeFolder(name)
     lines.push(`${view.mode === 'keep' ? '!/' : '/'}${name}${folder ? '/' : ''}`)
+    inView.set(name, view.mode === 'keep')
   }
   return { ok: true, lines, mode: view.mode }
 }
@@ -170,9 +166,9 @@ export function normalViewPath(path: string): string {
   return withoutEdgeSlashes(path.replaceAll('\\', '/'))
 }
 
-/** A path whose own pattern characters cannot act as a pattern: each becomes "?", which matches itself. */
+/** A path whose own characters cannot act as a pattern or end the line: each becomes "?", which matches it too. */
 export function literalViewPath(path: string): string {
-  return path.replace(/[[\]{}*?]/g, '?')
+  return path.replace(/[[\]{}*?\r\n]|\s$/g, '?')
 }
 
 /** A last segment without a dot is taken for a folder. */
@@ -204,9 +200,9 @@ function isFaithful(mode: 'keep' | 'exclude', entries: ViewEntry[], meaning: str
   return wanted.every((line, at) => line === written[at]) && !innerBeforeOuter(entries)
 }
 
-/** A name without a dot may be a folder or a file such as LICENSE: its final slash says nothing about the list. */
+/** A list names paths; which of them are folders the copy's save tells, so a final slash says nothing more. */
 function asListed(line: string): string {
-  return line.endsWith('/') && looksLikeFolder(line.slice(0, -1)) ? line.slice(0, -1) : line
+  return line.endsWith('/') ? line.slice(0, -1) : line
 }
 
 function innerBeforeOuter(entries: ViewEntry[]): boolean {

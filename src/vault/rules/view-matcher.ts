@@ -34,39 +34,119 @@ export function stepView(
   isDir: boolean,
   depth: number,
 ): ViewState {
-  let excluded = parent.excluded
-  let decidedAt = parent.decidedAt
-  for (let at = excluded ? decidedAt : 0; at < rules.length; at++) {
-    const rule = rules[at] as ViewRule
-    if (rule.negated !== excluded || rule.minDepth > depth) continue
-    if (rule.directory && !isDir) continue
-    // A bare name never brings a path back from under an excluded folder.
-    if (rule.filename && rule.negated && parent.excluded) continue
-    const text = rule.filename ? name : path
-    if (rule.rx ? !rule.rx.test(text) : rule.glob !== text) continue
-    excluded = !rule.negated
-    decidedAt = at
+  const index = indexes.get(rules) ?? indexRules(rules)
+  const asked = { path, name, isDir, depth, parentExcluded: parent.excluded }
+  let state = parent
+  let from = parent.excluded ? parent.decidedAt : 0
+  // While a path is in, only excluding rules can change that; while it is out, only put-backs.
+  for (;;) {
+    const at = nextMatch(rules, state.excluded ? index.putBacks : index.excludes, from, asked)
+    if (at === undefined) return state
+    state = { excluded: !state.excluded, decidedAt: at }
+    from = at + 1
   }
-  if (excluded === parent.excluded && decidedAt === parent.decidedAt) return parent
-  return { excluded, decidedAt }
+}
+
+type Asked = { path: string; name: string; isDir: boolean; depth: number; parentExcluded: boolean }
+
+/** Places of rules by what they are compared with, so that a path meets only those that can match it. */
+type RuleSet = {
+  paths: Map<string, number[]>
+  names: Map<string, number[]>
+  beneath: Map<string, number[]>
+  patterns: number[]
+}
+
+const indexes = new WeakMap<ViewRule[], { excludes: RuleSet; putBacks: RuleSet }>()
+
+/** The first place from `from` on whose rule matches. */
+function nextMatch(rules: ViewRule[], set: RuleSet, from: number, asked: Asked): number | undefined {
+  let first: number | undefined
+  const look = (places: number[] | undefined, test: boolean): void => {
+    for (const at of places ?? []) {
+      if (first !== undefined && at >= first) return
+      if (at >= from && applies(rules[at] as ViewRule, asked, test)) first = at
+    }
+  }
+  if (set.names.size > 0) look(set.names.get(asked.name), false)
+  if (set.paths.size > 0) look(set.paths.get(asked.path), false)
+  if (set.beneath.size > 0)
+    for (let cut = asked.path.lastIndexOf('/'); cut > 0; cut = asked.path.lastIndexOf('/', cut - 1))
+      look(set.beneath.get(asked.path.slice(0, cut)), false)
+  look(set.patterns, true)
+  return first
+}
+
+function applies(rule: ViewRule, asked: Asked, test: boolean): boolean {
+  if (rule.minDepth > asked.depth || (rule.directory && !asked.isDir)) return false
+  // A bare name never brings a path back from under an excluded folder.
+  if (rule.filename && rule.negated && asked.parentExcluded) return false
+  return !test || rule.rx?.test(rule.filename ? asked.name : asked.path) === true
+}
+
+function indexRules(rules: ViewRule[]): { excludes: RuleSet; putBacks: RuleSet } {
+  const index = { excludes: emptySet(), putBacks: emptySet() }
+  for (const [at, rule] of rules.entries()) {
+    const set = rule.negated ? index.putBacks : index.excludes
+    const folder = /^([^*?[{]+)\/\*\*$/.exec(rule.glob)?.[1]
+    if (folder) add(set.beneath, folder, at)
+    else if (rule.rx) set.patterns.push(at)
+    else add(rule.filename ? set.names : set.paths, rule.glob, at)
+  }
+  indexes.set(rules, index)
+  return index
+}
+
+function emptySet(): RuleSet {
+  return { paths: new Map(), names: new Map(), beneath: new Map(), patterns: [] }
+}
+
+function add(places: Map<string, number[]>, text: string, at: number): void {
+  places.set(text, [...(places.get(text) ?? []), at])
 }
 
 /** Whether a path relative to the copy's root is in view. */
 export function inViewUnder(rules: ViewRule[], path: string, isDir = false): boolean {
   if (rules.length === 0) return true
-  const segments = path
-    .replaceAll('\\', '/')
-    .toLowerCase()
-    .split('/')
-    .filter(segment => segment !== '')
-  let state: ViewState = VIEW_START
-  let prefix = ''
-  for (const [at, name] of segments.entries()) {
-    prefix = at === 0 ? name : `${prefix}/${name}`
-    const last = at === segments.length - 1
-    state = stepView(rules, state, prefix, name, last ? isDir : true, at + 1)
+  const plain = plainPath(path.toLowerCase())
+  return plain === '' || !stepBelow(rules, plain, isDir).state.excluded
+}
+
+type Decided = { state: ViewState; depth: number }
+
+const ROOT: Decided = { state: VIEW_START, depth: 0 }
+const MOST_FOLDERS = 10_000
+
+/** Folders already decided, per compiled list: paths come in by the thousand from the same folders. */
+const folders = new WeakMap<ViewRule[], Map<string, Decided>>()
+
+function stepBelow(rules: ViewRule[], path: string, isDir: boolean): Decided {
+  const cut = path.lastIndexOf('/')
+  const parent = cut < 0 ? ROOT : folderState(rules, path.slice(0, cut))
+  const depth = parent.depth + 1
+  return { state: stepView(rules, parent.state, path, path.slice(cut + 1), isDir, depth), depth }
+}
+
+function folderState(rules: ViewRule[], folder: string): Decided {
+  let known = folders.get(rules)
+  if (!known || known.size >= MOST_FOLDERS) {
+    known = new Map()
+    folders.set(rules, known)
   }
-  return !state.excluded
+  let decided = known.get(folder)
+  if (!decided) {
+    decided = stepBelow(rules, folder, true)
+    known.set(folder, decided)
+  }
+  return decided
+}
+
+function plainPath(path: string): string {
+  if (!/\\|^\/|\/\/|\/$/.test(path)) return path
+  return path
+    .split(/[\\/]/)
+    .filter(segment => segment !== '')
+    .join('/')
 }
 
 /** The anchored expression of a glob, matched against lower-case text. */

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { compileViewLines, inViewUnder, PROBE_CHILD, viewMinDepth } from './view-matcher.ts'
+
+// A path ending in "/" is asked as a folder.
+test.each<[string, string, string, string]>([
+  ['a kept folder', '** !/docs/', 'docs/ docs/a.txt Docs/A.TXT docs/x/y/z', 'docs src/ src/x.txt'],
+  ['a kept inner folder', '** !/a/b/', 'a/b/ a/b/c.txt', 'a/ a/other.txt'],
+  ['a kept name at the root only', '** !*.md', 'readme.md', 'notes/readme.md'],
+  ['an anchored folder', '/build/', 'build src/build/', 'build/ build/x'],
+  ['a folder at any depth', 'build/', 'build', 'build/ src/build/ src/build/x'],
+  ['** between folders', '/a/**/b', 'a b a/x', 'a/b a/x/y/b'],
+  ['** at the end', 'a/**', 'a', 'a/x a/x/y'],
+  ['a name put back anywhere', '*.log !**/keep.log', 'keep.log a/keep.log', 'a/x.log'],
+  ['put-backs without effect', '** !** !**/a/b', '', 'a a/b'],
+  ['everything put back', '** !/**', 'a a/b', ''],
+  ['literal braces', '{x*,y}', 'xz', 'x* y'],
+  ['a class', 'file[0-9].txt [!a]bc', 'filex.txt abc', 'file7.txt xbc'],
+  ['an impossible class', '[z-a]', 'z', '[z-a]'],
+  ['the later rule wins', '/a/ !/a/keep/ /a/keep/tmp/', 'a/keep/x', 'a/x a/keep/tmp/x'],
+  ['an earlier put-back never returns', '!/a/b/ /a/', 'c', 'a/b/x'],
+  ['no rules', '', 'a a/b/c', ''],
+])('%s (%s)', (_, rules, kept, left) => {
+  const compiled = compileViewLines(rules.split(' '))
+  const verdict = (path: string) => `${path}: ${inViewUnder(compiled, path, path.endsWith('/'))}`
+  const list = (text: string) => text.split(' ').filter(Boolean)
+  expect(list(kept).map(verdict)).toEqual(list(kept).map(path => `${path}: true`))
+  expect(list(left).map(verdict)).toEqual(list(left).map(path => `${path}: false`))
+})
+
+test('the probe name is decided by wide rules only', () => {
+  expect(inViewUnder(compileViewLines(['**', '!/a/']), PROBE_CHILD)).toBe(false)
+  expect(inViewUnder(compileViewLines(['**', '!/a/']), `a/${PROBE_CHILD}`)).toBe(true)
+})
+
+test.each([
+  ['a/**/b', 2],
+  ['a/**', 2],
+  ['**/b', 1],
+  ['a/b/**', 3],
+])('%s needs %i segments', (glob, depth) => {
+  expect(viewMinDepth(glob, false)).toBe(depth)
+})
