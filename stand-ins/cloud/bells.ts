@@ -14,6 +14,8 @@ export type Bells = {
   /** Tells the sockets whose project is gone, or whose token no longer holds. */
   review(): void
   connect(request: IncomingMessage, socket: Duplex, head: Buffer): void
+  /** Cuts every connection, as a failing network does. */
+  drop(): void
   close(): void
 }
 
@@ -60,11 +62,14 @@ export function openBells(cloud: () => Cloud): Bells {
     })
   }
 
-  const close = () => {
-    clearInterval(reviews)
+  const drop = () => {
     for (const client of server.clients) client.terminate()
   }
-  return { ring, review, connect, close }
+  const close = () => {
+    clearInterval(reviews)
+    drop()
+  }
+  return { ring, review, connect, drop, close }
 }
 
 function turnAway(socket: Duplex, status: number, answer?: Answer): void {

@@ -2,6 +2,7 @@ import type { Vault, VaultAccess } from '../store/vault-side.ts'
 import type { Bells } from './bells.ts'
 import type { CloudState } from './state/cloud-state.ts'
 import type { Switches } from './switches.ts'
+import type { TestControl } from './test-control.ts'
 
 /** All that a route needs of the running cloud. */
 export type Cloud = {
@@ -11,6 +12,8 @@ export type Cloud = {
   access: VaultAccess
   bells: Bells
   switches: Switches
+  /** Only in a cloud that was started for tests. */
+  control?: TestControl
   /** Where the cloud listens, without a slash at the end. */
   origin: string
 }

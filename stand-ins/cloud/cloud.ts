@@ -16,8 +16,9 @@ program
   .requiredOption('--data <folder>', 'where the cloud keeps its state')
   .requiredOption('--env <file>', 'gets the lines that point a process at this cloud, once it listens')
   .option('--port <port>', 'where to listen; else the port of the last time', portNumber)
-  .action(async (options: { data: string; env: string; port?: number }) => {
-    const running = await serveCloud(options.data, options.port)
+  .option('--for-tests', 'opens the address that tests steer the cloud by; it stands in the file too')
+  .action(async (options: { data: string; env: string; port?: number; forTests?: boolean }) => {
+    const running = await serveCloud(options.data, options)
     const lines = Object.entries(running.env).map(([name, value]) => `export ${name}=${value}\n`)
     replaceFile(options.env, lines.join(''))
     console.log(`the cloud listens at ${running.origin}`)

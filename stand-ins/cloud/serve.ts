@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -10,20 +11,23 @@ import { newListener } from './http/listener.ts'
 import { ROUTES } from './routes/index.ts'
 import { openCloudState, putSetting, readSetting } from './state/cloud-state.ts'
 import { defaultSwitches } from './switches.ts'
+import { controlRoutes } from './test-control.ts'
 
 export type Running = { origin: string; env: Record<string, string>; close(): Promise<void> }
 
 /** Opens the data folder and serves everything from one listener. Without a port the one of the last time is taken. */
-export async function serveCloud(data: string, port?: number): Promise<Running> {
+export async function serveCloud(data: string, options: { port?: number; forTests?: boolean }): Promise<Running> {
   const state = openCloudState(data)
   let cloud: Cloud
   const vault = openVault(join(data, 'vault'))
   const bells = openBells(() => cloud)
-  const server = newListener(() => cloud, ROUTES)
+  const control = options.forTests ? { key: randomBytes(16).toString('hex'), rules: [], requests: [] } : undefined
+  const server = newListener(() => cloud, control ? [...ROUTES, ...controlRoutes(control)] : ROUTES)
   server.on('upgrade', bells.connect)
   cloud = { state, vault, bells, access: engineAccess(() => cloud), switches: defaultSwitches(), origin: '' }
+  if (control) cloud.control = control
   // Copies remember the vault's address: the port stays for as long as the data folder lives.
-  const listening = await listen(server, port ?? Number(readSetting(state, 'port') ?? 0))
+  const listening = await listen(server, options.port ?? Number(readSetting(state, 'port') ?? 0))
   putSetting(state, 'port', String(listening))
   cloud.origin = `http://127.0.0.1:${listening}`
   const close = async () => {
@@ -33,7 +37,9 @@ export async function serveCloud(data: string, port?: number): Promise<Running> 
     vault.close()
     state.close()
   }
-  return { origin: cloud.origin, env: environment(cloud.origin), close }
+  const env = environment(cloud.origin)
+  if (control) env.VELLORAN_CLOUD_CONTROL = `${cloud.origin}/control/${control.key}`
+  return { origin: cloud.origin, env, close }
 }
 
 /** The variables that point a process at this cloud. */

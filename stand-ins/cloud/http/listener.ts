@@ -3,6 +3,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { handleVaultTransfer, TRANSFER_PREFIX } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
+import { forcedAnswer } from '../test-control.ts'
 import { type Answer, type Ask, refuse } from './answer.ts'
 import type { Route } from './routes.ts'
 
@@ -24,23 +25,23 @@ export function newListener(cloud: () => Cloud, routes: Route[]): Server {
 async function serve(cloud: Cloud, find: FindRoute, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = addressOf(request)
   if (!url) return send(request, response, refuse(400, 'bad_request', 'that is not an address'))
-  if (url.pathname.startsWith(TRANSFER_PREFIX)) {
-    return handleVaultTransfer(request, response, cloud.vault, cloud.access)
-  }
-  const found = find(request.method ?? 'GET', url.pathname)
-  if (!found)
-    return send(request, response, refuse(404, 'no_route', `nothing answers ${request.method} ${url.pathname}`))
-  const body = await readBody(request)
-  if (!body.ok) return send(request, response, refuse(body.status, 'bad_request', body.error))
   const { method = 'GET', headers } = request
-  const ask: Ask = {
-    method,
-    path: url.pathname,
-    params: found.params,
-    query: url.searchParams,
-    headers,
-    body: body.fields,
+  const { pathname: path, searchParams: query } = url
+  const found = find(method, path)
+  // The engine's requests carry pieces of files, and are read by the store itself.
+  const isTransfer = path.startsWith(TRANSFER_PREFIX)
+  const body = isTransfer ? ({ ok: true, fields: {} } as const) : await readBody(request)
+  if (!body.ok) return send(request, response, refuse(body.status, 'bad_request', body.error))
+  if (cloud.control && found?.route.service !== 'control') {
+    const service = isTransfer ? 'vault' : (found?.route.service ?? null)
+    const asked = { service, method, path, query: Object.fromEntries(query), headers, body: body.fields }
+    const forced = await forcedAnswer(cloud.control, asked)
+    if (forced === 'drop') return void request.socket.destroy()
+    if (forced) return send(request, response, forced)
   }
+  if (isTransfer) return handleVaultTransfer(request, response, cloud.vault, cloud.access)
+  if (!found) return send(request, response, refuse(404, 'no_route', `nothing answers ${method} ${path}`))
+  const ask: Ask = { method, path, params: found.params, query, headers, body: body.fields }
   return send(request, response, await found.route.answer(cloud, ask))
 }
 

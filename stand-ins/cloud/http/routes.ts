@@ -6,7 +6,7 @@ import { type Access, accessOf, type Project, projectById } from '../state/proje
 import { type Answer, type Ask, refuse, text } from './answer.ts'
 
 /** The services of the cloud. One listener serves them all, since no two share a route. */
-export type Service = 'site' | 'api' | 'hub' | 'share' | 'vault'
+export type Service = 'site' | 'api' | 'hub' | 'share' | 'vault' | 'control'
 
 export type Route = {
   service: Service

@@ -1,0 +1,148 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Cloud } from './cloud-context.ts'
+import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
+import type { Route, Service } from './http/routes.ts'
+import { accountByEmail, deleteAccount, setPushRefused, setUsage } from './state/accounts.ts'
+import { markDeleted, projectAt, setTakenDown, shareProject, unshareProject } from './state/projects.ts'
+import { addMember, type Badge, removeMember, teamById, teamByName } from './state/teams.ts'
+import { defaultSwitches } from './switches.ts'
+
+/** The part of a cloud that exists only when it was started for tests: what came in, and what is forced on it. */
+export type TestControl = {
+  /** Opens the control routes; made anew at every start. */
+  key: string
+  rules: Rule[]
+  requests: Logged[]
+}
+
+/** What happens to the requests it fits, instead of or before their own answer. */
+export type Rule = {
+  service?: Service
+  method?: string
+  /** A piece of the path. */
+  path?: string
+  /** How many requests it takes; without a number all, until the rules are cleared. */
+  times?: number
+  delayMs?: number
+  /** The connection ends without an answer. */
+  drop?: boolean
+  status?: number
+  json?: unknown
+  html?: string
+  headers?: Record<string, string>
+}
+
+export type Logged = {
+  service: Service | null
+  method: string
+  path: string
+  query: Record<string, string>
+  headers: Record<string, unknown>
+  body?: unknown
+}
+
+/** Notes a request and applies the first rule that fits it. Undefined: the request takes its usual way. */
+export async function forcedAnswer(control: TestControl, asked: Logged): Promise<Answer | 'drop' | undefined> {
+  control.requests.push(asked)
+  const rule = control.rules.find(rule => fits(rule, asked))
+  if (!rule) return undefined
+  if (rule.times !== undefined && --rule.times <= 0) control.rules.splice(control.rules.indexOf(rule), 1)
+  if (rule.delayMs) await wait(rule.delayMs)
+  if (rule.drop) return 'drop'
+  const { status, headers = {} } = rule
+  if (rule.html !== undefined) {
+    return { status: status ?? 200, headers: { 'content-type': 'text/html', ...headers }, bytes: rule.html }
+  }
+  return status === undefined ? undefined : { status, headers, json: rule.json ?? { ok: status < 300 } }
+}
+
+function fits(rule: Rule, { service, method, path }: Logged): boolean {
+  return (
+    (rule.service ?? service) === service &&
+    (rule.method ?? method) === method &&
+    (rule.path === undefined || path.includes(rule.path))
+  )
+}
+
+/** The routes that steer the cloud, below an address that only its starter knows. */
+export function controlRoutes(control: TestControl): Route[] {
+  const route = (method: string, path: string, answer: Route['answer']): Route => {
+    return { service: 'control', method, path: `/control/${control.key}/${path}`, answer }
+  }
+  return [
+    route('GET', 'requests', () => ok({ requests: control.requests })),
+    route('POST', 'rules', (_cloud, ask) => {
+      control.rules.push(ask.body as Rule)
+      return ok()
+    }),
+    route('POST', 'switches', (cloud, ask) => {
+      Object.assign(cloud.switches, ask.body)
+      return ok()
+    }),
+    route('POST', 'clear', cloud => {
+      Object.assign(cloud.switches, defaultSwitches())
+      control.rules.length = 0
+      control.requests.length = 0
+      return ok()
+    }),
+    route('POST', 'change/:change', (cloud, ask) => change(cloud, ask)),
+  ]
+}
+
+type Change = (cloud: Cloud, ask: Ask) => string | undefined
+
+/** Changes of the state that no client can ask for. Each answers what was wrong with it, or nothing. */
+const CHANGES: Record<string, Change> = {
+  'take-down': (cloud, { body }) =>
+    withProject(cloud, body.project, id => setTakenDown(cloud.state, id, text(body.sentence) || null)),
+  'delete-project': (cloud, { body }) =>
+    withProject(cloud, body.project, id =>
+      markDeleted(cloud.state, id, Date.now(), typeof body.restoreUntil === 'number' ? body.restoreUntil : null),
+    ),
+  share: (cloud, { body }) =>
+    withProject(cloud, body.project, project =>
+      withAccount(cloud, body.email, account => {
+        if (body.role === null) unshareProject(cloud.state, project, account)
+        else shareProject(cloud.state, project, account, body.role === 'write' ? 'write' : 'read')
+      }),
+    ),
+  badge: (cloud, { body }) => {
+    const team = teamByName(cloud.state, text(body.team)) ?? teamById(cloud.state, text(body.team))
+    if (!team) return `no team ${body.team}`
+    return withAccount(cloud, body.email, account => {
+      if (body.badge === null) removeMember(cloud.state, team.id, account)
+      else addMember(cloud.state, team.id, account, body.badge as Badge)
+    })
+  },
+  'refuse-pushes': (cloud, { body }) =>
+    withAccount(cloud, body.email, account => setPushRefused(cloud.state, account, text(body.reason) || null)),
+  usage: (cloud, { body }) =>
+    withAccount(cloud, body.email, account => setUsage(cloud.state, account, body.usage as Record<string, unknown>)),
+  'delete-account': (cloud, { body }) => withAccount(cloud, body.email, account => deleteAccount(cloud.state, account)),
+  ring: (cloud, { body }) =>
+    withProject(cloud, body.project, id => cloud.bells.ring(id, body.frame as Record<string, unknown>)),
+  'drop-bells': cloud => {
+    cloud.bells.drop()
+    return undefined
+  },
+}
+
+function change(cloud: Cloud, ask: Ask): Answer {
+  const wrong = CHANGES[ask.params.change!]
+  const error = wrong ? wrong(cloud, ask) : `no change ${ask.params.change}`
+  cloud.bells.review()
+  return error === undefined ? ok() : refuse(400, 'bad_request', error)
+}
+
+function withProject(cloud: Cloud, address: unknown, act: (id: string) => unknown): string | undefined {
+  const project = projectAt(cloud.state, text(address))
+  if (!project) return `no project ${address}`
+  const wrong = act(project.id)
+  return typeof wrong === 'string' ? wrong : undefined
+}
+
+function withAccount(cloud: Cloud, email: unknown, act: (id: string) => void): string | undefined {
+  const account = accountByEmail(cloud.state, text(email))
+  if (account) act(account.id)
+  return account ? undefined : `no account of ${email}`
+}

@@ -1,0 +1,117 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll } from 'vitest'
+import { HOUSE } from './person.ts'
+import { tempFolder } from './temp-folder.ts'
+
+const PROGRAM = join(HOUSE, 'bin', 'cloud')
+const START_MS = 20_000
+
+/** What a request to the cloud looked like; `service` is site, api, hub, share or vault. */
+export type SeenRequest = {
+  service: string | null
+  method: string
+  path: string
+  query: Record<string, string>
+  headers: Record<string, string>
+  body: Record<string, unknown>
+}
+
+export type TestCloud = {
+  /** Points a process at this cloud. */
+  env: Record<string, string>
+  origin: string
+  /** Makes an account; its `env` signs a process in. A second call gives another credential of the same account. */
+  account(name: string): { name: string; email: string; credential: string; env: Record<string, string> }
+  /** Makes a team, or adds to it; members are e-mail addresses with a badge, as in "ann@example.com:admin". */
+  team(name: string, ...members: string[]): string
+  share(project: string, email: string, role: 'read' | 'write'): void
+  /** Forces what the cloud does, see `stand-ins/cloud/test-control.ts` and `switches.ts`: rules, switches, changes. */
+  rule(rule: Record<string, unknown>): Promise<void>
+  switches(switches: Record<string, unknown>): Promise<void>
+  change(change: string, fields: Record<string, unknown>): Promise<void>
+  /** Undoes what rules and switches force, and forgets the requests seen. */
+  clear(): Promise<void>
+  requests(): Promise<SeenRequest[]>
+  /** Kills the cloud as a power cut does. */
+  kill(): Promise<void>
+  /** Starts it again on its data folder, at the same port. */
+  start(): Promise<void>
+}
+
+/** Starts a cloud of its own for this test file; it ends with the file. Needs `node tasks/run.mjs build cloud`. */
+export async function startCloud(): Promise<TestCloud> {
+  const data = tempFolder('cloud')
+  const file = join(data, 'env')
+  let running: ChildProcess | undefined
+  const cloud = { env: {} as Record<string, string>, origin: '' }
+
+  const start = async () => {
+    rmSync(file, { force: true })
+    running = spawn(process.execPath, [PROGRAM, '--data', data, '--env', file, '--for-tests'], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+    })
+    await appears(file, running)
+    cloud.env = exportedLines(readFileSync(file, 'utf8'))
+    cloud.origin = cloud.env.VELLORAN_AUTH_ORIGIN!
+  }
+  const kill = async () => {
+    if (!running || running.exitCode !== null || running.signalCode !== null) return
+    const ended = once(running, 'exit')
+    running.kill('SIGKILL')
+    await ended
+  }
+  const command = (...args: string[]) => {
+    return execFileSync(process.execPath, [PROGRAM, ...args, '--data', data], { encoding: 'utf8' }).trim()
+  }
+  const control = async (route: string, body?: Record<string, unknown>): Promise<Record<string, unknown>> => {
+    const request = body && {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+    }
+    const response = await fetch(`${cloud.env.VELLORAN_CLOUD_CONTROL}/${route}`, request)
+    const answer = (await response.json()) as Record<string, unknown>
+    if (!response.ok) throw new Error(`the cloud refused ${route}: ${answer.error}`)
+    return answer
+  }
+
+  afterAll(kill)
+  await start()
+  return {
+    get env() {
+      return cloud.env
+    },
+    get origin() {
+      return cloud.origin
+    },
+    account(name) {
+      const email = `${name.toLowerCase()}@example.com`
+      const credential = command('account', name, email)
+      return { name, email, credential, env: { ...cloud.env, VELLORAN_TOKEN: credential } }
+    },
+    team: (name, ...members) => command('team', name, ...members),
+    share: (project, email, role) => void command('share', project, email, role),
+    rule: async rule => void (await control('rules', rule)),
+    switches: async switches => void (await control('switches', switches)),
+    change: async (change, fields) => void (await control(`change/${change}`, fields)),
+    clear: async () => void (await control('clear', {})),
+    requests: async () => (await control('requests')).requests as SeenRequest[],
+    kill,
+    start,
+  }
+}
+
+async function appears(file: string, running: ChildProcess): Promise<void> {
+  for (const end = Date.now() + START_MS; !existsSync(file); await wait(20)) {
+    if (running.exitCode !== null) throw new Error(`the cloud ended with ${running.exitCode} instead of listening`)
+    if (Date.now() > end) throw new Error('the cloud did not listen in time')
+  }
+}
+
+function exportedLines(text: string): Record<string, string> {
+  return Object.fromEntries([...text.matchAll(/^export (\w+)=(.*)$/gm)].map(([, name, value]) => [name!, value!]))
+}
