@@ -1,18 +1,38 @@
 export const CLIENT_PROTOCOL = '1'
 
+declare const __VERSION__: string | undefined
+
 /** The two headers that tell the cloud which client speaks. */
 export function clientHeaders(): Record<string, string> {
-  throw new Error('not built yet')
+  const client = `velloran-${clientSurface()}/${clientVersion()} (${process.platform}; ${clientChannel()})`
+  return { 'x-velloran-client': client, 'x-velloran-protocol': CLIENT_PROTOCOL }
+}
+
+/** The client headers with a bearer token. */
+export function signedHeaders(bearer: string): Record<string, string> {
+  return { ...clientHeaders(), authorization: `Bearer ${bearer}` }
 }
 
 export function clientVersion(): string {
-  throw new Error('not built yet')
+  return fromEnv('VELLORAN_CLIENT_VERSION') || packageVersion() || '0.0.0-dev'
 }
 
 export function clientSurface(): string {
-  throw new Error('not built yet')
+  return fromEnv('VELLORAN_CLIENT_SURFACE') || 'desktop'
 }
 
+/** How this client was installed. */
 export function clientChannel(): string {
-  throw new Error('not built yet')
+  const channel = fromEnv('VELLORAN_CLIENT_CHANNEL').toLowerCase()
+  if (/^[a-z0-9-]{1,24}$/.test(channel)) return channel
+  return clientSurface() === 'desktop' ? 'installer' : 'npm'
+}
+
+function packageVersion(): string {
+  const version = typeof __VERSION__ === 'string' ? __VERSION__.trim() : ''
+  return /^\d+\.\d+\.\d+/.test(version) ? version : ''
+}
+
+function fromEnv(variable: string): string {
+  return (process.env[variable] ?? '').trim()
 }

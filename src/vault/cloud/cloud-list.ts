@@ -1,15 +1,13 @@
-export type CloudProjectEntry = {
-  id: string
-  name: string
-  slug: string
-  received: boolean
-  permission: string | null
-  updatedAt: number | null
-  bytes: number | null
-}
+import { signedHeaders } from './client-identity.ts'
+import { currentShareCredential } from './credential.ts'
+import { fieldsOf, words } from './json-of.ts'
+import { keptOrigins } from './origins.ts'
+
+const SHARES_TIMEOUT_MS = 15_000
 
 export type SharesEntry = {
   repositoryId?: string
+  /** The project's address. */
   name?: string
   displayName?: string
   permission?: string
@@ -18,27 +16,138 @@ export type SharesEntry = {
   bytes?: number
 }
 
-/** The site's list of the projects an account can open. */
+/** The site's list of the projects that an account can open. */
 export type Shares = { projects?: SharesEntry[]; received?: SharesEntry[] }
 
-export type ListMode = 'none' | 'fresh' | 'cached'
-export type ListAnswer = { body: Shares | null; at: number | null; error?: string }
-export type CloudLister = { get(mode: ListMode): Promise<ListAnswer> }
-
-/** Reads the account's cloud projects from the site; throws what the site answers. */
-export function fetchShares(_credential: string): Promise<Shares> {
-  throw new Error('not built yet')
+/** Reads the account's cloud projects from the site; throws the words of a refusal. */
+export async function fetchShares(credential: string): Promise<Shares> {
+  const answer = await fetch(`${keptOrigins().auth}/api/me/shares`, {
+    headers: signedHeaders(credential),
+    signal: AbortSignal.timeout(SHARES_TIMEOUT_MS),
+  })
+  const said = fieldsOf(await answer.text())
+  if (!answer.ok) throw new Error(words(said.error) ?? `the site answered ${answer.status}`)
+  return said
 }
 
-/** The cloud projects that have no copy on this machine. */
-export function cloudOnlyOf(_shares: Shares | null, _idsHere: ReadonlySet<string>): CloudProjectEntry[] {
-  throw new Error('not built yet')
+/** A cloud project without a copy on this machine. */
+export type CloudProjectEntry = {
+  id: string
+  name: string
+  slug: string
+  /** Shared with this person by somebody else. */
+  received: boolean
+  permission: string | null
+  updatedAt: number | null
+  bytes: number | null
+}
+
+export function cloudOnlyOf(shares: Shares | null, idsHere: ReadonlySet<string>): CloudProjectEntry[] {
+  const taken = new Set(idsHere)
+  const entries: CloudProjectEntry[] = []
+  for (const received of [false, true]) {
+    for (const entry of (received ? shares?.received : shares?.projects) ?? []) {
+      const { repositoryId: id, name: slug } = entry
+      if (!id || !slug || taken.has(id)) continue
+      taken.add(id)
+      entries.push({
+        id,
+        name: (entry.displayName ?? '').trim() || friendlyOf(slug),
+        slug,
+        received,
+        permission: received ? (entry.permission ?? 'read') : null,
+        updatedAt: millisecondsOf(entry.updatedAt ?? entry.since),
+        bytes: typeof entry.bytes === 'number' ? entry.bytes : null,
+      })
+    }
+  }
+  return entries.sort((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0))
 }
 
 /** An address without the tail that made it unique. */
-export function friendlyOf(_address: string): string {
-  throw new Error('not built yet')
+export function friendlyOf(address: string): string {
+  return address.replace(/-(?:[a-z0-9]{12}|[0-9a-f]{6})$/, '')
+}
+
+function millisecondsOf(time: number | undefined): number | null {
+  if (!time) return null
+  return time < 1e12 ? time * 1000 : time
+}
+
+/** "fresh" waits for the site, "cached" answers what is known, "none" asks nothing. */
+export type ListMode = 'none' | 'fresh' | 'cached'
+export type ListAnswer = { body: Shares | null; at: number | null; error?: string }
+export type CloudLister = { get(mode?: ListMode): Promise<ListAnswer> }
+
+export type ListSource = {
+  credential: () => string
+  fetchShares: (credential: string) => Promise<Shares>
+  ttlMs?: number
+  failTtlMs?: number
+  coldWaitMs?: number
+  now?: () => number
+}
+
+type Last = { credential: string; body: Shares | null; at: number; error?: string }
+
+/** Keeps the site's list for each credential, so that the projects screen need not wait for the site. */
+export function cloudLister(source: ListSource): CloudLister {
+  const { credential: credentialNow, ttlMs = 60_000, failTtlMs = 15_000, coldWaitMs = 3000, now = Date.now } = source
+  let last: Last | undefined
+  let reading: { credential: string; done: Promise<void> } | undefined
+  let coldWaited: string | undefined
+
+  function read(credential: string): Promise<void> {
+    if (reading?.credential === credential) return reading.done
+    const mine = { credential, done: readOnce(credential) }
+    reading = mine
+    return mine.done.finally(() => {
+      if (reading === mine) reading = undefined
+    })
+  }
+
+  async function readOnce(credential: string): Promise<void> {
+    try {
+      const body = await source.fetchShares(credential)
+      if (credentialNow() === credential) last = { credential, body, at: now() }
+    } catch (error) {
+      if (credentialNow() !== credential) return
+      const before = last?.credential === credential ? last.body : null
+      last = { credential, body: before, at: now(), error: (error as Error).message.slice(0, 160) }
+    }
+  }
+
+  function answer(): ListAnswer {
+    if (!last || last.credential !== credentialNow()) return { body: null, at: null }
+    const { body, at, error } = last
+    return { body, at, ...(error === undefined ? {} : { error }) }
+  }
+
+  return {
+    async get(mode = 'cached') {
+      const credential = credentialNow()
+      if (mode === 'none' || credential === '') return { body: null, at: null }
+      if (mode === 'fresh') {
+        await read(credential)
+      } else if (last?.credential !== credential) {
+        const done = read(credential)
+        if (coldWaited !== credential) {
+          coldWaited = credential
+          await atMost(coldWaitMs, done)
+        }
+      } else if (now() - last.at > (last.error === undefined ? ttlMs : failTtlMs)) {
+        void read(credential)
+      }
+      return answer()
+    },
+  }
+}
+
+async function atMost(ms: number, done: Promise<void>): Promise<void> {
+  let timer: NodeJS.Timeout | undefined
+  await Promise.race([done, new Promise<void>(resolve => void (timer = setTimeout(resolve, ms)))])
+  clearTimeout(timer)
 }
 
 /** The one lister of this process. */
-export const cloudList: CloudLister = { get: () => Promise.reject(new Error('not built yet')) }
+export const cloudList: CloudLister = cloudLister({ credential: currentShareCredential, fetchShares })

@@ -1,31 +1,89 @@
-/** The account's bearer credential; empty when signed out. */
+import { readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { getBaseDataDir } from '../../install/base-data-folder.ts'
+import { fieldsOf } from './json-of.ts'
+import { clearVaultJwt } from './token-cache.ts'
+
+let override: string | null = null
+let overrideSource: (() => string | null | undefined) | null = null
+let lastPresented: string | null = null
+let login: { token: string; readAt: number } | null = null
+
+/**
+ * The account's bearer credential; empty when signed out. It is read afresh at every call, and a credential other than
+ * the last one ends every token made from that.
+ */
 export function currentShareCredential(): string {
-  throw new Error('not built yet')
+  const credential =
+    overridden() ||
+    (process.env.VELLORAN_TOKEN ?? '').trim() ||
+    machineLogin() ||
+    (process.env.VELLORAN_SHARE_TOKEN ?? '')
+  if (lastPresented !== null && lastPresented !== credential) clearVaultJwt()
+  lastPresented = credential
+  return credential
 }
 
 export const uploadToken = currentShareCredential
 
 /** Sets or clears the credential that stands before every other source. */
-export function setUploadToken(_token: string | null): void {
-  throw new Error('not built yet')
+export function setUploadToken(token: string | null): void {
+  override = token
 }
 
 /** Sets a function that gives the credential at every read, for hosts that keep their own. */
-export function setUploadTokenSource(_source: (() => string | null | undefined) | null): void {
-  throw new Error('not built yet')
+export function setUploadTokenSource(source: (() => string | null | undefined) | null): void {
+  overrideSource = source
+}
+
+function overridden(): string {
+  if (!overrideSource) return (override ?? '').trim()
+  try {
+    return (overrideSource() ?? '').trim()
+  } catch {
+    return ''
+  }
 }
 
 /** The token that the sign-in left for every program of this person on this machine. */
 export function machineLogin(): string {
-  throw new Error('not built yet')
+  const file = join(getBaseDataDir(), 'cli-token.json')
+  const changedAt = modifiedAt(file)
+  if (login && login.readAt === changedAt) return login.token
+  const token = tokenIn(file)
+  if (login && login.token !== token) clearVaultJwt()
+  login = { token, readAt: changedAt }
+  return token
 }
 
-/** Names a credential without telling it: the key under which its tokens are kept. */
-export function loginFingerprint(_credential: string = currentShareCredential()): string {
-  throw new Error('not built yet')
+function modifiedAt(file: string): number {
+  try {
+    return statSync(file).mtimeMs
+  } catch {
+    return 0
+  }
 }
 
-/** Tells when the credential in force is no longer the one last read. */
-export function onCredentialChanged(_listener: () => void): () => void {
-  throw new Error('not built yet')
+function tokenIn(file: string): string {
+  try {
+    const { token } = fieldsOf(readFileSync(file, 'utf8'))
+    return typeof token === 'string' ? token : ''
+  } catch {
+    return ''
+  }
+}
+
+/** Names a credential without telling it: tokens are kept under this name, so that none serves another account. */
+export function loginFingerprint(credential: string = currentShareCredential()): string {
+  if (credential === '') return ''
+  let hash = 5381
+  for (let i = 0; i < credential.length; i++) hash = (Math.imul(hash, 33) + credential.charCodeAt(i)) >>> 0
+  return hash.toString(16)
+}
+
+export function resetForTests(): void {
+  override = null
+  overrideSource = null
+  lastPresented = null
+  login = null
 }

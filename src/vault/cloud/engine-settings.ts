@@ -1,25 +1,44 @@
-export const DOWNLOAD_LIMIT_DEFAULT = 100 * 1024 ** 3
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { vaultHost } from '../../install/vault-host.ts'
+import { fieldsOf } from './json-of.ts'
+
+const GIB = 1024 ** 3
+
+export const DOWNLOAD_LIMIT_DEFAULT = 100 * GIB
 
 export function engineSettingsPath(): string {
-  throw new Error('not built yet')
+  return join(vaultHost().userDataDir(), 'engine-settings.json')
 }
 
 export function readEngineSettings(): Record<string, unknown> {
-  throw new Error('not built yet')
+  try {
+    return fieldsOf(readFileSync(engineSettingsPath(), 'utf8'))
+  } catch {
+    return {}
+  }
 }
 
-/** The most bytes a download may bring without being asked; null when the limit is off. */
+/** The most bytes that a download may bring without being asked; null when the limit is off. */
 export function downloadLimitGet(): { limit: number | null; isDefault: boolean } {
-  throw new Error('not built yet')
+  const { downloadLimit } = readEngineSettings()
+  if (downloadLimit === undefined) return { limit: DOWNLOAD_LIMIT_DEFAULT, isDefault: true }
+  return { limit: downloadLimit === null ? null : Number(downloadLimit), isDefault: false }
 }
 
 export function downloadLimitSet(
-  _limit: number | null,
+  limit: number | null,
 ): { ok: true; limit: number | null } | { ok: false; limit: null; error: string } {
-  throw new Error('not built yet')
+  if (limit !== null && !(Number.isFinite(limit) && limit >= 0)) {
+    return { ok: false, limit: null, error: 'a download limit is a size, or off' }
+  }
+  const path = engineSettingsPath()
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, JSON.stringify({ ...readEngineSettings(), downloadLimit: limit }, null, 2))
+  return { ok: true, limit }
 }
 
 /** The free space below which a download of unknown size is refused. */
-export function unknownSizeFloor(_disk: number | null): number {
-  throw new Error('not built yet')
+export function unknownSizeFloor(disk: number | null): number {
+  return Math.max(2 * GIB, disk !== null && Number.isFinite(disk) ? Math.floor(disk * 0.05) : 0)
 }

@@ -1,3 +1,6 @@
+import { dayOf } from './cloud-words.ts'
+import { shellWord } from './shell-word.ts'
+
 export const REMOTE_GONE = 'remote_gone'
 export const REMOTE_GONE_WORDS =
   'This project was removed from the cloud by its owner. Your files and every version are still on this machine.'
@@ -34,4 +37,41 @@ export function takenDownWords(output: string): string | null {
 export function remoteGoneWords(output: string): boolean {
   if (output === '' || TAKEN_DOWN.test(output) || MAIN_REFUSED.test(output)) return false
   return GONE_PATTERNS.some(pattern => pattern.test(output))
+}
+
+/** What a person can do about a project whose cloud copy is gone; each line names its command in one column. */
+export function remoteGoneHow(project: string, restoreUntil?: number | null, now = Date.now()): string[] {
+  const name = shellWord(project)
+  const restorable = restoreUntil != null && restoreUntil > now
+  return [
+    ...(restorable
+      ? [nextStep('bring it back, history intact:', `quarn restore ${name}   (until ${dayOf(restoreUntil)})`)]
+      : []),
+    nextStep('keep it here as a local project:', `quarn disconnect ${name}`),
+    nextStep('publish it again as a new cloud copy:', `quarn republish ${name} --yes`),
+    nextStep('remove this copy from this machine:', `quarn delete ${name} --local --yes`),
+  ]
+}
+
+/** The refusal for a person whose sign-in is not on the project. */
+export function notOnItWords(project: string, verb = 'push'): string {
+  return `${verb} needs write on ${project}, and this sign-in is not on it: either the cloud no longer has the project (it was removed, or it is from before your account), or its team has not given you a badge. Nothing was attempted; your files and every version are still on this machine.`
+}
+
+export function notOnItHow(project: string): string[] {
+  const badge = nextStep('if its team should have you:', 'an admin of the team gives you a badge')
+  return [badge, ...remoteGoneHow(project).slice(0, -1)]
+}
+
+/** What to do after a sign-in was lost. */
+export function signedOutHow(project?: string): string[] {
+  const name = project ? ` ${shellWord(project)}` : ''
+  return [
+    '  sign in again:  quarn auth login',
+    `  then push:      quarn push${name}   (a project the cloud no longer has is said so, with the way to publish it again)`,
+  ]
+}
+
+function nextStep(what: string, how: string): string {
+  return `  ${what}`.padEnd(40) + how
 }

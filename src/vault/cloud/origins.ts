@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { desktopPlatform } from '../../install/desktop-platform.ts'
 
 declare const __BUILD_STAMP__: string | undefined
 
@@ -110,19 +110,8 @@ let developmentBuild: boolean | undefined
 
 /** Whether servers on this machine may stand in for the cloud; decided once. */
 export function isDevelopmentBuild(): boolean {
-  developmentBuild ??= BUILD_STAMP !== 'release' && !(packagedApplication() ?? !runsFromCheckout())
+  developmentBuild ??= BUILD_STAMP !== 'release' && !(desktopPlatform()?.isPackaged ?? !runsFromCheckout())
   return developmentBuild
-}
-
-/** Whether the desktop application is packaged; nothing outside the desktop runtime. */
-function packagedApplication(): boolean | undefined {
-  if (!process.versions.electron) return undefined
-  try {
-    const { app } = createRequire(import.meta.url)('electron') as { app?: { isPackaged?: unknown } }
-    return typeof app?.isPackaged === 'boolean' ? app.isPackaged : undefined
-  } catch {
-    return undefined
-  }
 }
 
 function runsFromCheckout(): boolean {

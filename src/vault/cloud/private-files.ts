@@ -1,22 +1,18 @@
-import { chmodSync, mkdirSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
-
-const OTHERS = 0o077
+import { replaceFile } from '../../base/replace-file.ts'
 
 /** Makes a folder that only its owner can open; an existing one is closed to others. */
 export function privateDir(folder: string, platform = process.platform): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  closeToOthers(folder, 0o700, platform)
+  if (platform !== 'win32' && (statSync(folder).mode & 0o077) !== 0) chmodSync(folder, 0o700)
 }
 
-/** Writes a whole file that only its owner can read. */
-export function writePrivate(file: string, text: string, platform = process.platform): void {
-  privateDir(dirname(file), platform)
-  writeFileSync(file, text, { mode: 0o600 })
-  closeToOthers(file, 0o600, platform)
-}
-
-function closeToOthers(path: string, mode: number, platform: NodeJS.Platform): void {
-  if (platform === 'win32') return
-  if ((statSync(path).mode & OTHERS) !== 0) chmodSync(path, mode)
+/**
+ * Writes a whole file that only its owner can read. The text goes into a new file that takes the old one's place, so
+ * that it never lies in a file that was open to others.
+ */
+export function writePrivate(file: string, text: string): void {
+  privateDir(dirname(file))
+  replaceFile(file, text, { mode: 0o600 })
 }

@@ -1,7 +1,13 @@
-import type { Region } from './regions.ts'
+import { asFields } from './json-of.ts'
+import { isRegion, type Region, regionWords } from './regions.ts'
 
 /** What a project is to get when it is first published. */
-export type PublishIntent = { team?: string; publicLink?: boolean; region?: Region }
+export type PublishIntent = {
+  team?: string | undefined
+  /** Anyone with its link may open it. */
+  publicLink?: boolean | undefined
+  region?: Region | undefined
+}
 
 export const REGION_FIXED = 'region_fixed'
 
@@ -9,10 +15,16 @@ export const REGION_FIXED = 'region_fixed'
 export const DEFAULT_BRANCH_NAME = 'main'
 
 /** The valid fields of an intent, or null when none is valid. */
-export function cleanIntent(_value: unknown): PublishIntent | null {
-  throw new Error('not built yet')
+export function cleanIntent(value: unknown): PublishIntent | null {
+  const { team, publicLink, region } = asFields(value)
+  const intent: PublishIntent = {
+    ...(typeof team === 'string' && /^[A-Za-z0-9_-]{1,128}$/.test(team) ? { team } : {}),
+    ...(typeof publicLink === 'boolean' ? { publicLink } : {}),
+    ...(isRegion(region) ? { region } : {}),
+  }
+  return Object.keys(intent).length === 0 ? null : intent
 }
 
-export function regionFixedWords(_name: string, _region: Region): string {
-  throw new Error('not built yet')
+export function regionFixedWords(name: string, region: Region): string {
+  return `${name} is hosted in ${regionWords(region)}, chosen when it was made, and a region never changes; somewhere else is a new project (\`quarn republish --yes --region <id>\`)`
 }

@@ -1,6 +1,21 @@
+import { randomBytes } from 'node:crypto'
+import { linkSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fieldsOf } from './json-of.ts'
+import { privateDir } from './private-files.ts'
+
+/** Tells the engine in which folder its token's successor appears. */
 export const NEXT_VAR = 'VELLORAN_VAULT_JWT_NEXT'
 
+const LEAD_MS = 15 * 60_000
+const FIRST_MS = 30_000
+const RETRY_MS = 60_000
+const SWEEP_AGE_MS = 24 * 60 * 60_000
+/** A longer timer would fire at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
+
 export type RelayOptions = {
+  /** The folder in which successors appear. */
   dir: string
   remint: () => Promise<string | null>
   now?: () => number
@@ -8,20 +23,106 @@ export type RelayOptions = {
   clearTimer?: (timer: unknown) => void
 }
 
-/** Keeps an engine run that outlives its token supplied with successors; answers what stops it. */
-export function relayToken(_token: string, _options: RelayOptions): () => void {
-  throw new Error('not built yet')
+/**
+ * Keeps an engine run that outlives its token supplied with successors; answers what stops it. Each successor is a file
+ * named after the token before it, so that the engine, and any other relay of the same token, finds it.
+ */
+export function relayToken(first: string, options: RelayOptions): () => void {
+  const { dir, remint, now = Date.now, setTimer = quietTimer, clearTimer = clearQuietTimer } = options
+  let timer: unknown
+  let stopped = false
+
+  const plan = (token: string, at: number) => {
+    timer = setTimer(() => void attempt(token), Math.min(Math.max(0, at - now()), LONGEST_TIMER_MS))
+  }
+  const retry = (token: string, expiry: number) => {
+    if (expiry - now() > RETRY_MS) plan(token, now() + RETRY_MS)
+  }
+  const carryOn = (token: string, expiry: number) => plan(token, Math.max(now(), expiry - LEAD_MS))
+
+  const attempt = async (token: string) => {
+    const expiry = expiryOf(token)
+    if (stopped || expiry === null || expiry <= now()) return
+    const name = successorName(token)
+    const there = laterTokenIn(join(dir, name), expiry)
+    if (there) return carryOn(there.token, there.expiry)
+    const fresh = await Promise.resolve()
+      .then(remint)
+      .catch(() => null)
+    if (stopped) return
+    const freshExpiry = fresh === null ? null : expiryOf(fresh)
+    if (fresh === null || freshExpiry === null || freshExpiry <= expiry) return retry(token, expiry)
+    try {
+      const next = putFirst(dir, name, fresh) ? null : laterTokenIn(join(dir, name), expiry)
+      carryOn(next?.token ?? fresh, next?.expiry ?? freshExpiry)
+    } catch {
+      retry(token, expiry)
+    }
+  }
+
+  const expiry = expiryOf(first)
+  if (expiry !== null) plan(first, Math.max(now() + FIRST_MS, expiry - LEAD_MS))
+  return () => {
+    stopped = true
+    if (timer !== undefined) clearTimer(timer)
+  }
 }
 
-export function successorName(_token: string): string {
-  throw new Error('not built yet')
+/** Puts a token under a name unless another relay was first. */
+function putFirst(dir: string, name: string, token: string): boolean {
+  privateDir(dir)
+  const file = join(dir, name)
+  const temporary = `${file}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`
+  try {
+    writeFileSync(temporary, token, { mode: 0o600, flag: 'wx' })
+    linkSync(temporary, file)
+    return true
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false
+    throw error
+  } finally {
+    rmSync(temporary, { force: true })
+  }
 }
 
-export function expiryOf(_token: string): number | null {
-  throw new Error('not built yet')
+function laterTokenIn(file: string, than: number): { token: string; expiry: number } | null {
+  try {
+    const token = readFileSync(file, 'utf8').trim()
+    const expiry = expiryOf(token)
+    return expiry !== null && expiry > than ? { token, expiry } : null
+  } catch {
+    return null
+  }
+}
+
+/** The file name under which a token's successor is found. */
+export function successorName(token: string): string {
+  return Buffer.from(token.split('.')[2] ?? '', 'base64url')
+    .subarray(0, 16)
+    .toString('hex')
+}
+
+/** When a token ends, in milliseconds; null when it does not say. */
+export function expiryOf(token: string): number | null {
+  const payload = Buffer.from(token.split('.')[1] ?? '', 'base64url').toString('utf8')
+  const { exp } = fieldsOf(payload)
+  return typeof exp === 'number' ? exp * 1000 : null
 }
 
 /** Deletes successors nobody can still need. */
-export function sweepSuccessors(_dir: string, _now?: number): void {
-  throw new Error('not built yet')
+export function sweepSuccessors(dir: string, now = Date.now()): void {
+  try {
+    for (const name of readdirSync(dir)) {
+      const file = join(dir, name)
+      if (now - statSync(file).mtimeMs > SWEEP_AGE_MS) rmSync(file, { force: true })
+    }
+  } catch {}
+}
+
+function quietTimer(run: () => void, ms: number): NodeJS.Timeout {
+  return setTimeout(run, ms).unref()
+}
+
+function clearQuietTimer(timer: unknown): void {
+  clearTimeout(timer as NodeJS.Timeout)
 }

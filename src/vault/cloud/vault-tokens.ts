@@ -1,59 +1,188 @@
-/** The token for a repository, or for the whole account when no 32-hex id is given; null when none can be had. */
-export function vaultJwt(_repository?: string | null): Promise<string | null> {
-  throw new Error('not built yet')
-}
+import { refusedByFloor } from './client-floor.ts'
+import { signedHeaders } from './client-identity.ts'
+import { mintComputer } from './computer-hash.ts'
+import { currentShareCredential, loginFingerprint } from './credential.ts'
+import { fieldsOf, words } from './json-of.ts'
+import { keptOrigins } from './origins.ts'
+import { clearVaultJwt, dropTokens, keepRefusal, keepToken, keptRefusal, keptToken } from './token-cache.ts'
 
-/** The token for a team's board. */
-export function boardJwt(_team: string): Promise<string | null> {
-  throw new Error('not built yet')
-}
+export { clearVaultJwt }
+
+/** How long a token, address or access request may take. */
+export const MINT_TIMEOUT_MS = 8000
+const USUAL_LIFE_MS = 600_000
+const ACCOUNT = ''
+const REPOSITORY_ID = /^[0-9a-f]{32}$/
+const TEAM_ID = /^[A-Za-z0-9_-]{1,64}$/
 
 export type MintBody = Record<string, unknown>
 
+/** A credential with its fingerprint, taken together, so that what it brings is kept for nobody else. */
+type Login = { credential: string; name: string }
+
+/** The fingerprint of the credential that the hub refused. */
+let refusedLogin: string | null = null
+const minting = new Map<string, Promise<string | null>>()
+
+/** The token for a repository, or for the whole account when no 32-hex id is given; null when none can be had. */
+export function vaultJwt(repository?: string | null): Promise<string | null> {
+  return scopedVaultJwt(scopeOf(repository))
+}
+
+/** The token for a team's board. */
+export async function boardJwt(team: string): Promise<string | null> {
+  return TEAM_ID.test(team) ? scopedVaultJwt(`board:${team}`, { team }) : null
+}
+
 /** The token kept or minted for one scope. */
-export function scopedVaultJwt(_key: string, _body?: MintBody): Promise<string | null> {
-  throw new Error('not built yet')
+export async function scopedVaultJwt(key: string, body: MintBody = { repository: key }): Promise<string | null> {
+  const login = loginNow()
+  const token = await keptOrMinted(key, body, login)
+  const now = loginNow()
+  return now.name === login.name ? token : keptOrMinted(key, body, now)
+}
+
+async function keptOrMinted(key: string, body: MintBody, login: Login): Promise<string | null> {
+  if (login.credential === '') return null
+  const kept = keptToken(key, login.name)
+  if (kept !== null || keptRefusal(key, login.name)) return kept
+  return mintShared(key, body, login)
 }
 
 /** A token that covers a repository and those linked into it; never kept. */
-export function vaultJwtAlso(_repository: string, _also: string[]): Promise<string | null> {
-  throw new Error('not built yet')
+export async function vaultJwtAlso(repository: string, also: string[]): Promise<string | null> {
+  const { credential } = loginNow()
+  if (credential === '' || !REPOSITORY_ID.test(repository)) return null
+  const answer = await askHub({ repository, also }, credential)
+  return answer?.ok ? ((await mintedIn(answer, Date.now()))?.jwt ?? null) : null
 }
 
 /** A fresh token whatever is kept, for a run that outlives its own. */
-export function remintVaultJwt(_repository?: string | null, _also?: string[]): Promise<string | null> {
-  throw new Error('not built yet')
+export async function remintVaultJwt(repository?: string | null, also: string[] = []): Promise<string | null> {
+  const key = scopeOf(repository)
+  if (key !== ACCOUNT && also.length > 0) return vaultJwtAlso(key, also)
+  const login = loginNow()
+  return login.credential === '' ? null : mintShared(key, { repository: key }, login)
 }
 
 /** Drops the token of a scope, and the account-wide one, here and in the shared file. */
-export function forgetVaultJwt(_key?: string | null): void {
-  throw new Error('not built yet')
+export function forgetVaultJwt(key?: string | null): void {
+  dropTokens(key ? [ACCOUNT, key] : [ACCOUNT])
 }
 
-export function forgetBoardJwt(_team: string): void {
-  throw new Error('not built yet')
-}
-
-/** Drops every token and every remembered refusal. */
-export function clearVaultJwt(): void {
-  throw new Error('not built yet')
+export function forgetBoardJwt(team: string): void {
+  forgetVaultJwt(`board:${team}`)
 }
 
 /** Whether the hub refused the credential now in force. */
 export function signInRefused(): boolean {
-  throw new Error('not built yet')
+  const { credential, name } = loginNow()
+  return credential !== '' && refusedLogin === name
 }
 
 /** Whether the credential mints now; null when that is not known. */
-export function checkSignIn(): Promise<boolean | null> {
-  throw new Error('not built yet')
+export async function checkSignIn(): Promise<boolean | null> {
+  const login = loginNow()
+  if (login.credential === '') return null
+  if (refusedLogin === login.name) return false
+  const token = await mintShared(ACCOUNT, { repository: ACCOUNT }, login)
+  if (token !== null) return true
+  return signInRefused() ? false : null
 }
 
 /** Whether the hub lately refused a scope to this credential, other than for a take-down. */
-export function mintRefused(_key: string): boolean {
-  throw new Error('not built yet')
+export function mintRefused(key: string): boolean {
+  const refusal = keptRefusal(key, loginNow().name)
+  return refusal !== null && refusal.takenDown === undefined
 }
 
-export function mintTakenDown(_key: string): string | null {
-  throw new Error('not built yet')
+/** The words with which the hub lately said that a project was taken down. */
+export function mintTakenDown(key: string): string | null {
+  return keptRefusal(key, loginNow().name)?.takenDown ?? null
+}
+
+/** The repository found by its address, with its token minted and kept on the way; null when the hub does not say. */
+export async function mintByAddress(address: string): Promise<Record<string, unknown> | null> {
+  const login = loginNow()
+  if (login.credential === '') return null
+  const begun = Date.now()
+  const answer = await askHub({ address }, login.credential)
+  const minted = answer?.ok ? await mintedIn(answer, begun) : null
+  const repository = String(minted?.said.repository ?? '').toLowerCase()
+  if (!minted || !REPOSITORY_ID.test(repository)) return null
+  if (isInForce(login)) keepToken(repository, minted, login.name)
+  return { ...minted.said, repository }
+}
+
+/** One request serves everybody who asks for the same scope meanwhile. */
+function mintShared(key: string, body: MintBody, login: Login): Promise<string | null> {
+  const flight = `${login.name}:${key}`
+  const shared = minting.get(flight)
+  if (shared) return shared
+  const mint = mintScopedJwt(key, body, login).finally(() => minting.delete(flight))
+  minting.set(flight, mint)
+  return mint
+}
+
+async function mintScopedJwt(key: string, body: MintBody, login: Login): Promise<string | null> {
+  const begun = Date.now()
+  const answer = await askHub(body, login.credential)
+  if (!answer) return null
+  if (answer.ok) {
+    const minted = await mintedIn(answer, begun)
+    if (minted && isInForce(login)) keepToken(key, minted, login.name)
+    return minted?.jwt ?? null
+  }
+  const said = fieldsOf(await answer.text().catch(() => ''))
+  if (!isInForce(login)) return null
+  if (answer.status === 401) refusedLogin = login.name
+  if (answer.status === 403) keepRefusal(key, login.name, begun, takenDownIn(said))
+  return null
+}
+
+function takenDownIn(said: Record<string, unknown>): string | undefined {
+  return said.code === 'taken_down' ? (words(said.error) ?? 'this project was taken down') : undefined
+}
+
+/** Asks the hub for a token; null when it does not answer or takes no client this old. */
+async function askHub(body: MintBody, credential: string): Promise<Response | null> {
+  try {
+    const answer = await fetch(`${keptOrigins().hub}/token/scoped`, {
+      method: 'POST',
+      headers: { ...signedHeaders(credential), 'content-type': 'application/json' },
+      body: JSON.stringify('team' in body ? body : { ...body, ...(await mintComputer()) }),
+      signal: AbortSignal.timeout(MINT_TIMEOUT_MS),
+    })
+    return (await refusedByFloor(answer)) ? null : answer
+  } catch {
+    return null
+  }
+}
+
+type Minted = { jwt: string; expiresAt: number; said: Record<string, unknown> }
+
+async function mintedIn(answer: Response, begun: number): Promise<Minted | null> {
+  const said = fieldsOf(await answer.text().catch(() => ''))
+  const jwt = words(said.token)
+  if (!said.ok || !jwt) return null
+  const expiresAt = typeof said.expiresAt === 'number' ? said.expiresAt * 1000 : begun + USUAL_LIFE_MS
+  return { jwt, expiresAt, said }
+}
+
+function scopeOf(repository: string | null | undefined): string {
+  return repository && REPOSITORY_ID.test(repository) ? repository : ACCOUNT
+}
+
+function loginNow(): Login {
+  const credential = currentShareCredential()
+  return { credential, name: loginFingerprint(credential) }
+}
+
+function isInForce(login: Login): boolean {
+  return loginNow().name === login.name
+}
+
+export function resetForTests(): void {
+  refusedLogin = null
+  minting.clear()
 }

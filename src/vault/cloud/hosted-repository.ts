@@ -1,0 +1,55 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { signedHeaders } from './client-identity.ts'
+import { fieldsOf, words } from './json-of.ts'
+import { keptOrigins } from './origins.ts'
+import { staleWaitMs } from './stale-wait.ts'
+import { forgetVaultJwt, vaultJwt } from './vault-tokens.ts'
+
+type Refused = { ok: false; error: string; code?: string }
+
+/** Deletes a project's cloud copy, confirmed by its address; answers until when it can come back. */
+export async function forgetHostedRepository(
+  repository: string,
+  slug: string,
+): Promise<{ ok: true; restoreUntil?: number } | Refused> {
+  const posted = await postUsage('forget', { repository, confirm: slug })
+  if (!posted.ok) return posted
+  const until = posted.said.restore_until
+  return { ok: true, ...(typeof until === 'number' ? { restoreUntil: until * 1000 } : {}) }
+}
+
+/** Brings a deleted cloud copy back with its history. */
+export async function restoreHostedRepository(repository: string): Promise<{ ok: true } | Refused> {
+  const posted = await postUsage('restore', { repository })
+  return posted.ok ? { ok: true } : posted
+}
+
+async function postUsage(
+  what: 'forget' | 'restore',
+  body: Record<string, string>,
+): Promise<{ ok: true; said: Record<string, unknown> } | Refused> {
+  try {
+    for (let attempt = 1; ; attempt++) {
+      const token = await vaultJwt()
+      if (token === null) return { ok: false, error: 'signed out' }
+      const answer = await fetch(`${keptOrigins().hub}/usage/${what}`, {
+        method: 'POST',
+        headers: { ...signedHeaders(token), 'content-type': 'application/json' },
+        body: JSON.stringify(body),
+      })
+      const text = await answer.text()
+      if (attempt === 1 && answer.status === 401 && text.includes('token_stale')) {
+        forgetVaultJwt()
+        if (text.includes('changed since this token was minted')) await wait(staleWaitMs(text))
+        continue
+      }
+      const said = fieldsOf(text)
+      if (answer.ok && said.ok) return { ok: true, said }
+      const code = words(said.code)
+      const error = words(said.message) ?? words(said.error) ?? `${what} answered ${answer.status}`
+      return { ok: false, error, ...(code === undefined ? {} : { code }) }
+    }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
+}

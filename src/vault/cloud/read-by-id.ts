@@ -1,0 +1,107 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { signedHeaders } from './client-identity.ts'
+import { currentShareCredential } from './credential.ts'
+import { asFields, fieldsOf, words } from './json-of.ts'
+import { apiOrigin, keptOrigins } from './origins.ts'
+
+export const VAULT_READ_TIMEOUT_MS = 25_000
+const RETRY_MS = 500
+
+export type ChangedFile = { path: string; change: 'A' | 'D' | 'M' }
+
+type Refused = { ok: false; error: string }
+
+/** Which files a save changed, as the cloud holds it. */
+export async function commitChangedFiles(
+  repository: string,
+  save: number,
+  branch?: string,
+): Promise<{ ok: true; files: ChangedFile[] } | Refused> {
+  const reader = readerOf(repository)
+  if (!reader.ok) return reader
+  const query = new URLSearchParams({ from: String(Math.max(0, save - 1)), to: String(save) })
+  if (branch) query.set('branch', branch)
+  const answer = await fetchRetrying(`${apiOrigin()}/v1/projects/${repository}/changed?${query}`, {
+    headers: signedHeaders(reader.credential),
+  })
+  if (answer instanceof Response) {
+    const said = fieldsOf(await answer.text().catch(() => ''))
+    if (!answer.ok || !said.ok) {
+      const error = words(said.message) ?? words(said.error) ?? vaultUnreachable(answer.status)
+      return { ok: false, error }
+    }
+    const changes = Array.isArray(said.changes) ? said.changes.map(asFields) : []
+    return { ok: true, files: changes.map(({ path, action }) => ({ path: String(path), change: letterOf(action) })) }
+  }
+  return { ok: false, error: vaultUnreachable(answer.status, answer.error) }
+}
+
+function letterOf(action: unknown): ChangedFile['change'] {
+  if (action === 'add' || action === 'added') return 'A'
+  return action === 'delete' || action === 'deleted' ? 'D' : 'M'
+}
+
+/** A file's bytes at a save, as the cloud holds it. */
+export async function fileAtRevisionRemote(
+  repository: string,
+  save: number,
+  path: string,
+  branch?: string,
+): Promise<{ ok: true; bytes: Uint8Array; contentType: string } | Refused> {
+  const reader = readerOf(repository)
+  if (!reader.ok) return reader
+  const query = new URLSearchParams({ path, rev: String(save) })
+  if (branch) query.set('branch', branch)
+  try {
+    const answer = await fetch(`${keptOrigins().auth}/api/p/${repository}/file?${query}`, {
+      headers: { authorization: `Bearer ${reader.credential}` },
+    })
+    if (!answer.ok) return { ok: false, error: fileRefusal(answer.status, await answer.text()) }
+    const contentType = answer.headers.get('content-type') ?? 'application/octet-stream'
+    return { ok: true, bytes: new Uint8Array(await answer.arrayBuffer()), contentType }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
+}
+
+function fileRefusal(status: number, text: string): string {
+  const said = words(fieldsOf(text).error) ?? (text.split('\n', 1)[0] ?? '').trim().slice(0, 300)
+  const plain = said === '' || /^(not found|not authorized)$/i.test(said)
+  return plain ? vaultUnreachable(status) : `${said} (${status})`
+}
+
+function readerOf(repository: string): { ok: true; credential: string } | Refused {
+  const credential = currentShareCredential()
+  if (credential === '') return { ok: false, error: 'sign in first' }
+  return /^[0-9a-f]{32}$/.test(repository) ? { ok: true, credential } : { ok: false, error: 'bad repository id' }
+}
+
+/** Asks again after a failure or an answer from 500 on; anything else is final. */
+async function fetchRetrying(
+  address: string,
+  request: RequestInit,
+  tries = 2,
+): Promise<Response | { status: number; error: string }> {
+  let status = 0
+  let failure: string | undefined
+  for (let attempt = 1; attempt <= tries; attempt++) {
+    if (attempt > 1) await wait(RETRY_MS)
+    try {
+      const answer = await fetch(address, { ...request, signal: AbortSignal.timeout(VAULT_READ_TIMEOUT_MS) })
+      if (answer.status < 500) return answer
+      status = answer.status
+      await answer.body?.cancel()
+    } catch (error) {
+      const tookTooLong = (error as Error).name === 'TimeoutError'
+      failure = tookTooLong ? 'the vault took too long to answer' : (error as Error).message
+    }
+  }
+  return { status, error: failure ?? `the vault did not answer (${status || 'no response'})` }
+}
+
+function vaultUnreachable(status: number, otherwise?: string): string {
+  if (status === 401 || status === 403) return 'sign in again to read this from the vault'
+  if (status === 404) return 'the vault does not have this commit'
+  if (status === 0 || status >= 500) return 'the vault did not answer. It may be busy: try again in a moment'
+  return otherwise || 'could not read this from the vault'
+}

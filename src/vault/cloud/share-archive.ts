@@ -1,0 +1,243 @@
+import { createWriteStream, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, resolve } from 'node:path'
+import { Readable, Transform } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
+import { setTimeout as wait } from 'node:timers/promises'
+import { renameOver } from '../../base/replace-file.ts'
+import { clientHeaders } from './client-identity.ts'
+import { asFields, fieldsOf, words } from './json-of.ts'
+import { parseShareUrl, type ShareLink, vaultRouteOf, webLinkRefusal } from './share-links.ts'
+import { shareRead } from './share-read.ts'
+
+const PLANNING_MS = 1000
+const MOST_PLANNING_WAITS = 900
+const MOST_STALLS = 3
+
+export type ArchiveOptions = {
+  format?: 'zip' | 'tar'
+  /** A save of the link: its number or its id. */
+  save?: string
+  onPlanning?: (entries: number) => void
+  onProgress?: (bytes: number, total: number) => void
+}
+
+export type Archived =
+  | {
+      ok: true
+      file: string
+      bytes: number
+      name: string
+      save: string
+      format: 'zip' | 'tar'
+      entries: number
+      resumed: boolean
+    }
+  | { ok: false; error: string; code?: string }
+
+type Refused = { ok: false; error: string; code?: string }
+
+type Plan = { ok: true; address: string; total: number; name: string; save: string; entries: number }
+
+/** Downloads a link's files as one archive; what a cut connection leaves is carried on from. */
+export async function archiveHosted(link: string, out: string, options: ArchiveOptions = {}): Promise<Archived> {
+  const { format = 'zip' } = options
+  try {
+    const refusal = webLinkRefusal(link)
+    if (refusal) return { ok: false, error: refusal }
+    const share = parseShareUrl(link)
+    if (!share) return { ok: false, error: 'that does not look like a share link (expected .../s/<name>)' }
+    const named = options.save === undefined ? undefined : await linkSave(share, options.save)
+    if (named && !named.ok) return named
+    const plan = await planned(share, format, named?.revision, options.onPlanning)
+    if (!plan.ok) return plan
+    const file = resolve(out)
+    const fetched = await download(share, plan, file, options)
+    if (!fetched.ok) return fetched
+    const { total: bytes, name, save, entries } = plan
+    return { ok: true, file, bytes, name, save, format, entries, resumed: fetched.resumed }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
+}
+
+/** The save of a link that a person named by its number or its id. */
+export async function linkSave(
+  share: ShareLink,
+  named: string,
+): Promise<{ ok: true; revision: string } | { ok: false; error: string }> {
+  const save = named.trim().replace(/^v/i, '')
+  if (/^[0-9a-f]{6,64}$/i.test(save) && !/^\d+$/.test(save)) return { ok: true, revision: save.toLowerCase() }
+  if (!/^\d+$/.test(save)) {
+    return { ok: false, error: `no save named ${named.trim()}: give its number (from quarn log) or its id` }
+  }
+  const answer = await shareRead(share.slug, vaultRouteOf(share, 'history.json'))
+  const { revisions } = fieldsOf(await answer.text())
+  if (!answer.ok) return { ok: false, error: `the link's history could not be read (HTTP ${answer.status})` }
+  const saves = Array.isArray(revisions) ? revisions.map(asFields) : []
+  const revision = words(saves.find(({ number }) => Number(number) === Number(save))?.revision)
+  if (revision) return { ok: true, revision }
+  const error = `save ${save} is not among this link's newest saves (its default branch): name an older one by its id from the link's history`
+  return { ok: false, error }
+}
+
+async function planned(
+  share: ShareLink,
+  format: 'zip' | 'tar',
+  revision: string | undefined,
+  onPlanning: ArchiveOptions['onPlanning'],
+): Promise<Plan | Refused> {
+  const route = `${vaultRouteOf(share, 'zip.json')}${revision ? `?at=${revision}` : ''}`
+  let answer = await shareRead(share.slug, route)
+  let said = fieldsOf(await answer.text())
+  while (answer.status === 202 && said.code === 'planning') {
+    onPlanning?.(plannedEntries(said))
+    await wait(PLANNING_MS)
+    answer = await shareRead(share.slug, route)
+    said = fieldsOf(await answer.text())
+  }
+  if (!answer.ok || said.ok !== true) return unplanned(answer.status, said)
+  const archive = format === 'tar' ? asFields(said.tar) : said
+  const url = words(archive.url)
+  if (!url || typeof archive.total !== 'number') {
+    return { ok: false, error: `this deployment serves no ${format} archive` }
+  }
+  const { pathname, search } = new URL(url, share.origin)
+  return {
+    ok: true,
+    address: new URL(pathname + search, share.origin).href,
+    total: archive.total,
+    name: words(archive.name) ?? `${share.slug}.${format}`,
+    save: words(said.save) ?? revision ?? '',
+    entries: Number(said.entries) || 0,
+  }
+}
+
+function unplanned(status: number, said: Record<string, unknown>): Refused {
+  if (status === 404) {
+    const error = 'no such link, or no such save in it (its owner may have removed it)'
+    return { ok: false, code: 'not_found', error }
+  }
+  if (status === 403) return { ok: false, code: 'refused', error: words(said.error) ?? 'this link refused the archive' }
+  return refused(said, `the archive could not be planned (HTTP ${status})`)
+}
+
+function refused(said: Record<string, unknown>, otherwise: string): Refused {
+  const code = words(said.code)
+  return { ok: false, error: words(said.error) ?? otherwise, ...(code === undefined ? {} : { code }) }
+}
+
+/** The part that lies beside the archive until it is whole, with a note of where it comes from. */
+class Part {
+  readonly path: string
+  readonly note: string
+
+  constructor(file: string) {
+    this.path = `${file}.part`
+    this.note = `${file}.part.json`
+  }
+
+  get size(): number {
+    return statSync(this.path, { throwIfNoEntry: false })?.size ?? 0
+  }
+
+  /** The tag of the archive this part was cut from, when it came from this address. */
+  tagFor(address: string): string {
+    try {
+      const { url, etag } = fieldsOf(readFileSync(this.note, 'utf8'))
+      return url === address && typeof etag === 'string' ? etag : ''
+    } catch {
+      return ''
+    }
+  }
+
+  keepNote(url: string, etag: string): void {
+    writeFileSync(this.note, JSON.stringify({ url, etag }))
+  }
+
+  drop(): void {
+    rmSync(this.path, { force: true })
+    rmSync(this.note, { force: true })
+  }
+}
+
+async function download(
+  share: ShareLink,
+  { address, total }: Plan,
+  file: string,
+  { onPlanning, onProgress }: ArchiveOptions,
+): Promise<{ ok: true; resumed: boolean } | Refused> {
+  mkdirSync(dirname(file), { recursive: true })
+  const part = new Part(file)
+  let etag = part.tagFor(address)
+  let start = etag !== '' && part.size < total ? part.size : 0
+  let resumed = false
+  let planningWaits = 0
+  let stalls = 0
+  while (stalls < MOST_STALLS) {
+    const range = start > 0 && etag !== '' ? { range: `bytes=${start}-`, 'if-range': etag } : {}
+    const answer = await shareRead(share.slug, address, { ...clientHeaders(), 'accept-encoding': 'identity', ...range })
+    if (answer.status !== 200 && answer.status !== 206) {
+      const said = fieldsOf(await answer.text())
+      if (said.code === 'planning') onPlanning?.(plannedEntries(said))
+      if (answer.status !== 202 || said.code !== 'planning' || planningWaits >= MOST_PLANNING_WAITS) {
+        return refused(said, `the archive could not be read (HTTP ${answer.status})`)
+      }
+      planningWaits++
+      await (await shareRead(share.slug, vaultRouteOf(share, 'zip.json'))).body?.cancel()
+      await wait(PLANNING_MS)
+      continue
+    }
+    if (answer.status === 200) {
+      start = 0
+    } else if (!continues(answer, start, total, etag)) {
+      await answer.body?.cancel()
+      part.drop()
+      const error = 'the archive answered a different range than the part asked for; it was started over: run it again'
+      return { ok: false, error }
+    } else {
+      resumed = true
+    }
+    etag = answer.headers.get('etag') ?? etag
+    part.keepNote(address, etag)
+    await append(answer, part.path, start, bytes => onProgress?.(bytes, total))
+    const grown = part.size > start
+    start = part.size
+    if (start >= total) break
+    stalls = grown ? 0 : stalls + 1
+  }
+  if (start !== total) {
+    const error = `the download stopped at ${start} of ${total} bytes: run it again to pick up where it stopped`
+    return { ok: false, error }
+  }
+  renameOver(part.path, file)
+  rmSync(part.note, { force: true })
+  return { ok: true, resumed }
+}
+
+/** Whether an answer goes on exactly where the part ends, in the same archive. */
+function continues(answer: Response, start: number, total: number, etag: string): boolean {
+  const [, from, to, whole] = /^bytes (\d+)-(\d+)\/(\d+)$/.exec(answer.headers.get('content-range') ?? '') ?? []
+  const sameArchive = (answer.headers.get('etag') ?? etag) === etag
+  return sameArchive && Number(from) === start && Number(to) >= start && Number(whole) === total
+}
+
+/** Writes an answer's body to the part, from `start` on. A connection that breaks leaves what had come. */
+async function append(answer: Response, part: string, start: number, onBytes: (bytes: number) => void): Promise<void> {
+  const body = answer.body ? Readable.fromWeb(answer.body as ReadableStream) : Readable.from([])
+  let bytes = start
+  const counted = new Transform({
+    transform(piece: Buffer, _encoding, done) {
+      bytes += piece.length
+      onBytes(bytes)
+      done(null, piece)
+    },
+  })
+  try {
+    await pipeline(body, counted, createWriteStream(part, { flags: start > 0 ? 'a' : 'w' }))
+  } catch {}
+}
+
+function plannedEntries(said: Record<string, unknown>): number {
+  return Number(asFields(said.planning).entries) || 0
+}

@@ -1,0 +1,115 @@
+import { readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { withFileLock } from '../../base/file-lock.ts'
+import { getBaseDataDir } from '../../install/base-data-folder.ts'
+import { asFields, fieldsOf } from './json-of.ts'
+import { privateDir, writePrivate } from './private-files.ts'
+
+/** Tokens are reused only while they have more than this left. */
+const REUSE_MARGIN_MS = 120_000
+const MOST_KEPT = 4096
+const REFUSAL_MS = 5 * 60_000
+
+type Entry = { jwt: string; expiresAt: number }
+type Refusal = { until: number; login: string; takenDown?: string }
+
+/** What `vault-tokens.json` holds: the tokens made from one login, named by its fingerprint. */
+type TokenFile = { fp: string; tokens: Record<string, Entry> }
+
+const tokens = new Map<string, Entry & { login: string }>()
+const refusals = new Map<string, Refusal>()
+
+/** A token of this login that is still worth using, from memory or from the file that all processes share. */
+export function keptToken(key: string, login: string, now = Date.now()): string | null {
+  const inMemory = tokens.get(key)
+  if (inMemory?.login === login && isFresh(inMemory, now)) return inMemory.jwt
+  const file = readTokenFile()
+  const onDisk = file?.fp === login && Object.hasOwn(file.tokens, key) ? file.tokens[key] : undefined
+  if (!onDisk || !isFresh(onDisk, now)) return null
+  tokens.set(key, { ...onDisk, login })
+  return onDisk.jwt
+}
+
+export function keepToken(key: string, entry: Entry, login: string, now = Date.now()): void {
+  tokens.set(key, { ...entry, login })
+  changeTokenFile(file => {
+    const others = file?.fp === login ? Object.entries(file.tokens) : []
+    const live = [...others, [key, entry] as const].filter(([, { expiresAt }]) => expiresAt > now)
+    return { fp: login, tokens: Object.fromEntries(live) }
+  })
+  if (tokens.size > MOST_KEPT) tokens.clear()
+}
+
+/** Drops the tokens and remembered refusals of some scopes. */
+export function dropTokens(keys: string[]): void {
+  for (const key of keys) {
+    tokens.delete(key)
+    refusals.delete(key)
+  }
+  if (!keys.some(key => Object.hasOwn(readTokenFile()?.tokens ?? {}, key))) return
+  changeTokenFile(file => {
+    if (!file) return null
+    return {
+      fp: file.fp,
+      tokens: Object.fromEntries(Object.entries(file.tokens).filter(([key]) => !keys.includes(key))),
+    }
+  })
+}
+
+/** Drops every token and every remembered refusal. */
+export function clearVaultJwt(): void {
+  tokens.clear()
+  refusals.clear()
+  try {
+    rmSync(tokenFile(), { force: true })
+  } catch {}
+}
+
+export function keepRefusal(key: string, login: string, begun: number, takenDown?: string): void {
+  if (refusals.size > MOST_KEPT) refusals.clear()
+  refusals.set(key, { until: begun + REFUSAL_MS, login, ...(takenDown === undefined ? {} : { takenDown }) })
+}
+
+export function keptRefusal(key: string, login: string, now = Date.now()): { takenDown?: string } | null {
+  const refusal = refusals.get(key)
+  return refusal && refusal.login === login && refusal.until > now ? refusal : null
+}
+
+function isFresh(entry: Entry, now: number): boolean {
+  return entry.expiresAt - now > REUSE_MARGIN_MS
+}
+
+function tokenFile(): string {
+  return join(getBaseDataDir(), 'vault-tokens.json')
+}
+
+function readTokenFile(): TokenFile | null {
+  try {
+    const { fp, tokens: given } = fieldsOf(readFileSync(tokenFile(), 'utf8'))
+    if (typeof fp !== 'string' || typeof given !== 'object' || given === null) return null
+    const entries = Object.entries(given).flatMap(([key, value]) => {
+      const { jwt, expiresAt } = asFields(value)
+      return typeof jwt === 'string' && typeof expiresAt === 'number' ? [[key, { jwt, expiresAt }] as const] : []
+    })
+    return { fp, tokens: Object.fromEntries(entries) }
+  } catch {
+    return null
+  }
+}
+
+/** The file only spares other processes a request: when it cannot be changed, memory serves. */
+function changeTokenFile(change: (file: TokenFile | null) => TokenFile | null): void {
+  const path = tokenFile()
+  try {
+    privateDir(getBaseDataDir())
+    withFileLock(path, () => {
+      const changed = change(readTokenFile())
+      if (changed) writePrivate(path, JSON.stringify(changed))
+    })
+  } catch {}
+}
+
+export function resetForTests(): void {
+  tokens.clear()
+  refusals.clear()
+}
