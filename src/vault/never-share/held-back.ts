@@ -1,20 +1,39 @@
-/** What the running save of a project held out. */
+import { resolve } from 'node:path'
+
+/** What the running save of a project held out: private keys, and files that could not be read to tell. */
 export type HeldBack = { keys: string[]; unread: string[] }
 
-export function heldBackOf(_root: string): HeldBack | undefined {
-  throw new Error('not built')
+const keysHeldBack = new Map<string, HeldBack>()
+
+export function heldBackOf(root: string): HeldBack | undefined {
+  return keysHeldBack.get(resolve(root))
 }
 
-export function addHeldBack(_root: string, _held: HeldBack): void {
-  throw new Error('not built')
+export function addHeldBack(root: string, held: HeldBack): void {
+  const before = heldBackOf(root)
+  keysHeldBack.set(resolve(root), {
+    keys: [...new Set([...(before?.keys ?? []), ...held.keys])],
+    unread: [...new Set([...(before?.unread ?? []), ...held.unread])],
+  })
 }
 
-export function forgetHeldBack(_root: string): void {
-  throw new Error('not built')
+/** A version cycle begins: what the save before held out is told no more. */
+export function forgetHeldBack(root: string): void {
+  keysHeldBack.delete(resolve(root))
 }
 
-export function heldBackWords(_held: HeldBack | undefined): string | undefined {
-  throw new Error('not built')
+export function heldBackWords(held: HeldBack | undefined): string | undefined {
+  const words = [
+    ...(held?.keys.length ? [`never shared, a private key: ${held.keys.join(', ')}`] : []),
+    ...(held?.unread.length
+      ? [
+          `held out of this save, its first bytes could not be read to tell whether it is a private key (read again at the next save): ${held.unread.join(', ')}`,
+        ]
+      : []),
+  ]
+  return words.length > 0 ? words.join('; ') : undefined
 }
 
-export function resetForTests(): void {}
+export function resetForTests(): void {
+  keysHeldBack.clear()
+}

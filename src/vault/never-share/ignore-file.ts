@@ -1,35 +1,30 @@
-import type { IgnorePreset } from '../rules/ignore-presets.ts'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isNothingMarked, projectPath, rulesOfText } from '../rules/never-share-rules.ts'
 
 /** The person's never-share list, in a project's root. */
 export const DOT_IGNORE = '.quarnignore'
 
 /** The rule lines of a project's never-share list; null when there is none or it can't be read. */
-export function neverShareLines(_root: string): string[] | null {
-  throw new Error('not built')
+export function neverShareLines(root: string): string[] | null {
+  const text = ignoreText(root)
+  return text === null ? null : rulesOfText(text)
 }
 
 /** Whether the project shares keys and environment files too (the Nothing preset). */
-export function holdsSecretsAt(_root: string): boolean {
-  throw new Error('not built')
+export function holdsSecretsAt(root: string): boolean {
+  return isNothingMarked((ignoreText(root) ?? '').split(/\r?\n/))
 }
 
-export async function ignoreRulesOf(_root: string): Promise<{ ok: true; rules: string[]; exists: boolean }> {
-  throw new Error('not built')
-}
-
-export async function setIgnoreRules(
-  _root: string,
-  _lines: readonly unknown[],
-): Promise<{ ok: true; rules: string[] } | { ok: false; error: string }> {
-  throw new Error('not built')
-}
-
-/** The preset that suits what lies in a folder, or several joined. */
-export async function suggestIgnorePreset(_folder: string): Promise<IgnorePreset> {
-  throw new Error('not built')
+export function ignoreText(root: string): string | null {
+  try {
+    return readFileSync(join(root, DOT_IGNORE), 'utf8')
+  } catch {
+    return null
+  }
 }
 
 /** Whether one of the paths is the never-share list itself. */
-export function namesNeverShare(_paths: readonly string[]): boolean {
-  throw new Error('not built')
+export function namesNeverShare(paths: readonly string[]): boolean {
+  return paths.some(path => projectPath(path) === DOT_IGNORE)
 }

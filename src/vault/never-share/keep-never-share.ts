@@ -1,9 +1,38 @@
-/** Puts back the rule lines that `.quarnignore` held before and lacks now; answers those lines. */
-export function keepNeverShare(_root: string, _before: readonly string[] | null): string[] {
-  throw new Error('not built')
+import { appendFileSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DOT_IGNORE, neverShareLines } from './ignore-file.ts'
+
+/**
+ * Puts back the rules that `.quarnignore` held before an operation rewound it, and answers them. Lines that bring
+ * files back ("!") stay gone.
+ */
+export function keepNeverShare(root: string, before: readonly string[] | null): string[] {
+  const missing = droppedNeverShare(root, before)
+  if (missing.length === 0) return []
+  const file = join(root, DOT_IGNORE)
+  try {
+    const lineEnd = /[^\n]$/.test(textOrEmpty(file)) ? '\n' : ''
+    appendFileSync(file, `${lineEnd}${missing.join('\n')}\n`)
+    return missing
+  } catch (error) {
+    console.error(
+      `ALARM [never-share] the rules a rewind took from ${root} could not be written back (${missing.join(', ')}): ${(error as Error).message}`,
+    )
+    return []
+  }
 }
 
-/** The rule lines held before that `.quarnignore` lacks now; nothing is written. */
-export function droppedNeverShare(_root: string, _before: readonly string[] | null): string[] {
-  throw new Error('not built')
+function textOrEmpty(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
+    throw error
+  }
+}
+
+/** The rules held before that `.quarnignore` lacks now; nothing is written. */
+export function droppedNeverShare(root: string, before: readonly string[] | null): string[] {
+  const now = new Set(neverShareLines(root))
+  return [...new Set(before)].filter(line => !line.startsWith('!') && !now.has(line))
 }

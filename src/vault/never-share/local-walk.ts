@@ -1,27 +1,78 @@
-import type { PathTest } from '../rules/never-share-rules.ts'
+import { type Dirent, readdirSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { type PathTest, QUARN_DIR } from '../rules/never-share-rules.ts'
+import { DOT_IGNORE } from './ignore-file.ts'
+import { neverSharedTest } from './never-shared-test.ts'
 
-/** The project paths of every regular file below a folder of a copy, but those the test keeps out. */
-export function walkFiles(_root: string, _sub: string, _skip: PathTest): string[] {
-  throw new Error('not built')
+/** Per project and folder asked, in lower case, the files found below it. */
+const walked = new Map<string, Map<string, readonly string[]>>()
+
+/**
+ * A project's walk: the paths of every file below a folder ("" for the whole project), never-shared files left out.
+ * What it found is remembered until `forgetWalk`.
+ */
+export function localWalk(root: string): (folder: string) => readonly string[] {
+  return cachedWalk(root, neverSharedTest(root))
 }
 
-/** A walk of one folder ("" for the whole project), never-shared files left out, remembered until `forgetWalk`. */
-export function localWalk(_root: string): (folder: string) => string[] {
-  throw new Error('not built')
+/** Every file of the project, read when called. */
+export function localFiles(root: string): () => readonly string[] {
+  return () => localWalk(root)('')
 }
 
-/** Every file of the copy, read when called. */
-export function localFiles(_root: string): () => string[] {
-  throw new Error('not built')
+export function cachedWalk(root: string, skip: PathTest): (folder: string) => readonly string[] {
+  const project = resolve(root)
+  return folder => {
+    const folders = walked.get(project) ?? new Map<string, readonly string[]>()
+    walked.set(project, folders)
+    const files = folders.get(folder.toLowerCase()) ?? walkFiles(root, folder, skip)
+    folders.set(folder.toLowerCase(), files)
+    return files
+  }
 }
 
-export function forgetWalk(_root: string): void {
-  throw new Error('not built')
+/** Something in the project changed: its next walk reads the folders again. */
+export function forgetWalk(root: string): void {
+  walked.delete(resolve(root))
 }
 
-/** A path spelled as the disk spells it. */
-export function realCase(_root: string, _path: string): string {
-  throw new Error('not built')
+/**
+ * The paths of every regular file below a folder of a project, but those the test keeps out. Links and folders that
+ * can't be read are passed over.
+ */
+export function walkFiles(root: string, sub: string, skip: PathTest): string[] {
+  const files: string[] = []
+  const folders = [realCase(root, sub)]
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    for (const entry of entriesOf(join(root, folder))) {
+      if (folder === '' && (entry.name === QUARN_DIR || entry.name === DOT_IGNORE)) continue
+      const path = folder === '' ? entry.name : `${folder}/${entry.name}`
+      if (entry.isDirectory() && !skip(path, true)) folders.push(path)
+      else if (entry.isFile() && !skip(path, false)) files.push(path)
+    }
+  }
+  return files
 }
 
-export function resetForTests(): void {}
+/** A path spelled as the disk spells it; parts that aren't there stay as written. */
+export function realCase(root: string, path: string): string {
+  const parts: string[] = []
+  for (const part of path.split('/').filter(Boolean)) {
+    const names = entriesOf(join(root, ...parts)).map(entry => entry.name)
+    const alike = names.find(name => name.toLowerCase() === part.toLowerCase())
+    parts.push(names.includes(part) ? part : (alike ?? part))
+  }
+  return parts.join('/')
+}
+
+function entriesOf(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
+}
+
+export function resetForTests(): void {
+  walked.clear()
+}

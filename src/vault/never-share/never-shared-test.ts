@@ -1,11 +1,28 @@
-import type { PathTest } from '../rules/never-share-rules.ts'
+import {
+  CONTENT_KEY_NAME,
+  ignoreTest,
+  KELM_OWN,
+  locksFor,
+  type PathTest,
+  projectPath,
+} from '../rules/never-share-rules.ts'
+import { holdsSecretsAt, neverShareLines } from './ignore-file.ts'
+import { keyHeadAt } from './key-head.ts'
 
-/** A project's full never-share test: by name and, for key files, by content. */
-export function neverSharedTest(_root: string): PathTest {
-  throw new Error('not built')
+/**
+ * Whether a path of a project is kept out of every save: by its name or, for key files, by its content. The project's
+ * rules are read once, when the test is made.
+ */
+export function neverSharedTest(root: string): PathTest {
+  const byName = neverSharedByName(root)
+  if (holdsSecretsAt(root)) return byName
+  return (path, isFolder) =>
+    byName(path, isFolder) || (!isFolder && CONTENT_KEY_NAME.test(path) && keyHeadAt(root, projectPath(path)) !== 'not')
 }
 
-/** The same by name only; no file is opened. */
-export function neverSharedByName(_root: string): PathTest {
-  throw new Error('not built')
+/** The same by name only; no file of the project is opened. */
+export function neverSharedByName(root: string): PathTest {
+  const rules = neverShareLines(root) ?? []
+  const test = ignoreTest(rules, { locked: [...KELM_OWN, ...locksFor(rules, holdsSecretsAt(root))] })
+  return (path, isFolder) => test(projectPath(path), isFolder)
 }

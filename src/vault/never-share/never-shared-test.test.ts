@@ -1,0 +1,72 @@
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { NOTHING_MARKER } from '../rules/never-share-rules.ts'
+import { keepNeverShare } from './keep-never-share.ts'
+import { forgetWalk, localWalk } from './local-walk.ts'
+import { neverSharedTest } from './never-shared-test.ts'
+import { suggestIgnorePreset } from './suggest-preset.ts'
+
+const KEY = '-----BEGIN RSA PRIVATE KEY-----\n'
+const CERTIFICATE = '-----BEGIN CERTIFICATE-----\n'
+
+function project(files: Record<string, string>): string {
+  const root = tempFolder('project')
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(join(root, path, '..'), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  return root
+}
+
+test('a walk lists what may be shared, and reads again only when told of a change', () => {
+  const root = project({
+    '.quarnignore': '*.log\n!.env\n',
+    '.quarn/id': '',
+    '.env': '',
+    'a.log': '',
+    'Docs/keys/deploy.PEM': KEY,
+    'Docs/keys/site.pem': CERTIFICATE,
+    'Docs/text.md': '',
+  })
+  symlinkSync('/etc', join(root, 'Docs/outside'))
+  expect([...localWalk(root)('')].sort()).toEqual(['Docs/keys/site.pem', 'Docs/text.md'])
+  expect(localWalk(root)('docs/KEYS')).toEqual(['Docs/keys/site.pem'])
+  writeFileSync(join(root, 'new.md'), '')
+  expect(localWalk(root)('')).not.toContain('new.md')
+  forgetWalk(root)
+  expect(localWalk(root)('')).toContain('new.md')
+})
+
+test('the Nothing preset shares keys, never the engine folders', () => {
+  const test = neverSharedTest(project({ '.quarnignore': NOTHING_MARKER, 'a.pem': KEY }))
+  expect(['a.pem', '.env', './.quarn\\id', 'x/.git/config'].map(path => test(path, false))).toEqual([
+    false,
+    false,
+    true,
+    true,
+  ])
+})
+
+test('rules that a rewind took are put back, "!" lines are not', () => {
+  const root = project({ '.quarnignore': 'own/' })
+  expect(keepNeverShare(root, ['*.psd', '!keep.psd', 'own/', '*.psd'])).toEqual(['*.psd'])
+  expect(readFileSync(join(root, '.quarnignore'), 'utf8')).toBe('own/\n*.psd\n')
+  expect(keepNeverShare(root, null)).toEqual([])
+})
+
+test.each([
+  [['package.json', 'main.py'], 'node,python'],
+  [['game.uproject', 'package.json'], 'unreal'],
+  [['app/Cargo.toml'], 'code'],
+  [['.hidden/main.c', 'node_modules/x.py'], 'default'],
+  [['scene.BLEND'], '3d'],
+])('a folder that holds %j is offered "%s"', async (files, id) => {
+  const root = project(Object.fromEntries(files.map(file => [file, ''])))
+  expect((await suggestIgnorePreset(root)).id).toBe(id)
+})
+
+test('a folder that cannot be read is offered the essentials', async () => {
+  expect((await suggestIgnorePreset('/no/such/folder')).id).toBe('default')
+})
