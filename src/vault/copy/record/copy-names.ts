@@ -1,14 +1,66 @@
+import { lstatSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileSha256 } from './file-sha256.ts'
+import { VERSIONS_DIR } from './superposition-record.ts'
+
 /** A free place in the versions folder for `by`'s version of a file. `taken` holds lower-cased paths. */
 export function versionPath(root: string, path: string, by: string, taken: Set<string>): string {
-  throw new Error(`not built: ${root} ${path} ${by} ${taken.size}`)
+  const { dir, stem, ext } = nameParts(path)
+  return firstFree(`${VERSIONS_DIR}/${dir}${stem}~${by}`, ext, free(root, taken))
 }
 
 /** The first free `<stem>-2<ext>`, `-3`, ... next to a file. */
 export function numberedSibling(root: string, path: string, taken: Set<string>): string {
-  throw new Error(`not built: ${root} ${path} ${taken.size}`)
+  const { dir, stem, ext } = nameParts(path)
+  return firstFree(`${dir}${stem}`, ext, free(root, taken), 2)
 }
 
-/** A free place next to a file for a copy of another version of it. `mine` are copies that may be written again. */
-export function besidePath(root: string, path: string, word: string, mine: string[], taken: Set<string>): string {
-  throw new Error(`not built: ${root} ${path} ${word} ${mine} ${taken.size}`)
+/**
+ * A free place next to a file for a copy of another version of it. `copies` are the copies beside it with their
+ * digests: one that was not edited since may be written again.
+ */
+export function besidePath(
+  root: string,
+  path: string,
+  word: string,
+  copies: Record<string, string>,
+  taken: Set<string>,
+): string {
+  const { dir, stem, ext } = nameParts(path)
+  const usable = free(root, taken)
+  return firstFree(`${dir}${stem}~${word}`, ext, candidate => {
+    if (usable(candidate)) return true
+    const digest = copies[candidate]
+    return digest !== undefined && !taken.has(candidate.toLowerCase()) && fileSha256(join(root, candidate)) === digest
+  })
+}
+
+/** The first free name for an edited copy that becomes a file of the person's own. */
+export function keptPath(root: string, copy: string): string {
+  const { dir, stem, ext } = nameParts(copy)
+  return firstFree(`${dir}${stem}~kept`, ext, free(root, new Set()))
+}
+
+function firstFree(stem: string, ext: string, usable: (candidate: string) => boolean, from = 1): string {
+  for (let number = from; ; number++) {
+    const candidate = number === 1 ? stem + ext : `${stem}-${number}${ext}`
+    if (usable(candidate)) return candidate
+  }
+}
+
+function free(root: string, taken: Set<string>): (candidate: string) => boolean {
+  return candidate => !taken.has(candidate.toLowerCase()) && !lies(join(root, candidate))
+}
+
+/** A dangling link lies there too: writing to it would write elsewhere. */
+function lies(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false }) !== undefined
+}
+
+/** A name that only begins with a dot has no extension. `dir` ends with its separator. */
+function nameParts(path: string): { dir: string; stem: string; ext: string } {
+  const slash = path.lastIndexOf('/') + 1
+  const dot = path.lastIndexOf('.')
+  const cut = dot > slash ? dot : path.length
+  return { dir: path.slice(0, slash), stem: path.slice(slash, cut), ext: path.slice(cut) }
 }

@@ -1,4 +1,14 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { kelm } from '../../engine/kelm.ts'
+import { readPosition } from '../../history/position.ts'
+import { dropTmp, tmpIn } from './scratch.ts'
+
 export type FileAt = 'written' | 'absent' | 'failed'
+
+const WRITE_MS = 1_800_000
+const PIECE_ELSEWHERE = /address not found/i
+const NOT_IN_SAVE = /file not found|path not found|no such file|no such path|not found in revision|not found in tree/i
 
 /** Writes a file as of a save to `dest`. Offline first, once more online when a piece is not here. */
 export async function fileAt(
@@ -8,14 +18,27 @@ export async function fileAt(
   dest: string,
   options: { online?: boolean } = {},
 ): Promise<FileAt> {
-  throw new Error(`not built: ${root} ${path} ${save} ${dest} ${options.online}`)
+  mkdirSync(dirname(dest), { recursive: true })
+  const args = ['file', 'write', '--path', path, '--revision', save, '--output', dest]
+  const offline = !options.online
+  let run = await kelm(root, args, { timeoutMs: WRITE_MS, offline })
+  if (!run.ok && offline && PIECE_ELSEWHERE.test(run.out)) run = await kelm(root, args, { timeoutMs: WRITE_MS })
+  if (run.ok && existsSync(dest)) return 'written'
+  return NOT_IN_SAVE.test(run.out) && !PIECE_ELSEWHERE.test(run.out) ? 'absent' : 'failed'
 }
 
+/** A file's text as of a save, or null when it is not in the save or cannot be read. */
 export async function textAtRevision(root: string, file: string, save: string): Promise<string | null> {
-  throw new Error(`not built: ${root} ${file} ${save}`)
+  const scratch = tmpIn(root, 'read')
+  try {
+    return (await fileAt(root, file, save, scratch)) === 'written' ? readFileSync(scratch, 'utf8') : null
+  } finally {
+    dropTmp(scratch)
+  }
 }
 
 /** Writes the version that the copy's current save holds. */
 export async function keptTo(root: string, path: string, dest: string): Promise<FileAt> {
-  throw new Error(`not built: ${root} ${path} ${dest}`)
+  const position = await readPosition(root)
+  return position ? fileAt(root, path, position.revision, dest) : 'failed'
 }

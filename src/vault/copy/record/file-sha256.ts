@@ -1,4 +1,28 @@
+import { createHash } from 'node:crypto'
+import { closeSync, openSync, readSync, statSync } from 'node:fs'
+
+const PIECE = 1024 * 1024
+
 /** The hex SHA-256 of a file's bytes, or null when it cannot be read. */
 export function fileSha256(path: string): string | null {
-  throw new Error(`not built: ${path}`)
+  let file: number | undefined
+  try {
+    file = openSync(path, 'r')
+    const hash = createHash('sha256')
+    const piece = Buffer.alloc(PIECE)
+    for (let read = readSync(file, piece); read > 0; read = readSync(file, piece)) hash.update(piece.subarray(0, read))
+    return hash.digest('hex')
+  } catch {
+    return null
+  } finally {
+    if (file !== undefined) closeSync(file)
+  }
+}
+
+/** Whether two files hold the same bytes; one that cannot be read equals nothing. */
+export function sameBytes(a: string, b: string): boolean {
+  const [first, second] = [a, b].map(path => statSync(path, { throwIfNoEntry: false }))
+  if (!first?.isFile() || !second?.isFile() || first.size !== second.size) return false
+  const digest = fileSha256(a)
+  return digest !== null && digest === fileSha256(b)
 }

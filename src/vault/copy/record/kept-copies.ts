@@ -1,17 +1,60 @@
-import type { SwapsRecord } from './swaps-record.ts'
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import { insideCopy } from '../../../base/stored-path.ts'
+import { keptPath } from './copy-names.ts'
+import { fileSha256 } from './file-sha256.ts'
+import { readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
 
-/** A copy beside whose clash is over: deleted when unchanged, else kept as a file of the person's own. */
+/**
+ * A copy beside a file whose clash is over: deleted when it still has the digest it was written with, else kept as a
+ * file of the person's own. Answers where it lies now, if anywhere. The caller writes `swaps`.
+ */
 export function dropBesideCopy(
   root: string,
   copy: string,
-  hash: string | undefined,
+  digest: string | undefined,
   of: string,
   swaps: SwapsRecord,
 ): string | null {
-  throw new Error(`not built: ${root} ${copy} ${hash} ${of} ${swaps.v}`)
+  const file = placeInside(root, copy, 'a copy beside it')
+  if (!file || !existsSync(file)) return null
+  if (digest === undefined || fileSha256(file) !== digest) return keepAsOwn(root, copy, of, swaps)
+  rmSync(file, { force: true })
+  return null
+}
+
+/** Gives a file with edits made here a name of the person's own, held out of saves until they save it by name. */
+export function keepAsOwn(root: string, edited: string, of: string, swaps: SwapsRecord): string | null {
+  const path = keptPath(root, of)
+  const from = placeInside(root, edited, 'a copy beside it')
+  const to = placeInside(root, path, 'a kept copy')
+  if (!from || !to) return null
+  try {
+    renameSync(from, to)
+  } catch (error) {
+    console.warn(
+      `[superposition] ${root}: ${edited} holds edits made here and could not be kept as ${path} (${(error as Error).message}); left as it is`,
+    )
+    return edited
+  }
+  swaps.kept = [...(swaps.kept ?? []), { path, from: edited, of, at: Date.now() }]
+  console.warn(
+    `[superposition] ${root}: ${edited} was edited here; ${of} was settled, so it is kept as ${path}, a file of your own`,
+  )
+  return path
 }
 
 /** Kept copies that a save named are ordinary files from then on. */
-export function releaseKept(root: string, paths: string[]): void {
-  throw new Error(`not built: ${root} ${paths}`)
+export function releaseKept(root: string, paths: readonly string[]): void {
+  const named = new Set(paths.map(path => path.replaceAll('\\', '/').toLowerCase()))
+  const swaps = readSwaps(root)
+  const kept = swaps.kept?.filter(copy => !named.has(copy.path.toLowerCase())) ?? []
+  if (kept.length < (swaps.kept?.length ?? 0)) writeSwaps(root, { ...swaps, kept })
+}
+
+function placeInside(root: string, path: string, what: string): string | null {
+  try {
+    return insideCopy(root, path, what)
+  } catch {
+    return null
+  }
 }

@@ -1,11 +1,134 @@
-import type { SwapsRecord } from './swaps-record.ts'
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { recordedPidAlive } from '../../../base/process-alive.ts'
+import { insideCopy } from '../../../base/stored-path.ts'
+import { type FileAt, keptTo } from './file-at.ts'
+import { sameBytes } from './file-sha256.ts'
+import { dropBesideCopy, keepAsOwn } from './kept-copies.ts'
+import { fileStamp, savedHere } from './saved-here.ts'
+import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
+import { type ClashEntry, readSuperposed } from './superposition-record.ts'
+import { carrySwappedEdits } from './swapped-edits.ts'
+import { type PathSwap, readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
 
-/** Puts the saved versions back at every swapped path before an engine run that moves files. */
-export async function liftSwaps(root: string): Promise<SwapsRecord | null> {
-  throw new Error(`not built: ${root}`)
+/** What was put at each lifted path, as `fileStamp` sees it. */
+export type LiftedSwaps = ReadonlyMap<string, string>
+
+/**
+ * Puts the saved versions back at every swapped path before an engine run that moves files, so that the engine never
+ * takes a version shown only here for an edit. Null when nothing was lifted.
+ */
+export async function liftSwaps(root: string): Promise<LiftedSwaps | null> {
+  if (await filesMoving(root)) return null
+  const kept = await keptVersions(root, (_, swap) => swap.at !== undefined)
+  try {
+    // Nothing waits from here to the last rename, so no edit comes between its carrying and the rename.
+    const { failed } = carrySwappedEdits(root)
+    const swaps = readSwaps(root)
+    const liftable = kept.filter(({ path }) => swaps.paths[path]?.at && !failed.has(path))
+    if (liftable.length === 0) return null
+    for (const { path } of liftable) swaps.paths[path]!.lifted = true
+    writeSwaps(root, { ...swaps, lifter: { pid: process.pid, at: Date.now() } })
+    return new Map(liftable.map(version => [version.path, putBack(root, version)]))
+  } finally {
+    dropTmp(...kept.map(({ scratch }) => scratch))
+  }
 }
 
-/** Shows the lifted versions again after the run, and cleans up what belongs to clashes settled meanwhile. */
-export async function restoreSwaps(root: string, lifted: SwapsRecord): Promise<void> {
-  throw new Error(`not built: ${root} ${lifted.v}`)
+/** Shows the lifted versions again, and ends the swaps of clashes that were settled meanwhile. */
+export async function restoreLifted(root: string, lifted: LiftedSwaps = new Map()): Promise<void> {
+  const open = readSuperposed(root).paths
+  const unedited = await uneditedPaths(root, lifted)
+  const settled = await keptVersions(root, (path, swap) => !open[path] && swap.at !== undefined && !swap.lifted)
+  try {
+    const swaps = readSwaps(root)
+    for (const [path, swap] of Object.entries(swaps.paths)) {
+      const entry = readSuperposed(root).paths[path]
+      if (!entry) endSwap(root, path, swap, swaps)
+      else if (swap.lifted) showAgain(root, path, swap, entry, unedited.has(path))
+    }
+    for (const version of settled) showSettled(root, version, swaps)
+    writeSwaps(root, swaps)
+  } finally {
+    dropTmp(...settled.map(({ scratch }) => scratch))
+  }
+}
+
+/** Whether an engine run has versions lifted right now. What a dead process left lifted is shown again first. */
+export async function filesMoving(root: string): Promise<boolean> {
+  const swaps = readSwaps(root)
+  if (!Object.values(swaps.paths).some(swap => swap.lifted)) return false
+  if (swaps.lifter && recordedPidAlive(swaps.lifter.pid, swaps.lifter.at)) return true
+  await restoreLifted(root)
+  return false
+}
+
+type KeptFile = { path: string; scratch: string; state: Exclude<FileAt, 'failed'> }
+
+/** The saved version of each swapped path that is wanted and can be read, in a scratch file. */
+async function keptVersions(root: string, wanted: (path: string, swap: PathSwap) => boolean): Promise<KeptFile[]> {
+  const kept: KeptFile[] = []
+  for (const [path, swap] of Object.entries(readSwaps(root).paths)) {
+    if (!wanted(path, swap)) continue
+    const scratch = tmpIn(root, 'kept')
+    const state = await keptTo(root, path, scratch)
+    if (state === 'failed') dropTmp(scratch)
+    else kept.push({ path, scratch, state })
+  }
+  return kept
+}
+
+function putBack(root: string, { path, scratch, state }: KeptFile): string {
+  try {
+    const file = insideCopy(root, path, 'a superposed path')
+    if (state === 'written') moveInto(scratch, file)
+    else rmSync(file, { force: true })
+  } catch (error) {
+    console.warn(`[superposition] ${root}: ${path} could not be put back before the sync: ${(error as Error).message}`)
+  }
+  return fileStamp(join(root, path))
+}
+
+/** The lifted paths whose file is still the one put there or a saved one, so that a version may be shown there again. */
+async function uneditedPaths(root: string, lifted: LiftedSwaps): Promise<Set<string>> {
+  const unedited = new Map<string, string>()
+  for (const [path, swap] of Object.entries(readSwaps(root).paths)) {
+    const stamp = fileStamp(join(root, path))
+    if (!swap.lifted || mergeWaitsAt(root, path)) continue
+    if (lifted.get(path) === stamp || (await savedHere(root, path))) unedited.set(path, stamp)
+  }
+  return new Set([...unedited].filter(([path, stamp]) => fileStamp(join(root, path)) === stamp).map(([path]) => path))
+}
+
+/** The engine lays these beside a file that clashes; what is at the path then belongs to the merge. */
+function mergeWaitsAt(root: string, path: string): boolean {
+  return ['~mine', '~theirs'].some(mark => existsSync(join(root, path + mark)))
+}
+
+/** An edit made while the saved version was at the path stays there, as a change of that version. */
+function showAgain(root: string, path: string, swap: PathSwap, entry: ClashEntry, unedited: boolean): void {
+  delete swap.lifted
+  try {
+    const shown = insideCopy(root, path, 'a superposed path')
+    const place = entry.versions.some(version => version.at === swap.at) ? swap.at : undefined
+    const aside = place && insideCopy(root, place, "a set-aside version's place")
+    const putAgain = aside !== undefined && unedited && existsSync(aside)
+    if (putAgain) copyInto(root, aside, shown)
+    if (putAgain || (aside && sameBytes(shown, aside))) return
+  } catch (error) {
+    console.warn(`[superposition] ${root}: the swaps were not put back after the sync: ${(error as Error).message}`)
+  }
+  delete swap.at
+}
+
+function endSwap(root: string, path: string, swap: PathSwap, swaps: SwapsRecord): void {
+  for (const copy of swap.beside ?? []) dropBesideCopy(root, copy, swap.besideHash?.[copy], path, swaps)
+  delete swaps.paths[path]
+}
+
+/** A version that could not be lifted while others settled its clash must not be saved over what they settled. */
+function showSettled(root: string, { path, scratch, state }: KeptFile, swaps: SwapsRecord): void {
+  const shown = join(root, path)
+  if (state === 'absent' || sameBytes(shown, scratch)) return
+  if (keepAsOwn(root, path, path, swaps) !== path) moveInto(scratch, shown)
 }

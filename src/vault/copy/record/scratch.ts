@@ -1,14 +1,54 @@
-/** A fresh path of the caller's own in the copy's scratch folder. */
+import { randomBytes } from 'node:crypto'
+import { chmodSync, copyFileSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { renameOver } from '../../../base/replace-file.ts'
+
+const SCRATCH = '.quarn/velloran-tmp'
+const LEFT_BEHIND_MS = 24 * 60 * 60 * 1000
+/** A process that died may have left a person's only copy of an edit under these tags: they are never swept. */
+const PRECIOUS = /^rewound-/
+
+/** A fresh path of the caller's own in the copy's scratch folder; nothing lies there yet. */
 export function tmpIn(root: string, tag: string): string {
-  throw new Error(`not built: ${root} ${tag}`)
+  const folder = join(root, SCRATCH)
+  if (mkdirSync(folder, { recursive: true }) === undefined) sweep(folder)
+  return join(folder, `${tag}-${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`)
 }
 
 /** Removes what lies at paths that `tmpIn` gave. Other operations' scratch files stay. */
 export function dropTmp(...paths: string[]): void {
-  throw new Error(`not built: ${paths}`)
+  for (const path of paths) {
+    if (!dirname(path).replaceAll('\\', '/').endsWith(SCRATCH)) throw new Error(`${path} is no scratch file`)
+    try {
+      rmSync(path, { recursive: true, force: true })
+    } catch {}
+  }
 }
 
-/** Renames a file or folder over its target; the target is never removed first. */
+/** Renames a file or folder over its target. The target is never removed first, and keeps its permissions. */
 export function moveInto(from: string, to: string): void {
-  throw new Error(`not built: ${from} ${to}`)
+  mkdirSync(dirname(to), { recursive: true })
+  const there = statSync(to, { throwIfNoEntry: false })
+  if (there?.isFile()) chmodSync(from, there.mode)
+  renameOver(from, to)
+}
+
+/** Copies a file over its target; readers meet the old bytes or the new ones, never a part. */
+export function copyInto(root: string, from: string, to: string): void {
+  const scratch = tmpIn(root, 'copy')
+  try {
+    copyFileSync(from, scratch)
+    moveInto(scratch, to)
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
+/** What a killed process left behind goes after a day. */
+function sweep(folder: string): void {
+  for (const name of readdirSync(folder)) {
+    const madeAt = Number(/-(\d{13})-[0-9a-z]+$/.exec(name)?.[1] ?? Number.NaN)
+    if (PRECIOUS.test(name) || !(Date.now() - madeAt > LEFT_BEHIND_MS)) continue
+    rmSync(join(folder, name), { recursive: true, force: true })
+  }
 }

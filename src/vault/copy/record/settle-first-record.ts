@@ -1,15 +1,60 @@
+import { readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { replaceFile } from '../../../base/replace-file.ts'
+import { dropBesideCopy } from './kept-copies.ts'
+import { readSwaps, writeSwaps } from './swaps-record.ts'
+
+/** After this the record is void and its copies beside go. */
+const ENDS_MS = 7 * 24 * 60 * 60 * 1000
+
 /** What a person was asked to settle before their first push. */
-export type SettleFirstRecord = { against: string; paths: string[]; beside: string[]; at: number }
+export type SettleFirstRecord = {
+  /** The vault's newest save when they were asked. */
+  against: string
+  paths: string[]
+  /** Others' versions, laid beside the person's own. */
+  beside: string[]
+  /** The digest each of them was written with. */
+  besideHash?: Record<string, string>
+  at: number
+}
 
 export function settleFirstFile(root: string): string {
-  throw new Error(`not built: ${root}`)
+  return join(root, '.quarn', 'velloran-settle-first.json')
 }
 
-/** None when there is none, or it is older than a week; its copies beside are removed then. */
-export function readSettleFirst(root: string): SettleFirstRecord | null {
-  throw new Error(`not built: ${root}`)
+/** None when there is none, or it is older than a week; its copies beside go then. */
+export function readSettleFirst(root: string, now = Date.now()): SettleFirstRecord | null {
+  const record = recordIn(root)
+  if (!record || !(now - record.at > ENDS_MS)) return record
+  endSettleFirst(root, record)
+  return null
 }
 
-export function writeSettleFirst(root: string, record: SettleFirstRecord | null): void {
-  throw new Error(`not built: ${root} ${record?.at}`)
+export function writeSettleFirst(root: string, record: SettleFirstRecord): void {
+  replaceFile(settleFirstFile(root), JSON.stringify(record))
+}
+
+/** Removes the record and its copies beside; one that was edited here stays as a file of the person's own. */
+export function endSettleFirst(root: string, record: SettleFirstRecord): void {
+  const swaps = readSwaps(root)
+  for (const copy of record.beside) dropBesideCopy(root, copy, record.besideHash?.[copy], fileOf(record, copy), swaps)
+  writeSwaps(root, swaps)
+  rmSync(settleFirstFile(root), { force: true })
+}
+
+/** The settled file that a copy lies beside. */
+function fileOf(record: SettleFirstRecord, copy: string): string {
+  const stem = copy.slice(0, copy.lastIndexOf('~'))
+  return record.paths.find(path => path.startsWith(stem)) ?? copy
+}
+
+function recordIn(root: string): SettleFirstRecord | null {
+  try {
+    const read = JSON.parse(readFileSync(settleFirstFile(root), 'utf8')) as Partial<SettleFirstRecord> | null
+    if (!/^[0-9a-f]{64}$/.test(String(read?.against)) || !Array.isArray(read?.paths)) return null
+    return { ...(read as SettleFirstRecord), beside: Array.isArray(read.beside) ? read.beside : [] }
+  } catch {
+    return null
+  }
 }

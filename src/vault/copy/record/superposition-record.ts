@@ -1,7 +1,16 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { storedNameProblem, storedPathProblem } from '../../../base/stored-path.ts'
+
 /** The committed record of the clashes kept side by side in a project. */
 export const SUPERPOSED_FILE = '.velloran/superposed'
 /** The committed folder of the versions set aside. */
 export const VERSIONS_DIR = '.velloran/versions'
+/** How many settled sides a record remembers. */
+export const SETTLED_KEPT = 500
+
+const SETTLED_KEY_MAX = 200
+const REFUSED_PATH_MAX = 200
 
 /** The version that the project's saves carry at the path. */
 export type KeptVersion = { by: string; whoId?: string; save: string; deleted?: boolean }
@@ -33,24 +42,128 @@ export type SuperpositionRecord = {
 /** An entry left out of the record as unsafe. */
 export type RecordRefusal = { path: string; why: string }
 
+const refusals = new WeakMap<SuperpositionRecord, RecordRefusal[]>()
+
 export function readSuperposed(root: string): SuperpositionRecord {
-  throw new Error(`not built: ${root}`)
+  try {
+    return parseRecord(readFileSync(join(root, SUPERPOSED_FILE), 'utf8'))
+  } catch {
+    return emptyRecord()
+  }
 }
 
-export function parseRecord(text: string): SuperpositionRecord {
-  throw new Error(`not built: ${text}`)
-}
-
-/** Writes the record, or deletes the file when it holds neither a path nor a settled key. */
+/** Writes the record, or deletes its file when there is nothing left to tell. */
 export function writeSuperposed(root: string, record: SuperpositionRecord): void {
-  throw new Error(`not built: ${root} ${record.v}`)
+  const file = join(root, SUPERPOSED_FILE)
+  if (Object.keys(record.paths).length === 0 && !record.settled?.length) {
+    rmSync(file, { force: true })
+    return
+  }
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, `${JSON.stringify(record, null, 2)}\n`)
+}
+
+export function emptyRecord(): SuperpositionRecord {
+  return { v: 1, paths: noPaths() }
+}
+
+/** Paths come with other people's saves, so the map must take any name, "__proto__" too. */
+export function noPaths<T>(): Record<string, T> {
+  return Object.create(null) as Record<string, T>
+}
+
+/** Reads a record's text. Entries that are not safe are left out and remembered as refusals. */
+export function parseRecord(text: string | null): SuperpositionRecord {
+  const read = recordIn(text)
+  if (!read) return emptyRecord()
+  const { settled, ...rest } = read
+  const record: SuperpositionRecord = { ...rest, v: 1, paths: noPaths() }
+  const refused: RecordRefusal[] = []
+  for (const [path, entry] of Object.entries(read.paths)) {
+    const why = entryProblem(path, entry)
+    if (why) refused.push({ path: path.slice(0, REFUSED_PATH_MAX), why })
+    else record.paths[path] = entry
+  }
+  const keys = settledKeys(settled)
+  if (keys.length > 0) record.settled = keys
+  if (refused.length > 0) noteRefused(record, refused)
+  return record
+}
+
+/** Why an entry cannot be used, or null. */
+export function entryProblem(path: string, entry: unknown): string | null {
+  const pathProblem = storedPathProblem(path)
+  if (pathProblem) return `its path ${said(pathProblem)}`
+  if (!isRecord(entry) || !isRecord(entry.kept) || !Array.isArray(entry.versions)) return 'it is not an entry'
+  if (typeof entry.kept.save !== 'string') return 'it is not an entry'
+  const keptProblem = storedNameProblem(entry.kept.by)
+  if (keptProblem) return `its kept version's maker ${said(keptProblem)}`
+  return sinceProblem(entry.since) ?? firstProblem(entry.versions)
+}
+
+function sinceProblem(since: unknown): string | null {
+  if (since === undefined) return null
+  if (!isRecord(since) || (since.kind !== 'deleted' && since.kind !== 'moved'))
+    return 'what became of its path since is not one'
+  const problem = since.movedTo === undefined ? undefined : storedPathProblem(since.movedTo)
+  return problem ? `the place it moved to ${said(problem)}` : null
+}
+
+function firstProblem(versions: unknown[]): string | null {
+  for (const version of versions) {
+    if (!isRecord(version) || typeof version.save !== 'string') return 'a version of it is not one'
+    const by = storedNameProblem(version.by)
+    if (by) return `a version's maker ${said(by)}`
+    const at = version.at === null || version.at === undefined ? undefined : storedPathProblem(version.at)
+    if (at) return `a version's place ${said(at)}`
+  }
+  return null
 }
 
 export function recordRefusals(record: SuperpositionRecord): RecordRefusal[] {
-  throw new Error(`not built: ${record.v}`)
+  return refusals.get(record) ?? []
 }
 
 /** The sentence for a path that the record names but that was left out as unsafe. */
 export function refusedWords(record: SuperpositionRecord, path: string): string | null {
-  throw new Error(`not built: ${record.v} ${path}`)
+  const refusal = recordRefusals(record).find(refused => refused.path === path.slice(0, REFUSED_PATH_MAX))
+  if (!refusal) return null
+  return `${path} is left out of the superposition record: ${refusal.why}, so it is no safe path of the project and nothing is written or removed for it`
+}
+
+/** A version's file in this copy's versions folder, or null for a deletion. */
+export function placeOf(version: OtherVersion): string | null {
+  return version.deleted ? null : (version.at ?? null)
+}
+
+function recordIn(text: string | null): (Record<string, unknown> & { paths: Record<string, ClashEntry> }) | null {
+  try {
+    const read: unknown = JSON.parse(text ?? '')
+    return isRecord(read) && read.v === 1 && isRecord(read.paths)
+      ? (read as Record<string, unknown> & { paths: Record<string, ClashEntry> })
+      : null
+  } catch {
+    return null
+  }
+}
+
+function settledKeys(settled: unknown): string[] {
+  if (!Array.isArray(settled)) return []
+  return settled.filter(key => typeof key === 'string' && key.length <= SETTLED_KEY_MAX).slice(-SETTLED_KEPT)
+}
+
+function noteRefused(record: SuperpositionRecord, refused: RecordRefusal[]): void {
+  refusals.set(record, refused)
+  const list = refused.slice(0, 3).map(({ path, why }) => `${JSON.stringify(path)} (${why})`)
+  console.warn(
+    `[superposition] the record names ${refused.length} path(s) that are not safe paths of the project, left out: ${list.join('; ')}`,
+  )
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+function said(problem: string): string {
+  return problem.replace(/^it /, '')
 }

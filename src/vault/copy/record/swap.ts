@@ -1,15 +1,121 @@
-export type SwapOptions = { to?: string; beside?: boolean; all?: boolean }
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { insideCopy, RecordPathError } from '../../../base/stored-path.ts'
+import { isMineId, myIdentityIds } from '../../../install/author.ts'
+import { tellTreeChanged } from '../../engine/buses.ts'
+import { layAllBeside, layBeside } from './copies-beside.ts'
+import { keptTo } from './file-at.ts'
+import { filesMoving } from './lift-swaps.ts'
+import { fileStamp, savedHere } from './saved-here.ts'
+import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
+import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
+import { carrySwappedEdits } from './swapped-edits.ts'
+import { readSwaps, writeSwaps } from './swaps-record.ts'
+
+export type SwapOptions = {
+  /** "kept", a maker's word or a set-aside place; without it the newest version and the kept one take turns. */
+  to?: string
+  /** Lay the version beside the file in place of showing it at the path; with `all`, every version and the original. */
+  beside?: boolean
+  all?: boolean
+}
 
 export type SwapAnswer =
   | { ok: true; here: string; beside?: string; besides?: string[]; original?: string | null }
   | { ok: false; error: string; code?: string }
 
-/** Shows another version of a clashing file here, puts the kept one back, or lays copies beside it. */
+/** Shows another version of a clashing file here, puts the kept one back, or lays copies beside it. Nothing is saved. */
 export async function swapSuperposition(root: string, path: string, options: SwapOptions = {}): Promise<SwapAnswer> {
-  throw new Error(`not built: ${root} ${path} ${options.to}`)
+  try {
+    const answer = await swap(root, path, options)
+    if (answer.ok) tellTreeChanged(root)
+    return answer
+  } catch (error) {
+    const refused = { ok: false as const, error: (error as Error).message }
+    return error instanceof RecordPathError ? { ...refused, code: error.code } : refused
+  }
 }
 
 /** After a sync that left someone else's version at a path, the person's own is shown here again. */
 export async function swapOwnAfterTransfer(root: string): Promise<string[]> {
-  throw new Error(`not built: ${root}`)
+  const mine = myIdentityIds()
+  const swapped: string[] = []
+  for (const [path, entry] of Object.entries(readSuperposed(root).paths)) {
+    const { whoId } = entry.kept
+    const own = entry.versions.findLast(version => version.at && isMineId(version.whoId, mine))
+    if (!own?.at || !whoId || isMineId(whoId, mine) || readSwaps(root).paths[path]?.at) continue
+    // What the person edited, deleted or keeps out of view here stays as they have it.
+    if (!existsSync(join(root, path))) continue
+    if ((await swapSuperposition(root, path, { to: own.at })).ok) swapped.push(path)
+  }
+  return swapped
+}
+
+async function swap(root: string, path: string, { to, beside, all }: SwapOptions): Promise<SwapAnswer> {
+  const record = readSuperposed(root)
+  const entry = record.paths[path]
+  if (!entry) return { ok: false, error: refusedWords(record, path) ?? `${path} is not in superposition` }
+  insideCopy(root, path, 'a superposed path')
+  if (await filesMoving(root)) return { ok: false, error: 'busy saving, try again in a moment' }
+  keepEdits(root, path)
+  const shown = readSwaps(root).paths[path]?.at
+  const here = shown ?? 'kept'
+  if (beside && all) return { ok: true, here, ...(await layAllBeside(root, path, entry)) }
+  if (beside) return { ok: true, here, beside: layBeside(root, path, versionNamed(entry, to)) }
+  if (to === 'kept' || (to === undefined && shown)) return showKept(root, path, shown)
+  const version = versionNamed(entry, to)
+  if (version?.at) return showVersion(root, path, version.at, shown)
+  return {
+    ok: false,
+    error: to === undefined ? `no other version of ${path} to swap in` : `no version of ${path} by ${to}`,
+  }
+}
+
+/** The version by a maker's word, else by its place, else the last one; those that deleted the file have nothing to show. */
+function versionNamed(entry: ClashEntry, to: string | undefined): OtherVersion | undefined {
+  const versions = entry.versions.filter(version => version.at)
+  if (to === undefined) return versions.at(-1)
+  return versions.find(version => version.by === to.toLowerCase()) ?? versions.find(version => version.at === to)
+}
+
+async function showKept(root: string, path: string, shown: string | undefined): Promise<SwapAnswer> {
+  if (!shown) return { ok: true, here: 'kept' }
+  const scratch = tmpIn(root, 'kept')
+  try {
+    const kept = await keptTo(root, path, scratch)
+    if (kept === 'failed') return { ok: false, error: `could not read the saved version of ${path}` }
+    keepEdits(root, path)
+    if (kept === 'written') moveInto(scratch, join(root, path))
+    else rmSync(join(root, path), { force: true })
+    noteShown(root, path, undefined)
+    return { ok: true, here: 'kept' }
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
+async function showVersion(root: string, path: string, place: string, shown: string | undefined): Promise<SwapAnswer> {
+  const file = join(root, path)
+  const aside = insideCopy(root, place, "a set-aside version's place")
+  if (shown === place) return { ok: true, here: place }
+  if (!existsSync(aside))
+    return { ok: false, error: `the set-aside version ${place} is missing here: sync, then try again` }
+  const stamp = fileStamp(file)
+  if (!shown && existsSync(file) && !((await savedHere(root, path)) && fileStamp(file) === stamp))
+    return { ok: false, error: `save first: ${path} holds edits that no save has yet` }
+  copyInto(root, aside, file)
+  noteShown(root, path, place)
+  return { ok: true, here: place }
+}
+
+function keepEdits(root: string, path: string): void {
+  if (carrySwappedEdits(root).failed.has(path))
+    throw new Error(`the edits at ${path} could not be kept, so nothing was swapped there`)
+}
+
+function noteShown(root: string, path: string, place: string | undefined): void {
+  const swaps = readSwaps(root)
+  const { at: _, ...rest } = swaps.paths[path] ?? {}
+  swaps.paths[path] = place ? { ...rest, at: place } : rest
+  writeSwaps(root, swaps)
 }

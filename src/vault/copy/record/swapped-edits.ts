@@ -1,9 +1,50 @@
-/** Writes what was edited in swapped-in versions into their set-aside files; answers the places written. */
-export function carrySwappedEdits(root: string): string[] {
-  throw new Error(`not built: ${root}`)
+import { statSync } from 'node:fs'
+import { insideCopy } from '../../../base/stored-path.ts'
+import { sameBytes } from './file-sha256.ts'
+import { heldOutOfSaves } from './held-out-of-saves.ts'
+import { copyInto } from './scratch.ts'
+import { stageByName, unstageByName } from './stage-by-name.ts'
+import { liveSwaps } from './swaps-record.ts'
+
+export type CarriedEdits = {
+  /** Set-aside files that took up edits. */
+  places: string[]
+  /** Paths whose edits could not be kept: nothing may be written there. */
+  failed: Set<string>
 }
 
-/** Before a commit: edits of swapped-in versions are staged as theirs, and what no save may take is unstaged. */
-export async function holdSwapped(root: string): Promise<void> {
-  throw new Error(`not built: ${root}`)
+/** Writes what was edited in swapped-in versions into their set-aside files. */
+export function carrySwappedEdits(root: string): CarriedEdits {
+  const carried: CarriedEdits = { places: [], failed: new Set() }
+  for (const [path, swap] of Object.entries(liveSwaps(root).paths)) {
+    if (!swap.at || swap.lifted) continue
+    try {
+      if (carryEdit(root, path, swap.at)) carried.places.push(swap.at)
+    } catch (error) {
+      carried.failed.add(path)
+      console.warn(
+        `[superposition] ${root}: the edits at ${path} could not be kept in ${swap.at}: ${(error as Error).message}`,
+      )
+    }
+  }
+  return carried
+}
+
+/**
+ * Before a commit: edits of swapped-in versions are staged as theirs, and what no save may take is unstaged. A save of
+ * named files stages nothing else, so `stage` is false for it.
+ */
+export async function holdSwapped(root: string, options: { stage?: boolean } = {}): Promise<void> {
+  const { places } = carrySwappedEdits(root)
+  if (places.length > 0 && options.stage !== false) await stageByName(root, places, { timeoutMs: 120_000 })
+  const held = heldOutOfSaves(root)
+  if (held.length > 0) await unstageByName(root, held, { timeoutMs: 120_000 })
+}
+
+function carryEdit(root: string, path: string, place: string): boolean {
+  const shown = insideCopy(root, path, 'a superposed path')
+  const aside = insideCopy(root, place, "a set-aside version's place")
+  if (!statSync(shown, { throwIfNoEntry: false })?.isFile() || sameBytes(shown, aside)) return false
+  copyInto(root, shown, aside)
+  return true
 }

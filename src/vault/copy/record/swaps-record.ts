@@ -1,23 +1,54 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { noPaths, readSuperposed, type SuperpositionRecord } from './superposition-record.ts'
+
 /** This computer's own view of the clashes; never saved with the project. */
 export const SWAPS_FILE = '.quarn/velloran-swaps'
 
 /** `at` is the set-aside version now at the path; `lifted` while an engine run has the kept one there. */
 export type PathSwap = { at?: string; beside?: string[]; besideHash?: Record<string, string>; lifted?: boolean }
 
-/** A copy beside that held edits made here when its clash was settled, kept as a file of the person's own. */
+/** A copy that held edits made here when its clash was settled, kept as a file of the person's own. */
 export type KeptCopy = { path: string; from: string; of: string; at: number }
 
-export type SwapsRecord = { v: 1; paths: Record<string, PathSwap>; kept?: KeptCopy[] }
+/** Who has versions lifted: another process must know whether that one still runs. */
+export type Lifter = { pid: number; at: number }
+
+export type SwapsRecord = { v: 1; paths: Record<string, PathSwap>; kept?: KeptCopy[]; lifter?: Lifter }
 
 export function readSwaps(root: string): SwapsRecord {
-  throw new Error(`not built: ${root}`)
+  try {
+    const read = JSON.parse(readFileSync(join(root, SWAPS_FILE), 'utf8')) as SwapsRecord | null
+    if (read?.v === 1 && read.paths && typeof read.paths === 'object')
+      return { ...read, paths: Object.assign(noPaths<PathSwap>(), read.paths) }
+  } catch {}
+  return { v: 1, paths: noPaths() }
 }
 
+/** Writes the swaps without what no longer says anything; an empty record is no file. */
 export function writeSwaps(root: string, swaps: SwapsRecord): void {
-  throw new Error(`not built: ${root} ${swaps.v}`)
+  const file = join(root, SWAPS_FILE)
+  const paths = noPaths<PathSwap>()
+  for (const [path, swap] of Object.entries(swaps.paths)) if (swap.at || swap.beside?.length) paths[path] = swap
+  const kept = (swaps.kept ?? []).filter(copy => existsSync(join(root, copy.path)))
+  if (Object.keys(paths).length === 0 && kept.length === 0) {
+    try {
+      rmSync(file, { force: true })
+    } catch {}
+    return
+  }
+  const lifted = Object.values(paths).some(swap => swap.lifted)
+  const record: SwapsRecord = { v: 1, paths }
+  if (kept.length > 0) record.kept = kept
+  if (lifted && swaps.lifter) record.lifter = swaps.lifter
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, JSON.stringify(record, null, 2))
 }
 
 /** The swaps of paths that are still open in the superposition record. */
-export function liveSwaps(root: string): SwapsRecord {
-  throw new Error(`not built: ${root}`)
+export function liveSwaps(root: string, record: SuperpositionRecord = readSuperposed(root)): SwapsRecord {
+  const swaps = readSwaps(root)
+  const paths = noPaths<PathSwap>()
+  for (const [path, swap] of Object.entries(swaps.paths)) if (record.paths[path]) paths[path] = swap
+  return { ...swaps, paths }
 }

@@ -1,0 +1,26 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { keptTo } from './file-at.ts'
+import { sameBytes } from './file-sha256.ts'
+import { dropTmp, tmpIn } from './scratch.ts'
+
+/**
+ * Whether a file's bytes are those of the copy's current save, so that replacing it loses nothing. A file that cannot
+ * be compared counts as unsaved, and so does a file missing here that the save holds.
+ */
+export async function savedHere(root: string, path: string): Promise<boolean> {
+  const scratch = tmpIn(root, 'saved')
+  try {
+    const saved = await keptTo(root, path, scratch)
+    if (saved === 'written') return sameBytes(join(root, path), scratch)
+    return saved === 'absent' && !statSync(join(root, path), { throwIfNoEntry: false })
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
+/** What a file looks like from outside: two equal answers mean that nobody wrote to it in between. */
+export function fileStamp(file: string): string {
+  const seen = statSync(file, { throwIfNoEntry: false, bigint: true })
+  return seen ? `${seen.ino}-${seen.size}-${seen.mtimeNs}` : 'none'
+}
