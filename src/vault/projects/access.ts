@@ -1,13 +1,40 @@
+import { resolve } from 'node:path'
+import { signedHeaders } from '../cloud/client-identity.ts'
+import { currentShareCredential } from '../cloud/credential.ts'
+import { asFields, fieldsOf, words } from '../cloud/json-of.ts'
+import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
+import { isRegion, type Region } from '../cloud/regions.ts'
+import { resolveHostedAddress } from '../cloud/resolve-address.ts'
+import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { changeProject, type ProjectRecord, projectsNow } from './projects-file.ts'
+
+const SITE_TIMEOUT_MS = 10_000
+const RUNG_TIMEOUT_MS = 3000
+
+/** How long a kept rung counts as recent for a push. */
+export const RUNG_KEPT_MS = 3_600_000
+
+/** What a person may do to a project's cloud copy. */
 export type May = { delete: boolean; access: boolean; rename: boolean; people: boolean }
 
 export const MAY_ALL: Readonly<May> = { delete: true, access: true, rename: true, people: true }
 export const MAY_NONE: Readonly<May> = { delete: false, access: false, rename: false, people: false }
 
-/** How long a kept rung counts as recent for a push. */
-export const RUNG_KEPT_MS = 3_600_000
+/** The rights in a cloud answer: only an exact yes counts. */
+export function asMay(value: unknown): May {
+  const given = asFields(value)
+  return {
+    delete: given.delete === true,
+    access: given.access === true,
+    rename: given.rename === true,
+    people: given.people === true,
+  }
+}
 
-/** What the signed-in person may do on a project. */
+/** The level of the signed-in person on a project, and what it lets them do. */
 export type Rung = {
+  /** False only when nothing at all is known; `error` then says why. */
   ok: boolean
   rung: 'read' | 'write' | null
   manages: boolean
@@ -17,10 +44,73 @@ export type Rung = {
   /** The project is on this machine only. */
   local: boolean
   asOf: number | null
-  region?: string
-  /** Kept, and young enough for the caller. */
+  region?: Region
+  /** The kept answer, young enough for the caller. */
   recent?: true
   error?: string
+}
+
+/**
+ * The person's level on a project: asked of the site, or the answer it last gave when the site cannot be asked or that
+ * answer is younger than `maxAgeMs`.
+ */
+export async function myRung(folder: string, options: { maxAgeMs?: number; timeoutMs?: number } = {}): Promise<Rung> {
+  const path = resolve(folder)
+  const record = projectsNow().projects.find(project => project.path === path)
+  if (!record?.hostedUrl && !record?.vaultAt) {
+    return { ok: true, rung: 'write', manages: true, may: MAY_ALL, live: true, local: true, asOf: null }
+  }
+  const kept = keptRung(record)
+  if (kept && options.maxAgeMs !== undefined && Date.now() - (kept.asOf ?? 0) < options.maxAgeMs) {
+    return { ...kept, recent: true }
+  }
+  const miss = (error: string): Rung =>
+    kept ?? { ok: false, rung: null, manages: false, may: MAY_NONE, live: false, local: false, asOf: null, error }
+  const repository = repoIdAt(path)
+  if (!repository) return miss('this project has no repository yet')
+  const credential = currentShareCredential()
+  if (credential === '') return miss('sign in to ask')
+  const asked = await askSite(`${apiOrigin()}/api/vault/role?repository=${repository}`, {
+    headers: signedHeaders(credential),
+    signal: AbortSignal.timeout(options.timeoutMs ?? RUNG_TIMEOUT_MS),
+  })
+  if (!asked.ok) return miss(asked.error)
+  const { said } = asked
+  const role = roleIn(said.role)
+  const manages = said.manages === true
+  const may = asMay(said.may)
+  const region = isRegion(said.region) ? said.region : undefined
+  const at = Date.now()
+  changeProject(path, project => {
+    project.rung = { role, manages, may, at }
+    if (region) project.region = region
+  })
+  return { ok: true, rung: role, manages, may, live: true, local: false, asOf: at, ...(region ? { region } : {}) }
+}
+
+function keptRung({ rung, region }: ProjectRecord): Rung | undefined {
+  if (!rung) return undefined
+  return {
+    ok: true,
+    rung: roleIn(rung.role),
+    manages: rung.manages === true,
+    may: asMay(rung.may),
+    live: false,
+    local: false,
+    asOf: rung.at,
+    ...(isRegion(region) ? { region } : {}),
+  }
+}
+
+function roleIn(value: unknown): 'read' | 'write' | null {
+  return value === 'read' || value === 'write' ? value : null
+}
+
+/** Whether anyone with its link may open a project; null when the share site does not say. */
+export async function hostedAccess(folder: string): Promise<{ publicLink: boolean } | null> {
+  const repository = repoIdAt(folder)
+  const found = repository ? await resolveHostedAddress(repository) : undefined
+  return found?.ok ? { publicLink: found.publicLink } : null
 }
 
 export type People =
@@ -35,37 +125,96 @@ export type People =
     }
   | { ok: false; people: []; error: string }
 
+/** Who can open a project. */
+export async function projectPeople(folder: string): Promise<People> {
+  const repository = repoIdAt(folder)
+  if (!repository) return { ok: false, people: [], error: 'this project has no repository yet' }
+  const credential = currentShareCredential()
+  if (credential === '') return { ok: false, people: [], error: 'sign in to see who can open this' }
+  const asked = await askSite(`${keptOrigins().auth}/api/vault/people?repository=${repository}`, {
+    headers: signedHeaders(credential),
+    signal: AbortSignal.timeout(SITE_TIMEOUT_MS),
+  })
+  if (!asked.ok) return { ok: false, people: [], error: asked.error }
+  const { said } = asked
+  return {
+    ok: true,
+    role: said.role,
+    runs: Boolean(said.runs),
+    repositoryId: repository,
+    team: said.team ?? null,
+    publicLink: said.publicLink === true,
+    people: listIn(said.people),
+  }
+}
+
 export type Protection =
-  | { ok: true; protected: boolean; people: unknown[]; badges: unknown[]; you?: boolean }
+  | {
+      ok: true
+      protected: boolean
+      people: unknown[]
+      badges: unknown[]
+      /** Whether the person asking is among those who may push main. */
+      you?: boolean
+    }
   | { ok: false; error: string; code?: string }
 
 export type ProtectionChange = 'off' | { people?: string[]; badges?: string[] }
 
-export function asMay(value: unknown): May {
-  const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>
+/** Reads, or changes, who may push a project's main branch. */
+export async function projectProtect(folder: string, change?: ProtectionChange): Promise<Protection> {
+  const repository = repoIdAt(folder)
+  if (!repository) return { ok: false, error: 'this project has no repository yet: push it first (`quarn push`)' }
+  const credential = currentShareCredential()
+  if (credential === '') return { ok: false, error: 'sign in first' }
+  const address = `${keptOrigins().auth}/api/vault/protect`
+  const headers = signedHeaders(credential)
+  const signal = AbortSignal.timeout(SITE_TIMEOUT_MS)
+  const asked = await (change === undefined
+    ? askSite(`${address}?repository=${repository}`, { headers, signal })
+    : askSite(address, {
+        method: 'POST',
+        headers: { ...headers, 'content-type': 'application/json' },
+        body: JSON.stringify({ repository, ...changeBody(change) }),
+        signal,
+      }))
+  if (!asked.ok) return asked
+  // The next engine run must carry a token minted under the new protection.
+  if (change !== undefined) forgetVaultJwt(repository)
+  const { said } = asked
   return {
-    delete: given.delete === true,
-    access: given.access === true,
-    rename: given.rename === true,
-    people: given.people === true,
+    ok: true,
+    protected: Boolean(said.protected),
+    people: listIn(said.people),
+    badges: listIn(said.badges),
+    ...(typeof said.you === 'boolean' ? { you: said.you } : {}),
   }
 }
 
-export function hostedAccess(_folder: string): Promise<{ publicLink: boolean } | null> {
-  throw new Error('not built yet')
+function changeBody(change: ProtectionChange): object {
+  return change === 'off' ? { off: true } : { people: change.people ?? [], badges: change.badges ?? [] }
 }
 
-/** Who can open a project. */
-export function projectPeople(_folder: string): Promise<People> {
-  throw new Error('not built yet')
+type Asked = { ok: true; said: Record<string, unknown> } | { ok: false; error: string; code?: string }
+
+/** Asks the site or its API; anything but a yes becomes a sentence. */
+async function askSite(address: string, request: RequestInit): Promise<Asked> {
+  try {
+    const answer = await fetch(address, request)
+    const text = await answer.text()
+    if (!(answer.headers.get('content-type') ?? '').includes('application/json')) {
+      const notThere = answer.status === 404
+      return { ok: false, error: notThere ? 'this needs the website deployed' : `the site answered ${answer.status}` }
+    }
+    const said = fieldsOf(text)
+    if (answer.ok && said.ok !== false) return { ok: true, said }
+    const code = words(said.code)
+    return { ok: false, error: words(said.error) ?? String(answer.status), ...(code === undefined ? {} : { code }) }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message.slice(0, 160) }
+  }
 }
 
-/** The person's level on a project: asked of the site, or the answer it last gave. */
-export function myRung(_folder: string, _options?: { maxAgeMs?: number; timeoutMs?: number }): Promise<Rung> {
-  throw new Error('not built yet')
-}
-
-/** Reads or changes who may push a project's main branch. */
-export function projectProtect(_folder: string, _change?: ProtectionChange): Promise<Protection> {
-  throw new Error('not built yet')
+function listIn(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
 }

@@ -1,9 +1,53 @@
-/** The sentence that says a project was taken down, from an engine run's output or from the vault; null when it was not. */
-export function takenDownReason(_folder: string, _output: string): Promise<string | null> {
-  throw new Error('not built yet')
+import { setTimeout as wait } from 'node:timers/promises'
+import { signedHeaders } from '../cloud/client-identity.ts'
+import { TAKEN_DOWN_CODE, takenDownWords } from '../cloud/gone-words.ts'
+import { fieldsOf, words } from '../cloud/json-of.ts'
+import { vaultHttpsBase } from '../cloud/origins.ts'
+import { mintRefused, mintTakenDown, vaultJwt } from '../cloud/vault-tokens.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+
+const TIMEOUT_MS = 10_000
+const SECOND_LOOK_MS = 3000
+
+/** Why a project was taken down, from an engine run's output, the hub or the vault; null when it was not. */
+export async function takenDownReason(folder: string, output: string): Promise<string | null> {
+  const said = takenDownWords(output)
+  if (said) return said
+  const repository = repoIdAt(folder)
+  if (!repository) return null
+  const known = mintTakenDown(repository)
+  if (known) return known
+  const token = await vaultJwt(repository)
+  if (token === null) return mintTakenDown(repository)
+  try {
+    const { status, text } = await askTags(repository, token)
+    const refusal = status === 403 ? fieldsOf(text) : {}
+    return refusal.code === TAKEN_DOWN_CODE ? (words(refusal.message) ?? 'this project was taken down') : null
+  } catch {
+    return null
+  }
 }
 
-/** Whether a project's repository is gone from the vault. */
-export function goneOnVault(_folder: string): Promise<boolean> {
-  throw new Error('not built yet')
+/** Whether a project's repository is gone from the vault, which has to say so twice. */
+export async function goneOnVault(folder: string): Promise<boolean> {
+  const repository = repoIdAt(folder)
+  if (!repository) return false
+  const token = await vaultJwt(repository)
+  if (token === null) return mintRefused(repository)
+  const isGone = async () => [404, 410].includes((await askTags(repository, token)).status)
+  try {
+    if (!(await isGone())) return false
+    await wait(SECOND_LOOK_MS)
+    return await isGone()
+  } catch {
+    return false
+  }
+}
+
+async function askTags(repository: string, token: string): Promise<{ status: number; text: string }> {
+  const answer = await fetch(`${vaultHttpsBase()}/v1/repositories/${repository}/tags`, {
+    headers: signedHeaders(token),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  })
+  return { status: answer.status, text: await answer.text() }
 }

@@ -1,20 +1,58 @@
-export type VaultAnswer = { status: number; text: string }
+import { signedHeaders } from '../cloud/client-identity.ts'
+import { asFields, fieldsOf } from '../cloud/json-of.ts'
+import { vaultHttpsBase } from '../cloud/origins.ts'
+import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
+
+const TIMEOUT_MS = 20_000
+
+export type VaultAnswer = { status: number; text: string; etag: string | null }
 
 /** Asks one of a repository's routes on the vault. Throws "sign in first" and what the network throws. */
-export function vaultGet(
-  _repository: string,
-  _route: string,
-  _signal?: AbortSignal,
-): Promise<VaultAnswer & { etag: string | null }> {
-  throw new Error('not built yet')
+export function vaultGet(repository: string, route: string, signal?: AbortSignal): Promise<VaultAnswer> {
+  return ask(repository, route, {}, signal)
 }
 
 /** Sends to one of a repository's routes on the vault; fails as `vaultGet` does. */
-export function vaultSend(_repository: string, _method: string, _route: string, _body?: unknown): Promise<VaultAnswer> {
-  throw new Error('not built yet')
+export function vaultSend(repository: string, method: string, route: string, body?: unknown): Promise<VaultAnswer> {
+  if (body === undefined) return ask(repository, route, { method })
+  const headers = { 'content-type': 'application/json' }
+  return ask(repository, route, { method, headers, body: JSON.stringify(body) })
 }
 
-/** Whether the vault's repository at an address is this one. */
-export function vaultHoldsAddress(_repository: string, _address: string): Promise<boolean> {
-  throw new Error('not built yet')
+type Request = { method?: string; headers?: Record<string, string>; body?: string }
+
+/** Asks once more, with a fresh token, when the vault says that the token is stale. */
+async function ask(repository: string, route: string, request: Request, signal?: AbortSignal): Promise<VaultAnswer> {
+  for (let attempt = 1; ; attempt++) {
+    const token = await vaultJwt(repository)
+    if (token === null) throw new Error('sign in first')
+    const limit = AbortSignal.timeout(TIMEOUT_MS)
+    const answer = await fetch(`${vaultHttpsBase()}/v1/repositories/${repository}/${route}`, {
+      ...request,
+      headers: { ...signedHeaders(token), ...request.headers },
+      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    })
+    const text = await answer.text().catch(() => '')
+    const stale = /token_stale|changed since this token was minted/.test(text)
+    if (attempt > 1 || answer.status !== 401 || !stale) {
+      return { status: answer.status, text, etag: answer.headers.get('etag') }
+    }
+    forgetVaultJwt(repository)
+  }
+}
+
+/** Whether the vault's repository at an address is this one; an unclear answer counts as no. */
+export async function vaultHoldsAddress(repository: string, address: string): Promise<boolean> {
+  try {
+    const token = await vaultJwt(repository)
+    if (token === null) return false
+    const answer = await fetch(`${vaultHttpsBase()}/v1/repositories?name=${encodeURIComponent(address)}`, {
+      headers: signedHeaders(token),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    })
+    const found = asFields(fieldsOf(await answer.text()).repository)
+    return answer.ok && String(found.id).toLowerCase() === repository
+  } catch {
+    return false
+  }
 }
