@@ -1,7 +1,24 @@
+import { startedAsDaemon, watchAsDaemon } from './engine/engine-daemon.ts'
+import { setEngineDefaults } from './engine/kelm-env.ts'
+import { startPipeServer } from './engine/pipe-server.ts'
+import { traceHttp } from './engine/trace.ts'
+
 let started = false
 
-/** Makes the vault ready in this process: settings of the engine, then what joins its parts, in their order. */
+/**
+ * Makes the vault ready in this process. Every program calls it once, before anything else of the vault.
+ *
+ * The engine's defaults come first: they are part of what names the engine pipe.
+ */
 export function startVault(): void {
   if (started) return
   started = true
+  setEngineDefaults()
+  joinParts()
+  const serving = startPipeServer()
+  if (startedAsDaemon()) void watchAsDaemon(serving)
+  traceHttp()
 }
+
+/** Hands the lower parts what they ask of the higher ones. */
+function joinParts(): void {}

@@ -1,4 +1,24 @@
+import { resolve } from 'node:path'
+
+const asked = new Map<string, string[]>()
+
 /** While `push` runs, pushes of this folder may bring these erased files back into the history. */
-export async function bringingBack<T>(_folder: string, _paths: string[], push: () => Promise<T>): Promise<T> {
-  return push()
+export async function bringingBack<T>(folder: string, paths: readonly string[], push: () => Promise<T>): Promise<T> {
+  const key = keyOf(folder)
+  asked.set(key, [...paths])
+  try {
+    return await push()
+  } finally {
+    asked.delete(key)
+  }
+}
+
+/** The environment that tells a push what it may bring back. */
+export function bringBackEnv(root: string): Record<string, string> {
+  const paths = asked.get(keyOf(root))
+  return paths ? { KELM_BRING_BACK: paths.map(encodeURIComponent).join(',') || '1' } : {}
+}
+
+function keyOf(folder: string): string {
+  return resolve(folder).toLowerCase()
 }

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { fromAbove } from './from-above.ts'
 import type { BranchAnswer, BranchGraph, Position, SaveRow } from './history-records.ts'
 
 const MEMO_MS = 20_000
@@ -17,7 +18,6 @@ export const graphMemo = new Map<string, { at: number; graph: BranchGraph }>()
 export const positionMemo = new Map<string, { at: number; value: Promise<Position | null> }>()
 
 const epochs = new Map<string, number>()
-let followed: (root: string) => boolean = () => false
 
 /** Grows each time the copy's history may have moved; a read that saw it grow is not to be kept. */
 export function positionEpoch(root: string): number {
@@ -44,12 +44,7 @@ export function forgetAllMemos(): void {
 
 /** Whether a memo taken at `at` may still be used: for 20 s, or without limit while every change is reported here. */
 export function memoFresh(root: string, at: number, now = Date.now()): boolean {
-  return followed(root) || now - at < MEMO_MS
-}
-
-/** Tells which copies report every change of their history to this process. */
-export function setFollowed(test: (root: string) => boolean): void {
-  followed = test
+  return fromAbove().hearsOfEveryMove(root) || now - at < MEMO_MS
 }
 
 export function resetForTests(): void {
@@ -57,5 +52,4 @@ export function resetForTests(): void {
   pageMemo.clear()
   positionMemo.clear()
   epochs.clear()
-  followed = () => false
 }

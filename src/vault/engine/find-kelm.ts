@@ -1,4 +1,62 @@
+import { accessSync, chmodSync, constants, existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { desktopPlatform } from '../../install/desktop-platform.ts'
+import { isDevelopmentBuild } from '../cloud/origins.ts'
+
+const HERE = dirname(fileURLToPath(import.meta.url))
+let warned = false
+
 /** Where the engine program lies, or null. */
 export function kelmBinaryPath(): string | null {
-  return null
+  return findBin('kelm')
+}
+
+function findBin(name: string): string | null {
+  const file = process.platform === 'win32' ? `${name}.exe` : name
+  const named = process.env.VELLORAN_KELM_DIR
+  if (named && isDevelopmentBuild()) return existing(join(named, file))
+  if (named && !warned) {
+    warned = true
+    console.warn('velloran: ignoring VELLORAN_KELM_DIR: a released build runs the kelm it ships with')
+  }
+  const resources = desktopPlatform()?.resourcesPath
+  return (
+    (resources && existing(join(resources, 'velloran', name, file))) ||
+    existing(join(HERE, '..', name, file)) ||
+    packaged(name, file) ||
+    // Sources and built programs alike lie three folders deep in a checkout.
+    (isDevelopmentBuild() ? existing(join(HERE, '../../../bin', file)) : null)
+  )
+}
+
+/** The program in the tool's per-platform package, where that is installed beside the application. */
+function packaged(name: string, file: string): string | null {
+  const inPackage = join('node_modules', '@velloranfiles', `cli-${process.platform}-${process.arch}`, name, file)
+  for (let folder = dirname(HERE); ; folder = dirname(folder)) {
+    const path = existing(join(folder, inPackage))
+    if (path) return runnable(path)
+    if (dirname(folder) === folder) return null
+  }
+}
+
+/** Some installers drop the execute bit of packaged files. */
+function runnable(path: string): string {
+  if (process.platform === 'win32') return path
+  try {
+    accessSync(path, constants.X_OK)
+  } catch {
+    try {
+      chmodSync(path, 0o755)
+    } catch {}
+  }
+  return path
+}
+
+function existing(path: string): string | null {
+  return existsSync(path) ? path : null
+}
+
+export function resetForTests(): void {
+  warned = false
 }

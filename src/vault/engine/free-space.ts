@@ -1,9 +1,79 @@
+import { existsSync } from 'node:fs'
+import { statfs } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { fmtSize } from '../../base/sizes.ts'
+import type { Verb } from './verbs.ts'
+
+const KEPT_MS = 4000
+const FLOOR_BYTES = 512 * 1024 ** 2
+const DISK_WRITING = new Set([
+  'commit',
+  'sync',
+  'push',
+  'pull',
+  'stage',
+  'unstage',
+  'reset',
+  'clone',
+  'restore',
+  'revert',
+  'merge',
+  'branch',
+  'file',
+])
+
+const measured = new Map<string, { at: number; free: number | null }>()
+let floor: number | undefined
+
 /** Bytes free to this user on the drive that holds a path, or null when that cannot be told. */
-export async function freeBytesFor(_path: string): Promise<number | null> {
-  throw new Error('being written')
+export async function freeBytesFor(path: string): Promise<number | null> {
+  const set = process.env.VELLORAN_FREE_BYTES
+  if (set && Number.isFinite(Number(set))) return Number(set)
+  const folder = freeSpacePathFor(path)
+  const kept = measured.get(folder)
+  if (kept && Date.now() - kept.at < KEPT_MS) return kept.free
+  const free = await measure(folder)
+  measured.set(folder, { at: Date.now(), free })
+  return free
+}
+
+async function measure(folder: string): Promise<number | null> {
+  try {
+    const { bavail, bsize } = await statfs(folder)
+    const free = bavail * bsize
+    return Number.isFinite(free) ? free : null
+  } catch {
+    return null
+  }
 }
 
 /** The path itself, or the nearest folder above it that exists. */
 export function freeSpacePathFor(path: string): string {
-  return path
+  let at = path
+  while (!existsSync(at) && dirname(at) !== at) at = dirname(at)
+  return at
+}
+
+/** Why a run that writes may not start on the drive of a folder, or null. */
+export async function diskRefusal(root: string, { verb, sub }: Verb): Promise<string | null> {
+  if (!DISK_WRITING.has(verb) || (verb === 'branch' && sub === 'list')) return null
+  const least = minFreeBytes()
+  if (least <= 0) return null
+  const free = await freeBytesFor(root)
+  if (free === null || free >= least) return null
+  return `this drive has ${fmtSize(free)} free and needs at least ${fmtSize(least)} to write safely. Nothing was changed. Clear some space and try again.`
+}
+
+function minFreeBytes(): number {
+  if (floor === undefined) {
+    const set = process.env.VELLORAN_MIN_FREE_BYTES
+    const bytes = set ? Number(set) : Number.NaN
+    floor = Number.isFinite(bytes) && bytes >= 0 ? bytes : FLOOR_BYTES
+  }
+  return floor
+}
+
+export function resetForTests(): void {
+  measured.clear()
+  floor = undefined
 }

@@ -1,4 +1,21 @@
+import { resolve } from 'node:path'
+import { forgetHistory } from './copy-memos.ts'
+import { fromAbove } from './from-above.ts'
+import { movesHistory, type Verb, verbOf } from './verbs.ts'
+
+/** Drops what is remembered of a copy when a run can move its history; a switch leaves the list of branches as it was. */
+export function forgetMovedBy(root: string, run: Verb): void {
+  if (movesHistory(run)) forgetHistory(root, run.verb === 'branch' && run.sub === 'switch')
+}
+
 /** Forgets what is remembered of a copy's history after a run that moved it, and tells the other processes. */
-export async function announceMoved(_root: string, _args: readonly string[]): Promise<void> {
-  throw new Error('being written')
+export async function announceMoved(root: string, args: readonly string[]): Promise<void> {
+  const run = verbOf(args)
+  if (run.verb === 'clone' || !movesHistory(run)) return
+  forgetMovedBy(root, run)
+  if (fromAbove().isServiceProcess()) return
+  const what = run.verb === 'branch' ? `branch ${run.sub}`.trim() : run.verb
+  try {
+    await fromAbove().tellMoved({ path: resolve(root), what })
+  } catch {}
 }

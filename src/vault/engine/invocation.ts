@@ -1,12 +1,81 @@
-import type { KelmInvocation } from './kelm-result.ts'
+import { floorRefusal } from '../cloud/client-floor.ts'
+import { SIGNED_OUT_WORDS } from '../cloud/gone-words.ts'
+import { remintVaultJwt, signInRefused, vaultJwt, vaultJwtAlso } from '../cloud/vault-tokens.ts'
+import { kelmBinaryPath } from './find-kelm.ts'
+import { fileSystemIgnoresCase } from './folds-case.ts'
+import { diskRefusal } from './free-space.ts'
+import { fromAbove } from './from-above.ts'
+import { forgetMovedBy } from './history-moved.ts'
+import { kelmEnv, LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
+import type { KelmInvocation, ReadyInvocation } from './kelm-result.ts'
+import { lockedLinksAt } from './locked-links.ts'
+import { repoIdAt } from './repo-id-at.ts'
+import { runTokenOf } from './run-tokens.ts'
+import { vaultRemoteRefusal } from './vault-address.ts'
+import { type Verb, verbIndex, verbOf } from './verbs.ts'
 
-export type InvocationOptions = { offline?: boolean; repoHint?: string | undefined; alsoRepos?: string[] | undefined }
+export type InvocationOptions = {
+  offline?: boolean
+  /** The repository the vault token is for, when the folder is not, or not yet, a copy of it. */
+  repoHint?: string | undefined
+  /** Further repositories the vault token must cover. */
+  alsoRepos?: string[] | undefined
+}
 
 /** Prepares one engine call: its guards, arguments, environment and vault token. */
 export async function kelmInvocation(
-  _root: string,
-  _args: string[],
-  _options: InvocationOptions = {},
+  root: string,
+  args: readonly string[],
+  options: InvocationOptions = {},
 ): Promise<KelmInvocation> {
-  throw new Error('being written')
+  const bin = kelmBinaryPath()
+  if (!bin) return { fail: 'vault client binary not found' }
+  const run = verbOf(args)
+  const full = await diskRefusal(root, run)
+  if (full) return { fail: full }
+  forgetMovedBy(root, run)
+  const flags = options.offline ? ['--offline', '--non-interactive'] : ['--non-interactive']
+  const ready = { bin, args: [...flags, ...withCaseRename(root, args, run)] }
+  const extra: Record<string, string> = run.verb === 'clone' ? { KELM_CLONE_BUNDLE: '1' } : {}
+
+  if (options.offline) {
+    const locked = [...new Set(lockedLinksAt(root).map(link => link.project))]
+    if (locked.length > 0) extra[LOCKED_VAR] = locked.join(',')
+    return { ...ready, env: kelmEnv(extra) }
+  }
+  const refusal = vaultRemoteRefusal(root, args)
+  if (refusal) return { fail: `this project's vault cannot be reached from this build: ${refusal}` }
+  const tooOld = await floorRefusal()
+  if (tooOld) return { fail: tooOld.error }
+  const { token, ...minting } = await tokenFor(root, run, options)
+  if (token) extra[TOKEN_VAR] = token
+  return { ...ready, ...minting, env: kelmEnv(extra) }
+}
+
+/** On a file system that folds case, a change of letter case alone is staged as a move. */
+function withCaseRename(root: string, args: readonly string[], { verb, sub }: Verb): string[] {
+  const asIs = verb !== 'stage' || sub === 'move' || sub === 'merge' || args.includes('--case')
+  if (asIs || !fileSystemIgnoresCase(root)) return [...args]
+  const after = verbIndex(args) + 1
+  return [...args.slice(0, after), '--case', 'rename', ...args.slice(after)]
+}
+
+type Minting = Pick<ReadyInvocation, 'minted' | 'mintError' | 'remint'> & { token?: string }
+
+async function tokenFor(root: string, { verb }: Verb, options: InvocationOptions): Promise<Minting> {
+  const preset = runTokenOf(root)
+  if (preset) return { token: preset, minted: {} }
+  const id = /^[0-9a-f]{32}$/.test(options.repoHint ?? '') ? options.repoHint! : (repoIdAt(root) ?? undefined)
+  const given = options.alsoRepos ?? []
+  const also = given.length > 0 ? given : id && verb === 'push' ? await fromAbove().linkedHere(root) : []
+  try {
+    const token = id && also.length > 0 ? await vaultJwtAlso(id, also) : await vaultJwt(id)
+    if (token) return { token, minted: id ? { repository: id } : {}, remint: () => remintVaultJwt(id, also) }
+    return signInRefused() ? { mintError: SIGNED_OUT_WORDS } : {}
+  } catch (error) {
+    const why = String(error instanceof Error ? error.message : error).slice(0, 300)
+    const mintError = id ? `the vault's token for ${id} was not made: ${why}` : `the vault's token was not made: ${why}`
+    console.warn(`[vault] ${mintError}; kelm runs unauthenticated`)
+    return { mintError }
+  }
 }

@@ -20,3 +20,6 @@ export type ReadyInvocation = {
   /** Mints the token that takes this run's place when it nears its end. */
   remint?: () => Promise<string | null>
 }
+
+/** The news of the vault that a run follows. */
+export type RingRecord = { repository: string; save: unknown }

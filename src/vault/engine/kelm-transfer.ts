@@ -1,13 +1,29 @@
+import { bringBackEnv } from './bringing-back.ts'
+import { tellTransferLine, transferLinesHeard } from './buses.ts'
 import type { KelmResult } from './kelm-result.ts'
-import type { StreamOptions } from './kelm-stream.ts'
+import { kelmStream, type StreamOptions } from './kelm-stream.ts'
+import { verbOf } from './verbs.ts'
+
+const IDLE_MS = 15 * 60_000
+const PROGRESS = '[Debug] '
 
 export type TransferOptions = Pick<StreamOptions, 'onLine' | 'signal' | 'env' | 'ring' | 'scopeTo'>
 
 /** A push, sync or clone: online, with the engine's progress lines, stopped after 15 minutes of silence. */
-export async function kelmTransfer(
-  _root: string,
-  _args: string[],
-  _options: TransferOptions = {},
+export function kelmTransfer(
+  root: string,
+  args: readonly string[],
+  options: TransferOptions = {},
 ): Promise<KelmResult> {
-  throw new Error('being written')
+  const { verb } = verbOf(args)
+  return kelmStream(root, ['--debug', ...args], {
+    ...options,
+    idleMs: IDLE_MS,
+    env: { ...options.env, ...bringBackEnv(root) },
+    onLine(line) {
+      if (line.startsWith(PROGRESS) && transferLinesHeard())
+        tellTransferLine({ path: root, verb, line: line.slice(PROGRESS.length).trim() })
+      options.onLine?.(line)
+    },
+  })
 }

@@ -1,35 +1,61 @@
+import { daemonServes } from './engine-daemon.ts'
+import { kelmInvocation } from './invocation.ts'
+import { LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
 import type { KelmResult } from './kelm-result.ts'
-import type { RingRecord } from './kelm-stream.ts'
+import { pipeCall } from './pipe-client.ts'
+import { closePipeServer } from './pipe-server.ts'
+import { poolCall, type ResidentOptions, stopPool } from './resident-pool.ts'
+import { switches } from './switches.ts'
+import { hasDot } from './vault-paths.ts'
+import { verbOf } from './verbs.ts'
 
-export type ResidentOptions = {
-  /** Which kind of resident takes the call; "json" when absent. */
-  mode?: 'json' | 'text'
-  onLine?: ((line: string) => void) | undefined
-  /** The vault token of an online call. */
-  token?: string | undefined
-  /** The call may not be made elsewhere once a resident has taken it. */
-  once?: boolean
-  ring?: RingRecord | undefined
-  /** Filled with the operation that ends the call while it runs. */
-  stopper?: Stopper | undefined
-}
-
-export type Stopper = { stop?: () => void }
+const DIFF_MS = 60_000
 
 /**
- * Hands a prepared call to a resident engine of this process, or over the pipe to one of another process. No answer
- * means that the run is to be made another way.
+ * Hands the arguments of a prepared run to a resident engine of this process, or over the pipe to one of another
+ * process. No answer means that the run is to be made another way.
  */
 export async function residentCall(
-  _folder: string,
-  _args: string[],
-  _timeoutMs: number,
-  _options: ResidentOptions = {},
+  folder: string,
+  args: readonly string[],
+  timeoutMs: number,
+  options: ResidentOptions = {},
 ): Promise<KelmResult | undefined> {
-  throw new Error('being written')
+  if (switches().residents) return poolCall(folder, args, timeoutMs, options)
+  if (!switches().pipeClient) return undefined
+  const result = await pipeCall(folder, args, timeoutMs, options)
+  if (result || !(await daemonServes())) return result
+  return pipeCall(folder, args, timeoutMs, options)
+}
+
+/** Whether an offline run may go to a resident: it prints records, and no locked links have to reach the engine. */
+export function residentTakesOffline(args: readonly string[], env: NodeJS.ProcessEnv): boolean {
+  return args.includes('--json') && !env[LOCKED_VAR]
+}
+
+/** The vault token with which an online run may go to a resident, or nothing. */
+export function residentTakesOnline(
+  folder: string,
+  args: readonly string[],
+  env: NodeJS.ProcessEnv,
+): string | undefined {
+  const { residentOnline, residents, pipeClient } = switches()
+  if (!residentOnline || !(residents || pipeClient) || env[LOCKED_VAR]) return undefined
+  const { verb } = verbOf(args)
+  if (verb === 'clone' || verb === 'repository' || args.includes('--identity') || !hasDot(folder)) return undefined
+  return env[TOKEN_VAR] || undefined
 }
 
 /** The `--json diff` of a copy through a resident engine, or nothing when none is to be had. */
-export async function residentDiffJson(_folder: string, _wanted = true): Promise<KelmResult | undefined> {
-  throw new Error('being written')
+export async function residentDiffJson(folder: string, wanted = true): Promise<KelmResult | undefined> {
+  if (!wanted || !(switches().residents || switches().pipeClient)) return undefined
+  const invocation = await kelmInvocation(folder, ['--json', 'diff'], { offline: true })
+  if (invocation.fail !== undefined || !residentTakesOffline(invocation.args, invocation.env)) return undefined
+  return residentCall(folder, invocation.args, DIFF_MS)
+}
+
+/** Ends this process's residents and its pipe for good. */
+export function stopResidents(): void {
+  stopPool()
+  closePipeServer()
 }

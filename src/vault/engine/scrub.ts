@@ -1,4 +1,19 @@
+import { heldOpenWords } from '../../base/held-open.ts'
+import { detailSaid, OLDER_FORMAT_WORDS } from './older-saves.ts'
+
+const STACK_LINE = /^at (?:\S+\.rs:\d+|kelm-\S)/
+
 /** The engine's error text as one line for a person. */
-export function scrubKelm(_text: string): string {
-  throw new Error('being written')
+export function scrubKelm(text: string): string {
+  if (detailSaid(text) !== text) return OLDER_FORMAT_WORDS
+  return heldOpenWords(text) ?? plainLines(text).join(' ').replace(/\s+/g, ' ')
+}
+
+function plainLines(text: string): string[] {
+  return text
+    .split('\n')
+    .map(line => line.trim())
+    .filter(line => !STACK_LINE.test(line))
+    .map(line => line.replace(/^\[Error\]\s*/i, '').trim())
+    .filter(line => line !== '')
 }

@@ -1,19 +1,28 @@
-/**
- * What ends with the vault, in this order. The last one closes the resident engines: no run starts in this process
- * afterwards.
- */
-export const ENDINGS = ['folder watches', 'quiet times', 'follow timers', 'doorbells', 'early reads'] as const
+import { stopResidents } from './resident-call.ts'
+
+/** What ends with the vault, in this order; the resident engines end last. */
+const ENDINGS = ['folder watches', 'quiet times', 'follow timers', 'doorbells', 'early reads'] as const
 
 export type EndingName = (typeof ENDINGS)[number]
 
 const joined = new Map<EndingName, () => void>()
 
+/** Tells how to end one kind of background work. Called once for each kind when the program starts. */
 export function joinStopVault(name: EndingName, end: () => void): void {
   joined.set(name, end)
 }
 
-/** Ends every watch, timer, socket and resident engine of this process. */
-export function stopVault(): void {}
+/** Ends every watch, timer, socket and resident engine of this process. No one-shot run starts afterwards. */
+export function stopVault(): void {
+  for (const name of ENDINGS) {
+    try {
+      joined.get(name)?.()
+    } catch (error) {
+      console.error(`[vault] ${name} did not end: ${error instanceof Error ? error.message : error}`)
+    }
+  }
+  stopResidents()
+}
 
 export function resetForTests(): void {
   joined.clear()

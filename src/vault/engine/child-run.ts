@@ -1,0 +1,26 @@
+import { type ExecFileException, execFile } from 'node:child_process'
+import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
+
+const OUTPUT_MOST = 8 * 1024 ** 2
+
+/** Makes a one-shot run as a process of its own. */
+export function childRun(invocation: ReadyInvocation, cwd: string, timeoutMs: number): Promise<KelmResult> {
+  const { bin, args, env } = invocation
+  return new Promise(answer => {
+    const options = { cwd, env, timeout: timeoutMs, maxBuffer: OUTPUT_MOST, windowsHide: true } as const
+    execFile(bin, args, options, (error, stdout, stderr) => {
+      const out = stdout + stderr
+      if (!error) return answer({ ok: true, out })
+      answer({ ok: false, out: withMintError(out || notStarted(error), invocation.mintError) })
+    })
+  })
+}
+
+/** Why the program could not be started, which nothing it prints can tell. */
+function notStarted(error: ExecFileException & { syscall?: string | undefined }): string {
+  return error.syscall?.startsWith('spawn') ? error.message : ''
+}
+
+function withMintError(out: string, mintError: string | undefined): string {
+  return mintError && /not authenticated/i.test(out) ? `${out}\n(${mintError})\n` : out
+}

@@ -1,0 +1,102 @@
+import { spawn } from 'node:child_process'
+import { existsSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { kelmBinaryPath } from './find-kelm.ts'
+import { ownPipe } from './pipe-address.ts'
+import { answers, waitForPipe } from './pipe-client.ts'
+import { closePipeServer, lastPipeActivity } from './pipe-server.ts'
+import { killResidents, residentsNow } from './resident-pool.ts'
+import { dlog, insideDesktop, switches } from './switches.ts'
+
+const START_EVERY_MS = 5000
+const WAIT_MS = 2000
+const BEAT_MS = 15_000
+const LEAVE_MS = 500
+
+/** The built vault module, which runs as the daemon when it is started by itself. */
+const VAULT_MODULE = join(dirname(fileURLToPath(import.meta.url)), 'vault.js')
+
+let starting: { at: number; served: Promise<boolean> } | undefined
+let leaving = false
+
+/**
+ * Starts the engine daemon when nobody serves the pipe and this process may; answers whether the pipe is served then.
+ * Callers that ask while one is starting wait for the same one.
+ */
+export async function daemonServes(): Promise<boolean> {
+  const { mayStartDaemon, isDaemon, residents } = switches()
+  if (!mayStartDaemon || isDaemon || residents) return false
+  if (starting && Date.now() - starting.at < START_EVERY_MS) return starting.served
+  starting = { at: Date.now(), served: startDaemon() }
+  return starting.served
+}
+
+async function startDaemon(): Promise<boolean> {
+  const served = ownPipe()
+  if (served && (await answers(served))) return false
+  if (insideDesktop() || !existsSync(VAULT_MODULE) || !kelmBinaryPath()) return false
+  const env = { ...process.env, VELLORAN_KELM_RESIDENT: '1', VELLORAN_KELM_DAEMON_MAIN: '1', VELLORAN_KELM_PIPE: '1' }
+  try {
+    const daemon = spawn(process.execPath, [VAULT_MODULE], {
+      cwd: tmpdir(),
+      env,
+      detached: true,
+      stdio: 'ignore',
+      windowsHide: true,
+    })
+    daemon.on('error', () => {})
+    daemon.unref()
+  } catch {
+    return false
+  }
+  return waitForPipe(WAIT_MS)
+}
+
+/** Whether this process is the vault module run by itself as the daemon. */
+export function startedAsDaemon(): boolean {
+  return switches().isDaemon && resolve(process.argv[1] ?? '') === VAULT_MODULE
+}
+
+/** The daemon's life: it ends when another process serves, when it had no work for long, or when the engine changed. */
+export async function watchAsDaemon(serving: Promise<boolean>): Promise<void> {
+  if (!(await serving)) return leave()
+  const bin = kelmBinaryPath()
+  const builtAt = modifiedAt(bin)
+  const idleMs = switches().daemonIdleMs
+  dlog(`started; idle=${idleMs}ms bin=${bin}`)
+  setInterval(() => {
+    const idleFor = Date.now() - lastPipeActivity()
+    const { pids, working } = residentsNow()
+    dlog(`beat: residents=${pids.length} busy=${working} idleFor=${idleFor}ms`)
+    if (changed(bin, builtAt)) {
+      dlog('stale binary')
+      leave()
+    } else if (!working && idleFor > idleMs) leave()
+  }, BEAT_MS)
+}
+
+function changed(bin: string | null, builtAt: number): boolean {
+  const now = modifiedAt(bin)
+  return now !== 0 && now !== builtAt
+}
+
+/** When the engine program was last written; 0 when that can't be told. */
+function modifiedAt(bin: string | null): number {
+  try {
+    return bin ? statSync(bin).mtimeMs : 0
+  } catch {
+    return 0
+  }
+}
+
+function leave(): void {
+  if (leaving) return
+  leaving = true
+  const { pids } = residentsNow()
+  dlog(`exit: killing ${pids.length} resident(s) [${pids.join(',')}]`)
+  killResidents()
+  closePipeServer()
+  setTimeout(() => process.exit(0), LEAVE_MS)
+}

@@ -1,0 +1,18 @@
+import { join } from 'node:path'
+import { lockEssentials } from '../never-share/lock-block.ts'
+import type { KelmResult } from './kelm-result.ts'
+import { DOT } from './vault-paths.ts'
+import { FILTERING_VERBS, verbOf } from './verbs.ts'
+
+/** Writes a copy's never-share essentials before a run that heeds them; answers why the run may not be made. */
+export async function essentialsRefusal(root: string, args: readonly string[]): Promise<KelmResult | undefined> {
+  if (!FILTERING_VERBS.has(verbOf(args).verb)) return undefined
+  try {
+    await lockEssentials(root)
+    return undefined
+  } catch (error) {
+    const why = String(error instanceof Error ? error.message : error).slice(0, 200)
+    const file = join(root, DOT, 'ignore')
+    return { ok: false, out: `the never-share essentials could not be written to ${file}: ${why}` }
+  }
+}

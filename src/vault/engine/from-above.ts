@@ -1,0 +1,42 @@
+/** What the driver asks of modules above it. Each answer stands until the program has joined its own at start. */
+export type FromAbove = {
+  /** The ids of the projects linked into a copy; a push needs a token that covers them. */
+  linkedHere(root: string): Promise<string[]>
+  /** Clears what a clone left whose token the vault refused, before it is made again. */
+  clearRefusedClone(refused: RefusedClone): Promise<void>
+  /** Tells the other processes that a copy's history moved. */
+  tellMoved(moved: { path: string; what: string }): Promise<void>
+  /** Whether every change of a copy's history made elsewhere is reported to this process. */
+  hearsOfEveryMove(root: string): boolean
+  /** Whether this process is the background service. */
+  isServiceProcess(): boolean
+}
+
+export type RefusedClone = {
+  destination: string
+  existedBefore: boolean
+  repository: string | undefined
+  args: readonly string[]
+}
+
+const ALONE: FromAbove = {
+  linkedHere: async () => [],
+  clearRefusedClone: async () => {},
+  tellMoved: async () => {},
+  hearsOfEveryMove: () => false,
+  isServiceProcess: () => false,
+}
+
+let answers = ALONE
+
+export function fromAbove(): FromAbove {
+  return answers
+}
+
+export function joinFromAbove(part: Partial<FromAbove>): void {
+  answers = { ...answers, ...part }
+}
+
+export function resetForTests(): void {
+  answers = ALONE
+}

@@ -1,0 +1,77 @@
+import { createHash } from 'node:crypto'
+import { readFileSync, statSync } from 'node:fs'
+import { homedir, tmpdir, userInfo } from 'node:os'
+import { join } from 'node:path'
+
+const WINDOWS = process.platform === 'win32'
+const HOMES = WINDOWS ? ['APPDATA', 'LOCALAPPDATA'] : ['HOME', 'XDG_DATA_HOME', 'XDG_CONFIG_HOME']
+
+let key: string | undefined
+
+/** Names the pipe of this user and this engine environment: engines that would behave apart are never shared. */
+export function pipeKey(): string {
+  key ??= pipeKeyFrom(process.env)
+  return key
+}
+
+export function pipeKeyFrom(env: NodeJS.ProcessEnv): string {
+  const shape = createHash('sha256').update(kelmShape(env)).digest('hex').slice(0, 10)
+  return (env.VELLORAN_KELM_PIPE_NAME || `${userWord()}-${shape}`).replace(/[^A-Za-z0-9_.-]/g, '_')
+}
+
+/** The part of the environment that changes what an engine does. */
+function kelmShape(env: NodeJS.ProcessEnv): string {
+  return Object.keys(env)
+    .filter(name => env[name] && (/^KELM_[A-Z0-9_]*$/.test(name) || HOMES.includes(name)))
+    .sort()
+    .map(name => `${name}=${env[name]}`)
+    .join('\n')
+}
+
+function userWord(): string {
+  return (WINDOWS ? userInfo().username : process.getuid?.()?.toString()) || 'user'
+}
+
+/** The socket file on macOS and Linux. */
+export function socketPath(): string {
+  return join(socketFolder(), `velloran-kelm-${pipeKey()}.sock`)
+}
+
+function socketFolder(): string {
+  const own = process.platform === 'linux' ? process.env.XDG_RUNTIME_DIR : undefined
+  return own && isPrivateFolder(own) ? own : tmpdir()
+}
+
+function isPrivateFolder(folder: string): boolean {
+  try {
+    const stat = statSync(folder)
+    return stat.isDirectory() && stat.uid === process.getuid?.() && (stat.mode & 0o077) === 0
+  } catch {
+    return false
+  }
+}
+
+/** The file that names the serving pipe on Windows. */
+export function pipeNameFile(): string {
+  const local = process.env.LOCALAPPDATA || join(homedir(), 'AppData', 'Local')
+  return join(local, 'velloran', `kelm-pipe-${pipeKey()}.name`)
+}
+
+export function windowsPipe(name: string): string {
+  return `\\\\.\\pipe\\velloran-kelm-${pipeKey()}-${name}`
+}
+
+/** Where this user's engine pipe is served, or nothing when nobody serves it or the socket is somebody else's. */
+export function ownPipe(): string | undefined {
+  try {
+    if (!WINDOWS) return statSync(socketPath()).uid === process.getuid?.() ? socketPath() : undefined
+    const name = readFileSync(pipeNameFile(), 'utf8').trim()
+    return /^[0-9a-f]{32}$/.test(name) ? windowsPipe(name) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+export function resetForTests(): void {
+  key = undefined
+}

@@ -1,0 +1,81 @@
+import { connect, type Socket } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { lineCutter } from '../../base/line-cutter.ts'
+import type { KelmResult } from './kelm-result.ts'
+import { ownPipe } from './pipe-address.ts'
+import type { ResidentOptions } from './resident-pool.ts'
+import { DONE_MARK, doneStatus } from './resident-process.ts'
+
+const LOOK_EVERY_MS = 100
+/** From this status on, the serving process did not take the run. */
+const NOT_TAKEN = 2
+
+/** Makes a run on the engines of the process that serves the pipe. No answer: it is to be made another way. */
+export function pipeCall(
+  folder: string,
+  args: readonly string[],
+  timeoutMs: number,
+  options: ResidentOptions = {},
+): Promise<KelmResult | undefined> {
+  const address = ownPipe()
+  if (!address) return Promise.resolve(undefined)
+  const { mode, token, once, onLine, streamed, stopper } = options
+  return new Promise(answer => {
+    const lines: string[] = []
+    let heard = false
+    let connected = false
+    const socket = connect(address)
+    const settle = (result: KelmResult | undefined): void => {
+      clearTimeout(timer)
+      socket.destroy()
+      answer(result)
+    }
+    const textWith = (last: string[]): string => [...lines, ...last].map(line => `${line}\n`).join('')
+    const breakOff = (why: string): void => settle(once && connected ? { ok: false, out: textWith([why]) } : undefined)
+    const timer = setTimeout(
+      () => breakOff(`kelm stopped before it answered (over ${Math.round(timeoutMs / 1000)} s)`),
+      timeoutMs,
+    )
+    const output = lineCutter(line => {
+      if (line.includes(DONE_MARK)) {
+        const status = doneStatus(line)
+        return settle(status >= NOT_TAKEN && !heard ? undefined : { ok: status === 0, out: textWith([]) })
+      }
+      heard = true
+      if (!streamed) lines.push(line)
+      try {
+        onLine?.(line)
+      } catch {}
+    })
+    if (stopper) stopper.stop = () => breakOff('stopped')
+    socket.on('connect', () => {
+      connected = true
+      socket.write(`${JSON.stringify({ root: folder, args, timeoutMs, mode, token })}\n`)
+    })
+    socket.on('data', chunk => output.push(chunk))
+    socket.on('error', () => breakOff("the engine's connection closed before it answered"))
+    socket.on('close', () => breakOff("the engine's connection closed before it answered"))
+  })
+}
+
+/** Waits until the pipe answers a connection, or the time has passed. */
+export async function waitForPipe(ms: number): Promise<boolean> {
+  for (const until = Date.now() + ms; Date.now() < until; await sleep(LOOK_EVERY_MS)) {
+    const address = ownPipe()
+    if (address && (await answers(address))) return true
+  }
+  return false
+}
+
+/** Whether somebody serves at a pipe's address. */
+export function answers(address: string): Promise<boolean> {
+  return new Promise(answer => {
+    const socket: Socket = connect(address)
+    const settle = (served: boolean): void => {
+      socket.destroy()
+      answer(served)
+    }
+    socket.on('connect', () => settle(true))
+    socket.on('error', () => settle(false))
+  })
+}

@@ -1,0 +1,153 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { createServer, type Server, type Socket } from 'node:net'
+import { dirname } from 'node:path'
+import { lineCutter } from '../../base/line-cutter.ts'
+import { replaceFile } from '../../base/replace-file.ts'
+import { ownPipe, pipeNameFile, socketPath, windowsPipe } from './pipe-address.ts'
+import { answers } from './pipe-client.ts'
+import { poolCall, type Stopper } from './resident-pool.ts'
+import { DONE_MARK } from './resident-process.ts'
+import { switches } from './switches.ts'
+import { hasDot } from './vault-paths.ts'
+
+const TIMEOUT = { usual: 60_000, least: 1000, most: 600_000, mostOnline: 2 ** 31 - 1 }
+const REFUSED = 2
+const NO_RESIDENT = 3
+
+let server: Server | undefined
+let deciding: Promise<boolean> | undefined
+let lastRequestAt = Date.now()
+
+/** Serves this process's residents to the user's other processes, unless one of those does so already. */
+export function startPipeServer(): Promise<boolean> {
+  deciding ??= switches().servesPipe ? claim() : Promise.resolve(false)
+  return deciding
+}
+
+/** When the last request came; the time the server started while there was none. */
+export function lastPipeActivity(): number {
+  return lastRequestAt
+}
+
+export function closePipeServer(): void {
+  server?.close()
+  server = undefined
+}
+
+function claim(): Promise<boolean> {
+  lastRequestAt = Date.now()
+  return process.platform === 'win32' ? claimWindows() : claimSocket()
+}
+
+/** A socket file that nobody answers at was left by a process that is gone: it is taken over, once. */
+async function claimSocket(again = true): Promise<boolean> {
+  const path = socketPath()
+  const refused = await listen(path)
+  if (!refused) return true
+  if (refused.code !== 'EADDRINUSE' || !again || ownPipe() === undefined || (await answers(path))) return false
+  rmSync(path, { force: true })
+  return claimSocket(false)
+}
+
+async function claimWindows(): Promise<boolean> {
+  const served = ownPipe()
+  if (served && (await answers(served))) return false
+  const name = randomBytes(16).toString('hex')
+  if (await listen(windowsPipe(name))) return false
+  const file = pipeNameFile()
+  try {
+    mkdirSync(dirname(file), { recursive: true })
+    replaceFile(file, `${name}\n`)
+  } catch {
+    closePipeServer()
+    return false
+  }
+  process.once('exit', () => {
+    try {
+      if (readFileSync(file, 'utf8').trim() === name) rmSync(file)
+    } catch {}
+  })
+  return true
+}
+
+/** Listens at an address; answers what stood in the way. Only this user may connect to the socket file. */
+function listen(address: string): Promise<NodeJS.ErrnoException | undefined> {
+  return new Promise(answer => {
+    const starting = createServer(serve)
+    starting.on('error', error => {
+      if (server === starting) server = undefined
+      answer(error)
+    })
+    const mask = process.umask(0o077)
+    try {
+      starting.listen(address, () => {
+        server = starting
+        starting.unref()
+        answer(undefined)
+      })
+    } finally {
+      process.umask(mask)
+    }
+  })
+}
+
+function serve(socket: Socket): void {
+  const requests = lineCutter(line => {
+    if (line !== '') void serveRequest(socket, line)
+  })
+  socket.on('data', chunk => requests.push(chunk))
+  socket.on('error', () => {})
+}
+
+async function serveRequest(socket: Socket, line: string): Promise<void> {
+  lastRequestAt = Date.now()
+  const done = (status: number): void =>
+    void (socket.writable && socket.write(`{${DONE_MARK},"data":{"status":${status}}}\n`))
+  const request = readRequest(line)
+  if (!request) return done(REFUSED)
+  const stopper: Stopper = {}
+  const stop = (): void => stopper.stop?.()
+  socket.once('close', stop)
+  const result = await poolCall(request.folder, request.args, request.timeoutMs, {
+    mode: request.mode,
+    token: request.token,
+    once: request.token !== undefined,
+    streamed: true,
+    stopper,
+    onLine: text => void (socket.writable && socket.write(`${text}\n`)),
+  })
+  socket.off('close', stop)
+  done(result ? (result.ok ? 0 : 1) : NO_RESIDENT)
+}
+
+type Request = {
+  folder: string
+  args: string[]
+  timeoutMs: number
+  mode: 'json' | 'text'
+  token: string | undefined
+}
+
+/** A request as it may be served, or nothing. */
+export function readRequest(line: string): Request | undefined {
+  let asked: Record<string, unknown>
+  try {
+    asked = (JSON.parse(line) ?? {}) as Record<string, unknown>
+  } catch {
+    return undefined
+  }
+  const folder = typeof asked.root === 'string' ? asked.root : ''
+  const args = Array.isArray(asked.args) ? asked.args.map(String) : []
+  const token = /^[\w.-]{10,8192}$/.test(String(asked.token ?? '')) ? String(asked.token) : undefined
+  const offline = args[0] === '--offline' && !args.includes('--remote')
+  if (!folder || (!offline && !token) || !hasDot(folder)) return undefined
+  const most = token ? TIMEOUT.mostOnline : TIMEOUT.most
+  const timeoutMs = Math.min(Math.max(Number(asked.timeoutMs) || TIMEOUT.usual, TIMEOUT.least), most)
+  return { folder, args, timeoutMs, mode: asked.mode === 'text' ? 'text' : 'json', token }
+}
+
+export function resetForTests(): void {
+  closePipeServer()
+  deciding = undefined
+}

@@ -1,0 +1,214 @@
+import { pathKey } from '../../install/path-key.ts'
+import { kelmBinaryPath } from './find-kelm.ts'
+import type { KelmResult, RingRecord } from './kelm-result.ts'
+import {
+  endCall,
+  type Resident,
+  type ResidentCall,
+  type ResidentMode,
+  runNext,
+  startJob,
+  startResident,
+  textOf,
+} from './resident-process.ts'
+import { dlog } from './switches.ts'
+import { verbOf } from './verbs.ts'
+
+const MOST_PER_MODE = 3
+/** After this many residents lost in a row, none starts until the last loss is this old. */
+const FAILURES_MOST = 3
+const REST_MS = 60_000
+
+const BESIDE_VERBS = new Set(['status', 'diff'])
+
+export type ResidentOptions = {
+  /** Which kind of resident takes the call; "json" when absent. */
+  mode?: ResidentMode
+  onLine?: ((line: string) => void) | undefined
+  /** The caller takes the lines as they come: the answer's `out` holds only what the driver adds. */
+  streamed?: boolean
+  /** The vault token of an online call. */
+  token?: string | undefined
+  /** The call may not be made elsewhere once a resident has taken it. */
+  once?: boolean
+  ring?: RingRecord | undefined
+  /** Filled with the operation that ends the call while it runs. */
+  stopper?: Stopper | undefined
+}
+
+export type Stopper = { stop?: () => void }
+
+let residents: Resident[] = []
+let failures = 0
+let lostAt = 0
+let stopped = false
+let killedAtExit = false
+let nextJob = 1
+
+/** Whether this process has ended its residents for good. */
+export function residentsStopped(): boolean {
+  return stopped
+}
+
+/** How many residents run, and whether any has work. */
+export function residentsNow(): { pids: number[]; working: boolean } {
+  const pids = residents.flatMap(resident => resident.child.pid ?? [])
+  return { pids, working: residents.some(resident => loadOf(resident) > 0) }
+}
+
+/** Makes a run on one of this process's residents. No answer: it is to be made another way. */
+export async function poolCall(
+  folder: string,
+  args: readonly string[],
+  timeoutMs: number,
+  options: ResidentOptions = {},
+): Promise<KelmResult | undefined> {
+  const { mode = 'json', token, once = false, streamed = false, onLine, ring, stopper } = options
+  const call = { folder, timeoutMs, once, streamed, onLine, lines: [], errors: '' }
+  if (!token) {
+    const beside = await callBeside(args, call)
+    if (beside) return beside
+  }
+  const resident = pickResident(mode, !once)
+  if (!resident || (token && !(await isFresh(resident)))) return undefined
+  const argv = ['--repository', folder, ...(token ? ['--access-token', token] : []), ...args]
+  const request = JSON.stringify({ argv, cwd: folder, ring })
+  return new Promise(settle => {
+    const given: ResidentCall = { ...call, request, settle }
+    if (stopper) stopper.stop = () => void (resident.busy === given && loseResident(resident))
+    resident.queue.push(given)
+    runNext(resident)
+  })
+}
+
+/** Waits for a new resident to say whether it may make online calls; meanwhile no other such call picks it. */
+async function isFresh(resident: Resident): Promise<boolean> {
+  resident.awaited++
+  const fresh = await resident.ready
+  resident.awaited--
+  return fresh && residents.includes(resident)
+}
+
+/** Makes a read beside a long call that runs in the same folder, in place of waiting for its end. */
+async function callBeside(
+  args: readonly string[],
+  call: Omit<ResidentCall, 'request' | 'settle'>,
+): Promise<KelmResult | undefined> {
+  const mayGo = args.includes('--json') && BESIDE_VERBS.has(verbOf(args).verb)
+  const resident = mayGo ? busyIn(call.folder) : undefined
+  const words = args.filter(arg => !arg.startsWith('-'))
+  if (!resident) {
+    dlog(`call ${words.slice(0, 3).join(' ')} (busy: ${callsInWords(call.folder)})`)
+    return undefined
+  }
+  const start = Date.now()
+  const job = nextJob++
+  const request = JSON.stringify({ argv: ['--repository', call.folder, ...args], job })
+  const result = await new Promise<KelmResult | undefined>(settle =>
+    startJob(resident, job, { ...call, lines: [], request, settle }),
+  )
+  dlog(`beside ${words.join(' ')}: ${Date.now() - start} ms ${result ? 'answered' : 'not answered'}`)
+  return result
+}
+
+/** A resident that runs a call in this folder and can answer reads beside it. */
+function busyIn(folder: string): Resident | undefined {
+  return residents.find(({ takesJobs, busy }) => takesJobs && busy && pathKey(busy.folder) === pathKey(folder))
+}
+
+/** A resident for a call: one at rest, a new one, or, when the call may wait its turn, the one with the least to do. */
+function pickResident(mode: ResidentMode, mayQueue: boolean): Resident | undefined {
+  const ofMode = residents.filter(resident => resident.mode === mode)
+  const resting = ofMode.find(resident => loadOf(resident) === 0)
+  if (resting) return resting
+  const started = ofMode.length < MOST_PER_MODE ? start(mode) : undefined
+  if (started || !mayQueue) return started
+  return ofMode.reduce<Resident | undefined>(
+    (least, resident) => (least && loadOf(least) <= loadOf(resident) ? least : resident),
+    undefined,
+  )
+}
+
+function loadOf(resident: Resident): number {
+  return resident.queue.length + resident.awaited + (resident.busy ? 1 : 0)
+}
+
+function start(mode: ResidentMode): Resident | undefined {
+  if (stopped || (failures >= FAILURES_MOST && Date.now() - lostAt < REST_MS)) return undefined
+  const bin = kelmBinaryPath()
+  if (!bin) return undefined
+  if (!killedAtExit) {
+    killedAtExit = true
+    process.once('exit', killResidents)
+  }
+  try {
+    const resident = startResident(bin, mode, { answered: () => void (failures = 0), lost: loseResident })
+    residents.push(resident)
+    return resident
+  } catch {
+    return undefined
+  }
+}
+
+/** The running calls, for the notes of the daemon. */
+function callsInWords(folder: string): string {
+  const words = residents.flatMap(({ mode, takesJobs, busy }) => {
+    if (!busy) return []
+    return `${mode}${takesJobs ? '+jobs' : ''} ${pathKey(busy.folder) === pathKey(folder) ? 'here' : 'elsewhere'}`
+  })
+  return words.join(', ') || 'none'
+}
+
+/**
+ * Ends a resident that exited, failed or ran a call past its time. Calls that may be made another way are answered
+ * with nothing; a call that may not, with its failure.
+ */
+function loseResident(resident: Resident, outOfTime = false): void {
+  if (!residents.includes(resident)) return
+  failures++
+  lostAt = Date.now()
+  const { busy } = resident
+  letGo(resident)
+  if (busy?.status !== undefined) endCall(resident, busy)
+  else if (busy?.once) {
+    const after = outOfTime ? ` (over ${Math.round(busy.timeoutMs / 1000)} s)` : ''
+    busy.settle({ ok: false, out: `${textOf(busy)}kelm stopped before it answered${after}\n` })
+  } else busy?.settle(undefined)
+  for (const call of resident.queue.splice(0)) call.settle(undefined)
+}
+
+/** Ends every resident for good: none starts again in this process. */
+export function stopPool(): void {
+  stopped = true
+  for (const resident of residents) {
+    const { busy } = resident
+    letGo(resident)
+    for (const call of [...(busy ? [busy] : []), ...resident.queue.splice(0)])
+      call.settle({ ok: false, out: `${textOf(call)}kelm stopped: the process is ending\n` })
+  }
+}
+
+function letGo(resident: Resident): void {
+  residents = residents.filter(other => other !== resident)
+  resident.answerReady(false)
+  clearTimeout(resident.busy?.timer)
+  resident.child.stdin.end()
+  resident.child.kill()
+  for (const job of resident.jobs.values()) {
+    clearTimeout(job.timer)
+    job.settle(undefined)
+  }
+  resident.jobs.clear()
+}
+
+export function killResidents(): void {
+  for (const { child } of residents) child.kill()
+}
+
+export function resetForTests(): void {
+  killResidents()
+  residents = []
+  failures = 0
+  lostAt = 0
+  stopped = false
+}

@@ -1,0 +1,215 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { type LineCutter, lineCutter } from '../../base/line-cutter.ts'
+import { kelmEnv, TOKEN_VAR } from './kelm-env.ts'
+import type { KelmResult } from './kelm-result.ts'
+import { jsonLine } from './kelm-rows.ts'
+import { dlog } from './switches.ts'
+
+const READY_MS = 3000
+const READY_MARK = '"tagName":"kelmStdioReady"'
+/** Marks the line that ends a run, on a resident's output and on the pipe. */
+export const DONE_MARK = '"tagName":"kelmStdioDone"'
+
+export type ResidentMode = 'json' | 'text'
+
+/** One engine run that a resident makes. */
+export type ResidentCall = {
+  folder: string
+  /** The line that asks for it. */
+  request: string
+  timeoutMs: number
+  /** May not be made elsewhere once a resident has begun it. */
+  once: boolean
+  /** The caller takes the lines as they come and needs no copy of them at the end. */
+  streamed: boolean
+  onLine: ((line: string) => void) | undefined
+  /** No answer: the run is to be made another way. */
+  settle(result: KelmResult | undefined): void
+  lines: string[]
+  errors: string
+  timer?: NodeJS.Timeout
+  /** Set once the engine has told how the call ended. */
+  status?: number
+}
+
+export type Resident = {
+  mode: ResidentMode
+  child: ChildProcessWithoutNullStreams
+  queue: ResidentCall[]
+  busy: ResidentCall | undefined
+  /** Calls that wait for it to say what it can do, before they join the queue. */
+  awaited: number
+  /** Its first line has come. */
+  spoke: boolean
+  /** It opens new vault connections for each call and keeps to the folder named. */
+  fresh: boolean
+  /** It answers reads beside a running call. */
+  takesJobs: boolean
+  /** Whether it is fresh, as soon as that is known. */
+  ready: Promise<boolean>
+  answerReady(fresh: boolean): void
+  jobs: Map<number, ResidentCall>
+  errorLines: LineCutter
+  /** Lines of its error output that have not been handed on yet. */
+  heldErrors: string[]
+  events: ResidentEvents
+}
+
+export type ResidentEvents = { answered(): void; lost(resident: Resident, outOfTime?: boolean): void }
+
+/** Starts an engine that stays and takes one call after another. */
+export function startResident(bin: string, mode: ResidentMode, events: ResidentEvents): Resident {
+  const args = [...(mode === 'json' ? ['--json'] : []), '-P', 'service', 'run', '--stdio']
+  const env = kelmEnv()
+  delete env[TOKEN_VAR]
+  const child = spawn(bin, args, { env, windowsHide: true, stdio: 'pipe' })
+  let answerReady: (fresh: boolean) => void = () => {}
+  const ready = new Promise<boolean>(answer => {
+    answerReady = answer
+  })
+  const resident: Resident = {
+    mode,
+    child,
+    queue: [],
+    busy: undefined,
+    awaited: 0,
+    spoke: false,
+    fresh: false,
+    takesJobs: false,
+    ready,
+    answerReady,
+    jobs: new Map(),
+    errorLines: lineCutter(line => void resident.heldErrors.push(line)),
+    heldErrors: [],
+    events,
+  }
+  setTimeout(() => answerReady(false), READY_MS).unref()
+  listen(resident)
+  return resident
+}
+
+function listen(resident: Resident): void {
+  const { child, events } = resident
+  const output = lineCutter(line => hearLine(resident, line))
+  child.stdout.on('data', (chunk: Buffer) => output.push(chunk))
+  child.stderr.setEncoding('utf8').on('data', (text: string) => hearErrors(resident, text))
+  child.stdin.on('error', () => {})
+  child.on('exit', (code, signal) => {
+    dlog(`resident exit pid=${child.pid} code=${code} signal=${signal}`)
+    events.lost(resident)
+  })
+  child.on('error', error => {
+    dlog(`resident error pid=${child.pid} ${error}`)
+    events.lost(resident)
+  })
+  // A resident at rest keeps no process alive; a running call does, by its timer.
+  child.unref()
+  for (const stream of [child.stdin, child.stdout, child.stderr]) (stream as unknown as NodeJS.Timeout).unref?.()
+}
+
+/** Starts the next waiting call when the resident is free. */
+export function runNext(resident: Resident): void {
+  if (resident.busy) return
+  const call = resident.queue.shift()
+  if (!call) return
+  resident.busy = call
+  call.timer = setTimeout(() => resident.events.lost(resident, true), call.timeoutMs)
+  resident.child.stdin.write(`${call.request}\n`)
+}
+
+function hearLine(resident: Resident, line: string): void {
+  const first = !resident.spoke
+  resident.spoke = true
+  if (first && line.includes(READY_MARK)) {
+    resident.fresh = line.includes('"freshConnections":true') && line.includes('"cwd":true')
+    resident.takesJobs = line.includes('"jobs":true')
+    resident.answerReady(resident.fresh)
+    return
+  }
+  const job = /^\{"job":(\d+),/.exec(line)
+  if (job) hearJob(resident, Number(job[1]), line)
+  else if (resident.busy && line.includes(DONE_MARK)) hearDone(resident, resident.busy, line)
+  else if (resident.busy) takeLine(resident.busy, line)
+}
+
+function hearDone(resident: Resident, call: ResidentCall, line: string): void {
+  resident.events.answered()
+  clearTimeout(call.timer)
+  call.status = doneStatus(line)
+  // What the engine wrote to its error output just before is read in this turn of the event loop.
+  setImmediate(() => {
+    if (resident.busy !== call) return
+    endCall(resident, call)
+    runNext(resident)
+  })
+}
+
+/** Settles a call that the engine has answered. */
+export function endCall(resident: Resident, call: ResidentCall): void {
+  resident.errorLines.end()
+  handOnErrors(resident)
+  resident.busy = undefined
+  call.settle({ ok: call.status === 0, out: textOf(call) })
+}
+
+function hearJob(resident: Resident, number: number, line: string): void {
+  const job = resident.jobs.get(number)
+  if (job && line.includes(DONE_MARK)) {
+    forgetJob(resident, number)
+    job.settle({ ok: doneStatus(line) === 0, out: textOf(job) })
+  } else if (job) takeLine(job, line)
+}
+
+/** Makes a read beside the running call. It ends without an answer when its time is over. */
+export function startJob(resident: Resident, number: number, job: ResidentCall): void {
+  resident.jobs.set(number, job)
+  job.timer = setTimeout(() => {
+    forgetJob(resident, number)
+    job.settle(undefined)
+  }, job.timeoutMs)
+  resident.child.stdin.write(`${job.request}\n`)
+}
+
+function forgetJob(resident: Resident, number: number): void {
+  clearTimeout(resident.jobs.get(number)?.timer)
+  resident.jobs.delete(number)
+}
+
+/**
+ * Error output comes through a pipe of its own and may be read before the output that was written ahead of it, so its
+ * lines are handed on one turn of the event loop later.
+ */
+function hearErrors(resident: Resident, text: string): void {
+  const call = resident.busy
+  if (!call) return
+  call.errors += text
+  if (!call.onLine) return
+  resident.errorLines.push(text)
+  setImmediate(() => handOnErrors(resident))
+}
+
+function handOnErrors(resident: Resident): void {
+  for (const line of resident.heldErrors.splice(0)) if (resident.busy) tell(resident.busy, line)
+}
+
+function takeLine(call: ResidentCall, line: string): void {
+  if (!call.streamed) call.lines.push(line)
+  tell(call, line)
+}
+
+function tell(call: ResidentCall, line: string): void {
+  try {
+    call.onLine?.(line)
+  } catch {}
+}
+
+/** A call's output as a process of its own would have left it: the output, then the error output. */
+export function textOf(call: ResidentCall): string {
+  return (call.lines.length > 0 ? `${call.lines.join('\n')}\n` : '') + (call.streamed ? '' : call.errors)
+}
+
+/** The status that a done line tells; 1 when it can't be read. */
+export function doneStatus(line: string): number {
+  const { status } = (jsonLine(line)?.data ?? {}) as { status?: unknown }
+  return typeof status === 'number' ? status : 1
+}

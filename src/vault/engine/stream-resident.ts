@@ -1,0 +1,40 @@
+import type { KelmResult, RingRecord } from './kelm-result.ts'
+import { lineTail } from './line-tail.ts'
+import { residentCall } from './resident-call.ts'
+import type { Stopper } from './resident-pool.ts'
+import { type StopOptions, streamStops } from './stream-stops.ts'
+
+const LONGEST_MS = 2 ** 31 - 1
+
+type Run = StopOptions & { onLine?: ((line: string) => void) | undefined; ring?: RingRecord | undefined }
+
+/** Makes a streamed run on a resident engine. No answer: it is to be a process of its own. */
+export async function streamResident(
+  root: string,
+  args: readonly string[],
+  token: string | undefined,
+  run: Run,
+): Promise<KelmResult | undefined> {
+  if (run.signal?.aborted) return { ok: false, out: 'stopped: before it began' }
+  const tail = lineTail()
+  const stopper: Stopper = {}
+  const stops = streamStops(run, () => stopper.stop?.())
+  const result = await residentCall(root, args, LONGEST_MS, {
+    mode: args.includes('--json') ? 'json' : 'text',
+    token,
+    once: token !== undefined,
+    streamed: true,
+    ring: run.ring,
+    stopper,
+    onLine(line) {
+      stops.heard()
+      tail.add(line)
+      run.onLine?.(line)
+    },
+  })
+  const reason = stops.end()
+  if (reason) tail.add(reason)
+  else if (!result) return undefined
+  else if (result.out) tail.add(result.out.trimEnd())
+  return { ok: result?.ok === true && !reason, out: tail.text() }
+}

@@ -1,0 +1,73 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { addressRefusal } from '../cloud/origins.ts'
+import { DOT, DOT_KELM, hasDot } from './vault-paths.ts'
+import { verbIndex } from './verbs.ts'
+
+const ADDRESS = /^[a-z][a-z0-9+.-]*:\/\//i
+const REMOTE_LINE = /^[ \t]*remote_url[ \t]*=[ \t]*"([^"\\]*)"[ \t]*(?:#.*)?$/
+const UNREADABLE = 'its configuration names the vault in a form this build does not read'
+
+/**
+ * Why a run may not talk to the vault it would talk to, or null. The run carries the vault token to the address in the
+ * copy's configuration, which may have come from anyone, or to one among its arguments.
+ */
+export function vaultRemoteRefusal(root: string, args: readonly string[]): string | null {
+  const configured = configFilesFor(root, args).flatMap(remotesIn)
+  if (configured.includes(null)) return UNREADABLE
+  for (const address of [...configured, ...addressesAmong(args)]) {
+    const refusal = addressRefusal(address!, 'vault')
+    if (refusal !== null) return refusal
+  }
+  return null
+}
+
+/** Every address a configuration names as its remote; null for one in a spelling that only the engine may understand. */
+function remotesIn(file: string): (string | null)[] {
+  let text: string
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch {
+    return []
+  }
+  return text
+    .split(/\r?\n|\r/)
+    .filter(line => !/^\s*#/.test(line) && unescaped(line).includes('remote_url'))
+    .map(line => REMOTE_LINE.exec(line)?.[1]?.trim() ?? null)
+}
+
+function unescaped(line: string): string {
+  return line.replace(/\\u([0-9a-f]{4})|\\U([0-9a-f]{8})/gi, (written, short?: string, long?: string) => {
+    const code = Number.parseInt(short ?? long ?? '', 16)
+    return code <= 0x10ffff ? String.fromCodePoint(code) : written
+  })
+}
+
+/** The configuration files of the copy that a run works on. */
+function configFilesFor(root: string, args: readonly string[]): string[] {
+  const copy = repositoryNamed(root, args) ?? copyAround(resolve(root))
+  return copy === undefined ? [] : [DOT_KELM, DOT].map(folder => join(copy, folder, 'config.toml'))
+}
+
+function repositoryNamed(root: string, args: readonly string[]): string | undefined {
+  for (const [at, arg] of args.entries()) {
+    if (arg.startsWith('--repository=')) return resolve(root, arg.slice('--repository='.length))
+    if (arg === '--repository' && args[at + 1] !== undefined) return resolve(root, args[at + 1]!)
+  }
+  return undefined
+}
+
+function copyAround(folder: string): string | undefined {
+  for (let at = folder; ; at = dirname(at)) {
+    if (hasDot(at) || existsSync(join(at, DOT_KELM))) return at
+    if (dirname(at) === at) return undefined
+  }
+}
+
+/** The arguments that are addresses. A save's message is text, also when it begins with one. */
+function addressesAmong(args: readonly string[]): string[] {
+  const verb = verbIndex(args)
+  return args.filter(
+    (arg, at) => ADDRESS.test(arg) && args[at - 1] !== '--message' && !(args[verb] === 'commit' && at === verb + 1),
+  )
+}
