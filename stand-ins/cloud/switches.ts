@@ -17,6 +17,9 @@ export type Switches = {
   /** How many files a share link lists in one answer, and how many readings it lags behind. */
   listingMost: number
   listingLag: number
+  /** The next so many readings of tags miss the newest version; and changes are never told, only whole copies. */
+  tagsLag: number
+  tagsWhole: boolean
 }
 
 export function defaultSwitches(): Switches {
@@ -31,5 +34,7 @@ export function defaultSwitches(): Switches {
     treePage: 5000,
     listingMost: 50_000,
     listingLag: 0,
+    tagsLag: 0,
+    tagsWhole: false,
   }
 }

@@ -10,6 +10,7 @@ import { saves } from './saves.ts'
 import { shareLink } from './share-link.ts'
 import { signedFiles } from './signed-files.ts'
 import { sizes } from './sizes.ts'
+import { tags } from './tags.ts'
 import { teams } from './teams.ts'
 import { tokenMinting } from './token-minting.ts'
 import { usage } from './usage.ts'
@@ -36,4 +37,5 @@ export const ROUTES: Route[] = [
   ...branches,
   ...saves,
   ...sizes,
+  ...tags,
 ]

@@ -105,4 +105,20 @@ CREATE TABLE IF NOT EXISTS shares (
   since INTEGER NOT NULL,
   PRIMARY KEY (project, account)
 ) WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS tags (
+  row INTEGER PRIMARY KEY,
+  project TEXT NOT NULL REFERENCES projects(id),
+  version INTEGER NOT NULL,
+  key TEXT NOT NULL,
+  value TEXT
+);
+CREATE INDEX IF NOT EXISTS tags_by_key ON tags (project, key);
+CREATE INDEX IF NOT EXISTS tags_by_version ON tags (project, version);
+CREATE TABLE IF NOT EXISTS answered (
+  project TEXT NOT NULL REFERENCES projects(id),
+  op TEXT NOT NULL,
+  answer TEXT NOT NULL,
+  PRIMARY KEY (project, op)
+) WITHOUT ROWID;
 `

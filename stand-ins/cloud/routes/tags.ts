@@ -1,0 +1,176 @@
+import type { VaultRepository } from '../../store/vault-side.ts'
+import { type Cloud, now } from '../cloud-context.ts'
+import { type Answer, type Ask, count, ok, refuse, text, texts } from '../http/answer.ts'
+import { byRepository, type Route } from '../http/routes.ts'
+import type { Entered } from '../project-entry.ts'
+import { changeTags, normalTag, type TagChange, type TagGroup } from '../state/tag-words.ts'
+import {
+  answerOf,
+  keepAnswer,
+  putTags,
+  type TagRow,
+  type TagValue,
+  tagsAt,
+  tagsSince,
+  tagValue,
+  tagVersion,
+} from '../state/tags.ts'
+import { branchNamed } from './saves.ts'
+
+export const tags: Route[] = [byRepository('GET', '/tags', readTags), byRepository('POST', '/tags', writeTags)]
+
+const CALLS_MOST = 64
+
+/** All tags, or the changes since the version that the asker has. */
+function readTags(cloud: Cloud, ask: Ask, { project }: Entered): Answer {
+  const version = tagVersion(cloud.state, project.id) - lag(cloud)
+  const etag = `"tags-${version}"`
+  if (ask.headers['if-none-match'] === etag) return { status: 304, headers: { etag } }
+  const since = count(ask.query.get('since'), -1, 0, Number.MAX_SAFE_INTEGER)
+  if (since >= 0 && since <= version && !cloud.switches.tagsWhole) {
+    const changes = tagsSince(cloud.state, project.id, since)
+    return { ...ok({ since, version, changes }), headers: { etag } }
+  }
+  return { ...ok({ version, ...wholeCopy(tagsAt(cloud.state, project.id, version)) }), headers: { etag } }
+}
+
+/** A reading may lag behind the write before it. */
+function lag(cloud: Cloud): number {
+  if (cloud.switches.tagsLag === 0) return 0
+  cloud.switches.tagsLag--
+  return 1
+}
+
+function wholeCopy(values: TagValue[]): Record<string, unknown> {
+  const of = (kind: string) => values.filter(value => value.k === kind)
+  const colours: Record<string, Record<string, string>> = { tag: {}, parent: {} }
+  for (const { key, tags } of of('colour')) {
+    const [kind = '', ...word] = key.split(':')
+    colours[kind]![word.join(':')] = tags[0]!.slice('colour:'.length)
+  }
+  return {
+    files: of('file').map(({ key, path, tags, parented }) => ({ id: key, path, tags, parented })),
+    folders: of('folder').map(({ path, tags, parented }) => ({ path, tags, parented })),
+    saves: of('save').map(({ key, tags, parented }) => ({ save: key, tags, parented })),
+    colours,
+  }
+}
+
+/** Applies a batch of calls, each once however often it comes, and rings what they changed. */
+function writeTags(cloud: Cloud, ask: Ask, entered: Entered): Answer {
+  const { project, saves, access } = entered
+  const calls = Array.isArray(ask.body.calls) ? (ask.body.calls as Record<string, unknown>[]) : []
+  if (calls.length > CALLS_MOST) return refuse(400, 'bad_request', `at most ${CALLS_MOST} calls go together`)
+  if (access.role !== 'write') return refuse(403, 'no_write', 'you can read this project but not tag it')
+  const before = tagVersion(cloud.state, project.id)
+  const answers = cloud.state
+    .transaction(() => calls.map(call => answerOnce(cloud, project.id, saves, call)))
+    .immediate()
+  const after = tagVersion(cloud.state, project.id)
+  if (after > before) {
+    const changes = tagsSince(cloud.state, project.id, before)
+    cloud.bells.ring(project.id, { kind: 'tags', prev: before, seq: after, changes })
+  }
+  return ok({ answers })
+}
+
+function answerOnce(cloud: Cloud, project: string, saves: VaultRepository, call: Record<string, unknown>): unknown {
+  const op = text(call.op)
+  if (op === '') return { ok: false, message: 'a call carries an id of its own, op' }
+  const known = answerOf(cloud.state, project, op)
+  if (known !== undefined) return known
+  const answer = call.colour ? colourWord(cloud, project, call) : tagThings(cloud, project, saves, call)
+  keepAnswer(cloud.state, project, op, answer)
+  return answer
+}
+
+/** A file, folder or save that a call names. */
+type Thing = { kind: 'file' | 'folder' | 'save'; key: string; path?: string }
+
+function tagThings(cloud: Cloud, project: string, saves: VaultRepository, call: Record<string, unknown>): unknown {
+  const branch = branchNamed(saves, text(call.branch) || null)
+  if (!branch && call.branch !== undefined) return { ok: false, message: 'no such branch' }
+  const paths = texts(call.paths).map(path => ({ path, thing: thingAt(saves, branch?.latest, path) }))
+  const named = texts(call.saves).map(save => ({ save, thing: saveThing(saves, save) }))
+  const missing = [
+    ...paths.flatMap(({ path, thing }) => (thing ? [] : [path])),
+    ...named.flatMap(({ save, thing }) => (thing ? [] : [`save:${save}`])),
+  ]
+  const change = changeOf(call, now(cloud))
+  if (!change) return { ok: false, message: 'a value is set as key:value' }
+  const rows: TagRow[] = []
+  const items: unknown[] = []
+  let changed = 0
+  let renewed = 0
+  for (const thing of [...paths, ...named].flatMap(({ thing }) => thing ?? [])) {
+    const key = `${thing.kind}/${thing.key}`
+    const { tags = [], parented = [] } = tagValue(cloud.state, project, key) ?? {}
+    const result = changeTags({ tags, parented }, change, now(cloud))
+    if (result.changed) changed++
+    else if (result.renewed) renewed++
+    const value: TagValue = { k: thing.kind, key: thing.key, ...pathOf(thing), ...result.tagged }
+    const isEmpty = value.tags.length === 0 && result.tagged.parented.length === 0
+    if (result.changed || result.renewed) rows.push([key, isEmpty ? null : value])
+    const id = thing.kind === 'folder' ? {} : { id: thing.key }
+    items.push({ kind: thing.kind, ...id, ...pathOf(thing), ...result.tagged })
+  }
+  const version = rows.length > 0 ? putTags(cloud.state, project, rows) : tagVersion(cloud.state, project)
+  return { ok: true, changed, ...(renewed > 0 && { renewed }), items, missing, version }
+}
+
+function thingAt(saves: VaultRepository, save: string | undefined, given: string): Thing | undefined {
+  const path = given.replaceAll('\\', '/').replace(/^\/+|\/+$/g, '')
+  const file = save === undefined ? undefined : saves.file(save, path)
+  if (file) return { kind: 'file', key: file.id, path }
+  const isFolder = save !== undefined && path !== '' && saves.folder(save, path) !== undefined
+  return isFolder ? { kind: 'folder', key: path.toLowerCase(), path } : undefined
+}
+
+function saveThing(saves: VaultRepository, id: string): Thing | undefined {
+  const save = saves.save(id.toLowerCase())
+  return save && { kind: 'save', key: save.id }
+}
+
+function pathOf({ path }: Thing): { path?: string } {
+  return path === undefined ? {} : { path }
+}
+
+function changeOf(call: Record<string, unknown>, at: number): TagChange | undefined {
+  const set = words(call.set)
+  if (set.some(pair => !/^[^:]+:./.test(pair))) return undefined
+  const { source, expiresIn } = call
+  return {
+    add: words(call.add),
+    remove: words(call.remove),
+    set,
+    parents: words(call.parents),
+    anyParent: call.anyParent === true,
+    clear: call.clear === true,
+    ...(typeof source === 'string' && { source }),
+    ...(typeof expiresIn === 'number' && expiresIn > 0 && { expires: at + expiresIn }),
+  }
+}
+
+function words(value: unknown): string[] {
+  return [...new Set(texts(value).map(normalTag))].filter(word => word !== '')
+}
+
+/** Gives a tag word, or a parent word, its colour. */
+function colourWord(cloud: Cloud, project: string, call: Record<string, unknown>): unknown {
+  const named = call.colour as Record<string, unknown>
+  const kind = typeof named.tag === 'string' ? 'tag' : 'parent'
+  const word = normalTag(text(named[kind]))
+  const colour = texts(call.set)
+    .map(normalTag)
+    .find(pair => /^colour:#[0-9a-f]{6}$/.test(pair))
+  if (word === '') return { ok: false, message: 'a colour is for a tag or a parent' }
+  if (!colour && texts(call.set).length > 0) return { ok: false, message: 'a colour is written #rrggbb' }
+  const key = `${kind}:${word}`
+  const before = tagValue(cloud.state, project, `colour/${key}`)?.tags[0]
+  const after = colour ?? (texts(call.remove).length > 0 || call.clear === true ? undefined : before)
+  const tags = after === undefined ? [] : [after]
+  const row: TagRow = [`colour/${key}`, after === undefined ? null : { k: 'colour', key, tags }]
+  const version = after === before ? tagVersion(cloud.state, project) : putTags(cloud.state, project, [row])
+  const items = [{ kind: 'colour', tags, parented: [] as TagGroup[] }]
+  return { ok: true, changed: after === before ? 0 : 1, items, missing: [], version }
+}
