@@ -1,3 +1,11 @@
+import { statfs } from 'node:fs/promises'
+import { fmtSize } from '../../base/sizes.ts'
+import { downloadLimitGet, unknownSizeFloor } from '../cloud/engine-settings.ts'
+import { asFields, fieldsOf } from '../cloud/json-of.ts'
+import { freeSpacePathFor } from '../engine/free-space.ts'
+import { vaultGet } from '../projects/vault-requests.ts'
+import { projectPath, type RouteReader, treeLevel } from '../projects/vault-tree.ts'
+
 /** Whether a download may start, and if not, why. */
 export type DownloadVerdict =
   | { go: true; bytes: number; limit: number | null; free: number | null }
@@ -10,8 +18,78 @@ export type DownloadVerdict =
       error: string
     }
 
+/** Judges a download of a known size; `yes` lifts the limit, never the disk. */
+export function downloadVerdict(bytes: number, free: number | null, yes = false): DownloadVerdict {
+  const { limit } = downloadLimitGet()
+  const sizes = { bytes, limit, free }
+  if (free !== null && bytes > free) {
+    const error = `this brings down ${fmtSize(bytes)} and this disk has ${fmtSize(free)} free: nothing moved`
+    return { go: false, code: 'no_room', ...sizes, error }
+  }
+  if (!yes && limit !== null && bytes > limit) {
+    const error = `this brings down ${fmtSize(bytes)}, over your download limit of ${fmtSize(limit)}: nothing moved. Take it all this once (yes), take only some folders (only), or get a few files out instead (extract); \`quarn config download-limit off\` stops asking on this machine`
+    return { go: false, code: 'over_limit', ...sizes, error }
+  }
+  return { go: true, ...sizes }
+}
+
 export type UnknownSizeVerdict =
   { go: true; note: string } | { go: false; code: 'no_room'; floor: number; free: number; error: string }
+
+/** Judges a download whose size nobody knows yet: some of the disk must stay free. */
+export function unknownSizeVerdict(free: number | null, disk: number | null): UnknownSizeVerdict {
+  const floor = unknownSizeFloor(disk)
+  if (free === null || free >= floor) return { go: true, note: 'size not known yet' }
+  const error = `the size of this download is not known yet, and this disk has ${fmtSize(free)} free, under the ${fmtSize(floor)} kept free for a download of unknown size: nothing moved`
+  return { go: false, code: 'no_room', floor, free, error }
+}
+
+/** The size of the disk that holds a path, or null when that cannot be told. */
+export async function diskBytesFor(path: string): Promise<number | null> {
+  const set = process.env.VELLORAN_DISK_BYTES
+  if (set && Number.isFinite(Number(set))) return Number(set)
+  if (process.env.VELLORAN_FREE_BYTES) return null
+  try {
+    const { blocks, bsize } = await statfs(freeSpacePathFor(path))
+    return Number.isFinite(blocks * bsize) ? blocks * bsize : null
+  } catch {
+    return null
+  }
+}
+
+/** What the chosen entries of a save weigh, or null when the vault cannot tell. */
+export async function keptWeight(
+  read: RouteReader,
+  save: string,
+  entries: readonly { path: string }[],
+): Promise<number | null> {
+  let total = 0
+  for (const [folder, chosen] of byFolder(entries)) {
+    const nodes = await treeLevel(read, save, folder)
+    if (!nodes) return null
+    for (const { path, size } of nodes) if (chosen.has(path.toLowerCase())) total += size
+  }
+  return total
+}
+
+/** The chosen paths in lower case by the folder they lie in, without those that another one holds. */
+function byFolder(entries: readonly { path: string }[]): Map<string, Set<string>> {
+  const paths = [...new Set(entries.map(({ path }) => projectPath(path)))].filter(path => path !== '')
+  const lower = new Set(paths.map(path => path.toLowerCase()))
+  const folders = new Map<string, Set<string>>()
+  for (const path of paths) {
+    if (foldersAbove(path.toLowerCase()).some(folder => lower.has(folder))) continue
+    const folder = path.slice(0, Math.max(0, path.lastIndexOf('/')))
+    const chosen = folders.get(folder) ?? new Set()
+    folders.set(folder, chosen.add(path.toLowerCase()))
+  }
+  return folders
+}
+
+function foldersAbove(path: string): string[] {
+  const parts = path.split('/')
+  return parts.slice(1).map((_, i) => parts.slice(0, i + 1).join('/'))
+}
 
 export type WeighedSubproject = {
   project: string
@@ -25,36 +103,36 @@ export type WeighedSubproject = {
 /** What a project's newest save weighs on the vault. */
 export type HeadWeight = {
   own: number
+  /** With the subprojects that can be opened. */
   bytes: number
   subprojects: WeighedSubproject[]
   signature?: string
 }
 
-/** Judges a download of a known size; `yes` lifts the limit, never the disk. */
-export function downloadVerdict(_bytes: number, _free: number | null, _yes = false): DownloadVerdict {
-  throw new Error('not built yet')
+/** Weighs a project's newest save; null when the vault cannot. */
+export async function headWeight(repository: string, signal?: AbortSignal): Promise<HeadWeight | null> {
+  try {
+    const { status, text } = await vaultGet(repository, 'size?links=1', signal)
+    const said = fieldsOf(text)
+    const own = numberIn(said.bytes)
+    if (status !== 200 || said.indexed !== true || own === undefined) return null
+    const subprojects = Array.isArray(said.links) ? said.links.flatMap(subprojectIn) : []
+    const open = subprojects.filter(({ locked }) => !locked)
+    const bytes = open.reduce((sum, subproject) => sum + (subproject.bytes ?? 0), own)
+    const signature = String(said.signature).toLowerCase()
+    return { own, bytes, subprojects, ...(/^[0-9a-f]{64}$/.test(signature) ? { signature } : {}) }
+  } catch {
+    return null
+  }
 }
 
-export function unknownSizeVerdict(_free: number | null, _disk: number | null): UnknownSizeVerdict {
-  throw new Error('not built yet')
+function subprojectIn(value: unknown): WeighedSubproject[] {
+  const { project, name, bytes, locked } = asFields(value)
+  if (typeof project !== 'string' || !/^[0-9a-f]{32}$/.test(project)) return []
+  const known = { name: typeof name === 'string' ? name : null, bytes: numberIn(bytes) ?? null }
+  return [{ project, ...known, ...(locked === true ? { locked } : {}) }]
 }
 
-/** The size of the disk that holds a path, or null. */
-export function diskBytesFor(_path: string): number | null {
-  throw new Error('not built yet')
-}
-
-export type RouteReader = (route: string) => Promise<{ status: number; text: string }>
-
-/** What the chosen entries of a save weigh, or null when the vault cannot tell. */
-export function keptWeight(
-  _read: RouteReader,
-  _save: string,
-  _entries: readonly { path: string }[],
-): Promise<number | null> {
-  throw new Error('not built yet')
-}
-
-export function headWeight(_repository: string, _signal?: AbortSignal): Promise<HeadWeight | null> {
-  throw new Error('not built yet')
+function numberIn(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
 }

@@ -1,3 +1,14 @@
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { replaceFile } from '../../base/replace-file.ts'
+import { pathKey } from '../../install/path-key.ts'
+import { vaultHost } from '../../install/vault-host.ts'
+import { asFields, jsonOf } from '../cloud/json-of.ts'
+import type { RefusedClone } from '../engine/from-above.ts'
+import { sizeOnDisk } from './size-on-disk.ts'
+
 /** A download cut short, or files that a narrower view set aside: kept so that nothing is fetched twice. */
 export type PartialDownload = {
   path: string
@@ -10,57 +21,149 @@ export type PartialDownload = {
   files?: string[]
 }
 
-export const PARTIAL_KEEP_BYTES = 8 * 1024 * 1024
+/** A refused clone that left more than this is worth carrying on from. */
+const PARTIAL_KEEP_BYTES = 8 * 1024 * 1024
 
-export type Dropped = { ok: true; dropped: PartialDownload[] } | { ok: false; dropped: []; error: string }
+const CLONE_PATH = /(?:^|[\\/])\.velloran-partial-[0-9a-f]{32}(?:-[a-z0-9]+)?$/i
+const SET_ASIDE_PATH = /[\\/]\.quarn[\\/]velloran-set-aside[\\/][a-z0-9]+-[0-9a-f]+$/i
 
+/** Every entry of the record; one that names any other folder is no entry of ours. */
 export function readPartials(): PartialDownload[] {
-  throw new Error('not built yet')
+  try {
+    const list = jsonOf(readFileSync(recordPath(), 'utf8'))
+    return Array.isArray(list) ? list.filter(isPartial) : []
+  } catch {
+    return []
+  }
 }
 
-export function writePartials(_list: PartialDownload[]): void {
-  throw new Error('not built yet')
+function isPartial(value: unknown): value is PartialDownload {
+  const { path, kind } = asFields(value)
+  return typeof path === 'string' && (kind === 'set-aside' ? SET_ASIDE_PATH : CLONE_PATH).test(path)
+}
+
+export function writePartials(list: PartialDownload[]): void {
+  try {
+    mkdirSync(dirname(recordPath()), { recursive: true })
+    replaceFile(recordPath(), JSON.stringify(list, null, 2))
+  } catch (error) {
+    console.warn(`[clone] the record of downloads set aside could not be written: ${(error as Error).message}`)
+  }
+}
+
+function recordPath(): string {
+  return join(vaultHost().userDataDir(), 'partial-downloads.json')
 }
 
 /** Keeps an entry in place of any other for the same folder. */
-export function rememberPartial(_entry: PartialDownload): void {
-  throw new Error('not built yet')
+export function rememberPartial(entry: PartialDownload): void {
+  writePartials([...readPartials().filter(({ path }) => !isSame(path, entry.path)), entry])
 }
 
-export function forgetPartial(_path: string): void {
-  throw new Error('not built yet')
+export function forgetPartial(path: string): void {
+  const list = readPartials()
+  const others = list.filter(entry => !isSame(entry.path, path))
+  if (others.length < list.length) writePartials(others)
 }
 
-export function partialBytes(_path: string): number {
-  throw new Error('not built yet')
+/** What a folder set aside was recorded to hold. */
+export function partialBytes(path: string): number {
+  return readPartials().find(entry => isSame(entry.path, path))?.bytes ?? 0
 }
 
-/** The downloads set aside whose folder still exists. */
+/** The downloads set aside whose folder still exists; the others are forgotten. */
 export function partialDownloads(): PartialDownload[] {
-  throw new Error('not built yet')
+  const list = readPartials()
+  const there = list.filter(({ path }) => existsSync(path))
+  if (there.length < list.length) writePartials(there)
+  return there
 }
+
+export type Dropped = { ok: true; dropped: PartialDownload[] } | { ok: false; dropped: []; error: string }
 
 /** Deletes one download set aside, or "all" of them. */
-export function dropPartialDownload(_target: string): Dropped {
-  throw new Error('not built yet')
+export function dropPartialDownload(given: string): Dropped {
+  const kept = partialDownloads()
+  const target = given.trim()
+  const selected =
+    target.toLowerCase() === 'all' ? kept : kept.filter(({ path }) => target !== '' && isSame(path, target))
+  if (selected.length === 0) {
+    const error =
+      kept.length > 0
+        ? `no download set aside at ${target}: \`quarn cache\` lists them`
+        : 'no download is set aside on this computer'
+    return { ok: false, dropped: [], error }
+  }
+  const dropped = selected.filter(({ path }) => deleted(path))
+  if (dropped.length === 0) {
+    return { ok: false, dropped: [], error: 'the set-aside copy could not be deleted (in use?)' }
+  }
+  writePartials(readPartials().filter(entry => !dropped.some(({ path }) => isSame(path, entry.path))))
+  return { ok: true, dropped }
+}
+
+function deleted(path: string): boolean {
+  try {
+    rmSync(path, { recursive: true, force: true })
+    return true
+  } catch (error) {
+    console.warn(`[clone] ${path} could not be dropped: ${(error as Error).message}`)
+    return false
+  }
 }
 
 /** The hidden folder in which a cut-short clone waits beside its destination. */
-export function partialClone(_parent: string, _repository: string, _viewKey: string): string {
-  throw new Error('not built yet')
+export function partialClone(parent: string, repository: string, viewKey: string): string {
+  const id = repository.replace(/[^0-9a-f]/gi, '').slice(0, 32)
+  return join(parent, `.velloran-partial-${id}${viewKey && `-${viewKey}`}`)
 }
 
-/** Names the view file among an engine's arguments by its content. */
-export function viewKeyOf(_args: readonly string[]): string {
-  throw new Error('not built yet')
+/** Names the view file among an engine's arguments by its content; a clone is carried on only under the same view. */
+export function viewKeyOf(args: readonly string[]): string {
+  const at = args.indexOf('--view')
+  if (at < 0) return ''
+  try {
+    return createHash('sha256')
+      .update(readFileSync(args[at + 1] ?? ''))
+      .digest('hex')
+      .slice(0, 12)
+  } catch {
+    return 'unread'
+  }
 }
 
-/** Clears what a refused clone left before it is tried again; a large part is set aside instead. */
-export function clearRefusedClone(
-  _destination: string | null,
-  _existedBefore: boolean,
-  _repository: string | null,
-  _args: readonly string[],
-): void {
-  throw new Error('not built yet')
+/** Hides a folder where its leading dot does not. */
+export function hideFolder(path: string, platform: NodeJS.Platform = process.platform): void {
+  if (platform !== 'win32') return
+  try {
+    execFileSync('attrib', ['+h', path], { windowsHide: true, stdio: 'ignore' })
+  } catch {}
+}
+
+/** Moves a cut-short clone into its hidden folder, in place of an older part, and records it. */
+export function setCloneAside(destination: string, aside: string, repository: string, bytes: number): void {
+  rmSync(aside, { recursive: true, force: true })
+  renameSync(destination, aside)
+  hideFolder(aside)
+  rememberPartial({ path: aside, repository, bytes, at: Date.now() })
+}
+
+/** Clears what a refused clone left before it is made again; a large part is set aside instead. */
+export async function clearRefusedClone({ destination, existedBefore, repository, args }: RefusedClone): Promise<void> {
+  if (existedBefore || !existsSync(destination)) return
+  try {
+    const bytes = repository ? sizeOnDisk(destination).bytes : 0
+    if (repository && bytes > PARTIAL_KEEP_BYTES) {
+      const aside = partialClone(dirname(resolve(destination)), repository, viewKeyOf(args))
+      setCloneAside(destination, aside, repository, bytes)
+      return
+    }
+  } catch {}
+  try {
+    rmSync(destination, { recursive: true, force: true })
+  } catch {}
+}
+
+function isSame(one: string, other: string): boolean {
+  return pathKey(one) === pathKey(other)
 }
