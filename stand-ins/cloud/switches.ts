@@ -17,6 +17,11 @@ export type Switches = {
   /** How many files a share link lists in one answer, and how many readings it lags behind. */
   listingMost: number
   listingLag: number
+  /** Archives: how often one is still planned, after how many bytes it breaks off, a wrong range, another content. */
+  archivePlanning: number
+  archiveCut: number | null
+  archiveRangeWrong: boolean
+  archiveEdition: number
   /** The next so many readings of tags miss the newest version; and changes are never told, only whole copies. */
   tagsLag: number
   tagsWhole: boolean
@@ -34,6 +39,10 @@ export function defaultSwitches(): Switches {
     treePage: 5000,
     listingMost: 50_000,
     listingLag: 0,
+    archivePlanning: 0,
+    archiveCut: null,
+    archiveRangeWrong: false,
+    archiveEdition: 1,
     tagsLag: 0,
     tagsWhole: false,
   }

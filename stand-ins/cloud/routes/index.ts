@@ -1,12 +1,14 @@
 import type { Route } from '../http/routes.ts'
 import { addresses } from './addresses.ts'
 import { branches } from './branches.ts'
+import { cleanups } from './cleanups.ts'
 import { clientFloor } from './client-floor.ts'
 import { people } from './people.ts'
 import { placement } from './placement.ts'
 import { projectAccess } from './project-access.ts'
 import { projectList } from './project-list.ts'
 import { saves } from './saves.ts'
+import { shareArchive } from './share-archive.ts'
 import { shareLink } from './share-link.ts'
 import { signedFiles } from './signed-files.ts'
 import { sizes } from './sizes.ts'
@@ -32,10 +34,12 @@ export const ROUTES: Route[] = [
   // share site
   ...addresses,
   ...shareLink,
+  ...shareArchive,
   // vault
   ...vaultRoot,
   ...branches,
   ...saves,
   ...sizes,
   ...tags,
+  ...cleanups,
 ]

@@ -121,4 +121,11 @@ CREATE TABLE IF NOT EXISTS answered (
   answer TEXT NOT NULL,
   PRIMARY KEY (project, op)
 ) WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS cleanups (
+  id TEXT PRIMARY KEY,
+  project TEXT NOT NULL REFERENCES projects(id),
+  paths TEXT NOT NULL,
+  report TEXT
+) WITHOUT ROWID;
 `

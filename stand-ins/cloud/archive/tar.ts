@@ -1,0 +1,61 @@
+import { type Archive, type ArchivedFile, archiveOf, filePart, madePart } from './archive.ts'
+
+const BLOCK = 512
+const NAME_MOST = 100
+const SIZE_MOST = 0o77777777777
+
+/** A tar of plain files. Long names and sizes stand in an extended header before their file. */
+export function tarOf(files: ArchivedFile[], time: number): Archive {
+  const parts = files.flatMap(file => {
+    const head = headerOf(file, time)
+    return [madePart(head.length, () => head), filePart(file), padding(file.size)]
+  })
+  return archiveOf([...parts, madePart(2 * BLOCK, () => Buffer.alloc(2 * BLOCK))])
+}
+
+function headerOf(file: ArchivedFile, time: number): Buffer {
+  const name = Buffer.from(file.path)
+  if (name.length <= NAME_MOST && file.size <= SIZE_MOST) return block(name, file.size, time, '0')
+  const records = Buffer.from(record('path', file.path) + record('size', String(file.size)))
+  const extended = [block(Buffer.from('extended'), records.length, time, 'x'), records, fill(records.length)]
+  return Buffer.concat([...extended, block(name.subarray(0, NAME_MOST), Math.min(file.size, SIZE_MOST), time, '0')])
+}
+
+/** A record tells its own length, the digits of that length included. */
+function record(key: string, value: string): string {
+  const rest = ` ${key}=${value}\n`
+  let length = Buffer.byteLength(rest)
+  while (length !== Buffer.byteLength(rest) + String(length).length)
+    length = Buffer.byteLength(rest) + String(length).length
+  return `${length}${rest}`
+}
+
+function block(name: Buffer, size: number, time: number, type: string): Buffer {
+  const bytes = Buffer.alloc(BLOCK)
+  name.copy(bytes, 0)
+  bytes.write('0000644\0', 100)
+  bytes.write('0000000\0', 108)
+  bytes.write('0000000\0', 116)
+  bytes.write(`${size.toString(8).padStart(11, '0')}\0`, 124)
+  bytes.write(
+    `${Math.floor(time / 1000)
+      .toString(8)
+      .padStart(11, '0')}\0`,
+    136,
+  )
+  bytes.write('        ', 148)
+  bytes.write(type, 156)
+  bytes.write('ustar\x0000', 257)
+  const sum = bytes.reduce((total, byte) => total + byte, 0)
+  bytes.write(`${sum.toString(8).padStart(6, '0')}\0 `, 148)
+  return bytes
+}
+
+function padding(size: number) {
+  const bytes = fill(size)
+  return madePart(bytes.length, () => bytes)
+}
+
+function fill(size: number): Buffer {
+  return Buffer.alloc((BLOCK - (size % BLOCK)) % BLOCK)
+}

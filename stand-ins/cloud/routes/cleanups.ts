@@ -1,0 +1,50 @@
+import type { Cloud } from '../cloud-context.ts'
+import { type Answer, type Ask, ok, refuse, texts } from '../http/answer.ts'
+import { byRepository, type Route } from '../http/routes.ts'
+import type { Entered } from '../project-entry.ts'
+import { type Cleanup, cleanupById, finishCleanup, startCleanup } from '../state/cleanups.ts'
+
+/** Erasing files from every save, and collecting what no save needs: both are jobs that the asker polls. */
+export const cleanups: Route[] = [
+  byRepository('POST', '/obliterate', obliterate),
+  byRepository('POST', '/tidy', tidy),
+  byRepository('GET', '/tidy/:run', readCleanup),
+]
+
+function obliterate(cloud: Cloud, ask: Ask, { project, access }: Entered): Answer {
+  if (!access.manages)
+    return refuse(403, 'needs_manage', "only the team's owner and admins erase files from the history")
+  const paths = texts(ask.body.paths).filter(path => path !== '')
+  if (paths.length === 0) return refuse(400, 'bad_request', 'which file?')
+  return ok({ run: startCleanup(cloud.state, project.id, paths) })
+}
+
+function tidy(cloud: Cloud, _ask: Ask, { project, access }: Entered): Answer {
+  if (access.role !== 'write') return refuse(403, 'no_write', 'you can read this project but not tidy it')
+  return ok({ run: startCleanup(cloud.state, project.id, []) })
+}
+
+/** The work is done when it is first asked about, so that a job outlives the cloud's end. */
+function readCleanup(cloud: Cloud, ask: Ask, { project, saves }: Entered): Answer {
+  const job = cleanupById(cloud.state, ask.params.run!)
+  if (job?.project !== project.id) return refuse(404, 'not_found', 'no such run')
+  if (job.report === null) finishCleanup(cloud.state, job.id, reportOf(job))
+  return ok({ status: 'complete', report: cleanupById(cloud.state, job.id)!.report })
+
+  function reportOf({ paths }: Cleanup): Record<string, unknown> {
+    const { found, stayed } = paths.length === 0 ? { found: [], stayed: [] } : saves.obliterate(paths)
+    return {
+      found,
+      revived: 0,
+      stayedFiles: stayed,
+      stayedSaves: [],
+      purged: true,
+      noPurger: false,
+      inOtherProjects: 0,
+      lentCount: 0,
+      dying: found.length,
+      rewritten: 0,
+      deleted: [],
+    }
+  }
+}
