@@ -1,27 +1,152 @@
-export type StreamKey = { ok: true; key: string } | { ok: false; error: string }
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { signedHeaders } from '../cloud/client-identity.ts'
+import { currentShareCredential } from '../cloud/credential.ts'
+import { fieldsOf, words } from '../cloud/json-of.ts'
+import { keptOrigins } from '../cloud/origins.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { STREAM_AT_BYTES, STREAMED_MEDIA } from '../projects/at-save-address.ts'
+import { isPublished } from '../projects/projects-file.ts'
+import { vaultGet } from '../projects/vault-requests.ts'
+import { projectPath, type RouteReader, treeLevel, treePage } from '../projects/vault-tree.ts'
+import { type Position, readPosition } from './position.ts'
+import { saveAt } from './save-at.ts'
 
-export type SignedUrl = { ok: true; url: string; expires: number } | { ok: false; error: string; refused?: true }
+const SIGN_TIMEOUT_MS = 15_000
+const USUAL_LIFE_MS = 240_000
+const SAVE_ID = /^[0-9a-f]{64}$/i
 
-export type SavedEntry = { name: string; rel: string; path: string; isDir: boolean; size: number; here: boolean }
+type Refused = { ok: false; error: string }
 
-export type SavedFolder = { ok: true; entries: SavedEntry[] } | { ok: false; entries: []; error: string }
+export type StreamKey = { ok: true; key: string } | Refused
+
+/** The short-lived address of a file; `refused` when the site gives none to this person, now or later. */
+export type SignedUrl = { ok: true; url: string; expires: number } | (Refused & { refused?: true })
+
+/** A file of a published save, as its streams and its signed address name it. */
+type SavedFile = { ok: true; repository: string; save: string; path: string }
 
 /** Whether a file at a save is streamed from the vault in place of being fetched whole. */
-export function fileAtStreams(_folder: string, _path: string, _save: string): Promise<boolean> {
-  throw new Error('not built yet')
+export async function fileAtStreams(folder: string, given: string, save: string): Promise<boolean> {
+  const path = projectPath(given)
+  if (!STREAMED_MEDIA.test(path) || !SAVE_ID.test(save)) return false
+  const repository = publishedId(folder)
+  if (!repository || isSame((await readPosition(folder))?.revision, save)) return false
+  const level = await treePage(readerOf(repository), save.toLowerCase(), path.split('/').slice(0, -1).join('/'), 0)
+  const node = level?.nodes.find(node => isSame(node.path, path))
+  return node !== undefined && node.size > STREAM_AT_BYTES
 }
 
-/** Names a file of a published save for the media streams. */
-export function streamKey(_folder: string, _path: string, _save?: string): Promise<StreamKey> {
-  throw new Error('not built yet')
+/** Names a file of a published save, of the current one unless told, for the media streams. */
+export async function streamKey(folder: string, path: string, save?: string): Promise<StreamKey> {
+  const file = await savedFile(folder, path, save)
+  return file.ok ? { ok: true, key: `${file.repository}:${file.save}:${file.path}` } : file
+}
+
+async function savedFile(folder: string, given: string, save?: string): Promise<SavedFile | Refused> {
+  if (!hasDot(folder)) return { ok: false, error: 'that folder is not a project copy' }
+  const path = projectPath(given)
+  if (path === '' || strays(path)) return { ok: false, error: 'name a file inside the project' }
+  const repository = publishedId(folder)
+  if (!repository) return { ok: false, error: 'this copy is not in the cloud: its files are all on this computer' }
+  const id = save && SAVE_ID.test(save) ? save : (await readPosition(folder))?.revision
+  if (!id) return { ok: false, error: 'could not read which save this copy is on' }
+  return { ok: true, repository, save: id.toLowerCase(), path }
 }
 
 /** The short-lived address from which a file of a published save is read. */
-export function signedFileUrl(_folder: string, _path: string, _save?: string): Promise<SignedUrl> {
-  throw new Error('not built yet')
+export async function signedFileUrl(folder: string, path: string, save?: string): Promise<SignedUrl> {
+  const file = await savedFile(folder, path, save)
+  if (!file.ok) return file
+  const credential = currentShareCredential()
+  if (credential === '') return { ok: false, error: 'sign in to stream a file that is in the cloud' }
+  const position = await readPosition(folder)
+  if (!position?.revisionNumber) return { ok: false, error: 'could not read which save this copy is on' }
+  const number = await saveNumber(folder, file.save, position)
+  if (!number) return { ok: false, error: "could not read that save's number on this line" }
+  const query = new URLSearchParams({ path: file.path, rev: String(number) })
+  const branch = position.branchId ?? position.branchName
+  if (branch) query.set('branch', branch)
+  const site = keptOrigins().auth
+  try {
+    const answer = await fetch(`${site}/api/p/${file.repository}/file?${query}`, {
+      headers: signedHeaders(credential),
+      redirect: 'manual',
+      signal: AbortSignal.timeout(SIGN_TIMEOUT_MS),
+    })
+    const location = answer.headers.get('location')
+    if (answer.status >= 300 && answer.status < 400 && location) {
+      await answer.body?.cancel()
+      return signedFor(new URL(location, site), file.save)
+    }
+    const error = words(fieldsOf(await answer.text()).error) ?? `the site answered ${answer.status}`
+    return { ok: false, error, ...([401, 403, 404, 410].includes(answer.status) ? { refused: true } : {}) }
+  } catch (error) {
+    return { ok: false, error: `the site could not be reached: ${(error as Error).message}` }
+  }
 }
 
+async function saveNumber(folder: string, save: string, position: Position): Promise<number | undefined> {
+  if (isSame(position.revision, save)) return position.revisionNumber
+  return (await saveAt(folder, save, { localOnly: true }))?.version
+}
+
+/** The address tells for which save it stands, and until when. */
+function signedFor(url: URL, save: string): SignedUrl {
+  if (!isSame(url.searchParams.get('at') ?? undefined, save)) {
+    return { ok: false, error: 'the site signed another save of that file: try again' }
+  }
+  const seconds = Number(url.searchParams.get('x'))
+  return { ok: true, url: url.href, expires: seconds > 0 ? seconds * 1000 : Date.now() + USUAL_LIFE_MS }
+}
+
+export type SavedEntry = {
+  name: string
+  rel: string
+  /** The local path it has, or would have. */
+  path: string
+  isDir: boolean
+  size: number
+  /** Something lies at its local path. */
+  here: boolean
+}
+
+export type SavedFolder = { ok: true; entries: SavedEntry[] } | { ok: false; entries: []; error: string }
+
 /** A folder of the copy's current save as the vault holds it, telling what is on disk. */
-export function saveFolder(_folder: string, _path: string): Promise<SavedFolder> {
-  throw new Error('not built yet')
+export async function saveFolder(folder: string, given: string): Promise<SavedFolder> {
+  const refused = (error: string): SavedFolder => ({ ok: false, entries: [], error })
+  if (!hasDot(folder)) return refused('that folder is not a project copy')
+  const path = projectPath(given)
+  if (strays(path)) return refused('name a folder inside the project')
+  const repository = publishedId(folder)
+  const save = repository && (await readPosition(folder))?.revision
+  if (!repository || !save) return refused('this copy is not in the cloud: its folder on disk is the whole of it')
+  const nodes = await treeLevel(readerOf(repository), save, path)
+  if (!nodes) return refused('the vault could not list that folder: try again')
+  const entries = nodes
+    .filter(({ path: rel }) => rel !== '' && !strays(rel))
+    .map(({ path: rel, size, kind }) => {
+      const segments = rel.split('/')
+      const local = join(resolve(folder), ...segments)
+      return { name: segments.at(-1)!, rel, path: local, isDir: kind === 'dir', size, here: existsSync(local) }
+    })
+  return { ok: true, entries }
+}
+
+function readerOf(repository: string): RouteReader {
+  return route => vaultGet(repository, route)
+}
+
+function publishedId(folder: string): string | null {
+  return isPublished(resolve(folder)) ? repoIdAt(folder) : null
+}
+
+function strays(path: string): boolean {
+  return path.split('/').some(segment => segment === '.' || segment === '..')
+}
+
+function isSame(one: string | undefined, other: string): boolean {
+  return one !== undefined && one.toLowerCase() === other.toLowerCase()
 }
