@@ -1,0 +1,71 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { ignoreTest, rulesOfText } from '../../src/vault/rules/never-share-rules.ts'
+import {
+  compileViewLines,
+  stepView,
+  VIEW_START,
+  type ViewRule,
+  type ViewState,
+} from '../../src/vault/rules/view-matcher.ts'
+import type { Copy } from './copy.ts'
+
+/** What of a folder belongs to the project, as far as names tell. */
+export type ContentRules = {
+  view: ViewRule[]
+  /** Kept out, unless a save already holds it. */
+  ignored(path: string, isFolder: boolean): boolean
+  /** Kept out together with all that any rule could bring back below. */
+  ignoredWhole(folder: string): boolean
+  /** Folders that other projects fill. */
+  links: Set<string>
+}
+
+export function contentRules(copy: Copy, links: Iterable<string>): ContentRules {
+  const own = rulesIn(join(copy.folder, '.quarnignore'))
+  const engine = rulesIn(join(copy.dot, 'ignore'))
+  const whole = ignoreTest(afterLastPutBack(own), { locked: afterLastPutBack(engine) })
+  return {
+    view: compileViewLines(viewText(copy).split(/\r?\n/)),
+    ignored: ignoreTest(own, { locked: engine }),
+    ignoredWhole: folder => whole(folder, true),
+    links: new Set(links),
+  }
+}
+
+export function viewText(copy: Copy): string {
+  return textOf(join(copy.dot, 'view'))
+}
+
+/** Names that no save takes and no save may write, at any depth. */
+export function isOwnName(name: string): boolean {
+  return name.length <= 6 && /^\.(quarn|kelm)$/i.test(name)
+}
+
+/** The view's word on an entry, given that on its folder. */
+export function viewOf(rules: ViewRule[], above: ViewState, path: string, name: string, isFolder: boolean): ViewState {
+  if (rules.length === 0) return VIEW_START
+  return stepView(rules, above, path.toLowerCase(), name.toLowerCase(), isFolder, path.split('/').length)
+}
+
+/** Whether the view keeps out a folder and all that could lie in it. */
+export function outOfViewWhole(rules: ViewRule[], folder: ViewState): boolean {
+  return folder.excluded && !rules.some((rule, at) => rule.negated && at > folder.decidedAt)
+}
+
+function rulesIn(file: string): string[] {
+  return rulesOfText(textOf(file))
+}
+
+function afterLastPutBack(rules: string[]): string[] {
+  return rules.slice(rules.findLastIndex(rule => rule.startsWith('!')) + 1)
+}
+
+function textOf(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
+    throw error
+  }
+}

@@ -1,0 +1,82 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3-multiple-ciphers'
+import { closeStore, openStore, type Store } from '../store/database.ts'
+import { Failure } from './failure.ts'
+
+export const DOT = '.quarn'
+
+/** A copy of a project on this disk, opened for one run. */
+export type Copy = { folder: string; dot: string; repository: string; store: Store }
+
+const TABLES = `
+  create table if not exists staged (path text primary key, hash text, size integer, id text, executable integer) without rowid;
+  create table if not exists changed (path text primary key) without rowid;
+  create table if not exists seen (folder text primary key, files text not null) without rowid;
+  create table if not exists clash (path text primary key, base text, mine text, theirs text, lifted integer not null default 0) without rowid;
+  create table if not exists undo (path text primary key, hash text, executable integer, becomes text) without rowid;
+`
+
+export function openCopy(folder: string): Copy {
+  const dot = join(folder, DOT)
+  if (!existsSync(join(dot, 'id'))) throw new Failure(`there is no repository in ${folder}`)
+  const repository = readFileSync(join(dot, 'id')).subarray(0, 16).toString('hex')
+  return { folder, dot, repository, store: openStore(storeFile(dot), TABLES) }
+}
+
+/** Makes the dot folder's own files; the folder itself is there. */
+export function layCopy(folder: string, repository: string, remote: string | undefined): Copy {
+  const dot = join(folder, DOT)
+  if (remote !== undefined) writeFileSync(join(dot, 'config.toml'), `remote_url = ${JSON.stringify(remote)}\n`)
+  writeFileSync(join(dot, 'id'), Buffer.from(repository, 'hex'))
+  return openCopy(folder)
+}
+
+export function closeCopy(copy: Copy): void {
+  closeStore(copy.store)
+}
+
+function storeFile(dot: string): string {
+  return join(dot, 'store.db')
+}
+
+/** The vault that this copy belongs to, read from the one line that callers read too. */
+export function remoteUrl(copy: Copy): string | undefined {
+  try {
+    const config = readFileSync(join(copy.dot, 'config.toml'), 'utf8')
+    return /^\s*remote_url\s*=\s*"([^"]*)"/m.exec(config)?.[1]
+  } catch {
+    return undefined
+  }
+}
+
+export type Lock = { release(): void }
+
+/**
+ * Runs that change the working files or what is staged take turns. The lock belongs to the process: the system
+ * releases it when the process dies.
+ */
+export async function lockCopy(copy: Copy): Promise<Lock> {
+  for (let wait = 2; ; wait = Math.min(wait * 2, 100)) {
+    const lock = tryLockCopy(copy)
+    if (lock) return lock
+    await new Promise(resolve => setTimeout(resolve, wait))
+  }
+}
+
+export function tryLockCopy(copy: Copy): Lock | undefined {
+  const database = new Database(join(copy.dot, 'lock'), { timeout: 0 })
+  try {
+    database.exec('begin exclusive')
+    return { release: () => database.close() }
+  } catch (error) {
+    database.close()
+    if (String((error as { code?: string }).code).startsWith('SQLITE_BUSY')) return undefined
+    throw error
+  }
+}
+
+/** Takes away a half-made copy. */
+export function dropCopy(folder: string): void {
+  rmSync(join(folder, DOT), { recursive: true, force: true })
+}

@@ -1,0 +1,28 @@
+import { getSave, type Save, SaveNotHere, saveByNumber, savesByPrefix } from '../store/saves.ts'
+import type { Copy } from './copy.ts'
+import { Failure } from './failure.ts'
+import { positionOf } from './position.ts'
+
+/** The save that a word names: its id or the first digits of it, a number on the current branch, or `@LATEST`. */
+export function findSave(copy: Copy, word: string): Save {
+  const { branch } = positionOf(copy)
+  if (word === '@LATEST') {
+    if (branch.latest === undefined) throw new Failure('this branch holds no save yet')
+    return needed(copy, branch.latest)
+  }
+  const number = /^@?(\d{1,15})$/.exec(word)?.[1]
+  const numbered = number === undefined ? undefined : saveByNumber(copy.store, branch.latest, Number(number))
+  if (numbered) return numbered
+  const digits = word.toLowerCase()
+  if (/^[0-9a-f]{64}$/.test(digits)) return needed(copy, digits)
+  const found = /^[0-9a-f]{6,63}$/.test(digits) ? savesByPrefix(copy.store, digits) : []
+  if (found.length > 1) throw new Failure(`more than one save begins with ${word}`)
+  if (!found[0]) throw new Failure(`there is no save ${word} here`)
+  return found[0]
+}
+
+function needed(copy: Copy, id: string): Save {
+  const save = getSave(copy.store, id)
+  if (!save) throw new SaveNotHere(id)
+  return save
+}

@@ -1,0 +1,59 @@
+import { randomBytes } from 'node:crypto'
+import { keepBranch } from '../store/branches.ts'
+import { fact, setFact, sql } from '../store/database.ts'
+import { editList, type FileEntry } from '../store/file-lists.ts'
+import { makeSave, type Save } from '../store/saves.ts'
+import type { Copy } from './copy.ts'
+import { linksNow, positionOf, setPosition, waitingMerge, workingFiles } from './position.ts'
+import { pairMoves, stagedFiles } from './staged.ts'
+
+/** Makes the next save of the branch out of what is staged, and stands on it. Runs inside one transaction. */
+export function saveStaged(
+  copy: Copy,
+  message: string,
+  author: string | undefined,
+  metadata: [string, string][],
+): Save {
+  const { store } = copy
+  const staged = stagedFiles(copy)
+  const moves = pairMoves(staged)
+  const edits = staged.map(({ path, before, after }): [string, FileEntry | undefined] => {
+    if (!after) return [path, undefined]
+    const id = after.id ?? before?.id ?? moves.get(path)?.before?.id ?? newFileId()
+    return [
+      path,
+      { hash: after.hash, id, size: after.size, ...(after.executable ? { executable: true as const } : {}) },
+    ]
+  })
+  const { branch, save: working } = positionOf(copy)
+  const incoming = waitingMerge(copy)?.incoming
+  const marks = JSON.parse(fact(store, 'marks') ?? '[]') as [string, string][]
+  const save = makeSave(store, {
+    parents: [working?.id, incoming].filter(id => id !== undefined),
+    branch: branch.id,
+    files: editList(store, workingFiles(copy), edits),
+    links: linksNow(copy),
+    metadata: [
+      ...(author === undefined ? [] : [['created-by', author] as [string, string]]),
+      ['message', message],
+      ['timestamp', Date.now()],
+      ['branch', branch.id],
+      ...marks,
+      ...metadata,
+    ],
+  })
+  keepBranch(store, { ...branch, latest: save.id })
+  setPosition(copy, { ...branch, latest: save.id }, save.id)
+  sql(store, 'delete from changed where path in (select path from staged)').run()
+  for (const table of ['staged', 'clash']) sql(store, `delete from ${table}`).run()
+  for (const name of ['links', 'merge', 'marks']) setFact(store, name, undefined)
+  return save
+}
+
+/** Never zeros only at the front: callers read that as a file that is gone. */
+function newFileId(): string {
+  for (;;) {
+    const id = randomBytes(16).toString('hex')
+    if (!id.startsWith('00000000')) return id
+  }
+}

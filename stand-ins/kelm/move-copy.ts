@@ -1,0 +1,61 @@
+import type { Branch } from '../store/branches.ts'
+import { fact, setFact, sql } from '../store/database.ts'
+import { EMPTY_LIST } from '../store/file-lists.ts'
+import { mergeLinks } from '../store/merge-lists.ts'
+import { getSave, type Save } from '../store/saves.ts'
+import { contentRules } from './content-rules.ts'
+import type { Copy } from './copy.ts'
+import { Failure } from './failure.ts'
+import { planMove, planReset, stopAtEdits } from './plan-move.ts'
+import { linksNow, positionOf, setPosition, waitingMerge } from './position.ts'
+import { type Replacement, replaceFiles } from './replace-files.ts'
+import { needPieces } from './run.ts'
+
+/**
+ * What happens to unsaved edits in the way: `stop` refuses the move, `keep` leaves those files as they are, `drop` puts
+ * the save's files over them, `clean` removes new files too.
+ */
+export type Edits = 'stop' | 'keep' | 'drop' | 'clean'
+
+/** Takes the copy to a save of a branch: its working files, and where it stands. Answers what moved on disk. */
+export function moveCopy(copy: Copy, branch: Branch, save: Save | undefined, edits: Edits): Replacement[] {
+  const { store } = copy
+  const position = positionOf(copy)
+  const from = position.save?.files ?? EMPTY_LIST
+  const to = save?.files ?? EMPTY_LIST
+  const links = mergeLinks(position.save?.links ?? [], linksNow(copy), save?.links ?? [])
+  const rules = contentRules(
+    copy,
+    links.map(link => link.path),
+  )
+  const reset = edits === 'drop' || edits === 'clean'
+  const plan = reset ? undefined : planMove(copy, rules, from, to)
+  if (plan && edits === 'stop') stopAtEdits(plan.edited)
+  const files = plan ? plan.files : planReset(copy, rules, from, to, edits === 'clean')
+  needPieces(
+    copy,
+    files.map(file => file.hash),
+  )
+  replaceFiles(copy, files, () => {
+    setPosition(copy, branch, save?.id)
+    if (reset) forgetStaged(copy)
+    const changed = !reset && fact(store, 'links') !== undefined
+    setFact(store, 'links', changed ? JSON.stringify(links) : undefined)
+  })
+  return files
+}
+
+export function forgetStaged(copy: Copy): void {
+  for (const table of ['staged', 'clash', 'changed']) sql(copy.store, `delete from ${table}`).run()
+  for (const name of ['merge', 'links']) setFact(copy.store, name, undefined)
+}
+
+/** Nothing moves a copy past what waits for the next save. */
+export function stopAtStaged(copy: Copy): void {
+  const staged = sql(copy.store, 'select 1 from staged limit 1').get() !== undefined
+  if (staged || waitingMerge(copy)) throw new Failure('this copy has staged state: save it, or unstage it, first')
+}
+
+export function latestSave(copy: Copy, branch: Branch): Save | undefined {
+  return branch.latest === undefined ? undefined : getSave(copy.store, branch.latest)
+}

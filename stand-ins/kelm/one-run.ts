@@ -1,0 +1,24 @@
+import { readArguments } from './arguments.ts'
+import { asFailure, Failure } from './failure.ts'
+import { openOutput } from './output.ts'
+import { findVerb } from './verbs.ts'
+
+export type Ask = { argv: readonly string[]; folder: string; env: NodeJS.ProcessEnv; job?: number }
+
+/** Does what the arguments say and answers the exit status. */
+export async function runOnce(ask: Ask): Promise<number> {
+  let out = openOutput(ask.argv.includes('--json'), ask.job)
+  try {
+    const call = readArguments(ask.argv)
+    out = openOutput(call.flags.has('--json'), ask.job)
+    const verb = await findVerb(call.verb)
+    if (!verb) throw new Failure(call.verb === '' ? 'kelm needs a verb' : `kelm has no verb "${call.verb}"`)
+    await verb({ call, folder: ask.folder, env: ask.env, out })
+    out.flush()
+    return 0
+  } catch (error) {
+    const failure = asFailure(error)
+    out.error(failure.message, failure.lines)
+    return failure.status
+  }
+}

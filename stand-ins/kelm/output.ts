@@ -1,0 +1,76 @@
+import { writeSync } from 'node:fs'
+
+/** Where one run says what it has to say. */
+export type Output = {
+  json: boolean
+  /** A JSON record; in plain output nothing. */
+  record(tagName: string, data: Record<string, unknown>): void
+  /** A line of plain output; in JSON a `log` record. */
+  line(text: string): void
+  /** Text that ends its own lines. */
+  text(text: string): void
+  /** A progress line, seen at once. */
+  progress(text: string): void
+  /** The lines that a failure is about, then the failure itself. */
+  error(text: string, lines?: string[]): void
+  flush(): void
+}
+
+/** Output to this process's own streams; `prefix` begins every record of a side job. */
+export function openOutput(json: boolean, job?: number): Output {
+  let waiting: string[] = []
+  let length = 0
+  const open = job === undefined ? '{' : `{"job":${job},`
+  const flush = () => {
+    if (length > 0) writeWhole(1, waiting.join(''))
+    waiting = []
+    length = 0
+  }
+  const put = (text: string) => {
+    waiting.push(text, '\n')
+    length += text.length + 1
+    if (length > 60_000) flush()
+  }
+  const record = (tagName: string, data: Record<string, unknown>) => {
+    if (json) put(`${open}"tagName":${JSON.stringify(tagName)},"data":${JSON.stringify(data)}}`)
+  }
+  return {
+    json,
+    record,
+    line: text => (json ? record('log', { level: 'info', message: text }) : put(text)),
+    text: text => {
+      waiting.push(text)
+      length += text.length
+    },
+    progress: text => {
+      if (json) return
+      put(`[Debug] ${text}`)
+      flush()
+    },
+    error: (text, lines = []) => {
+      flush()
+      const last = text.replaceAll(/[\r\n]+/g, ' ')
+      if (job === undefined) writeWhole(2, [...lines, `[Error] ${last}`, ''].join('\n'))
+      else
+        for (const message of [...lines, last])
+          put(`${open}"tagName":"log","data":${JSON.stringify({ level: 'error', message })}}`)
+      flush()
+    },
+    flush,
+  }
+}
+
+/** Writes all of it, also into a pipe whose reader is slow. */
+export function writeWhole(stream: 1 | 2, text: string): void {
+  const bytes = Buffer.from(text)
+  for (let at = 0; at < bytes.length; ) {
+    try {
+      at += writeSync(stream, bytes, at)
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException
+      if (code === 'EPIPE') return
+      if (code !== 'EAGAIN') throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 5)
+    }
+  }
+}

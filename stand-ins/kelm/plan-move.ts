@@ -1,0 +1,82 @@
+import { compareLists, type FileEntry, fileAt } from '../store/file-lists.ts'
+import { hasPiece, measureFile } from '../store/pieces.ts'
+import type { ContentRules } from './content-rules.ts'
+import type { Copy } from './copy.ts'
+import { Failure } from './failure.ts'
+import { fileOnDisk, type Replacement } from './replace-files.ts'
+import { inView, scan } from './scan.ts'
+import { isAsSeen, type SeenFolder, seenFolder } from './seen.ts'
+
+/** What has to happen on disk for the working files to become another save's. */
+export type Plan = { files: Replacement[]; edited: Edited[] }
+/** An unsaved edit that lies in the way; `incoming` is undefined where the other save has no file. */
+export type Edited = { path: string; incoming: number | undefined }
+
+/** From one save's files to another's, past the person's edits: those are listed, and stay. */
+export function planMove(copy: Copy, rules: ContentRules, from: string, to: string): Plan {
+  const changes = []
+  for (const change of compareLists(copy.store, from, to)) if (inView(rules, change.path)) changes.push(change)
+  return planChanges(copy, changes)
+}
+
+export function planChanges(
+  copy: Copy,
+  changes: Iterable<{ path: string; before: FileEntry | undefined; after: FileEntry | undefined }>,
+): Plan {
+  const plan: Plan = { files: [], edited: [] }
+  const hashNow = diskReader(copy)
+  for (const { path, before, after } of changes) {
+    const here = hashNow(path)
+    if (here === after?.hash) continue
+    if (here !== before?.hash) plan.edited.push({ path, incoming: after?.size })
+    else
+      plan.files.push({
+        path,
+        hash: after?.hash,
+        size: after?.size ?? 0,
+        executable: after?.executable,
+        was: here ?? null,
+      })
+  }
+  return plan
+}
+
+/** Reads what files hold, and reads none again that looks as it did when it was last read. */
+function diskReader(copy: Copy): (path: string) => string | undefined {
+  let folder: string | undefined
+  let seen: SeenFolder = new Map()
+  return path => {
+    const stats = fileOnDisk(copy, path)
+    if (!stats) return undefined
+    const cut = Math.max(0, path.lastIndexOf('/'))
+    if (path.slice(0, cut) !== folder) {
+      folder = path.slice(0, cut)
+      seen = seenFolder(copy.store, folder)
+    }
+    const known = seen.get(path.slice(cut && cut + 1))
+    return known && isAsSeen(stats, known) ? known[4] : measureFile(`${copy.folder}/${path}`, stats.size).hash
+  }
+}
+
+/**
+ * The working files become exactly those of a save, whatever lies on disk. New files that neither the working save nor
+ * the other one holds go too when `clean`.
+ */
+export function planReset(copy: Copy, rules: ContentRules, from: string, to: string, clean: boolean): Replacement[] {
+  const files: Replacement[] = []
+  for (const { path, before, after } of scan(copy, rules, to, ['']).changes) {
+    if (!before && !clean && !fileAt(copy.store, from, path)) continue
+    const was = !after ? null : hasPiece(copy.store, after.hash) ? after.hash : undefined
+    files.push({ path, hash: before?.hash, size: before?.size ?? 0, executable: before?.executable, was })
+  }
+  return files
+}
+
+const LOCAL_CHANGES = 'Local modifications prevent synchronization'
+
+/** Fails, with a line for each file, when unsaved edits lie where the run would write. */
+export function stopAtEdits(edited: Edited[]): void {
+  if (edited.length === 0) return
+  const lines = edited.map(({ path, incoming }) => `File has local changes: ${path} (incoming size ${incoming ?? 0})`)
+  throw new Failure(LOCAL_CHANGES, [LOCAL_CHANGES, ...lines])
+}

@@ -1,0 +1,40 @@
+import { type Branch, branchById, keepBranch } from '../store/branches.ts'
+import { fact, setFact } from '../store/database.ts'
+import { EMPTY_LIST } from '../store/file-lists.ts'
+import { getSave, type Link, type Save } from '../store/saves.ts'
+import type { Copy } from './copy.ts'
+
+/** Where a copy stands: on a branch, and on the save that its working files are those of. */
+export type Position = { branch: Branch; save: Save | undefined }
+
+export function positionOf(copy: Copy): Position {
+  const branch = branchById(copy.store, fact(copy.store, 'branch') ?? '')
+  if (!branch) throw new Error('this copy stands on no branch')
+  const save = fact(copy.store, 'save')
+  return { branch, save: save === undefined ? undefined : getSave(copy.store, save) }
+}
+
+export function setPosition(copy: Copy, branch: Branch, save: string | undefined): void {
+  keepBranch(copy.store, branch)
+  setFact(copy.store, 'branch', branch.id)
+  setFact(copy.store, 'save', save)
+}
+
+/** The file list of the working save. */
+export function workingFiles(copy: Copy): string {
+  return positionOf(copy).save?.files ?? EMPTY_LIST
+}
+
+/** The links of this copy: those of the working save, or those changed since. */
+export function linksNow(copy: Copy): Link[] {
+  const changed = fact(copy.store, 'links')
+  return changed === undefined ? (positionOf(copy).save?.links ?? []) : (JSON.parse(changed) as Link[])
+}
+
+/** A merge that waits for its clashes to be settled. */
+export type WaitingMerge = { incoming: string; message: string | undefined }
+
+export function waitingMerge(copy: Copy): WaitingMerge | undefined {
+  const text = fact(copy.store, 'merge')
+  return text === undefined ? undefined : (JSON.parse(text) as WaitingMerge)
+}

@@ -1,0 +1,219 @@
+import {
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  type Stats,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { atomically, fact, setFact, sql } from '../store/database.ts'
+import { hasPiece, measureFile, writePiece } from '../store/pieces.ts'
+import { type Copy, tryLockCopy } from './copy.ts'
+import { asFailure, Failure } from './failure.ts'
+import { keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
+
+/**
+ * A file to write, or (without `hash`) to remove. `was` is the content on disk, null for none; undefined when the store
+ * does not have it, so that it cannot be put back.
+ */
+export type Replacement = {
+  path: string
+  hash: string | undefined
+  size: number
+  executable?: boolean | undefined
+  was: string | null | undefined
+}
+
+type UndoRow = { path: string; hash: string | null; executable: number; becomes: string | null }
+
+/**
+ * Replaces working files and then the copy's state, so that both happen or neither. What the files were is noted
+ * first: a run that fails puts them back itself, and for one that was killed the next run does.
+ */
+export function replaceFiles(copy: Copy, files: Replacement[], state: () => void, view?: string): void {
+  const { store } = copy
+  const oldView = view === undefined ? undefined : readView(copy)
+  atomically(store, () => {
+    const note = sql(store, 'insert or replace into undo values (?, ?, ?, ?)')
+    for (const { path, was, hash, executable } of files) {
+      if (was !== undefined) note.run(path, was, executable ? 1 : 0, hash ?? null)
+    }
+    if (view !== undefined) setFact(store, 'undo-view', JSON.stringify(oldView ?? null))
+  })
+  try {
+    const seen = writeFiles(copy, files)
+    if (view !== undefined) writeView(copy, view)
+    atomically(store, () => {
+      state()
+      for (const [folder, records] of seen) keepSeen(store, folder, records)
+      forgetUndo(copy)
+    })
+  } catch (error) {
+    undo(copy)
+    throw asFailure(error)
+  }
+}
+
+/** Puts back what a killed run left half-way. Without the lock it does nothing: the run that holds it is at work. */
+export function recover(copy: Copy): void {
+  if (!unfinished(copy)) return
+  const lock = tryLockCopy(copy)
+  if (!lock) return
+  try {
+    if (unfinished(copy)) undo(copy)
+  } finally {
+    lock.release()
+  }
+}
+
+/** As `recover`, for a run that holds the lock. */
+export function recoverLocked(copy: Copy): void {
+  if (unfinished(copy)) undo(copy)
+}
+
+function unfinished(copy: Copy): boolean {
+  return (
+    sql(copy.store, 'select 1 from undo limit 1').get() !== undefined || fact(copy.store, 'undo-view') !== undefined
+  )
+}
+
+function undo(copy: Copy): void {
+  const rows = sql<UndoRow>(copy.store, 'select * from undo').all()
+  const back: Replacement[] = []
+  for (const { path, hash, executable, becomes } of rows) {
+    // Only what the stopped run wrote is taken back; anything else at the path is the person's.
+    const here = hashOnDisk(copy, path)
+    if (here !== (becomes ?? undefined) || here === (hash ?? undefined)) continue
+    if (hash === null || hasPiece(copy.store, hash))
+      back.push({ path, hash: hash ?? undefined, size: 0, executable: executable === 1, was: undefined })
+  }
+  writeFiles(copy, back)
+  const view = fact(copy.store, 'undo-view')
+  if (view !== undefined) writeView(copy, (JSON.parse(view) as string | null) ?? undefined)
+  atomically(copy.store, () => forgetUndo(copy))
+}
+
+function forgetUndo(copy: Copy): void {
+  sql(copy.store, 'delete from undo').run()
+  setFact(copy.store, 'undo-view', undefined)
+}
+
+/** Removals first, so that a file can take a folder's place and the other way round. */
+function writeFiles(copy: Copy, files: Replacement[]): Map<string, SeenFolder> {
+  const seen = new Map<string, SeenFolder>()
+  const folderSeen = (folder: string): SeenFolder => {
+    let records = seen.get(folder)
+    if (!records) seen.set(folder, (records = seenFolder(copy.store, folder)))
+    return records
+  }
+  for (const { path, hash } of files) {
+    if (hash !== undefined) continue
+    removeFile(copy, path)
+    folderSeen(folderOf(path)).delete(nameOf(path))
+  }
+  const scratch = join(copy.dot, 'incoming')
+  rmSync(scratch, { recursive: true, force: true })
+  mkdirSync(scratch, { recursive: true })
+  const ready = new Set<string>()
+  const written: Replacement[] = []
+  for (const [index, file] of files.entries()) {
+    if (file.hash === undefined) continue
+    const folder = folderOf(file.path)
+    if (!ready.has(folder)) makeFolder(copy, folder)
+    ready.add(folder)
+    const target = join(copy.folder, file.path)
+    const incoming = join(scratch, String(index))
+    writePiece(copy.store, file.hash, incoming, file.executable ? 0o777 : 0o666)
+    clearWay(target)
+    renameSync(incoming, target)
+    written.push(file)
+  }
+  for (const { path, hash } of written) {
+    const stats = lstatSync(join(copy.folder, path), { throwIfNoEntry: false })
+    const record = stats && seenNow(nameOf(path), stats, hash!)
+    if (record) folderSeen(folderOf(path)).set(nameOf(path), record)
+    else folderSeen(folderOf(path)).delete(nameOf(path))
+  }
+  rmSync(scratch, { recursive: true, force: true })
+  return seen
+}
+
+function folderOf(path: string): string {
+  return path.slice(0, Math.max(0, path.lastIndexOf('/')))
+}
+
+function nameOf(path: string): string {
+  return path.slice(path.lastIndexOf('/') + 1)
+}
+
+/** Makes a folder and those above it; never through a link, which could lead out of the copy. */
+function makeFolder(copy: Copy, folder: string): void {
+  let at = copy.folder
+  for (const name of folder === '' ? [] : folder.split('/')) {
+    at = join(at, name)
+    const stats = lstatSync(at, { throwIfNoEntry: false })
+    if (stats?.isDirectory()) continue
+    if (stats) unlinkSync(at)
+    mkdirSync(at)
+  }
+}
+
+function clearWay(target: string): void {
+  const stats = lstatSync(target, { throwIfNoEntry: false })
+  if (!stats?.isDirectory()) return
+  try {
+    rmdirSync(target)
+  } catch {
+    throw new Failure(`${target} is a folder with files of its own, and a file must take its place`)
+  }
+}
+
+function removeFile(copy: Copy, path: string): void {
+  const target = join(copy.folder, path)
+  if (!fileOnDisk(copy, path)) return
+  unlinkSync(target)
+  for (let folder = dirname(target); folder !== copy.folder; folder = dirname(folder)) {
+    try {
+      rmdirSync(folder)
+    } catch {
+      return
+    }
+  }
+}
+
+/** The file at this path, unless a folder on its way is a link to elsewhere. */
+export function fileOnDisk(copy: Copy, path: string): Stats | undefined {
+  for (let at = path.indexOf('/'); at > 0; at = path.indexOf('/', at + 1)) {
+    if (!lstatSync(join(copy.folder, path.slice(0, at)), { throwIfNoEntry: false })?.isDirectory()) return undefined
+  }
+  const stats = lstatSync(join(copy.folder, path), { throwIfNoEntry: false })
+  return stats?.isFile() ? stats : undefined
+}
+
+export function hashOnDisk(copy: Copy, path: string): string | undefined {
+  const stats = fileOnDisk(copy, path)
+  return stats && measureFile(join(copy.folder, path), stats.size).hash
+}
+
+function readView(copy: Copy): string | undefined {
+  try {
+    return readFileSync(join(copy.dot, 'view'), 'utf8')
+  } catch {
+    return undefined
+  }
+}
+
+function writeView(copy: Copy, text: string | undefined): void {
+  const file = join(copy.dot, 'view')
+  if (text === undefined) {
+    rmSync(file, { force: true })
+    return
+  }
+  const ready = join(copy.dot, 'view.new')
+  writeFileSync(ready, text)
+  renameSync(ready, file)
+}

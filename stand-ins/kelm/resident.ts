@@ -1,0 +1,49 @@
+import { createInterface } from 'node:readline'
+import { runOnce } from './one-run.ts'
+import { writeWhole } from './output.ts'
+
+type Request = { argv: string[]; cwd?: string; job?: number }
+
+/**
+ * Answers one request after the other, each as a process of its own would. Side jobs come while a main request runs,
+ * and are answered beside it.
+ */
+export async function serve(json: boolean): Promise<void> {
+  writeWhole(1, '{"tagName":"kelmStdioReady","data":{"freshConnections":true,"cwd":true,"jobs":true}}\n')
+  let main: Promise<void> = Promise.resolve()
+  const side = new Set<Promise<void>>()
+  for await (const text of createInterface({ input: process.stdin })) {
+    const request = readRequest(text, json)
+    if (request?.job === undefined) {
+      main = main.then(() => answer(request))
+    } else {
+      const job = answer(request)
+      side.add(job)
+      job.then(() => side.delete(job))
+    }
+  }
+  process.exit(0)
+}
+
+function readRequest(text: string, json: boolean): Request | undefined {
+  try {
+    const { argv, cwd, job } = JSON.parse(text) as Partial<Request>
+    if (!Array.isArray(argv) || !argv.every(word => typeof word === 'string')) return undefined
+    return {
+      argv: json ? ['--json', ...argv] : argv,
+      ...(typeof cwd === 'string' ? { cwd } : {}),
+      ...(Number.isSafeInteger(job) ? { job: job as number } : {}),
+    }
+  } catch {
+    return undefined
+  }
+}
+
+async function answer(request: Request | undefined): Promise<void> {
+  const { argv = [], cwd, job } = request ?? {}
+  const status = request
+    ? await runOnce({ argv, folder: cwd ?? process.cwd(), env: process.env, ...(job === undefined ? {} : { job }) })
+    : 1
+  const mark = job === undefined ? '{' : `{"job":${job},`
+  writeWhole(1, `${mark}"tagName":"kelmStdioDone","data":{"status":${status}}}\n`)
+}

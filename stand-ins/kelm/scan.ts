@@ -1,0 +1,208 @@
+import { type Dirent, lstatSync, readdirSync, type Stats } from 'node:fs'
+import { inViewUnder, VIEW_START, type ViewState } from '../../src/vault/rules/view-matcher.ts'
+import { type FileEntry, fileAt, filesBelow, folderAt, readList } from '../store/file-lists.ts'
+import { measureFile } from '../store/pieces.ts'
+import { type ContentRules, isOwnName, outOfViewWhole, viewOf } from './content-rules.ts'
+import type { Copy } from './copy.ts'
+import { isAsSeen, keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
+
+/** A path whose file on disk is not that of the working save. */
+export type DiskChange = { path: string; before: FileEntry | undefined; after: DiskFile | undefined }
+export type DiskFile = { hash: string; size: number; executable: boolean }
+
+export type Reader = {
+  /** Reads a file's content and answers its hash; staging keeps the content on the way. */
+  read(path: string, size: number): { hash: string; size: number }
+  /** Whether content known from an earlier look must be read again. */
+  mustRead(hash: string): boolean
+}
+
+const LOOK: Reader = { read: measureFile, mustRead: () => false }
+
+export type Scan = {
+  changes: DiskChange[]
+  /** Files and folders that the system does not let us read; what a save holds of them stays as it is. */
+  unreadable: string[]
+  /** To be kept by whoever may write to the store. */
+  seen: Map<string, SeenFolder>
+}
+
+/** Compares files on disk with the working save: the whole copy (`''`), or a file or folder of it. */
+export function scan(
+  copy: Copy,
+  rules: ContentRules,
+  files: string,
+  paths: readonly string[],
+  reader: Reader = LOOK,
+): Scan {
+  const found: Scan = { changes: [], unreadable: [], seen: new Map() }
+  const scanner: Scanner = { copy, rules, reader, found }
+  for (const path of paths) scanPath(scanner, files, path)
+  return found
+}
+
+export function keepScan(copy: Copy, found: Scan): void {
+  for (const [folder, seen] of found.seen) keepSeen(copy.store, folder, seen)
+}
+
+type Scanner = { copy: Copy; rules: ContentRules; reader: Reader; found: Scan }
+
+function scanPath(scanner: Scanner, files: string, path: string): void {
+  const { copy, rules, found } = scanner
+  if (path === '') {
+    scanFolder(scanner, '', files, VIEW_START)
+    return
+  }
+  const names = path.split('/')
+  let view = VIEW_START
+  let above = ''
+  for (const name of names.slice(0, -1)) {
+    above = above === '' ? name : `${above}/${name}`
+    if (isOwnName(name) || rules.links.has(above)) return
+    view = viewOf(rules.view, view, above, name, true)
+    // A folder that is a link, or another project, holds nothing of this one.
+    if (!isFolderOfOurs(copy, above)) {
+      lose(scanner, files, path)
+      return
+    }
+  }
+  const name = names.at(-1)!
+  if (isOwnName(name) || rules.links.has(path)) return
+  const stats = lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
+  if (stats?.isDirectory()) {
+    const list = folderAt(copy.store, files, path)?.list
+    const tracked = fileAt(copy.store, files, path)
+    if (tracked) found.changes.push({ path, before: tracked, after: undefined })
+    scanFolder(scanner, path, list, viewOf(rules.view, view, path, name, true))
+    return
+  }
+  if (!stats?.isFile()) {
+    lose(scanner, files, path)
+    return
+  }
+  if (folderAt(copy.store, files, path)) lose(scanner, files, `${path}/`)
+  const before = fileAt(copy.store, files, path)
+  if (viewOf(rules.view, view, path, name, false).excluded || (!before && rules.ignored(path, false))) return
+  const folder = path.slice(0, -name.length - 1)
+  const seen = found.seen.get(folder) ?? seenFolder(copy.store, folder)
+  const after = lookAt(scanner, path, stats, seen, seen, before?.hash)
+  found.seen.set(folder, seen)
+  if (after && after.hash !== before?.hash) found.changes.push({ path, before, after })
+}
+
+function isFolderOfOurs(copy: Copy, folder: string): boolean {
+  const path = `${copy.folder}/${folder}`
+  if (!lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) return false
+  return lstatSync(`${path}/.quarn`, { throwIfNoEntry: false }) === undefined
+}
+
+/** Every file that the save has at this path, or below it, is gone from the disk. */
+function lose({ copy, rules, found }: Scanner, files: string, path: string): void {
+  const file = fileAt(copy.store, files, path)
+  if (file && inView(rules, path)) found.changes.push({ path, before: file, after: undefined })
+  const folder = folderAt(copy.store, files, path)
+  if (folder) loseFolder(rules, found, filesBelow(copy.store, folder.list, `${path.replace(/\/$/, '')}/`))
+}
+
+function loseFolder(rules: ContentRules, found: Scan, files: Iterable<[string, FileEntry]>): void {
+  for (const [path, before] of files) if (inView(rules, path)) found.changes.push({ path, before, after: undefined })
+}
+
+export function inView(rules: ContentRules, path: string): boolean {
+  return inViewUnder(rules.view, path)
+}
+
+function scanFolder(scanner: Scanner, folder: string, files: string | undefined, view: ViewState): void {
+  const { copy, rules, found } = scanner
+  const { store } = copy
+  const prefix = folder === '' ? '' : `${folder}/`
+  let entries: Dirent[]
+  try {
+    entries = readdirSync(prefix === '' ? copy.folder : `${copy.folder}/${folder}`, { withFileTypes: true })
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    if (code !== 'ENOENT' && code !== 'ENOTDIR') found.unreadable.push(folder)
+    else if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
+    return
+  }
+  const list = files === undefined ? undefined : readList(store, files)
+  if (folder !== '' && entries.some(entry => entry.name.toLowerCase() === '.quarn')) {
+    if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
+    return
+  }
+  const seen = seenFolder(store, folder)
+  const now: SeenFolder = new Map()
+  const filesHere = new Set<string>()
+  const foldersHere = new Set<string>()
+  let fresh = false
+  for (const entry of entries) {
+    const { name } = entry
+    if (isOwnName(name)) continue
+    const path = prefix + name
+    if (entry.isDirectory()) {
+      if (rules.links.has(path)) continue
+      const below = list?.folders.get(name)?.list
+      foldersHere.add(name)
+      const belowView = viewOf(rules.view, view, path, name, true)
+      if (outOfViewWhole(rules.view, belowView)) continue
+      if (below === undefined && rules.ignoredWhole(path)) continue
+      scanFolder(scanner, path, below, belowView)
+      continue
+    }
+    if (!entry.isFile()) continue
+    const before = list?.files.get(name)
+    filesHere.add(name)
+    if (!before && rules.ignored(path, false)) continue
+    if (viewOf(rules.view, view, path, name, false).excluded) continue
+    const stats = lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
+    if (!stats?.isFile()) {
+      filesHere.delete(name)
+      continue
+    }
+    const after = lookAt(scanner, path, stats, seen, now, before?.hash)
+    if (after && after.hash !== before?.hash) found.changes.push({ path, before, after })
+    if (now.get(name) !== seen.get(name)) fresh = true
+  }
+  if (fresh || now.size !== seen.size) found.seen.set(folder, now)
+  if (!list) return
+  for (const [name, before] of list.files) {
+    const path = prefix + name
+    if (filesHere.has(name) || viewOf(rules.view, view, path, name, false).excluded) continue
+    found.changes.push({ path, before, after: undefined })
+  }
+  for (const [name, below] of list.folders) {
+    if (foldersHere.has(name) || rules.links.has(prefix + name)) continue
+    loseFolder(rules, found, filesBelow(store, below.list, `${prefix}${name}/`))
+  }
+}
+
+/** What a file holds: as seen before when nothing about it changed, else read. */
+function lookAt(
+  scanner: Scanner,
+  path: string,
+  stats: Stats,
+  seen: SeenFolder,
+  now: SeenFolder,
+  saved: string | undefined,
+): DiskFile | undefined {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  const executable = process.platform !== 'win32' && (stats.mode & 0o100) !== 0
+  const known = seen.get(name)
+  if (known && isAsSeen(stats, known) && (known[4] === saved || !scanner.reader.mustRead(known[4]))) {
+    now.set(name, known)
+    return { hash: known[4], size: stats.size, executable }
+  }
+  try {
+    const { hash, size } = scanner.reader.read(`${scanner.copy.folder}/${path}`, stats.size)
+    const record = size === stats.size ? seenNow(name, stats, hash) : undefined
+    if (record) now.set(name, record)
+    else now.delete(name)
+    return { hash, size, executable }
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    if (code === undefined || code === 'ENOSPC' || code.startsWith('SQLITE')) throw error
+    // A file that has just gone is looked at again by the next run, as one that cannot be read is.
+    if (code !== 'ENOENT') scanner.found.unreadable.push(path)
+    return undefined
+  }
+}

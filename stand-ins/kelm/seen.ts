@@ -1,0 +1,35 @@
+import type { Stats } from 'node:fs'
+import { type Store, sql } from '../store/database.ts'
+
+/**
+ * What the files of a folder held when they were last read, by name, so that an unchanged file is not read again. A
+ * record counts while the size and both times are the same.
+ */
+export type SeenFolder = Map<string, SeenFile>
+export type SeenFile = [name: string, size: number, modified: number, changed: number, hash: string]
+
+/** Two changes within one tick of the file system's clock leave the same times. */
+const CLOCK_TICK_MS = 20
+
+export function seenFolder(store: Store, folder: string): SeenFolder {
+  const row = sql<{ files: string }>(store, 'select files from seen where folder = ?').get(folder)
+  const seen: SeenFolder = new Map()
+  if (row) for (const file of JSON.parse(row.files) as SeenFile[]) seen.set(file[0], file)
+  return seen
+}
+
+export function keepSeen(store: Store, folder: string, seen: SeenFolder): void {
+  if (seen.size > 0)
+    sql(store, 'insert or replace into seen values (?, ?)').run(folder, JSON.stringify([...seen.values()]))
+  else sql(store, 'delete from seen where folder = ?').run(folder)
+}
+
+export function isAsSeen(stats: Stats, seen: SeenFile): boolean {
+  return seen[1] === stats.size && seen[2] === stats.mtimeMs && seen[3] === stats.ctimeMs
+}
+
+/** The record of a file just read; none for one so fresh that a change after the read could go unseen. */
+export function seenNow(name: string, stats: Stats, hash: string): SeenFile | undefined {
+  if (Math.max(stats.mtimeMs, stats.ctimeMs) > Date.now() - CLOCK_TICK_MS) return undefined
+  return [name, stats.size, stats.mtimeMs, stats.ctimeMs, hash]
+}

@@ -1,0 +1,21 @@
+import { flushed, sql } from '../../store/database.ts'
+import { Failure } from '../failure.ts'
+import { saveStaged } from '../make-save.ts'
+import { positionOf, waitingMerge } from '../position.ts'
+import { changeCopy, type Run } from '../run.ts'
+import { changedLinks } from '../staged.ts'
+
+export async function commit(run: Run): Promise<void> {
+  await changeCopy(run, copy => {
+    const { branch, save: working } = positionOf(copy)
+    if (sql(copy.store, 'select 1 from clash').get()) throw new Failure('Commit failed: files are still in conflict')
+    const merging = waitingMerge(copy) !== undefined
+    const staged = sql(copy.store, 'select 1 from staged limit 1').get() !== undefined
+    if (!staged && !merging && changedLinks(copy).length === 0) throw new Failure('Nothing staged: nothing to commit')
+    if (branch.latest !== working?.id) throw new Failure('Branch has been advanced by another instance')
+    const { words, values, metadata } = run.call
+    const save = flushed(copy.store, () => saveStaged(copy, words[0] ?? '', values.get('--identity'), metadata))
+    run.out.line(`Revision : ${save.number}`)
+    run.out.line(`Signature : ${save.id}`)
+  })
+}

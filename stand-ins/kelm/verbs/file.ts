@@ -1,0 +1,122 @@
+import { existsSync, rmSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { compareLists, EMPTY_LIST, type FileEntry, fileAt, folderAt } from '../../store/file-lists.ts'
+import { measureFile, writePiece } from '../../store/pieces.ts'
+import { line, needSave, type Save } from '../../store/saves.ts'
+import type { Copy } from '../copy.ts'
+import { Failure } from '../failure.ts'
+import { findSave } from '../find-save.ts'
+import { namedPaths, projectPath } from '../named-paths.ts'
+import { positionOf, workingFiles } from '../position.ts'
+import { fileOnDisk } from '../replace-files.ts'
+import { needPieces, type Run, readCopy } from '../run.ts'
+import { printMetadata } from './history.ts'
+
+const VERBS: Record<string, (run: Run, copy: Copy) => void> = { info, hash, history, write, dump }
+
+export async function file(run: Run): Promise<void> {
+  const [what = ''] = run.call.words
+  const verb = Object.hasOwn(VERBS, what) ? VERBS[what] : undefined
+  if (!verb) throw new Failure(`kelm has no verb "file ${what}"`)
+  await readCopy(run, copy => verb(run, copy))
+}
+
+/** The files of the save named, or of the working save; paths that it lacks are passed over. */
+function info(run: Run, copy: Copy): void {
+  const revision = run.call.values.get('--revision')
+  const files = revision === undefined ? workingFiles(copy) : findSave(copy, revision).files
+  for (const path of namedPaths(run, copy, run.call.words.slice(1), true)) {
+    const file = fileAt(copy.store, files, path)
+    const folder = file ? undefined : folderAt(copy.store, files, path)
+    if (file) printInfo(run, path, file)
+    else if (folder && run.out.json) {
+      run.out.record('fileInfo', { path, isFile: false, isDir: true, size: folder.size, flagAdded: false })
+    }
+  }
+}
+
+function printInfo({ out }: Run, path: string, { hash, size, id }: FileEntry): void {
+  if (out.json) {
+    out.record('fileInfo', { path, isFile: true, isDir: false, size, hash, context: id, flagAdded: false })
+    return
+  }
+  out.line(`Path: ${path}`)
+  out.line(`Hash: ${hash}`)
+  out.line(`Size: ${size}`)
+}
+
+/** What the files on disk hold now. */
+function hash(run: Run, copy: Copy): void {
+  for (const path of namedPaths(run, copy, run.call.words.slice(1), true)) {
+    const stats = fileOnDisk(copy, path)
+    if (stats) run.out.record('fileHash', { path, hash: measureFile(`${copy.folder}/${path}`, stats.size).hash })
+  }
+}
+
+/** The saves that changed a file, newest first, back through its moves. */
+function history(run: Run, copy: Copy): void {
+  const [, word = '', most = '50'] = run.call.words
+  const revision = run.call.values.get('--revision')
+  const from = revision === undefined ? positionOf(copy).save : findSave(copy, revision)
+  let left = Number(most)
+  for (const change of changesOf(copy, from, projectPath(run, copy, word, true))) {
+    if (left-- <= 0) return
+    const { save, action, path } = change
+    const row = { revisionNumber: save.number, revision: save.id, parent: save.parents, action, fromPath: change.from }
+    if (run.out.json) {
+      run.out.record('fileHistory', row)
+      printMetadata(run.out, save)
+    } else run.out.line(`${save.number} -> ${save.id} ${action} ${path}`)
+  }
+}
+
+type FileStep = { save: Save; action: string; path: string; from: string | undefined }
+
+function* changesOf(copy: Copy, start: Save | undefined, asked: string): Generator<FileStep> {
+  const { store } = copy
+  let path = asked
+  for (const save of line(store, start?.id)) {
+    const older = save.parents[0] === undefined ? EMPTY_LIST : needSave(store, save.parents[0]).files
+    const before = fileAt(store, older, path)
+    const after = fileAt(store, save.files, path)
+    if (before?.hash === after?.hash && before?.id === after?.id) continue
+    const from = after && before?.id !== after.id ? pathOf(copy, older, save.files, after.id) : undefined
+    const away = before && !after && pathOf(copy, save.files, older, before.id) !== undefined
+    const action = from !== undefined || away ? 'move' : after ? (before ? 'modify' : 'add') : 'delete'
+    yield { save, action, path, from }
+    if (from !== undefined) path = from
+  }
+}
+
+/** Where a file that one list has lies in another one, found among what differs between them. */
+function pathOf(copy: Copy, files: string, other: string, id: string): string | undefined {
+  for (const { path, before } of compareLists(copy.store, files, other)) if (before?.id === id) return path
+  return undefined
+}
+
+function write(run: Run, copy: Copy): void {
+  const { values } = run.call
+  const output = resolve(run.folder, needed(run, '--output'))
+  const path = projectPath(run, copy, needed(run, '--path'), false)
+  const revision = values.get('--revision')
+  const files = revision === undefined ? workingFiles(copy) : findSave(copy, revision).files
+  const file = fileAt(copy.store, files, path)
+  if (!file) throw new Failure('file not found in that save')
+  needPieces(copy, [file.hash])
+  if (existsSync(output)) rmSync(output)
+  writePiece(copy.store, file.hash, output)
+}
+
+/** The pieces that make up a file of the working save: one for each file. */
+function dump(run: Run, copy: Copy): void {
+  const path = projectPath(run, copy, needed(run, '--path'), true)
+  const file = fileAt(copy.store, workingFiles(copy), path)
+  if (!file) throw new Failure('file not found in that save')
+  run.out.record('fileDump', { address: `${file.hash}-${file.id}`, sizeContent: file.size, offset: 0 })
+}
+
+function needed(run: Run, flag: string): string {
+  const value = run.call.values.get(flag)
+  if (value === undefined) throw new Failure(`this needs ${flag}`)
+  return value
+}

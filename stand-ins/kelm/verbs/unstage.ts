@@ -1,0 +1,17 @@
+import { atomically, sql } from '../../store/database.ts'
+import { namedPaths } from '../named-paths.ts'
+import { changeCopy, type Run } from '../run.ts'
+
+/** Takes paths out of the next save. Nothing on disk is touched. */
+export async function unstage(run: Run): Promise<void> {
+  await changeCopy(run, copy => {
+    const paths = namedPaths(run, copy)
+    const one = sql(copy.store, 'delete from staged where path = ? or (path >= ? and path < ?)')
+    atomically(copy.store, () => {
+      for (const path of paths) {
+        if (path === '') sql(copy.store, 'delete from staged').run()
+        else one.run(path, `${path}/`, `${path}0`)
+      }
+    })
+  })
+}

@@ -1,0 +1,104 @@
+import Database from 'better-sqlite3-multiple-ciphers'
+
+/**
+ * One store: saves, their file lists and the content of files, in one SQLite database. Its journal lets readers go on
+ * beside a writer, and a killed writer leaves the last state that was whole.
+ */
+export type Store = {
+  file: string
+  database: Database.Database
+  statements: Map<string, Database.Statement>
+}
+
+const TABLES = `
+  create table if not exists piece (hash text not null, part integer not null, bytes blob not null, primary key (hash, part));
+  create table if not exists list (hash text primary key, entries text not null);
+  create table if not exists save (
+    id text primary key, number integer not null, parent text, other text, branch text not null, files text not null,
+    record text not null
+  ) without rowid;
+  create table if not exists branch (
+    id text primary key, name text not null, latest text, start_branch text, start_save text,
+    gone integer not null default 0, remote text
+  ) without rowid;
+  create table if not exists erased (hash text not null, context text not null, path text not null, primary key (hash, context)) without rowid;
+  create table if not exists fact (name text primary key, value text not null) without rowid;
+`
+
+/** How long a writer waits for another one; writers hold the database for moments only. */
+const WAIT_MS = 120_000
+
+/** Opens the store in this file, or makes it; `tables` are those that one side has beyond the shared ones. */
+export function openStore(file: string, tables = '', version = 1): Store {
+  const database = new Database(file, { timeout: WAIT_MS })
+  const store: Store = { file, database, statements: new Map() }
+  try {
+    if (database.pragma('user_version', { simple: true }) !== version) {
+      database.pragma('page_size = 8192')
+      database.pragma('journal_mode = wal')
+      atomically(store, () => {
+        database.exec(TABLES + tables)
+        database.pragma(`user_version = ${version}`)
+      })
+    }
+    // Without a flush at each commit: the journal keeps the order, and `flushed` asks for one where a save depends on it.
+    database.pragma('synchronous = normal')
+    database.pragma('wal_autocheckpoint = 8000')
+    return store
+  } catch (error) {
+    database.close()
+    throw error
+  }
+}
+
+export function closeStore(store: Store): void {
+  store.database.close()
+}
+
+/** The statement of this text, prepared once. */
+export function sql<Row = Record<string, unknown>>(store: Store, text: string): Database.Statement<unknown[], Row> {
+  let statement = store.statements.get(text)
+  if (!statement) {
+    statement = store.database.prepare(text)
+    store.statements.set(text, statement)
+  }
+  return statement as Database.Statement<unknown[], Row>
+}
+
+/** Does all of the work or none of it. A call within another one joins it. */
+export function atomically<T>(store: Store, work: () => T): T {
+  const { database } = store
+  if (database.inTransaction) return work()
+  database.exec('begin immediate')
+  try {
+    const done = work()
+    database.exec('commit')
+    return done
+  } finally {
+    if (database.inTransaction) database.exec('rollback')
+  }
+}
+
+/** As `atomically`, and on the disk itself when it returns. */
+export function flushed<T>(store: Store, work: () => T): T {
+  if (store.database.inTransaction) return work()
+  store.database.pragma('synchronous = full')
+  try {
+    return atomically(store, work)
+  } finally {
+    store.database.pragma('synchronous = normal')
+  }
+}
+
+export function fact(store: Store, name: string): string | undefined {
+  return sql<{ value: string }>(store, 'select value from fact where name = ?').get(name)?.value
+}
+
+export function setFact(store: Store, name: string, value: string | undefined): void {
+  if (value === undefined) sql(store, 'delete from fact where name = ?').run(name)
+  else
+    sql(store, 'insert into fact values (?, ?) on conflict (name) do update set value = excluded.value').run(
+      name,
+      value,
+    )
+}

@@ -1,0 +1,216 @@
+import { type Store, sql } from './database.ts'
+import { hashOf } from './pieces.ts'
+
+/**
+ * The file list of a save: one list for each folder, each under the hash of its own text, so that saves share what did
+ * not change and two saves are compared without reading what they share.
+ */
+export type FileList = { files: Map<string, FileEntry>; folders: Map<string, FolderEntry> }
+/** `id` names the file through every change and move. */
+export type FileEntry = { hash: string; id: string; size: number; executable?: true }
+/** `size` counts all files below. */
+export type FolderEntry = { list: string; size: number }
+
+export type FileChange = { path: string; before: FileEntry | undefined; after: FileEntry | undefined }
+
+type Row = [name: string, hash: string, size: number, id?: string, executable?: 1]
+
+export const EMPTY_LIST = hashOf('[]')
+
+/** Lists never change, so those read stay at hand; a resident engine asks for the same ones again and again. */
+const MOST_AT_HAND = 400_000
+let atHand = new Map<string, FileList>()
+let namesAtHand = 0
+
+export function resetForTests(): void {
+  atHand = new Map()
+  namesAtHand = 0
+}
+
+export class ListNotHere extends Error {
+  constructor(readonly hash: string) {
+    super(`the file list ${hash} is not here`)
+  }
+}
+
+export function readList(store: Store, hash: string): FileList {
+  const known = atHand.get(hash)
+  if (known) return known
+  if (hash === EMPTY_LIST) return { files: new Map(), folders: new Map() }
+  const row = sql<{ entries: string }>(store, 'select entries from list where hash = ?').get(hash)
+  if (!row) throw new ListNotHere(hash)
+  const list = parseList(row.entries)
+  keepAtHand(hash, list)
+  return list
+}
+
+export function hasList(store: Store, hash: string): boolean {
+  return hash === EMPTY_LIST || sql(store, 'select 1 from list where hash = ?').get(hash) !== undefined
+}
+
+/** Keeps a list in its own text, as it travels between stores; the text must be what its hash says. */
+export function keepListText(store: Store, text: string): string {
+  const hash = hashOf(text)
+  if (hash !== EMPTY_LIST) sql(store, 'insert or ignore into list values (?, ?)').run(hash, text)
+  return hash
+}
+
+export function listText(store: Store, hash: string): string {
+  if (hash === EMPTY_LIST) return '[]'
+  const row = sql<{ entries: string }>(store, 'select entries from list where hash = ?').get(hash)
+  if (!row) throw new ListNotHere(hash)
+  return row.entries
+}
+
+export function parseList(text: string): FileList {
+  const list: FileList = { files: new Map(), folders: new Map() }
+  for (const [name, hash, size, id, executable] of JSON.parse(text) as Row[]) {
+    if (id === undefined) list.folders.set(name, { list: hash, size })
+    else list.files.set(name, executable ? { hash, id, size, executable: true } : { hash, id, size })
+  }
+  return list
+}
+
+function keepList(store: Store, list: FileList): FolderEntry {
+  const rows: Row[] = []
+  let size = 0
+  for (const [name, file] of list.files) {
+    rows.push(file.executable ? [name, file.hash, file.size, file.id, 1] : [name, file.hash, file.size, file.id])
+    size += file.size
+  }
+  for (const [name, folder] of list.folders) {
+    rows.push([name, folder.list, folder.size])
+    size += folder.size
+  }
+  rows.sort((a, b) => (a[0] < b[0] ? -1 : 1))
+  const hash = keepListText(store, JSON.stringify(rows))
+  keepAtHand(hash, list)
+  return { list: hash, size }
+}
+
+function keepAtHand(hash: string, list: FileList): void {
+  const names = list.files.size + list.folders.size
+  if (namesAtHand + names > MOST_AT_HAND) resetForTests()
+  namesAtHand += names
+  atHand.set(hash, list)
+}
+
+export function fileAt(store: Store, root: string, path: string): FileEntry | undefined {
+  const at = path.lastIndexOf('/')
+  const folder = at < 0 ? root : folderAt(store, root, path.slice(0, at))?.list
+  return folder === undefined ? undefined : readList(store, folder).files.get(path.slice(at + 1))
+}
+
+export function folderAt(store: Store, root: string, path: string): FolderEntry | undefined {
+  let entry: FolderEntry | undefined = { list: root, size: 0 }
+  for (const name of path.split('/')) {
+    if (name === '') continue
+    entry = readList(store, entry.list).folders.get(name)
+    if (!entry) return undefined
+  }
+  return entry
+}
+
+/** Every file at or below a folder, in the order of the lists. */
+export function* filesBelow(store: Store, root: string, prefix = ''): Generator<[path: string, file: FileEntry]> {
+  const list = readList(store, root)
+  for (const [name, file] of list.files) yield [prefix + name, file]
+  for (const [name, folder] of list.folders) yield* filesBelow(store, folder.list, `${prefix + name}/`)
+}
+
+export function sizeOfList(store: Store, root: string): number {
+  const list = readList(store, root)
+  let size = 0
+  for (const entry of list.files.values()) size += entry.size
+  for (const entry of list.folders.values()) size += entry.size
+  return size
+}
+
+/** The list that results when each path gets its new file, or loses the one it has. */
+export function editList(
+  store: Store,
+  root: string,
+  edits: Iterable<[path: string, file: FileEntry | undefined]>,
+): string {
+  const tree: Edits = { files: new Map(), folders: new Map() }
+  for (const [path, file] of edits) {
+    let at = tree
+    let from = 0
+    for (let to = path.indexOf('/'); to >= 0; to = path.indexOf('/', from)) {
+      const name = path.slice(from, to)
+      let below = at.folders.get(name)
+      if (!below) at.folders.set(name, (below = { files: new Map(), folders: new Map() }))
+      at = below
+      from = to + 1
+    }
+    at.files.set(path.slice(from), file)
+  }
+  return editFolder(store, root, tree).list
+}
+
+type Edits = { files: Map<string, FileEntry | undefined>; folders: Map<string, Edits> }
+
+function editFolder(store: Store, hash: string, edits: Edits): FolderEntry {
+  const before = readList(store, hash)
+  const list: FileList = { files: new Map(before.files), folders: new Map(before.folders) }
+  for (const [name, file] of edits.files) if (!file) list.files.delete(name)
+  for (const [name, below] of edits.folders) {
+    const folder = editFolder(store, list.folders.get(name)?.list ?? EMPTY_LIST, below)
+    if (folder.list === EMPTY_LIST) list.folders.delete(name)
+    else list.folders.set(name, folder)
+  }
+  for (const [name, file] of edits.files) if (file) list.files.set(name, file)
+  for (const name of list.files.keys()) {
+    if (list.folders.has(name)) throw new Error(`${name} cannot be a file and a folder at once`)
+  }
+  return keepList(store, list)
+}
+
+/** Every path whose file differs between two lists. */
+export function* compareLists(store: Store, before: string, after: string, prefix = ''): Generator<FileChange> {
+  if (before === after) return
+  const [a, b] = [readList(store, before), readList(store, after)]
+  for (const [name, file] of a.files) {
+    const now = b.files.get(name)
+    if (!now || !sameFile(file, now)) yield { path: prefix + name, before: file, after: now }
+  }
+  for (const [name, file] of b.files) {
+    if (!a.files.has(name)) yield { path: prefix + name, before: undefined, after: file }
+  }
+  for (const [name, folder] of a.folders) {
+    yield* compareLists(store, folder.list, b.folders.get(name)?.list ?? EMPTY_LIST, `${prefix + name}/`)
+  }
+  for (const [name, folder] of b.folders) {
+    if (!a.folders.has(name)) yield* compareLists(store, EMPTY_LIST, folder.list, `${prefix + name}/`)
+  }
+}
+
+export function sameFile(a: FileEntry, b: FileEntry): boolean {
+  return a.hash === b.hash && a.id === b.id && a.executable === b.executable
+}
+
+export type NamedChange = { path: string; action: ChangeAction; from?: string; before?: FileEntry; after?: FileEntry }
+export type ChangeAction = 'add' | 'modify' | 'delete' | 'move'
+
+/** The same changes as people speak of them: a file that kept its id at another path has moved. */
+export function nameChanges(changes: Iterable<FileChange>): NamedChange[] {
+  const all = [...changes]
+  const lost = new Map<string, FileChange>()
+  for (const change of all)
+    if (change.before && change.before.id !== change.after?.id) lost.set(change.before.id, change)
+  const moved = new Set<string>()
+  const named: NamedChange[] = []
+  for (const { path, before, after } of all) {
+    if (!after) continue
+    const from = before?.id === after.id ? undefined : lost.get(after.id)
+    if (from && from.path !== path) {
+      if (!from.after) moved.add(from.path)
+      named.push({ path, action: 'move', from: from.path, before: from.before!, after })
+    } else if (before) named.push({ path, action: 'modify', before, after })
+    else named.push({ path, action: 'add', after })
+  }
+  for (const { path, before, after } of all) {
+    if (!after && before && !moved.has(path)) named.push({ path, action: 'delete', before })
+  }
+  return named.sort((a, b) => (a.path < b.path ? -1 : 1))
+}

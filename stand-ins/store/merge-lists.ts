@@ -1,0 +1,80 @@
+import type { Store } from './database.ts'
+import { compareLists, type FileChange, type FileEntry, fileAt, filesBelow, folderAt } from './file-lists.ts'
+import type { Link } from './saves.ts'
+
+export type Clash = {
+  path: string
+  base: FileEntry | undefined
+  mine: FileEntry | undefined
+  theirs: FileEntry | undefined
+}
+
+export type Merged = {
+  /** What changes on this side for the merge. */
+  edits: Map<string, FileEntry | undefined>
+  clashes: Clash[]
+  /** A path that one side made a file and the other a folder: no merge can hold both. */
+  blocked: string | undefined
+}
+
+/** Merges two file lists by path: whoever changed a path alone wins it, and equal content is no clash. */
+export function mergeLists(store: Store, base: string, mine: string, theirs: string): Merged {
+  const ours = new Map<string, FileChange>()
+  for (const change of compareLists(store, base, mine)) ours.set(change.path, change)
+  const merged: Merged = { edits: new Map(), clashes: [], blocked: undefined }
+  for (const { path, before, after } of compareLists(store, base, theirs)) {
+    const own = ours.get(path)
+    if (!own) merged.edits.set(path, after)
+    else if (own.after && after && own.after.hash === after.hash) {
+      // Two people who added the same file gave it two ids: both sides must settle on the same one.
+      if (after.id < own.after.id) merged.edits.set(path, after)
+    } else if (own.after || after) merged.clashes.push({ path, base: before, mine: own.after, theirs: after })
+  }
+  merged.blocked = fileAndFolder(store, mine, merged)
+  return merged
+}
+
+function fileAndFolder(store: Store, mine: string, merged: Merged): string | undefined {
+  const added = [...merged.edits].filter(([, file]) => file).map(([path]) => path)
+  added.push(...merged.clashes.map(clash => clash.path))
+  if (added.length === 0) return undefined
+  const isThere = (path: string): boolean => {
+    if (merged.edits.has(path)) return merged.edits.get(path) !== undefined
+    return mineHas(store, mine, path) === 'file'
+  }
+  const addedFolders = new Set<string>()
+  for (const path of added) {
+    for (let at = path.lastIndexOf('/'); at > 0; at = path.lastIndexOf('/', at - 1)) {
+      const folder = path.slice(0, at)
+      if (addedFolders.has(folder)) break
+      addedFolders.add(folder)
+      if (isThere(folder)) return folder
+    }
+  }
+  return added.find(path => addedFolders.has(path) || stillFolder(store, mine, path, merged))
+}
+
+function mineHas(store: Store, root: string, path: string): 'file' | 'folder' | undefined {
+  if (fileAt(store, root, path)) return 'file'
+  return folderAt(store, root, path) ? 'folder' : undefined
+}
+
+/** Whether this side keeps files below a path that the other side made a file. */
+function stillFolder(store: Store, root: string, path: string, merged: Merged): boolean {
+  const folder = folderAt(store, root, path)
+  if (!folder) return false
+  for (const [below] of filesBelow(store, folder.list, `${path}/`)) {
+    if (!merged.edits.has(below) || merged.edits.get(below)) return true
+  }
+  return false
+}
+
+/** Links are merged as files are; where both sides changed one, this side keeps its own. */
+export function mergeLinks(base: Link[], mine: Link[], theirs: Link[]): Link[] {
+  const text = (links: Link[], path: string) => JSON.stringify(links.find(link => link.path === path))
+  const paths = new Set([...mine, ...theirs].map(link => link.path))
+  return [...paths].sort().flatMap(path => {
+    const side = text(mine, path) === text(base, path) ? theirs : mine
+    return side.filter(link => link.path === path)
+  })
+}

@@ -1,0 +1,169 @@
+import { createHash, hash as hashOnce } from 'node:crypto'
+import { closeSync, openSync, readFileSync, readSync, writeSync } from 'node:fs'
+import { atomically, type Store, sql } from './database.ts'
+
+/**
+ * The content of files, each once, under the SHA-256 of its bytes. Content is kept in parts, so that no file has to fit
+ * in memory. Part 0 is written last: content is there when its part 0 is.
+ */
+const PART_BYTES = 4 * 1024 * 1024
+
+export const EMPTY_HASH = hashOf(Buffer.alloc(0))
+
+export function hashOf(bytes: Uint8Array | string): string {
+  return hashOnce('sha256', bytes, 'hex')
+}
+
+export function hasPiece(store: Store, hash: string): boolean {
+  return sql(store, 'select 1 from piece where hash = ? and part = 0').get(hash) !== undefined
+}
+
+/** The hash and the size of a file on disk, read without keeping it. */
+export function measureFile(path: string, size: number): { hash: string; size: number } {
+  if (size <= PART_BYTES) {
+    const bytes = readFileSync(path)
+    return { hash: hashOf(bytes), size: bytes.length }
+  }
+  const digest = createHash('sha256')
+  let read = 0
+  for (const part of partsOfFile(path)) {
+    digest.update(part)
+    read += part.length
+  }
+  return { hash: digest.digest('hex'), size: read }
+}
+
+/** Keeps the bytes of a file on disk. A file that changes while it is read is read again. */
+export function keepFile(store: Store, path: string, size: number): { hash: string; size: number } {
+  if (size <= PART_BYTES) {
+    const bytes = readFileSync(path)
+    return { hash: keepBytes(store, bytes), size: bytes.length }
+  }
+  for (;;) {
+    const measured = measureFile(path, size)
+    if (hasPiece(store, measured.hash) || keepLarge(store, measured.hash, partsOfFile(path))) return measured
+  }
+}
+
+export function keepBytes(store: Store, bytes: Buffer): string {
+  const hash = hashOf(bytes)
+  if (hasPiece(store, hash)) return hash
+  if (bytes.length <= PART_BYTES) keepPart(store, hash, 0, bytes)
+  else keepLarge(store, hash, cut(bytes))
+  return hash
+}
+
+/** Takes content that arrives in parts of `PART_BYTES`; answers false, and keeps nothing, when it is not what `hash` says. */
+export function keepLarge(store: Store, hash: string, parts: Iterable<Buffer>): boolean {
+  const digest = createHash('sha256')
+  let first: Buffer | undefined
+  let part = 0
+  for (const bytes of parts) {
+    digest.update(bytes)
+    if (part === 0) first = Buffer.from(bytes)
+    else keepPart(store, hash, part, bytes)
+    part++
+  }
+  if (digest.digest('hex') === hash) {
+    keepPart(store, hash, 0, first ?? Buffer.alloc(0))
+    return true
+  }
+  if (!hasPiece(store, hash)) dropPiece(store, hash)
+  return false
+}
+
+function keepPart(store: Store, hash: string, part: number, bytes: Buffer): void {
+  sql(store, 'insert or replace into piece values (?, ?, ?)').run(hash, part, bytes)
+}
+
+export function dropPiece(store: Store, hash: string): void {
+  sql(store, 'delete from piece where hash = ?').run(hash)
+}
+
+/** All bytes of a piece, or those from `start` up to `end`; undefined when it is not here. */
+export function readPiece(store: Store, hash: string, start = 0, end = Number.POSITIVE_INFINITY): Buffer | undefined {
+  if (!hasPiece(store, hash)) return undefined
+  const found: Buffer[] = []
+  let at = Math.floor(start / PART_BYTES)
+  for (; at * PART_BYTES < end; at++) {
+    const bytes = partOf(store, hash, at)
+    if (!bytes) break
+    const from = Math.max(0, start - at * PART_BYTES)
+    const to = Math.min(bytes.length, end - at * PART_BYTES)
+    if (to > from) found.push(bytes.subarray(from, to))
+    if (bytes.length < PART_BYTES) break
+  }
+  return found.length === 1 ? found[0] : Buffer.concat(found)
+}
+
+/** The parts of a piece one after the other; nothing when it is not here. */
+export function* partsOfPiece(store: Store, hash: string): Generator<Buffer> {
+  for (let part = 0; ; part++) {
+    const bytes = partOf(store, hash, part)
+    if (!bytes) return
+    yield bytes
+    if (bytes.length < PART_BYTES) return
+  }
+}
+
+function partOf(store: Store, hash: string, part: number): Buffer | undefined {
+  return sql<{ bytes: Buffer }>(store, 'select bytes from piece where hash = ? and part = ?').get(hash, part)?.bytes
+}
+
+/** Writes a piece into a new file. */
+export function writePiece(store: Store, hash: string, path: string, mode = 0o666): void {
+  const file = openSync(path, 'wx', mode)
+  try {
+    for (const bytes of partsOfPiece(store, hash)) {
+      for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at)
+    }
+  } finally {
+    closeSync(file)
+  }
+}
+
+function* partsOfFile(path: string): Generator<Buffer> {
+  const file = openSync(path, 'r')
+  try {
+    const bytes = Buffer.allocUnsafe(PART_BYTES)
+    for (;;) {
+      let filled = 0
+      while (filled < bytes.length) {
+        const read = readSync(file, bytes, filled, bytes.length - filled, null)
+        if (read === 0) break
+        filled += read
+      }
+      if (filled > 0) yield bytes.subarray(0, filled)
+      if (filled < bytes.length) return
+    }
+  } finally {
+    closeSync(file)
+  }
+}
+
+function* cut(bytes: Buffer): Generator<Buffer> {
+  for (let at = 0; at < bytes.length; at += PART_BYTES) yield bytes.subarray(at, at + PART_BYTES)
+}
+
+/** Runs the work in batches that are whole for themselves, so that a killed run goes on where it stopped. */
+export function inBatches<T>(
+  store: Store,
+  things: Iterable<T>,
+  weight: (thing: T) => number,
+  work: (thing: T) => void,
+): void {
+  const rest = things[Symbol.iterator]()
+  for (let more = true; more; ) {
+    atomically(store, () => {
+      for (let load = 0; load < 64 * 1024 * 1024; ) {
+        const next = rest.next()
+        if (next.done) {
+          more = false
+          return
+        }
+        work(next.value)
+        load += weight(next.value) + 256
+      }
+    })
+  }
+}

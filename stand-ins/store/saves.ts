@@ -1,0 +1,162 @@
+import { type Store, sql } from './database.ts'
+import { hashOf } from './pieces.ts'
+
+/** One save. It never changes; its id is the hash of all it says. */
+export type Save = {
+  id: string
+  number: number
+  /** None, or the older save of its line, then the save merged in. */
+  parents: string[]
+  /** The branch that it was made on. */
+  branch: string
+  /** The hash of its file list. */
+  files: string
+  links: Link[]
+  metadata: [key: string, value: string | number][]
+}
+
+/** A folder that another project fills. */
+export type Link = { path: string; project: string; source: string; branch: string; pin?: string }
+
+type SaveRow = { id: string; record: string }
+
+/** Makes and keeps a save; the number follows its first parent's. */
+export function makeSave(store: Store, parts: Omit<Save, 'id' | 'number'>): Save {
+  const first = parts.parents[0]
+  const number = first === undefined ? 1 : needSave(store, first).number + 1
+  const record = recordOf({ ...parts, number })
+  return keepSaveText(store, record)
+}
+
+function recordOf(save: Omit<Save, 'id'>): string {
+  const { number, parents, branch, files, links, metadata } = save
+  return JSON.stringify({ number, parents, branch, files, links, metadata })
+}
+
+/** Keeps a save in its own text, as it travels between stores. */
+export function keepSaveText(store: Store, record: string): Save {
+  const save = parseSave(hashOf(record), record)
+  const [parent = null, other = null] = save.parents
+  sql(store, 'insert or ignore into save values (?, ?, ?, ?, ?, ?, ?)').run(
+    save.id,
+    save.number,
+    parent,
+    other,
+    save.branch,
+    save.files,
+    record,
+  )
+  return save
+}
+
+function parseSave(id: string, record: string): Save {
+  return { id, ...(JSON.parse(record) as Omit<Save, 'id'>) }
+}
+
+export function saveText(store: Store, id: string): string | undefined {
+  return sql<SaveRow>(store, 'select record from save where id = ?').get(id)?.record
+}
+
+export function getSave(store: Store, id: string): Save | undefined {
+  const record = saveText(store, id)
+  return record === undefined ? undefined : parseSave(id, record)
+}
+
+export class SaveNotHere extends Error {
+  constructor(readonly save: string) {
+    super(`the save ${save} is not here`)
+  }
+}
+
+export function needSave(store: Store, id: string): Save {
+  const save = getSave(store, id)
+  if (!save) throw new SaveNotHere(id)
+  return save
+}
+
+/** The saves whose id begins with these digits; two when the digits are not enough. */
+export function savesByPrefix(store: Store, digits: string): Save[] {
+  return sql<SaveRow>(store, 'select id, record from save where id >= ? and id < ? limit 2')
+    .all(digits, `${digits}g`)
+    .map(row => parseSave(row.id, row.record))
+}
+
+/** A save and its first parents, newest first. */
+export function* line(store: Store, from: string | undefined): Generator<Save> {
+  for (let id = from; id !== undefined; ) {
+    const save = needSave(store, id)
+    yield save
+    id = save.parents[0]
+  }
+}
+
+/** The save of this number on the line that ends at `from`. */
+export function saveByNumber(store: Store, from: string | undefined, number: number): Save | undefined {
+  const row =
+    from === undefined
+      ? undefined
+      : sql<SaveRow>(
+          store,
+          `with recursive line (id, number, parent, record) as (
+             select id, number, parent, record from save where id = ?
+             union all
+             select save.id, save.number, save.parent, save.record from line join save on save.id = line.parent where line.number > ?
+           ) select id, record from line where number = ?`,
+        ).get(from, number, number)
+  return row && parseSave(row.id, row.record)
+}
+
+/** Whether `head` is `save` or has it among its ancestors, through both parents. */
+export function holds(store: Store, head: string | undefined, save: string): boolean {
+  if (head === undefined) return false
+  return head === save || ancestors(store, head).has(save)
+}
+
+/** A save and all saves before it, through both parents. */
+export function ancestors(store: Store, head: string): Set<string> {
+  const rows = sql<{ id: string }>(
+    store,
+    `with recursive older (id) as (
+       select ?
+       union
+       select parent from older join save using (id) where parent is not null
+       union
+       select other from older join save using (id) where other is not null
+     ) select id from older`,
+  ).all(head)
+  return new Set(rows.map(row => row.id))
+}
+
+/** What `head` holds and `known` does not, oldest first. */
+export function savesBeyond(store: Store, head: string, known: Iterable<string | undefined>): Save[] {
+  const seen = new Set<string>()
+  for (const id of known)
+    if (id !== undefined && getSave(store, id)) for (const older of ancestors(store, id)) seen.add(older)
+  const found: Save[] = []
+  const visit: { id: string; done: boolean }[] = [{ id: head, done: false }]
+  const entered = new Set<string>()
+  while (visit.length > 0) {
+    const at = visit.pop()!
+    if (at.done) {
+      found.push(needSave(store, at.id))
+      continue
+    }
+    if (seen.has(at.id) || entered.has(at.id)) continue
+    entered.add(at.id)
+    visit.push({ id: at.id, done: true })
+    for (const parent of needSave(store, at.id).parents) visit.push({ id: parent, done: false })
+  }
+  return found
+}
+
+/** The newest save that both hold: what a merge compares both sides with. */
+export function commonSave(store: Store, a: string, b: string): Save | undefined {
+  const [left, right] = [ancestors(store, a), ancestors(store, b)]
+  const common = [...left].filter(id => right.has(id)).map(id => needSave(store, id))
+  const older = new Set(common.flatMap(save => save.parents))
+  return common.filter(save => !older.has(save.id)).sort((x, y) => y.number - x.number || (x.id < y.id ? -1 : 1))[0]
+}
+
+export function metadataOf(save: Save, key: string): string | number | undefined {
+  return save.metadata.find(([name]) => name === key)?.[1]
+}
