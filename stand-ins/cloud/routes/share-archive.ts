@@ -40,7 +40,8 @@ function sendArchive(cloud: Cloud, ask: Ask): Answer {
   const { archiveCut, archiveRangeWrong, archiveEdition } = cloud.switches
   const etag = `"${found.save.id.slice(0, 16)}-${kind}-${archiveEdition}"`
   const asked = /^bytes=(\d+)-$/.exec(ask.headers.range ?? '')
-  const from = asked && ask.headers['if-range'] === etag ? Number(asked[1]) : 0
+  const wanted = asked && ask.headers['if-range'] === etag ? Number(asked[1]) : 0
+  const from = wanted < archive.total ? wanted : 0
   const type = kind === 'zip' ? 'application/zip' : 'application/x-tar'
   const headers = {
     etag,
@@ -49,7 +50,7 @@ function sendArchive(cloud: Cloud, ask: Ask): Answer {
     'content-length': String(archive.total - from),
   }
   const bytes = Readable.from(cut(archiveFrom(archive, from), archiveCut), { objectMode: false })
-  if (from === 0 || from >= archive.total) return { status: 200, headers, bytes }
+  if (from === 0) return { status: 200, headers, bytes }
   const range = `bytes ${from + Number(archiveRangeWrong)}-${archive.total - 1}/${archive.total}`
   return { status: 206, headers: { ...headers, 'content-range': range }, bytes }
 }
