@@ -1,7 +1,8 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { sleepSync } from './sleep-sync.ts'
 
-const RENAME_TRIES = 10
+export const RENAME_TRIES = 10
 const RENAME_WAIT_MS = 15
 
 /**
@@ -11,6 +12,8 @@ const RENAME_WAIT_MS = 15
 export function replaceFile(file: string, content: string | Uint8Array, options: { mode?: number } = {}): void {
   const temporary = `${file}.${process.pid}.tmp`
   try {
+    // One left by a process that crashed may be open to others.
+    if (options.mode !== undefined) rmSync(temporary, { force: true })
     writeFileSync(temporary, content, options.mode === undefined ? {} : { mode: options.mode })
     renameOver(temporary, file)
   } catch (error) {
@@ -30,5 +33,18 @@ export function renameOver(from: string, to: string): void {
       if (attempt >= RENAME_TRIES || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error
       sleepSync(RENAME_WAIT_MS)
     }
+  }
+}
+
+/**
+ * Writes a file whole for its owner alone, with its folder when that is missing. Where the file cannot be replaced it
+ * is written in place, which throws when that fails too.
+ */
+export function writeFileAtomic(file: string, text: string): void {
+  mkdirSync(dirname(file), { recursive: true })
+  try {
+    replaceFile(file, text, { mode: 0o600 })
+  } catch {
+    writeFileSync(file, text, { mode: 0o600 })
   }
 }

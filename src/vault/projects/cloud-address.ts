@@ -1,26 +1,81 @@
+import { randomBytes } from 'node:crypto'
+import { basename, resolve } from 'node:path'
 import type { ProjectsFile } from './project-record.ts'
+import { loadProjects, projectOf, projectsNow, saveProjects } from './projects-file.ts'
+import { pendingAddresses, repoIdOf } from './repo-id.ts'
+
+const NAME_MAX = 48
+const TAIL_LENGTH = 12
+
+/** Addresses by repository id. */
+const known = new Map<string, string>()
 
 /** The project's cloud address; one made here is recorded as soon as the folder has a repository. */
-export function slugFor(_folder: string): string {
-  throw new Error('not built')
+export function slugFor(folder: string): string {
+  const path = resolve(folder)
+  const id = repoIdOf(path)
+  const waiting = pendingAddresses.get(path)
+  if (!id) {
+    const slug = waiting ?? mintSlug(path)
+    pendingAddresses.set(path, slug)
+    return slug
+  }
+  const remembered = known.get(id)
+  if (remembered) return remembered
+  const file = loadProjects()
+  const recorded = file.slugs?.[id]
+  if (recorded) {
+    known.set(id, recorded)
+    return recorded
+  }
+  const slug = waiting ?? mintSlug(path)
+  pendingAddresses.delete(path)
+  recordAddress(file, id, slug)
+  return slug
 }
 
 /** A new address made of the project's name and a random tail. */
-export function mintSlug(_folder: string): string {
-  throw new Error('not built')
+export function mintSlug(folder: string): string {
+  const name = projectOf(projectsNow(), folder)?.name ?? basename(resolve(folder))
+  const tail = randomBytes(8).readBigUInt64BE().toString(36).padStart(TAIL_LENGTH, '0').slice(-TAIL_LENGTH)
+  return `${namePart(name)}-${tail}`
+}
+
+function namePart(name: string): string {
+  const word = name
+    .toLowerCase()
+    .replace(/[^a-z0-9-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+  return word.slice(0, NAME_MAX).replace(/-+$/, '') || 'folder'
 }
 
 /** Records a repository's address and saves the file. */
-export function recordAddress(_file: ProjectsFile, _repository: string, _slug: string): void {
-  throw new Error('not built')
+export function recordAddress(file: ProjectsFile, repository: string, slug: string): void {
+  file.slugs = { ...file.slugs, [repository]: slug }
+  saveProjects(file)
+  known.set(repository, slug)
 }
 
 /** Removes a repository's address from the file, which the caller saves. */
-export function forgetAddress(_file: ProjectsFile, _repository: string): void {
-  throw new Error('not built')
+export function forgetAddress(file: ProjectsFile, repository: string): void {
+  delete file.slugs?.[repository]
+  known.delete(repository)
 }
 
 /** Drops the addresses that no listed project owns; answers how many. The caller saves the file. */
-export function pruneSlugRows(_file: ProjectsFile): number {
-  throw new Error('not built')
+export function pruneSlugRows(file: ProjectsFile): number {
+  const owned = repositoriesHere(file)
+  const ownerless = Object.keys(file.slugs ?? {}).filter(id => !owned.has(id))
+  for (const id of ownerless) forgetAddress(file, id)
+  return ownerless.length
+}
+
+/** The repository ids of every listed project, as its folder has it and as its record does. */
+export function repositoriesHere(file: Readonly<ProjectsFile>): Set<string> {
+  const ids = file.projects.flatMap(record => [repoIdOf(record.path), record.repoId])
+  return new Set(ids.filter(id => typeof id === 'string' && /^[0-9a-f]{32}$/.test(id)) as string[])
+}
+
+export function resetForTests(): void {
+  known.clear()
 }

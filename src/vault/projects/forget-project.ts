@@ -1,4 +1,10 @@
+import { projectForgotten } from './project-events.ts'
+import { forgetRepoId } from './repo-id.ts'
+import { runtime } from './runtime.ts'
+
 /** Drops what this process remembers of a project that leaves its folder, its repository or the list. */
-export function forgetProjectCaches(_path: string): void {
-  throw new Error('not built')
+export function forgetProjectCaches(path: string): void {
+  projectForgotten.tell(path)
+  runtime.delete(path)
+  forgetRepoId(path)
 }

@@ -1,3 +1,11 @@
+import { lastLine } from '../../base/last-line.ts'
+import { resolveHostedAddress } from '../cloud/resolve-address.ts'
+import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
+import { kelm, kelmRunOnce } from '../engine/kelm.ts'
+import { LINK_LOCKED_FLAG } from '../engine/locked-links.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+
 /** A folder of a project that the engine fills from another project. */
 export type ProjectLink = {
   path: string
@@ -14,35 +22,144 @@ export type ProjectLink = {
 }
 
 export type LinksListed = { ok: true; links: ProjectLink[] } | { ok: false; error: string }
+type Refused = { ok: false; error: string }
 
-/** The project's links. A link that shows locked is looked at once more with a fresh token. */
-export async function projectLinks(_root: string): Promise<LinksListed> {
-  throw new Error('not built')
+/** The project's links. A link that shows locked is looked at once more, with a token minted since access was given. */
+export async function projectLinks(root: string): Promise<LinksListed> {
+  const listed = await linksListed(root)
+  const id = repoIdAt(root)
+  if (!id || !listed.ok || !listed.links.some(link => link.locked)) return listed
+  forgetVaultJwt(id)
+  return linksListed(root)
 }
 
-export async function linksListed(_root: string): Promise<LinksListed> {
-  throw new Error('not built')
+export async function linksListed(root: string): Promise<LinksListed> {
+  const { ok, out } = await kelm(root, ['--json', 'link', 'list'], { timeoutMs: 60_000 })
+  if (!ok) return { ok: false, error: lastLine(out) || 'the links could not be listed' }
+  return { ok: true, links: linkEvents(out).map(linkOf) }
 }
 
 /** The ids of the projects linked into a copy, which a push must cover with its token. */
-export async function linkedHere(_root: string): Promise<string[]> {
-  throw new Error('not built')
+export async function linkedHere(root: string): Promise<string[]> {
+  if (!hasDot(root)) return []
+  const { ok, out } = await kelmRunOnce(root, ['--json', 'link', 'list'], { offline: true, timeoutMs: 30_000 })
+  const ids = ok ? linkEvents(out).map(link => textOf(link.link).toLowerCase()) : []
+  return [...new Set(ids)].filter(isProjectId)
 }
 
 /** Fills a folder from another project: an id or a share address, or one of its folders, or a pinned save. */
 export async function addProjectLink(
-  _root: string,
-  _folder: string,
-  _target: string,
-  _source = '/',
-  _pin?: string,
-): Promise<{ ok: true; project: string } | { ok: false; error: string }> {
-  throw new Error('not built')
+  root: string,
+  folder: string,
+  target: string,
+  source = '/',
+  pin?: string,
+): Promise<{ ok: true; project: string } | Refused> {
+  const at = linkFolder(folder)
+  if (at === '') return { ok: false, error: 'at which folder? a path inside the project' }
+  const from = source || '/'
+  const option = [at, from, pin ?? ''].find(looksLikeOption)
+  if (option) return optionRefused(option)
+  const project = await projectIdOf(target)
+  if (typeof project !== 'string') return project
+  const pinned = pin ? ['--pin', pin] : []
+  const { ok, out } = await kelm(root, ['link', 'add', at, project, from, ...pinned], {
+    timeoutMs: 180_000,
+    alsoRepos: [project],
+  })
+  if (ok) return { ok: true, project }
+  const said = lastLine(out)
+  return /not authori[sz]ed|permission|not found/i.test(said)
+    ? { ok: false, error: 'you cannot open that project, so it cannot be linked here' }
+    : { ok: false, error: said || 'the link could not be added' }
 }
 
-export async function removeProjectLink(
-  _root: string,
-  _folder: string,
-): Promise<{ ok: true } | { ok: false; error: string }> {
-  throw new Error('not built')
+export async function removeProjectLink(root: string, folder: string): Promise<{ ok: true } | Refused> {
+  const at = linkFolder(folder)
+  if (at === '') return { ok: false, error: 'which link? its folder inside the project' }
+  if (looksLikeOption(at)) return optionRefused(at)
+  const listed = await projectLinks(root)
+  if (listed.ok && listed.links.some(link => link.path === at && link.locked))
+    return {
+      ok: false,
+      error: `${at} is a locked link: you have no access to its project, so it is not yours to remove`,
+    }
+  const { ok, out } = await kelm(root, ['link', 'remove', at], { timeoutMs: 120_000 })
+  return ok ? { ok: true } : { ok: false, error: lastLine(out) || 'the link could not be removed' }
+}
+
+/** A link's folder as the engine names it. */
+export function linkFolder(folder: string): string {
+  return folder
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^\/+|\/+$/g, '')
+}
+
+/** Links are named by other people too: one that begins with a dash would reach the engine as an option. */
+export function looksLikeOption(text: string): boolean {
+  return text.startsWith('-')
+}
+
+/** The link records in the engine's JSON output, wherever they stand in it, with their names in one spelling. */
+export function linkEvents(output: string): Record<string, unknown>[] {
+  return output
+    .split('\n')
+    .map(line => line.trim())
+    .filter(line => line.startsWith('{') || line.startsWith('['))
+    .flatMap(line => linksIn(parsed(line)))
+}
+
+function linksIn(value: unknown): Record<string, unknown>[] {
+  if (Array.isArray(value)) return value.flatMap(linksIn)
+  if (value === null || typeof value !== 'object') return []
+  const record = value as Record<string, unknown>
+  if (typeof record.link_path === 'string') return [record]
+  if (typeof record.linkPath === 'string')
+    return [Object.fromEntries(Object.entries(record).map(([name, member]) => [snakeCase(name), member]))]
+  return Object.values(record).flatMap(linksIn)
+}
+
+function snakeCase(name: string): string {
+  return name.replace(/[A-Z]/g, capital => `_${capital.toLowerCase()}`)
+}
+
+function linkOf(link: Record<string, unknown>): ProjectLink {
+  return {
+    path: textOf(link.link_path).replaceAll('\\', '/'),
+    project: textOf(link.link),
+    source: textOf(link.source_path),
+    branch: textOf(link.branch),
+    tracking: link.tracking === 1,
+    pin: textOf(link.revision),
+    locked: ((Number(link.flags) || 0) & LINK_LOCKED_FLAG) !== 0,
+  }
+}
+
+async function projectIdOf(target: string): Promise<string | Refused> {
+  const address = target.trim().toLowerCase()
+  if (isProjectId(address)) return address
+  const found = await resolveHostedAddress(address)
+  if (found.ok && found.repository) return found.repository
+  return { ok: false, error: (!found.ok && found.error) || 'that project could not be found' }
+}
+
+function optionRefused(text: string): Refused {
+  return { ok: false, error: `${text} begins with a dash, so it cannot be part of a link` }
+}
+
+function isProjectId(text: string): boolean {
+  return /^[0-9a-f]{32}$/.test(text)
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+function parsed(line: string): unknown {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return undefined
+  }
 }

@@ -1,13 +1,33 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { ProjectRecord } from './project-record.ts'
 
 /** The file in a project's folder that says its name, by which a clone names itself. */
 export const MANIFEST_FILE = '.velloran.json'
 
-export function writeManifest(_record: Pick<ProjectRecord, 'path' | 'name'>): void {
-  throw new Error('not built')
+export function writeManifest(record: Pick<ProjectRecord, 'path' | 'name'>): void {
+  try {
+    writeFileSync(join(record.path, MANIFEST_FILE), JSON.stringify({ name: record.name }, null, 2))
+  } catch {}
 }
 
 /** The name a project's folder says it has. */
-export function manifestName(_folder: string): string | undefined {
-  throw new Error('not built')
+export function manifestName(folder: string): string | undefined {
+  const name = readManifest(folder)?.name
+  return typeof name === 'string' && name.trim() !== '' ? name.trim() : undefined
+}
+
+/** Whether a folder's manifest is missing, unreadable or of a shape that earlier builds wrote. */
+export function needsManifest(folder: string): boolean {
+  const manifest = readManifest(folder)
+  return !manifest || 'attached' in manifest || 'files' in manifest
+}
+
+function readManifest(folder: string): Record<string, unknown> | undefined {
+  try {
+    const read: unknown = JSON.parse(readFileSync(join(folder, MANIFEST_FILE), 'utf8'))
+    return read !== null && typeof read === 'object' ? (read as Record<string, unknown>) : undefined
+  } catch {
+    return undefined
+  }
 }

@@ -1,52 +1,117 @@
-import type { ProjectsFile } from './project-record.ts'
+import { kelm } from '../engine/kelm.ts'
+import { autoVersionSet, quietTimeSet } from './project-events.ts'
+import { PROJECT_TABS, type ProjectRecord, type ProjectsFile, type ProjectTab } from './project-record.ts'
+import { changeProject, loadProjects, projectOf, projectsNow, saveProjects } from './projects-file.ts'
+import { repoIdOf } from './repo-id.ts'
 
-export type FieldSet = { ok: true } | { ok: false; error?: string }
+export const IDLE_FLOOR_MS = 15_000
+export const IDLE_CEIL_MS = 1_800_000
+const OPENED_AGAIN_MS = 60_000
 
-export function markOpened(_path: string): FieldSet {
-  throw new Error('not built')
+export type FieldSet = { ok: true } | { ok: false; error: string }
+
+const NO_PROJECT: FieldSet = { ok: false, error: 'project not found' }
+
+export function markOpened(path: string): FieldSet {
+  const file = loadProjects()
+  const record = projectOf(file, path)
+  if (!record) return NO_PROJECT
+  const now = Date.now()
+  const again = file.lastOpen?.path === record.path && now - (record.openedAt ?? 0) < OPENED_AGAIN_MS
+  if (again) return { ok: true }
+  file.lastOpen = { path: record.path }
+  record.openedAt = now
+  return saveProjects(file)
 }
 
-export function rememberTab(_path: string, _tab: string): FieldSet {
-  throw new Error('not built')
+export function rememberTab(path: string, tab: string): FieldSet {
+  if (!PROJECT_TABS.some(known => known === tab)) return { ok: false, error: 'there is no such tab' }
+  return changeProject(path, record => {
+    record.lastTab = tab as ProjectTab
+  })
 }
 
 /** The project last opened in the window, while it is still one. */
-export function lastOpenFor(_file: Readonly<ProjectsFile>): { path: string | null } {
-  throw new Error('not built')
+export function lastOpenFor(file: Readonly<ProjectsFile>): { path: string | null } {
+  const last = file.lastOpen?.path
+  return { path: file.projects.some(record => record.path === last) ? (last ?? null) : null }
 }
 
-export function setProjectIcon(_path: string, _icon: string): FieldSet {
-  throw new Error('not built')
+/** One or two characters shown as the project's icon; an empty text removes it. */
+export function setProjectIcon(path: string, icon: string): FieldSet {
+  return setText(path, 'icon', [...icon.trim()].slice(0, 2).join(''))
 }
 
-export function setProjectIconSeed(_path: string, _seed: string): FieldSet {
-  throw new Error('not built')
+export function setProjectIconSeed(path: string, seed: string): FieldSet {
+  return setText(path, 'iconSeed', seed.replace(/[^A-Za-z0-9_-]/g, '').slice(0, 24))
 }
 
 /** Switches automatic saves; whoever watches folders hears of it. */
-export function setAutoVersion(_path: string, _on: boolean): void {
-  throw new Error('not built')
+export function setAutoVersion(path: string, on: boolean): FieldSet {
+  const record = recordAt(path)
+  if (!record) return NO_PROJECT
+  const saved = changeProject(path, changed => {
+    changed.autoVersion = on
+  })
+  if (saved.ok) autoVersionSet.tell(path, on, record.idleMs)
+  return saved
 }
 
 /** Sets the quiet time before an automatic save, within its bounds. */
-export function setIdleThreshold(_path: string, _ms: number): void {
-  throw new Error('not built')
+export function setIdleThreshold(path: string, ms: number): FieldSet {
+  const idleMs = Math.min(IDLE_CEIL_MS, Math.max(IDLE_FLOOR_MS, Math.round(ms)))
+  if (Number.isNaN(idleMs)) return { ok: false, error: 'that is not a time' }
+  if (!recordAt(path)) return NO_PROJECT
+  const saved = changeProject(path, record => {
+    record.idleMs = idleMs
+  })
+  if (saved.ok) quietTimeSet.tell(path, idleMs)
+  return saved
 }
 
-export function setAutoPush(_path: string, _on: boolean): FieldSet {
-  throw new Error('not built')
+export function setAutoPush(path: string, on: boolean): FieldSet {
+  return changeProject(path, record => {
+    if (on) record.autoPush = true
+    else delete record.autoPush
+  })
 }
 
 /** Notes that the vault holds no repository for this copy any more. */
-export function markRemoteGone(_path: string): void {
-  throw new Error('not built')
+export function markRemoteGone(path: string): void {
+  changeProject(path, record => {
+    record.remoteGoneAt ??= Date.now()
+  })
 }
 
-export function clearRemoteGone(_path: string): void {
-  throw new Error('not built')
+export function clearRemoteGone(path: string): void {
+  changeProject(path, record => {
+    delete record.remoteGoneAt
+  })
 }
 
 /** Records the project's repository id, from its folder or else from the engine. */
-export async function ensureRepoId(_path: string): Promise<void> {
-  throw new Error('not built')
+export async function ensureRepoId(path: string): Promise<void> {
+  if (!recordAt(path)) return
+  const id = repoIdOf(path) ?? (await repoIdSaid(path))
+  if (!id) return
+  changeProject(path, record => {
+    record.repoId = id
+  })
+}
+
+async function repoIdSaid(path: string): Promise<string | undefined> {
+  const { out } = await kelm(path, ['status'], { offline: true, timeoutMs: 30_000 })
+  return /Repository\W+([0-9a-f]{8,})/i.exec(out)?.[1]?.toLowerCase()
+}
+
+function setText(path: string, field: 'icon' | 'iconSeed', text: string): FieldSet {
+  if (!recordAt(path)) return NO_PROJECT
+  return changeProject(path, record => {
+    if (text) record[field] = text
+    else delete record[field]
+  })
+}
+
+function recordAt(path: string): Readonly<ProjectRecord> | undefined {
+  return projectsNow().projects.find(record => record.path === path)
 }

@@ -1,35 +1,56 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { safeSegment } from '../../base/safe-segment.ts'
 import type { ProjectsFile } from './project-record.ts'
+
+const TRIES = 999
 
 /** The folder where projects live that the system makes. */
 export function managedRoot(): string {
-  throw new Error('not built')
+  return join(homedir(), 'Velloran')
 }
 
 /** A folder for a new project of this name that does not exist yet. */
-export function uniqueHome(_name: string): string {
-  throw new Error('not built')
+export function uniqueHome(name: string): string {
+  const home = join(managedRoot(), safeSegment(name))
+  let free = home
+  for (let n = 2; existsSync(free); n++) free = `${home}-${n}`
+  return free
 }
 
 /** The folder a new project gets when the person names none. */
-export function defaultHome(_name: string): string {
-  throw new Error('not built')
+export function defaultHome(name: string): string {
+  return uniqueHome(name.trim().slice(0, 60) || 'project')
 }
 
+/** Where received projects are placed. */
 export function receiveParentFor(): string {
   return managedRoot()
 }
 
 /** The name, or the first free one made of it, for a file put into a folder. */
-export function freeName(_folder: string, _name: string): string {
-  throw new Error('not built')
+export function freeName(folder: string, name: string): string {
+  if (!existsSync(join(folder, name))) return name
+  const dot = name.lastIndexOf('.')
+  const [base, end] = dot < 0 ? [name, ''] : [name.slice(0, dot), name.slice(dot)]
+  for (let n = 2; n <= TRIES; n++) {
+    const next = `${base}-${n}${end}`
+    if (!existsSync(join(folder, next))) return next
+  }
+  return `${base}-${Date.now()}${end}`
 }
 
 /** The name, or the first made of it that no project has. */
-export function uniqueNameIn(_file: Readonly<ProjectsFile>, _name: string): string {
-  throw new Error('not built')
+export function uniqueNameIn(file: Readonly<ProjectsFile>, name: string): string {
+  const wanted = name.trim().slice(0, 56) || 'project'
+  const taken = new Set(file.projects.map(record => record.name.toLowerCase()))
+  if (!taken.has(wanted.toLowerCase())) return wanted
+  for (let n = 2; n <= TRIES; n++) if (!taken.has(`${wanted}-${n}`.toLowerCase())) return `${wanted}-${n}`
+  return `${wanted}-${Date.now().toString(36)}`
 }
 
 /** A folder name for a received project, from its cloud address. */
-export function folderNameFor(_address: string): string {
-  throw new Error('not built')
+export function folderNameFor(address: string): string {
+  return address.replace(/-[a-z0-9]{12}$/, '') || address
 }

@@ -1,3 +1,10 @@
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { withFileLock } from '../../base/file-lock.ts'
+import { RENAME_TRIES, renameOver } from '../../base/replace-file.ts'
+import { sleepSync } from '../../base/sleep-sync.ts'
+import { projectsPath, vaultDir } from '../engine/vault-paths.ts'
+import { mergeFromDisk, type Snapshot, snapshotOf } from './merge-projects.ts'
 import type { ProjectRecord, ProjectsFile } from './project-record.ts'
 
 export type { ProjectRecord, ProjectsFile } from './project-record.ts'
@@ -5,38 +12,156 @@ export type { ProjectRecord, ProjectsFile } from './project-record.ts'
 /** Whether a save of the projects file was written; a refused one left the file as it was. */
 export type ProjectsSaved = { ok: true } | { ok: false; error: string }
 
+const VERSION = 8
+const READ_TRIES = 40
+const READ_WAIT_MS = 10
+
+type Read = { file: ProjectsFile; from: 'disk' | 'no file' | 'last good read' }
+
+const snapshots = new WeakMap<ProjectsFile, Snapshot>()
+let lastGood: ProjectsFile | undefined
+/** The version of the file last read when a newer build wrote it. */
+let newerVersion: number | undefined
+let memo: { key: string; file: ProjectsFile } | undefined
+
 /** The projects file as it is on disk, for a caller that may change and save it. */
 export function loadProjects(): ProjectsFile {
-  throw new Error('not built')
+  const { file } = readProjectsFile()
+  snapshots.set(file, snapshotOf(file))
+  return file
 }
 
 /** The projects file for readers, who must not change what they get. Parsed only after the file changed. */
 export function projectsNow(): Readonly<ProjectsFile> {
-  throw new Error('not built')
+  const key = fileKey(projectsPath())
+  if (key === undefined) return { version: VERSION, projects: [] }
+  if (memo?.key !== key) memo = { key, file: loadProjects() }
+  return memo.file
 }
 
 /** Writes the changes made to a loaded file, merged with what other processes wrote meanwhile. */
-export function saveProjects(_file: ProjectsFile): ProjectsSaved {
-  throw new Error('not built')
+export function saveProjects(file: ProjectsFile): ProjectsSaved {
+  mkdirSync(vaultDir(), { recursive: true })
+  let saved: ProjectsSaved = { ok: true }
+  withProjectsFileLock(() => {
+    saved = saveProjectsHeld(file)
+  })
+  return saved
+}
+
+export function withProjectsFileLock(step: () => void): void {
+  withFileLock(projectsPath(), step)
 }
 
 /** The record whose folder this is, both resolved. */
-export function projectOf(_file: Readonly<ProjectsFile>, _path: string): ProjectRecord | undefined {
-  throw new Error('not built')
+export function projectOf(file: Readonly<ProjectsFile>, path: string): ProjectRecord | undefined {
+  const folder = resolve(path)
+  return file.projects.find(record => resolve(record.path) === folder)
 }
 
 /** Loads, changes the one record and saves; a file without the record, or with it unchanged, is left alone. */
-export function changeProject(_path: string, _change: (record: ProjectRecord) => void): ProjectsSaved {
-  throw new Error('not built')
+export function changeProject(path: string, change: (record: ProjectRecord) => void): ProjectsSaved {
+  const file = loadProjects()
+  const record = projectOf(file, path)
+  if (!record) return { ok: false, error: 'project not found' }
+  const before = JSON.stringify(record)
+  change(record)
+  return JSON.stringify(record) === before ? { ok: true } : saveProjects(file)
 }
 
 /** Whether the project with exactly this path has a cloud copy. */
-export function isPublished(_path: string): boolean {
-  throw new Error('not built')
+export function isPublished(path: string): boolean {
+  return !!projectsNow().projects.find(record => record.path === path)?.vaultAt
 }
 
-export function withProjectsFileLock(_step: () => void): void {
-  throw new Error('not built')
+export function resetForTests(): void {
+  lastGood = undefined
+  newerVersion = undefined
+  memo = undefined
 }
 
-export function resetForTests(): void {}
+function saveProjectsHeld(file: ProjectsFile): ProjectsSaved {
+  memo = undefined
+  const disk = readProjectsFile()
+  if (disk.from === 'last good read') return notSaved('it could not be read to merge with')
+  if (newerVersion !== undefined)
+    return notSaved(
+      `it is version ${newerVersion}, written by a newer Velloran than this one (${VERSION}); update this one`,
+    )
+  // Without a file on disk nothing was written elsewhere, and nothing counts as removed there.
+  if (disk.from === 'disk') mergeFromDisk(file, snapshots.get(file), disk.file)
+  file.version = VERSION
+  const saved = writeProjectsFile(JSON.stringify(file, null, 2))
+  if (saved.ok) snapshots.set(file, snapshotOf(file))
+  return saved
+}
+
+function notSaved(why: string): ProjectsSaved {
+  const error = `projects.json not saved: ${why}`
+  console.warn(`[vault] ${error}`)
+  return { ok: false, error }
+}
+
+function writeProjectsFile(text: string): ProjectsSaved {
+  const file = projectsPath()
+  const temporary = `${file}.${process.pid}.tmp`
+  writeFileSync(temporary, text)
+  try {
+    renameOver(temporary, file)
+    return { ok: true }
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    try {
+      writeFileSync(file, text)
+    } catch {
+      // The temporary file stays: it may be the only whole copy left.
+      return notSaved(message)
+    }
+    rmSync(temporary, { force: true })
+    if (code === 'EPERM' || code === 'EACCES' || code === 'EBUSY')
+      console.warn(`[vault] projects.json needed a direct write after ${RENAME_TRIES} rename attempts (${code})`)
+    return { ok: true }
+  }
+}
+
+function readProjectsFile(): Read {
+  for (let attempt = 0; attempt < READ_TRIES; attempt++) {
+    if (attempt > 0) sleepSync(READ_WAIT_MS)
+    const text = textOf(projectsPath())
+    if (text === 'missing') return { file: { version: VERSION, projects: [] }, from: 'no file' }
+    const file = parsed(text?.text)
+    if (!file) continue
+    newerVersion = Number.isFinite(file.version) && file.version > VERSION ? file.version : undefined
+    file.version = VERSION
+    lastGood = structuredClone(file)
+    return { file, from: 'disk' }
+  }
+  console.warn('[vault] projects.json could not be read; the last good read stands in')
+  return { file: lastGood ? structuredClone(lastGood) : { version: VERSION, projects: [] }, from: 'last good read' }
+}
+
+function textOf(path: string): { text: string } | 'missing' | undefined {
+  try {
+    return { text: readFileSync(path, 'utf8') }
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'missing' : undefined
+  }
+}
+
+function parsed(text: string | undefined): ProjectsFile | undefined {
+  try {
+    const file = JSON.parse(text ?? '') as Partial<ProjectsFile> | null
+    return Array.isArray(file?.projects) ? (file as ProjectsFile) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function fileKey(path: string): string | undefined {
+  try {
+    const { mtimeMs, size, ino } = statSync(path)
+    return [path, mtimeMs, size, ino].join('|')
+  } catch {
+    return undefined
+  }
+}

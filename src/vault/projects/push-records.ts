@@ -1,6 +1,7 @@
-import type { LastPush, PendingVerdict, ProjectRecord, PushVerdict } from './project-record.ts'
+import type { LastPush, PendingVerdict, ProjectRecord } from './project-record.ts'
+import { changeProject, projectOf, projectsNow } from './projects-file.ts'
 
-export type { LastPush, PendingVerdict, PushVerdict } from './project-record.ts'
+export type { LastPush, PendingVerdict } from './project-record.ts'
 
 /** Why a push waits that the background service was asked to make. */
 export const ASKED_SIGNIN_ENDED =
@@ -11,54 +12,64 @@ export const QUEUED_WAIT_MS = 120_000
 /** How long it waits for the verdict on a pushed save. */
 export const VERDICT_WAIT_MS = 45_000
 
+type IdentityReader = () => string | null
+
+/** Set while this process is the background service. */
+let serviceIdentity: IdentityReader | undefined
+
 /** Records how a push ended; null when nothing was to be sent. */
-export function markLastPush(_path: string, _push: LastPush | null): void {
-  throw new Error('not built')
+export function markLastPush(path: string, push: LastPush | null): void {
+  changeProject(path, record => {
+    if (push) record.lastPush = nextLastPush(record.lastPush, push)
+    else delete record.lastPush
+  })
 }
 
 /** The next record of a push: one that failed or waits stays asked for by whoever asked before. */
-export function nextLastPush(_previous: LastPush | undefined, _next: LastPush): LastPush {
-  throw new Error('not built')
+export function nextLastPush(previous: LastPush | undefined, next: LastPush): LastPush {
+  const unsent = next.state === 'failed' || next.state === 'waiting'
+  return unsent && !next.askedAs && previous?.askedAs ? { ...next, askedAs: previous.askedAs } : next
 }
 
 /** Whether a push waits for the sign-in it was asked with. */
-export function heldForAsker(_record: ProjectRecord, _identity?: () => string | null): boolean {
-  throw new Error('not built')
+export function heldForAsker(record: Readonly<ProjectRecord>, identity?: IdentityReader): boolean {
+  const asker = record.lastPush?.askedAs
+  if (!asker || !record.unpushedAt) return false
+  try {
+    return identity?.() !== asker
+  } catch {
+    return true
+  }
 }
 
-export function askedAsGone(_path: string): boolean {
-  throw new Error('not built')
+/** The same for a project's own record. Outside the background service a push asked for by someone always waits. */
+export function askedAsGone(path: string): boolean {
+  const record = projectOf(projectsNow(), path)
+  return record !== undefined && heldForAsker(record, serviceIdentity)
 }
 
 /** The background service gives its reader of the current sign-in identity. */
-export function setServiceIdentity(_identity: (() => string | null) | undefined): void {
-  throw new Error('not built')
+export function setServiceIdentity(identity: IdentityReader | undefined): void {
+  serviceIdentity = identity
 }
 
-export function lastPushOf(_path: string): { lastPush: LastPush | null; unsentSince: number | null } {
-  throw new Error('not built')
+export function lastPushOf(path: string): { lastPush: LastPush | null; unsentSince: number | null } {
+  const record = projectOf(projectsNow(), path)
+  return { lastPush: record?.lastPush ?? null, unsentSince: record?.unpushedAt ?? null }
 }
 
 /** Notes since when saves wait to be pushed; the first time stands. Null when they were sent. */
-export function markUnpushed(_path: string, _at: number | null): void {
-  throw new Error('not built')
+export function markUnpushed(path: string, at: number | null): void {
+  changeProject(path, record => {
+    if (at === null) delete record.unpushedAt
+    else record.unpushedAt ??= at
+  })
 }
 
-export function markPendingVerdict(_path: string, _pending: PendingVerdict | null): void {
-  throw new Error('not built')
-}
-
-/** Hears the vault's verdicts on accepted pushes, each once. */
-export function onPushVerdict(_listener: (path: string, verdict: PushVerdict) => void): () => void {
-  throw new Error('not built')
-}
-
-/** Tells a verdict to the listeners, unless they have heard it. */
-export function tellPushVerdict(_path: string, _verdict: PushVerdict): void {
-  throw new Error('not built')
-}
-
-/** The verdicts that the command-line tool has not shown yet; they count as shown afterwards. */
-export function takeVerdicts(): { project: string; path: string; verdict: PushVerdict }[] {
-  throw new Error('not built')
+/** Notes the accepted save whose verdict is awaited; null when it came or is awaited no longer. */
+export function markPendingVerdict(path: string, pending: PendingVerdict | null): void {
+  changeProject(path, record => {
+    if (pending) record.pendingVerdict = pending
+    else delete record.pendingVerdict
+  })
 }

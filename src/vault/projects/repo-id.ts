@@ -1,9 +1,33 @@
+import { resolve } from 'node:path'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+
+const ids = new Map<string, string>()
+
+/** Cloud addresses of folders that have no repository yet, by resolved folder; the first one is made under it. */
+export const pendingAddresses = new Map<string, string>()
+
 /** The folder's repository id, remembered once it has one; null for a folder that is no copy. */
-export function repoIdOf(_folder: string): string | null {
-  throw new Error('not built')
+export function repoIdOf(folder: string): string | null {
+  const path = resolve(folder)
+  const known = ids.get(path)
+  if (known) return known
+  const id = repoIdAt(path)
+  if (id) ids.set(path, id)
+  return id
 }
 
 /** To be called after anything that may give a folder a new repository. */
-export function forgetRepoId(_folder: string): void {
-  throw new Error('not built')
+export function forgetRepoId(folder: string): void {
+  forgetRepoIdMemo(folder)
+  pendingAddresses.delete(resolve(folder))
+}
+
+/** Reads the id afresh next time, but keeps the address under which the folder's repository was just made. */
+export function forgetRepoIdMemo(folder: string): void {
+  ids.delete(resolve(folder))
+}
+
+export function resetForTests(): void {
+  ids.clear()
+  pendingAddresses.clear()
 }

@@ -1,39 +1,90 @@
+import { readFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { join } from 'node:path'
+import { pidAlive, recordedPidAlive } from '../../base/process-alive.ts'
+
 /** How the background service of a data folder is found and talked to. */
 export type ServiceFile = {
   v: 1
   pid: number
   port: number
   token: string
-  startedAt: number
+  startedAt?: number
   build?: string
   kelm?: string | null
 }
 
 export const SERVICE_FILE = 'engine-service.json'
 
-export function serviceFileIn(_folder: string): string {
-  throw new Error('not built')
+export function serviceFileIn(folder: string): string {
+  return join(folder, SERVICE_FILE)
 }
 
 /** The announcement of a data folder's service, or null. It says nothing about whether the service still runs. */
-export function readServiceFile(_folder: string): ServiceFile | null {
-  throw new Error('not built')
+export function readServiceFile(folder: string): ServiceFile | null {
+  try {
+    const read = JSON.parse(readFileSync(serviceFileIn(folder), 'utf8')) as Partial<ServiceFile> | null
+    const valid =
+      read?.v === 1 && Number.isInteger(read.pid) && Number.isInteger(read.port) && typeof read.token === 'string'
+    return valid ? (read as ServiceFile) : null
+  } catch {
+    return null
+  }
+}
+
+/** Whether the announced process still runs. */
+export function serviceAlive({ pid, startedAt }: ServiceFile): boolean {
+  return typeof startedAt === 'number' ? recordedPidAlive(pid, startedAt) : pidAlive(pid)
 }
 
 export type ServiceAnswer = { status: number; json: unknown }
 
 /** One request to the service; null when it does not answer. */
 export function askService(
-  _service: ServiceFile,
-  _method: string,
-  _path: string,
-  _body?: unknown,
-  _timeoutMs = 3000,
+  service: ServiceFile,
+  method: string,
+  path: string,
+  body?: unknown,
+  timeoutMs = 3000,
 ): Promise<ServiceAnswer | null> {
-  throw new Error('not built')
+  const text = body === undefined ? undefined : JSON.stringify(body)
+  const headers = {
+    authorization: `Bearer ${service.token}`,
+    ...(text !== undefined && { 'content-type': 'application/json', 'content-length': Buffer.byteLength(text) }),
+  }
+  return new Promise(settle => {
+    const asked = request(
+      { host: '127.0.0.1', port: service.port, method, path, headers, agent: false, timeout: timeoutMs },
+      answer => {
+        const chunks: Buffer[] = []
+        answer.on('data', chunk => chunks.push(chunk))
+        answer.on('error', () => settle(null))
+        answer.on('end', () =>
+          settle({ status: answer.statusCode ?? 0, json: jsonOf(Buffer.concat(chunks).toString('utf8')) }),
+        )
+      },
+    )
+    asked.on('timeout', () => asked.destroy())
+    asked.on('close', () => settle(null))
+    asked.on('error', () => settle(null))
+    asked.end(text)
+  })
 }
 
+export type FoundService = { file: ServiceFile; status: unknown }
+
 /** The running service of a data folder, with its status; null when none runs. */
-export async function findService(_folder: string): Promise<{ file: ServiceFile; status: unknown } | null> {
-  throw new Error('not built')
+export async function findService(folder: string): Promise<FoundService | null> {
+  const file = readServiceFile(folder)
+  if (!file || !serviceAlive(file)) return null
+  const answer = await askService(file, 'GET', '/v1/status')
+  return answer?.status === 200 ? { file, status: answer.json } : null
+}
+
+function jsonOf(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
 }

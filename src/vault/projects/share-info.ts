@@ -1,16 +1,26 @@
+import { hostname } from 'node:os'
+import { vaultBaseFor } from '../engine/vault-paths.ts'
+import { slugFor } from './cloud-address.ts'
+import type { ProjectRecord } from './project-record.ts'
+import { projectsNow } from './projects-file.ts'
+
 export type ShareInfo = {
   url: string
   host: string
-  hostedUrl?: string
-  cloudDeletedAt?: number
-  cloudDeletedUntil?: number
-  remoteGoneAt?: number
-  vaultAt?: number
-  region?: string
   homeRegion?: string
-}
+} & Pick<ProjectRecord, 'hostedUrl' | 'cloudDeletedAt' | 'cloudDeletedUntil' | 'remoteGoneAt' | 'vaultAt' | 'region'>
+
+const SHOWN = ['hostedUrl', 'cloudDeletedAt', 'cloudDeletedUntil', 'remoteGoneAt', 'vaultAt', 'region'] as const
 
 /** Where a project is, or would be, in the cloud; undefined when there is no such project. */
-export function getShareInfo(_path: string): ShareInfo | undefined {
-  throw new Error('not built')
+export function getShareInfo(path: string): ShareInfo | undefined {
+  const record = projectsNow().projects.find(known => known.path === path)
+  if (!record) return undefined
+  const mode = record.shareMode === 'snapshot' ? '?mode=snapshot' : ''
+  return {
+    url: `${vaultBaseFor(path)}/${slugFor(path)}${mode}`,
+    host: hostname(),
+    ...Object.fromEntries(SHOWN.filter(name => record[name] !== undefined).map(name => [name, record[name]])),
+    ...(record.home?.region && { homeRegion: record.home.region }),
+  }
 }

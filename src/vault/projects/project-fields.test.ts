@@ -1,0 +1,62 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { autoVersionSet, quietTimeSet } from './project-events.ts'
+import * as fields from './project-fields.ts'
+import { loadProjects, saveProjects } from './projects-file.ts'
+
+beforeEach(() => {
+  vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
+  const file = loadProjects()
+  file.projects.push({ path: '/a', name: 'a', addedAt: 1, autoVersion: true }, { path: '/b', name: 'b', addedAt: 1 })
+  saveProjects(file)
+})
+
+const record = () => loadProjects().projects[0]
+
+test('an icon keeps whole characters and an empty one goes', () => {
+  fields.setProjectIcon('/a', ' 🦊🦉x ')
+  fields.setProjectIconSeed('/a', ' a b/c_1 ')
+  expect(record()).toMatchObject({ icon: '🦊🦉', iconSeed: 'abc_1' })
+  fields.setProjectIcon('/a', ' ')
+  expect(record()).not.toHaveProperty('icon')
+  expect(fields.setProjectIcon('/none', 'x')).toEqual({ ok: false, error: 'project not found' })
+})
+
+test('whoever watches hears of automatic saves and of the quiet time within its bounds', () => {
+  const heard = vi.fn()
+  const off = [autoVersionSet.on(heard), quietTimeSet.on(heard)]
+  fields.setAutoVersion('/a', false)
+  fields.setIdleThreshold('/a', 5_000)
+  fields.setIdleThreshold('/a', 7_200_000)
+  fields.setAutoVersion('/a', true)
+  expect(heard.mock.calls).toEqual([
+    ['/a', false, undefined],
+    ['/a', 15_000],
+    ['/a', 1_800_000],
+    ['/a', true, 1_800_000],
+  ])
+  expect(record()).toMatchObject({ autoVersion: true, idleMs: 1_800_000 })
+  for (const end of off) end()
+})
+
+test('opening a project again within a minute writes nothing, opening another in between does', () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 1_000_000 })
+  const opened = () => [record()?.openedAt, fields.lastOpenFor(loadProjects()).path]
+  fields.markOpened('/a')
+  vi.setSystemTime(1_030_000)
+  fields.markOpened('/a')
+  expect(opened()).toEqual([1_000_000, '/a'])
+  fields.markOpened('/b')
+  fields.markOpened('/a')
+  expect(opened()).toEqual([1_030_000, '/a'])
+  vi.useRealTimers()
+})
+
+test('a switch that is off and a mark that holds no more leave the record', () => {
+  fields.setAutoPush('/a', true)
+  fields.markRemoteGone('/a')
+  expect(record()).toMatchObject({ autoPush: true, remoteGoneAt: expect.any(Number) })
+  fields.setAutoPush('/a', false)
+  fields.clearRemoteGone('/a')
+  expect(Object.keys(record() ?? {})).toEqual(['path', 'name', 'addedAt', 'autoVersion'])
+})

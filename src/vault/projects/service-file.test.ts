@@ -1,0 +1,101 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { compileModule, runModule } from '../../../test/support/module-process.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { serviceAge } from './build-stamp.ts'
+import { askService, findService, readServiceFile, type ServiceFile, serviceFileIn } from './service-file.ts'
+import { releaseStartLock, SERVICE_LOCK, takeStartLock } from './service-start-lock.ts'
+
+const servers: Server[] = []
+afterEach(() => {
+  for (const server of servers.splice(0)) server.close()
+})
+
+async function serviceThatAnswers(status: number, body: string): Promise<ServiceFile> {
+  const server = createServer((asked, answer) => {
+    const known = asked.headers.authorization === 'Bearer secret'
+    asked.resume().on('end', () => answer.writeHead(known ? status : 401).end(body))
+  })
+  servers.push(server)
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const { port } = server.address() as AddressInfo
+  return { v: 1, pid: process.pid, port, token: 'secret', startedAt: Date.now() }
+}
+
+test('a service is found by its file, its process and its answer', async () => {
+  const folder = tempFolder()
+  const announce = (service: object) => writeFileSync(serviceFileIn(folder), JSON.stringify(service))
+  expect(await findService(folder)).toBeNull()
+  const service = await serviceThatAnswers(200, '{"up":1}')
+  announce(service)
+  expect(await findService(folder)).toEqual({ file: service, status: { up: 1 } })
+
+  const beforeTheMachineStarted = { ...service, startedAt: 1000 }
+  for (const other of [{ ...service, token: 'wrong' }, { ...service, pid: 4_194_999 }, beforeTheMachineStarted]) {
+    announce(other)
+    expect(await findService(folder)).toBeNull()
+  }
+  announce({ ...service, v: 2 })
+  expect(readServiceFile(folder)).toBeNull()
+})
+
+test('an answer that is no JSON keeps its status, and silence is no answer', async () => {
+  const service = await serviceThatAnswers(500, 'broken')
+  expect(await askService(service, 'POST', '/v1/x?y=1', { a: 'é' })).toEqual({ status: 500, json: null })
+  expect(await askService({ ...service, port: 1 }, 'GET', '/')).toBeNull()
+  const silent = createServer(() => {})
+  servers.push(silent)
+  await new Promise<void>(done => silent.listen(0, '127.0.0.1', done))
+  const { port } = silent.address() as AddressInfo
+  expect(await askService({ ...service, port }, 'GET', '/', undefined, 50)).toBeNull()
+  silent.closeAllConnections()
+})
+
+test('of many starters at once only one gets the lock, also when a stale one lies there', async () => {
+  const folder = tempFolder()
+  writeFileSync(join(folder, SERVICE_LOCK), JSON.stringify({ pid: 4_194_999, token: 'x', at: Date.now() }))
+  const starter = compileModule(`
+    import { takeStartLock } from './src/vault/projects/service-start-lock.ts'
+    try { takeStartLock(process.argv[2]); process.stdout.write('had') } catch (error) { process.stdout.write(error.message) }
+    setTimeout(() => {}, 1500)
+  `)
+  const said = await Promise.all(Array.from({ length: 6 }, () => runModule(starter, [folder])))
+  expect(said.filter(text => text === 'had').length).toBe(1)
+  expect(said.filter(text => /^the service is already running \(process \d+, starting\)$/.test(text)).length).toBe(5)
+})
+
+test.each([
+  ['of a live process that is starting', process.ppid, 0, 'starting'],
+  ['of a live process that never announced itself', process.ppid, 61_000, 'had'],
+  ['written before the machine started', process.ppid, Date.now(), 'had'],
+  ['of the announced service', process.ppid, 61_000, 'running'],
+])('a start lock %s: %s', async (_name, pid, ageMs, end) => {
+  const folder = tempFolder()
+  const at = Date.now() - ageMs
+  writeFileSync(join(folder, SERVICE_LOCK), JSON.stringify({ pid, token: 'theirs', at }))
+  if (end === 'running')
+    writeFileSync(serviceFileIn(folder), JSON.stringify({ v: 1, pid, port: 1, token: 't', startedAt: at }))
+  if (end !== 'had') {
+    const words = `the service is already running (process ${pid}${end === 'starting' ? ', starting' : ''})`
+    expect(() => takeStartLock(folder)).toThrow(words)
+    releaseStartLock({ file: join(folder, SERVICE_LOCK), token: 'mine' })
+    expect(existsSync(join(folder, SERVICE_LOCK))).toBe(true)
+    return
+  }
+  releaseStartLock(takeStartLock(folder))
+  expect(existsSync(join(folder, SERVICE_LOCK))).toBe(false)
+})
+
+test.each([
+  [{ build: '1.4.0', kelm: null }, '1.4.1', 'older'],
+  [{ build: '1.5.0', kelm: null }, '1.4.9', 'other'],
+  [{ build: '1.4.0-beta', kelm: null }, '1.4.0', 'other'],
+  [{ build: '1.4.0', kelm: '1:2' }, '1.4.0', 'other'],
+  [{ build: '1.4.0' }, '1.4.0', null],
+  [{}, '1.4.0', 'older'],
+])('a service of %j is for a caller of %s: %s', (service, build, age) => {
+  expect(serviceAge(service, { build, kelm: null })).toBe(age)
+})
