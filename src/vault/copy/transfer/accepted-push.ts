@@ -1,21 +1,47 @@
-/** While a copy has this mark, the vault has taken its push but not merged it yet. */
-export function markPending(root: string, save: string | null): void {
-  throw new Error(`not built: ${root} ${save}`)
-}
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { kelm } from '../../engine/kelm.ts'
+import { kelmRows } from '../../engine/kelm-rows.ts'
 
-export function pendingRevision(root: string): string | null {
-  throw new Error(`not built: ${root}`)
+const MARK = '.quarn/velloran-accepted'
+const GIVE_UP_MS = 600_000
+
+/** Notes that the vault took this copy's push and has not merged it yet. Syncs only fast-forward meanwhile. */
+export function markPending(root: string, save: string | null): void {
+  try {
+    writeFileSync(join(root, MARK), `${Date.now()} ${save ?? ''}\n`)
+  } catch {}
 }
 
 export function pendingMarked(root: string): boolean {
-  throw new Error(`not built: ${root}`)
+  return existsSync(join(root, MARK))
+}
+
+export function pendingRevision(root: string): string | null {
+  return markOf(root)?.save ?? null
 }
 
 export function clearPending(root: string): void {
-  throw new Error(`not built: ${root}`)
+  try {
+    rmSync(join(root, MARK), { force: true })
+  } catch {}
 }
 
-/** Whether the accepted save has reached the vault's branch. */
-export async function pendingLanded(root: string): Promise<boolean> {
-  throw new Error(`not built: ${root}`)
+/** Whether the accepted save is on the vault's branch by now. A mark of more than ten minutes is given up. */
+export async function pendingLanded(root: string, now = Date.now()): Promise<boolean> {
+  const mark = markOf(root)
+  if (!mark || (mark.at !== 0 && now - mark.at > GIVE_UP_MS)) return true
+  if (!mark.save) return false
+  const run = await kelm(root, ['--json', 'history', '512', '--remote'], { timeoutMs: 30_000 })
+  const rows = kelmRows<{ revision?: unknown; parent?: unknown }>(run.out, 'revisionHistoryEntry')
+  return rows.some(({ revision, parent }) => [revision, parent].flat().includes(mark.save))
+}
+
+function markOf(root: string): { at: number; save: string | null } | null {
+  try {
+    const [at, save] = readFileSync(join(root, MARK), 'utf8').trim().split(' ')
+    return { at: Number(at) || 0, save: /^[0-9a-f]{64}$/.test(save ?? '') ? save! : null }
+  } catch {
+    return null
+  }
 }

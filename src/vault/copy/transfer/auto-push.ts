@@ -1,12 +1,21 @@
+import { eventList } from '../../../base/event-list.ts'
+import { ASKED_SIGNIN_ENDED, askedAsGone } from '../../projects/push-records.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
-import type { PushResult } from './push-with-merge.ts'
+import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 
-/** A push nobody waits for: after a save, and by the follow tick. */
+/** A project's saves reached the vault: what waits for them can follow. */
+export const pushed = eventList<[root: string]>()
+
+/** A push nobody waits for: after a save, and when the follow tick tries again. */
 export async function autoPush(root: string, runtime: ProjectRuntime): Promise<PushResult> {
-  throw new Error(`not built: ${root} ${runtime}`)
+  if (askedAsGone(root)) return { ok: false, waiting: true, out: ASKED_SIGNIN_ENDED }
+  const push = await pushWithMerge(root, runtime)
+  afterPush(root, runtime, push)
+  return push
 }
 
-/** What follows a push that went through: its "pushed" event, and the time it was hosted. */
-export async function afterPush(root: string, runtime: ProjectRuntime, push: PushResult): Promise<void> {
-  throw new Error(`not built: ${root} ${runtime} ${push.ok}`)
+export function afterPush(root: string, runtime: ProjectRuntime, push: PushResult): void {
+  if (!push.ok) return
+  pushed.tell(root)
+  runtime.hostedAt = Date.now()
 }

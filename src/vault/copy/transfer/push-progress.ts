@@ -1,3 +1,6 @@
+import { eventList } from '../../../base/event-list.ts'
+
+/** How far a push is; the sizes are the engine's texts, such as "1.50 MiB". */
 export type PushProgress = {
   path: string
   phase: 'sending' | 'sent' | 'failed'
@@ -8,15 +11,33 @@ export type PushProgress = {
   error?: string
 }
 
+const SENT_SO_FAR = /\[Debug\] Push (\d+)\/(\d+) fragment\(s\), (.+?)\/(.+?)\s*$/
+
+const watchers = eventList<[event: PushProgress]>()
+
 export function onPushProgress(listener: (event: PushProgress) => void): () => void {
-  throw new Error(`not built: ${listener}`)
+  return watchers.on(listener)
 }
 
 export function tellPushProgress(event: PushProgress): void {
-  throw new Error(`not built: ${event.path}`)
+  watchers.tell(event)
 }
 
 /** Tells the progress that one line of the engine's output holds. */
 export function pushProgressLine(root: string, line: string): void {
-  throw new Error(`not built: ${root} ${line}`)
+  if (watchers.size === 0) return
+  const [, complete, count, bytesDone, bytesTotal] = SENT_SO_FAR.exec(line) ?? []
+  if (!bytesDone || !bytesTotal) return
+  watchers.tell({
+    path: root,
+    phase: 'sending',
+    complete: Number(complete),
+    count: Number(count),
+    bytesDone,
+    bytesTotal,
+  })
+}
+
+export function resetForTests(): void {
+  watchers.clear()
 }

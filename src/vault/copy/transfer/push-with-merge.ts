@@ -1,4 +1,23 @@
+import type { KelmResult } from '../../engine/kelm-result.ts'
+import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { PUSH_HEARD_THE_VAULT } from '../../engine/vault-words.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
+import { localRevision } from '../record/synced-mark.ts'
+import { markPending } from './accepted-push.ts'
+import { clashLeft } from './clash-reader.ts'
+import { type CutOff, cutOffUnreached } from './cut-off-unreached.ts'
+import { ACCEPTED, DIVERGED, FAST_FORWARDED, lastLine, MERGE_REFUSED, PARENT_NOT_THERE } from './push-output.ts'
+import { pushParents } from './push-parents.ts'
+import { pushProgressLine, tellPushProgress } from './push-progress.ts'
+import { syncOnce } from './sync-once.ts'
+import { transferBegins } from './transfer-begins.ts'
+
+/** How often one push syncs and tries again. */
+const ROUNDS = 3
+
+const KEPT_FROM_YOU =
+  'This branch starts at saves of its parent that the vault does not have, and the parent does not take them from you (it is protected, or its actions must pass first). Get up to date with it (`quarn pull` on it), make the branch again from there, and push the branch.'
 
 export type PushResult = {
   ok: boolean
@@ -16,10 +35,68 @@ export type PushResult = {
   waiting?: boolean
 }
 
+/** Sends the copy's saves, merging with what the vault's branch got meanwhile. The caller holds the project's slot. */
 export async function pushWithMerge(
   root: string,
   runtime: ProjectRuntime,
-  options: { reach?: Promise<boolean> } = {},
+  options: { reach?: Promise<boolean> | undefined } = {},
 ): Promise<PushResult> {
-  throw new Error(`not built: ${root} ${runtime} ${options.reach}`)
+  transferBegins(root, repoIdAt(root))
+  tellPushProgress({ path: root, phase: 'sending' })
+  const cutOff = cutOffUnreached(options.reach, PUSH_HEARD_THE_VAULT)
+  let push = await pushOnce(root, cutOff)
+  if (cutOff.signal?.aborted && !push.ok) {
+    tellPushProgress({ path: root, phase: 'failed', error: 'the vault is out of reach' })
+    return { ok: false, out: push.out, unreachable: true }
+  }
+
+  let merged = false
+  for (let round = 0; round < ROUNDS && !push.ok && isBehind(push.out); round++) {
+    const sync = await syncOnce(root)
+    merged ||= sync.merged
+    if ((sync.merged || !sync.ok) && (await clashLeft(root, runtime))) {
+      tellPushProgress({ path: root, phase: 'failed', error: 'a clash to settle first' })
+      return { ok: false, out: sync.out, conflicted: true }
+    }
+    push = await pushOnce(root)
+  }
+  if (!push.ok && PARENT_NOT_THERE.test(push.out)) push = await pushAfterParents(root, push)
+
+  const { ok, out } = push
+  tellPushProgress(
+    ok
+      ? { path: root, phase: 'sent' }
+      : { path: root, phase: 'failed', error: lastLine(out, 300) ?? 'the push failed' },
+  )
+  const fastForwarded = ok && FAST_FORWARDED.test(out)
+  const accepted = ok && ACCEPTED.test(out)
+  // The vault's merge is a save that this copy lacks: stand on it before the next one is made here.
+  if (fastForwarded && !accepted) await syncOnce(root).catch(() => {})
+  if (accepted) markPending(root, pushedSave(out) ?? (await localRevision(root)))
+  return { ok, out, merged, fastForwarded, accepted }
+}
+
+function isBehind(out: string): boolean {
+  return DIVERGED.test(out) || MERGE_REFUSED.test(out)
+}
+
+function pushOnce(root: string, cutOff?: CutOff): Promise<KelmResult> {
+  return kelmTransfer(root, ['push', '--fast-forward-merge'], {
+    signal: cutOff?.signal,
+    onLine: line => {
+      cutOff?.hear(line)
+      pushProgressLine(root, line)
+    },
+  })
+}
+
+async function pushAfterParents(root: string, refused: KelmResult): Promise<KelmResult> {
+  const parents = await pushParents(root)
+  const push = parents.ok ? await pushOnce(root) : refused
+  const notes = [...parents.notes, ...(parents.kept ? [KEPT_FROM_YOU] : [])]
+  return { ok: push.ok, out: [push.out.trimEnd(), ...notes].join('\n') }
+}
+
+function pushedSave(out: string): string | null {
+  return /Pushed revision \d+ -> ([0-9a-f]{64})/i.exec(out)?.[1]?.toLowerCase() ?? null
 }

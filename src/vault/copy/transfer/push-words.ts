@@ -1,9 +1,28 @@
+import { VAULT_BUSY_OUT } from '../../engine/vault-words.ts'
+import { vaultReachable } from '../../projects/reachability.ts'
+
+const RETRY_MS = 15_000
+const RETRY_MOST_MS = 600_000
+
+const CONNECTION_LOST = /Disconnected|connection|connect:|refused|timed out|timeout|unreachable|no route/i
+
+/** A push that the vault refuses for good: trying again is no use. */
+export const PUSH_LASTING_REFUSAL =
+  /Not authorized to access repository|permission denied|permission_denied|main_protected|no_write/i
+
 /** The status words of a save made here whose push did not go through. */
 export async function pushFailDetail(root: string, out: string): Promise<string> {
-  throw new Error(`not built: ${root} ${out}`)
+  const said = out.replace(/\s+/g, ' ').trim()
+  if (!(await vaultReachable(root))) return 'saved here, uploads when the vault is reachable'
+  if (said === '') return 'saved here, the upload did not go through'
+  if (VAULT_BUSY_OUT.test(said))
+    return 'saved here; the vault could not take it just now, and it goes up on the next try'
+  if (CONNECTION_LOST.test(said)) return 'saved here, uploads when the vault is reachable'
+  return `saved here, but the upload was refused: ${said.slice(0, 200)}`
 }
 
 /** How long to wait before the next push is tried, or null when trying again is no use. */
 export function pushRetryAfter(tries: number, conflicted: boolean, refused: boolean): number | null {
-  throw new Error(`not built: ${tries} ${conflicted} ${refused}`)
+  if (conflicted || refused) return null
+  return Math.min(RETRY_MS * 2 ** (Math.max(1, tries) - 1), RETRY_MOST_MS)
 }

@@ -1,24 +1,107 @@
+import type { KelmResult } from '../../engine/kelm-result.ts'
+import { kelmTransfer, type TransferOptions } from '../../engine/kelm-transfer.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { HEARD_THE_VAULT, LOCAL_ONLY_SYNC } from '../../engine/vault-words.ts'
+import { refreshVersionCount } from '../../history/version-count.ts'
+import { runtime } from '../../projects/runtime.ts'
+import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
+import { cutOffUnreached } from './cut-off-unreached.ts'
+import { NOT_YET_MERGED } from './push-output.ts'
+import { transferBegins } from './transfer-begins.ts'
+
+const EMPTY_BRANCH = /Remote latest revision is 0{64}(?![0-9a-f])/i
+const MERGED = /performing merge|Starting merge of branch|3-way diff/i
+const NOTHING_TO_DO = /Already on branch/i
+const MOVED = /Synchronizing to revision|Calculating deltas/i
+
 export type SyncOptions = {
   /** A save to go to. */
-  revision?: string
+  revision?: string | undefined
   /** Whether the vault is reachable, asked while the sync already runs. */
-  reach?: Promise<boolean>
+  reach?: Promise<boolean> | undefined
   /** The save that a notification named. */
-  ring?: string
+  ring?: string | undefined
 }
 
 export type SyncResult = {
   ok: boolean
+  /** The copy's files or position changed. */
   changed: boolean
+  /** The engine merged, also when the sync failed then. */
   merged: boolean
   out: string
-  /** The vault reported its newest save as none. */
+  /** The copy was on the vault's save already, and the vault's branch holds none. */
   remoteEmpty?: boolean
-  /** The vault's project may be gone. */
+  /** The copy was on the vault's save already, but the vault did not know the project a moment ago. */
   mayBeGone?: boolean
   unreachable?: boolean
 }
 
+/** One sync with the vault. The caller holds the project's cycle slot. */
 export async function syncOnce(root: string, options: SyncOptions = {}): Promise<SyncResult> {
-  throw new Error(`not built: ${root} ${options.revision}`)
+  const repository = repoIdAt(root)
+  const early = transferBegins(root, repository)
+  const onlyFollow = !options.revision && pendingMarked(root)
+  const { run, unreached, branchEmpty } = await runSync(root, options, repository, onlyFollow)
+
+  if (onlyFollow && !run.ok && NOT_YET_MERGED.test(run.out)) {
+    if (!(await pendingLanded(root))) return { ok: true, changed: false, merged: false, out: STILL_MERGING }
+    clearPending(root)
+    return syncOnce(root, options)
+  }
+  if (onlyFollow && run.ok) clearPending(root)
+
+  const ok = run.ok && !LOCAL_ONLY_SYNC.test(run.out)
+  const merged = MERGED.test(run.out)
+  if (!ok) early?.drop()
+  if (unreached && !run.ok) return { ok, changed: false, merged: false, out: run.out, unreachable: true }
+  if (!ok) return { ok, changed: false, merged, out: run.out }
+
+  if (!options.revision) noteUpToDate(root)
+  if (NOTHING_TO_DO.test(run.out)) {
+    const tags = await early?.tags
+    const mayBeGone = tags === null || tags?.status === 404 || tags?.status === 410
+    return { ok, changed: false, merged, out: run.out, remoteEmpty: branchEmpty, mayBeGone }
+  }
+  return { ok, changed: MOVED.test(run.out) || (await countMoved(root)), merged, out: run.out }
+}
+
+const STILL_MERGING = 'Your save is being merged on the vault; this copy moves to it once it lands.'
+
+type SyncRun = { run: KelmResult; unreached: boolean; branchEmpty: boolean }
+
+async function runSync(
+  root: string,
+  { revision, reach, ring }: SyncOptions,
+  repository: string | null,
+  onlyFollow: boolean,
+): Promise<SyncRun> {
+  const cutOff = cutOffUnreached(reach, HEARD_THE_VAULT)
+  let branchEmpty = false
+  const transfer: TransferOptions = {
+    signal: cutOff.signal,
+    env: onlyFollow ? { KELM_SYNC_FAST_FORWARD_ONLY: '1' } : undefined,
+    ring: ring && repository && !revision ? { repository, save: ring } : undefined,
+    onLine: line => {
+      cutOff.hear(line)
+      branchEmpty ||= EMPTY_BRANCH.test(line)
+    },
+  }
+  const run = await kelmTransfer(root, revision ? ['--cache', 'sync', revision] : ['sync'], transfer)
+  return { run, unreached: cutOff.signal?.aborted ?? false, branchEmpty }
+}
+
+function noteUpToDate(root: string): void {
+  const entry = runtime.get(root)
+  if (!entry) return
+  delete entry.behindAt
+  entry.incoming = []
+  entry.incomingAt = Date.now()
+}
+
+async function countMoved(root: string): Promise<boolean> {
+  const before = runtime.get(root)?.versionCount
+  await refreshVersionCount(root)
+  const after = runtime.get(root)?.versionCount
+  return before === undefined || after === undefined || before !== after
 }

@@ -1,0 +1,49 @@
+import { readFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { replaceFile } from '../../../base/replace-file.ts'
+import type { EngineRun } from '../../engine/around-runs.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { kelmRows } from '../../engine/kelm-rows.ts'
+
+const MARK = '.quarn/velloran-synced'
+
+/** Copies that had nothing of their own when the sync began that now runs: it only follows the vault. */
+const following = new Set<string>()
+
+/** The newest save of the copy's branch here, or null. */
+export async function localRevision(root: string): Promise<string | null> {
+  const run = await kelm(root, ['--json', 'status'], { offline: true, timeoutMs: 8000 })
+  const [status] = kelmRows<{ revisionLocal?: unknown }>(run.out, 'repositoryStatusRevision')
+  const save = String(status?.revisionLocal ?? '')
+  return /^[0-9a-f]{64}$/.test(save) && !/^0+$/.test(save) ? save : null
+}
+
+/** The newest save of the branch after the last sync that only followed the vault, or null. */
+export function syncedAt(root: string): string | null {
+  try {
+    return readFileSync(join(root, MARK), 'utf8').trim() || null
+  } catch {
+    return null
+  }
+}
+
+export function markFollowing(root: string): void {
+  following.add(resolve(root))
+}
+
+/** After a merging run that succeeded: a sync that only followed the vault leaves its mark. */
+export async function markSynced({ root, verb }: EngineRun): Promise<void> {
+  if (!following.delete(resolve(root)) || verb !== 'sync') return
+  const save = await localRevision(root)
+  try {
+    if (save) replaceFile(join(root, MARK), `${save}\n`)
+  } catch {}
+}
+
+export function forgetFollowing({ root }: EngineRun): void {
+  following.delete(resolve(root))
+}
+
+export function resetForTests(): void {
+  following.clear()
+}

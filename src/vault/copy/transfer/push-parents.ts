@@ -1,0 +1,51 @@
+import { kelm } from '../../engine/kelm.ts'
+import { kelmRows } from '../../engine/kelm-rows.ts'
+import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { lastLine, PARENT_KEPT_FROM_YOU, PARENT_NOT_THERE } from './push-output.ts'
+import { pushProgressLine } from './push-progress.ts'
+
+const DEEPEST = 4
+
+export type ParentsPushed = {
+  ok: boolean
+  /** What went wrong on the way, for the push's output. */
+  notes: string[]
+  /** A parent branch takes no saves from this person. */
+  kept: boolean
+}
+
+/** Pushes the branch that a branch started from, when the vault lacks its saves, and that one's own parent first. */
+export async function pushParents(root: string, branch?: string, depth = 0): Promise<ParentsPushed> {
+  if (depth >= DEEPEST) return { ok: false, notes: [], kept: false }
+  const info = await kelm(root, ['--json', 'branch', 'info', ...(branch ? [branch] : [])], {
+    offline: true,
+    timeoutMs: 60_000,
+  })
+  const parent = String(kelmRows<{ parent?: unknown }>(info.out, 'branchInfo')[0]?.parent ?? '')
+  if (!/^[0-9a-f]+$/i.test(parent) || /^0+$/.test(parent)) {
+    const said = info.out
+      .split('\n')
+      .map(line => line.trim())
+      .find(line => line !== '')
+    return { ok: false, notes: [`no parent branch read (${said?.slice(0, 160) ?? 'nothing'})`], kept: false }
+  }
+
+  let push = await pushBranch(root, parent)
+  let above: ParentsPushed = { ok: true, notes: [], kept: false }
+  if (!push.ok && PARENT_NOT_THERE.test(push.out)) {
+    above = await pushParents(root, parent, depth + 1)
+    if (above.ok) push = await pushBranch(root, parent)
+  }
+  if (push.ok) return { ok: true, notes: above.notes, kept: above.kept }
+  return {
+    ok: false,
+    notes: [...above.notes, `the parent branch's push: ${lastLine(push.out, 200) ?? 'failed'}`],
+    kept: above.kept || PARENT_KEPT_FROM_YOU.test(push.out),
+  }
+}
+
+function pushBranch(root: string, id: string) {
+  return kelmTransfer(root, ['branch', 'push', id, '--fast-forward-merge'], {
+    onLine: line => pushProgressLine(root, line),
+  })
+}
