@@ -1,7 +1,11 @@
+import { joinAroundRuns } from './engine/around-runs.ts'
 import { startedAsDaemon, watchAsDaemon } from './engine/engine-daemon.ts'
+import { joinFromAbove } from './engine/from-above.ts'
 import { setEngineDefaults } from './engine/kelm-env.ts'
 import { startPipeServer } from './engine/pipe-server.ts'
 import { traceHttp } from './engine/trace.ts'
+import { linkedHere } from './projects/links.ts'
+import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
 
 let started = false
 
@@ -21,4 +25,8 @@ export function startVault(): void {
 }
 
 /** Hands the lower parts what they ask of the higher ones. */
-function joinParts(): void {}
+function joinParts(): void {
+  joinFromAbove({ linkedHere })
+  joinAroundRuns('linked push', { succeeded: run => afterLinkedPush(run.copy) })
+  joinAroundRuns('links', { succeeded: (run, result) => linksAfterTransfer(run.copy, result.out) })
+}
