@@ -1,0 +1,237 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { become, newPerson } from '../../../test/support/person.ts'
+import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { kelm } from './kelm.ts'
+import { kelmStream } from './kelm-stream.ts'
+import { resetForTests as forgetPipe, ownPipe, socketPath } from './pipe-address.ts'
+import { resetForTests as closePipe, startPipeServer } from './pipe-server.ts'
+import { resetForTests as dropPool, residentsNow, stopPool } from './resident-pool.ts'
+import { setRunToken } from './run-tokens.ts'
+import { resetForTests as readSwitches } from './switches.ts'
+
+type Road = 'child' | 'resident' | 'pipe'
+
+const TOKEN = 'a-token.that-is.long'
+const ANSWERS = `
+  const words = argv.slice(argv.findIndex(arg => ['status', 'push', 'diff', 'die', 'slow'].includes(arg)))
+  if (words[0] === 'die') process.exit(3)
+  if (words[0] === 'slow') await sleep(Number(words[1]))
+  const token = argv.includes('--access-token') ? argv[argv.indexOf('--access-token') + 1] : env.VELLORAN_VAULT_JWT
+  for (const word of words) out(JSON.stringify({ tagName: 'word', data: { word, token } }))
+  out('{"tagName":"ünï","data":{}}')
+  if (words.includes('fails')) { err('[Error] it failed'); err('for a reason'); return 1 }
+`
+
+function take(road: Road): void {
+  process.env.VELLORAN_KELM_RESIDENT = road === 'resident' ? '1' : '0'
+  process.env.VELLORAN_KELM_PIPE = road === 'pipe' ? '1' : '0'
+  readSwitches()
+}
+
+/** Serves the pipe from this very process: the engines are the same, only the way to them differs. */
+async function servePipe(): Promise<void> {
+  process.env.VELLORAN_KELM_RESIDENT = process.env.VELLORAN_KELM_PIPE = '1'
+  readSwitches()
+  expect(await startPipeServer()).toBe(true)
+}
+
+function newCopy(): string {
+  const root = tempFolder('copy')
+  mkdirSync(join(root, '.quarn'))
+  return root
+}
+
+beforeEach(() => {
+  become(newPerson('Ann'))
+  process.env.VELLORAN_KELM_DAEMON = '0'
+  process.env.VELLORAN_AUTH_ORIGIN = 'http://127.0.0.1:9'
+  process.env.VELLORAN_KELM_PIPE_NAME = `test-${process.pid}-${Math.random().toString(36).slice(2)}`
+  process.env.VELLORAN_KELM_DIR = scriptedKelm(ANSWERS)
+  forgetPipe()
+})
+
+afterEach(() => {
+  closePipe()
+  dropPool()
+})
+
+describe('the same run answers the same on every road', () => {
+  test.each([
+    ['offline', ['--json', 'status', 'one'], true],
+    ['offline, failing', ['--json', 'status', 'fails'], true],
+    ['online', ['push', 'one', '--json'], false],
+    ['online, failing', ['--json', 'push', 'fails'], false],
+    ['online, plain', ['push', 'fails'], false],
+  ])('%s', async (_, args, offline) => {
+    const root = newCopy()
+    setRunToken(root, TOKEN)
+    await servePipe()
+    for (const make of [kelm, kelmStream]) {
+      const answers = []
+      for (const road of ['child', 'resident', 'resident', 'pipe'] as const) {
+        take(road)
+        const before = residentsNow().pids.length
+        answers.push(await make(root, args, { offline }))
+        if (road === 'child') expect(residentsNow().pids.length).toBe(before)
+      }
+      expect(answers[0]!.out).toContain('"word":"')
+      expect(new Set(answers.map(answer => JSON.stringify(answer))).size).toBe(1)
+    }
+    expect(residentsNow().pids).toHaveLength(1)
+  })
+})
+
+describe('a run that cannot go on', () => {
+  test('is made as a child when the engine that stayed is lost, unless it went online', async () => {
+    const root = newCopy()
+    setRunToken(root, TOKEN)
+    process.env.VELLORAN_KELM_DIR = scriptedKelm(`
+      if (process.argv.includes('--stdio')) process.exit(3)
+      out('from a child')`)
+    take('resident')
+    expect(await kelm(root, ['--json', 'status'], { offline: true })).toEqual({ ok: true, out: 'from a child\n' })
+    expect(await kelm(root, ['push'])).toEqual({ ok: false, out: 'kelm stopped before it answered\n' })
+  })
+
+  test.each(['child', 'resident', 'pipe'] as const)('is stopped after its time: %s', async road => {
+    const root = newCopy()
+    setRunToken(root, TOKEN)
+    await servePipe()
+    take(road)
+    const { ok, out } = await kelm(root, ['slow', '30000'], { timeoutMs: 1200 })
+    expect(ok).toBe(false)
+    expect(out).toBe(road === 'child' ? '' : 'kelm stopped before it answered (over 1 s)\n')
+  })
+
+  test.each([
+    ['child', { idleMs: 300 }, 'stopped: nothing moved for 0 minutes'],
+    ['child', { ceilingMs: 300 }, 'stopped after 0 minutes'],
+    ['resident', { idleMs: 300 }, 'stopped: nothing moved for 0 minutes'],
+    ['pipe', { ceilingMs: 300 }, 'stopped after 0 minutes'],
+  ] as const)('is stopped by its own watch: %s, %j', async (road, limits, reason) => {
+    const root = newCopy()
+    setRunToken(root, TOKEN)
+    await servePipe()
+    take(road)
+    expect(await kelmStream(root, ['slow', '30000'], limits)).toEqual({ ok: false, out: reason })
+  })
+
+  test.each(['child', 'resident'] as const)('ends with the download limit: %s', async road => {
+    const root = newCopy()
+    setRunToken(root, TOKEN)
+    take(road)
+    const limit = new AbortController()
+    setTimeout(() => limit.abort(), 300)
+    const run = await kelmStream(root, ['slow', '30000'], { signal: limit.signal })
+    expect(run).toEqual({ ok: false, out: 'stopped: over the download limit' })
+    expect((await kelmStream(root, ['push'], { signal: limit.signal })).ok).toBe(false)
+  })
+
+  test('is not begun once the vault has stopped', async () => {
+    const root = newCopy()
+    take('resident')
+    const running = kelm(root, ['--json', 'slow', '30000'], { offline: true })
+    await new Promise(later => setTimeout(later, 100))
+    stopPool()
+    expect(await running).toEqual({ ok: false, out: 'kelm stopped: the process is ending\n' })
+    expect(await kelm(root, ['status'], { offline: true })).toEqual({
+      ok: false,
+      out: 'kelm not started: the process is ending\n',
+    })
+  })
+})
+
+describe('engines that stay', () => {
+  test('are three at most; a read passes a long call in its folder, others wait', async () => {
+    const root = newCopy()
+    take('resident')
+    const long = [1, 2, 3].map(() => kelm(root, ['--json', 'slow', '1500'], { offline: true }))
+    await new Promise(later => setTimeout(later, 400))
+    const order: string[] = []
+    const fourth = kelm(root, ['--json', 'die-not'], { offline: true }).then(() => order.push('queued'))
+    const read = kelm(root, ['--json', 'diff'], { offline: true }).then(run => {
+      order.push('read')
+      return run
+    })
+    expect((await read).out).toContain('"word":"diff"')
+    await Promise.all([...long, fourth])
+    expect(order).toEqual(['read', 'queued'])
+    expect(residentsNow().pids).toHaveLength(3)
+  })
+
+  test('take no online run unless they open new connections for it', async () => {
+    const root = newCopy()
+    setRunToken(root, TOKEN)
+    process.env.VELLORAN_KELM_DIR = scriptedKelm(`out(process.argv.includes('--stdio') ? 'stayed' : 'a child')`, {
+      freshConnections: false,
+      cwd: true,
+      jobs: true,
+    })
+    take('resident')
+    expect((await kelm(root, ['push'])).out).toBe('a child\n')
+  })
+
+  test('are spared a run that must know the locked links', async () => {
+    const root = newCopy()
+    const project = 'ab'.repeat(16)
+    writeFileSync(join(root, '.quarn', 'velloran-locked'), JSON.stringify([{ path: 'lib', project }, { path: 'x' }]))
+    process.env.VELLORAN_KELM_DIR = scriptedKelm(`out('locked: ' + env.VELLORAN_LOCKED_LINKS)`)
+    take('resident')
+    expect((await kelm(root, ['--json', 'status'], { offline: true })).out).toBe(`locked: ${project}\n`)
+  })
+})
+
+describe('the pipe', () => {
+  test('is for this user alone', async () => {
+    await servePipe()
+    expect(statSync(socketPath()).mode & 0o077).toBe(0)
+  })
+
+  test('is taken over from a process that is gone', async () => {
+    writeFileSync(socketPath(), '')
+    await servePipe()
+    expect(ownPipe()).toBe(socketPath())
+    closePipe()
+  })
+
+  test('is left to the process that serves it', async () => {
+    await servePipe()
+    const { runModule, compileModule } = await import('../../../test/support/module-process.ts')
+    const program = compileModule(`
+      import { startPipeServer } from './src/vault/engine/pipe-server.ts'
+      console.log(await startPipeServer())`)
+    expect(await runModule(program)).toBe('false\n')
+  })
+})
+
+test('more than 8 MiB of output ends a one-shot run', async () => {
+  process.env.VELLORAN_KELM_DIR = scriptedKelm(`for (let n = 0; n < 9; n++) out('x'.repeat(1024 * 1024))`)
+  take('child')
+  expect((await kelm(newCopy(), ['status'], { offline: true })).ok).toBe(false)
+})
+
+test('the news that a run follows reaches the engine in a file that is gone afterwards', async () => {
+  const root = newCopy()
+  setRunToken(root, TOKEN)
+  process.env.VELLORAN_KELM_DIR = scriptedKelm(`out(require('fs').readFileSync(env.KELM_RING_FILE, 'utf8'))`)
+  take('child')
+  const ring = { repository: 'ab'.repeat(16), save: 3 }
+  expect((await kelmStream(root, ['push'], { ring })).out).toBe(JSON.stringify(ring))
+  expect(readdirSync(tmpdir()).filter(name => name.startsWith(`kelm-ring-${process.pid}-`))).toEqual([])
+})
+
+test('the never-share essentials are in force before a run that heeds them, or it is not made', async () => {
+  const root = newCopy()
+  take('child')
+  await kelm(root, ['status'], { offline: true })
+  expect(readFileSync(join(root, '.quarn', 'ignore'), 'utf8')).toContain('.env')
+  const broken = newCopy()
+  mkdirSync(join(broken, '.quarn', 'ignore'))
+  const { ok, out } = await kelmStream(broken, ['status'], { offline: true })
+  expect([ok, out]).toEqual([false, expect.stringContaining('the never-share essentials could not be written to')])
+  expect(existsSync(join(broken, '.quarn', 'ignore'))).toBe(true)
+})
