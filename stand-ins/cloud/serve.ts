@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { openVault } from '../store/vault-side.ts'
+import { openVault, type Vault } from '../store/vault-side.ts'
 import { openBells } from './bells.ts'
 import type { Cloud } from './cloud-context.ts'
 import { engineAccess } from './engine-access.ts'
@@ -19,12 +19,22 @@ export type Running = { origin: string; env: Record<string, string>; close(): Pr
 export async function serveCloud(data: string, options: { port?: number; forTests?: boolean }): Promise<Running> {
   const state = openCloudState(data)
   let cloud: Cloud
-  const vault = openVault(join(data, 'vault'))
+  let vault: Vault | undefined
   const bells = openBells(() => cloud)
   const control = options.forTests ? { key: randomBytes(16).toString('hex'), rules: [], requests: [] } : undefined
   const server = newListener(() => cloud, control ? [...ROUTES, ...controlRoutes(control)] : ROUTES)
   server.on('upgrade', bells.connect)
-  cloud = { state, vault, bells, access: engineAccess(() => cloud), switches: defaultSwitches(), origin: '' }
+  cloud = {
+    state,
+    // Opened when the first project is asked for.
+    get vault() {
+      return (vault ??= openVault(join(data, 'vault')))
+    },
+    bells,
+    access: engineAccess(() => cloud),
+    switches: defaultSwitches(),
+    origin: '',
+  }
   if (control) cloud.control = control
   // Copies remember the vault's address: the port stays for as long as the data folder lives.
   const listening = await listen(server, options.port ?? Number(readSetting(state, 'port') ?? 0))
@@ -34,7 +44,7 @@ export async function serveCloud(data: string, options: { port?: number; forTest
     bells.close()
     server.close()
     server.closeAllConnections()
-    vault.close()
+    vault?.close()
     state.close()
   }
   const env = environment(cloud.origin)

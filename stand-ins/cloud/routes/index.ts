@@ -1,5 +1,6 @@
 import type { Route } from '../http/routes.ts'
 import { addresses } from './addresses.ts'
+import { board } from './board.ts'
 import { branches } from './branches.ts'
 import { cleanups } from './cleanups.ts'
 import { clientFloor } from './client-floor.ts'
@@ -42,4 +43,5 @@ export const ROUTES: Route[] = [
   ...sizes,
   ...tags,
   ...cleanups,
+  ...board,
 ]

@@ -3,18 +3,9 @@ import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse, text, texts } from '../http/answer.ts'
 import { byRepository, type Route } from '../http/routes.ts'
 import type { Entered } from '../project-entry.ts'
+import { answerOf, keepAnswer } from '../state/answered.ts'
 import { changeTags, normalTag, type TagChange, type TagGroup } from '../state/tag-words.ts'
-import {
-  answerOf,
-  keepAnswer,
-  putTags,
-  type TagRow,
-  type TagValue,
-  tagsAt,
-  tagsSince,
-  tagValue,
-  tagVersion,
-} from '../state/tags.ts'
+import { putTags, type TagRow, type TagValue, tagsAt, tagsSince, tagValue, tagVersion } from '../state/tags.ts'
 import { branchNamed } from './saves.ts'
 
 export const tags: Route[] = [byRepository('GET', '/tags', readTags), byRepository('POST', '/tags', writeTags)]

@@ -115,11 +115,41 @@ CREATE TABLE IF NOT EXISTS tags (
 );
 CREATE INDEX IF NOT EXISTS tags_by_key ON tags (project, key);
 CREATE INDEX IF NOT EXISTS tags_by_version ON tags (project, version);
+
+CREATE TABLE IF NOT EXISTS threads (
+  team TEXT NOT NULL REFERENCES teams(id),
+  tk TEXT NOT NULL,
+  level TEXT NOT NULL,
+  key TEXT NOT NULL,
+  label TEXT,
+  meta TEXT NOT NULL DEFAULT '{}',
+  pinned TEXT NOT NULL DEFAULT '[]',
+  PRIMARY KEY (team, tk)
+);
+CREATE TABLE IF NOT EXISTS entries (
+  team TEXT NOT NULL REFERENCES teams(id),
+  seq INTEGER NOT NULL,
+  tk TEXT NOT NULL,
+  id TEXT NOT NULL UNIQUE,
+  entry TEXT NOT NULL,
+  hidden INTEGER NOT NULL DEFAULT 0,
+  expires INTEGER,
+  PRIMARY KEY (team, seq)
+) WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS entries_by_thread ON entries (team, tk, seq);
+CREATE TABLE IF NOT EXISTS agents (
+  team TEXT NOT NULL REFERENCES teams(id),
+  client TEXT NOT NULL,
+  session TEXT NOT NULL,
+  number INTEGER NOT NULL,
+  PRIMARY KEY (team, client, session)
+) WITHOUT ROWID;
+
 CREATE TABLE IF NOT EXISTS answered (
-  project TEXT NOT NULL REFERENCES projects(id),
+  scope TEXT NOT NULL,
   op TEXT NOT NULL,
   answer TEXT NOT NULL,
-  PRIMARY KEY (project, op)
+  PRIMARY KEY (scope, op)
 ) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS cleanups (

@@ -44,16 +44,6 @@ export function tagsAt(state: CloudState, project: string, version: number): Tag
   return rows(last.all(project, version)).flatMap(([, value]) => value ?? [])
 }
 
-/** The answer once given to a call; the same call sent again gets it again. */
-export function answerOf(state: CloudState, project: string, op: string): unknown {
-  const answer = state.prepare('SELECT answer FROM answered WHERE project = ? AND op = ?').pluck().get(project, op)
-  return answer === undefined ? undefined : JSON.parse(answer as string)
-}
-
-export function keepAnswer(state: CloudState, project: string, op: string, answer: unknown): void {
-  state.prepare('INSERT INTO answered (project, op, answer) VALUES (?, ?, ?)').run(project, op, JSON.stringify(answer))
-}
-
 function rows(found: unknown[]): TagRow[] {
   return (found as { key: string; value: string | null }[]).map(({ key, value }) => {
     return [key, value === null ? null : (JSON.parse(value) as TagValue)]
