@@ -5,10 +5,11 @@ import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 
 const TIMEOUT_MS = 20_000
 
-export type VaultAnswer = { status: number; text: string; etag: string | null }
+export type VaultAnswer = { status: number; text: string }
+type TaggedAnswer = VaultAnswer & { etag: string | null }
 
 /** Asks one of a repository's routes on the vault. Throws "sign in first" and what the network throws. */
-export function vaultGet(repository: string, route: string, signal?: AbortSignal): Promise<VaultAnswer> {
+export function vaultGet(repository: string, route: string, signal?: AbortSignal): Promise<TaggedAnswer> {
   return ask(repository, route, {}, signal)
 }
 
@@ -22,7 +23,7 @@ export function vaultSend(repository: string, method: string, route: string, bod
 type Request = { method?: string; headers?: Record<string, string>; body?: string }
 
 /** Asks once more, with a fresh token, when the vault says that the token is stale. */
-async function ask(repository: string, route: string, request: Request, signal?: AbortSignal): Promise<VaultAnswer> {
+async function ask(repository: string, route: string, request: Request, signal?: AbortSignal): Promise<TaggedAnswer> {
   for (let attempt = 1; ; attempt++) {
     const token = await vaultJwt(repository)
     if (token === null) throw new Error('sign in first')
