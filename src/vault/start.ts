@@ -6,6 +6,7 @@ import { startPipeServer } from './engine/pipe-server.ts'
 import { traceHttp } from './engine/trace.ts'
 import { linkedHere } from './projects/links.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
+import { tellMoved } from './projects/tell-moved.ts'
 
 let started = false
 
@@ -26,7 +27,7 @@ export function startVault(): void {
 
 /** Hands the lower parts what they ask of the higher ones. */
 function joinParts(): void {
-  joinFromAbove({ linkedHere })
+  joinFromAbove({ linkedHere, tellMoved })
   joinAroundRuns('linked push', { succeeded: run => afterLinkedPush(run.copy) })
   joinAroundRuns('links', { succeeded: (run, result) => linksAfterTransfer(run.copy, result.out) })
 }

@@ -1,0 +1,127 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { type AroundRun, aroundRun, joinAroundRuns, resetForTests, type StepName } from './around-runs.ts'
+import { resetForTests as forgetAnswers, joinFromAbove } from './from-above.ts'
+
+const told: string[] = []
+
+afterEach(() => {
+  resetForTests()
+  forgetAnswers()
+  told.length = 0
+})
+
+function joinAll(): void {
+  const steps: StepName[] = [
+    'piece index',
+    'own versions',
+    'tags',
+    'links',
+    'linked push',
+    'synced mark',
+    'superposition record',
+    'swaps',
+  ]
+  for (const step of steps) {
+    joinAroundRuns(step, {
+      before: () => void told.push(`before ${step}`),
+      always: () => void told.push(`always ${step}`),
+      succeeded: () => void told.push(step),
+      failed: () => void told.push(`failed ${step}`),
+    })
+  }
+  joinFromAbove({ tellMoved: async ({ path, what }) => void told.push(`${what} moved ${path}`) })
+}
+
+async function run(args: string[], ok = true, offline = false): Promise<string[]> {
+  told.length = 0
+  await aroundRun('/copy', args, offline, async () => {
+    told.push('run')
+    return { ok, out: '' }
+  })
+  return told.filter(step => !step.startsWith('always') || step === 'always swaps')
+}
+
+test('the steps around a sync keep their order, whoever joined first', async () => {
+  joinAll()
+  expect(await run(['sync'])).toEqual([
+    'before swaps',
+    'before superposition record',
+    'before synced mark',
+    'before links',
+    'before tags',
+    'before own versions',
+    'before piece index',
+    'run',
+    'always swaps',
+    'swaps',
+    'superposition record',
+    'synced mark',
+    'links',
+    'tags',
+    'own versions',
+    'sync moved /copy',
+    'piece index',
+  ])
+})
+
+test.each([
+  [
+    ['branch', 'switch', 'x'],
+    ['swaps', 'branch switch moved /copy', 'piece index'],
+  ],
+  [
+    ['--debug', 'push'],
+    ['linked push', 'tags', 'push moved /copy', 'piece index'],
+  ],
+  [
+    ['--identity', 'me', 'commit', 'sync'],
+    ['commit moved /copy', 'piece index'],
+  ],
+  [['--json', 'branch', 'list'], ['piece index']],
+])('%j concerns %j', async (args, steps) => {
+  joinAll()
+  expect((await run(args)).filter(step => !/^(before|always|run)/.test(step))).toEqual(steps)
+})
+
+test('after a failed run only what must be undone is', async () => {
+  joinAll()
+  const after = (await run(['sync'], false)).slice(8)
+  expect(after[0]).toBe('always swaps')
+  expect(after.every(step => /^(always|failed)/.test(step))).toBe(true)
+})
+
+test('a step keeps its own between before and after, and is undone when a later one fails', async () => {
+  const swaps: AroundRun<string> = {
+    before: ({ root }) => `lifted in ${root}`,
+    always: (_, lifted) => void told.push(`restored: ${lifted}`),
+  }
+  joinAroundRuns('swaps', swaps)
+  joinAroundRuns('superposition record', {
+    before: () => {
+      throw new Error('unreadable')
+    },
+  })
+  await expect(run(['sync'])).rejects.toThrow('unreadable')
+  expect(told).toEqual(['restored: lifted in /copy'])
+})
+
+test('a step that fails after the run changes neither its answer nor the next step', async () => {
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+  joinAroundRuns('links', {
+    succeeded: () => {
+      throw new Error('no disk')
+    },
+  })
+  joinAroundRuns('tags', { succeeded: () => void told.push('tags') })
+  const answer = await aroundRun('/copy', ['sync'], false, async () => ({ ok: true, out: 'done' }))
+  expect(answer).toEqual({ ok: true, out: 'done' })
+  expect(told).toEqual(['tags'])
+  expect(complaint).toHaveBeenCalledWith('[vault] /copy: links after sync: no disk')
+  complaint.mockRestore()
+})
+
+test('the steps of a clone are told the copy it wrote', async () => {
+  joinAroundRuns('links', { succeeded: ({ copy }) => void told.push(copy) })
+  await run(['clone', 'vellorans://host/x', 'new'])
+  expect(told).toEqual(['run', '/copy/new'])
+})
