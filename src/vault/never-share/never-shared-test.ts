@@ -17,7 +17,7 @@ export function neverSharedTest(root: string): PathTest {
   const byName = neverSharedByName(root)
   if (holdsSecretsAt(root)) return byName
   return (path, isFolder) =>
-    byName(path, isFolder) || (!isFolder && CONTENT_KEY_NAME.test(path) && keyHeadAt(root, projectPath(path)) !== 'not')
+    byName(path, isFolder) || (!isFolder && CONTENT_KEY_NAME.test(path) && keyHeadAt(root, path) !== 'not')
 }
 
 /** The same by name only; no file of the project is opened. */

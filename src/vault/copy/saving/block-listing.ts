@@ -1,10 +1,19 @@
-import type { ChangeBlock } from '../../rules/change-blocks.ts'
+import { readVerb } from '../../engine/read-context.ts'
+import type { ChangedFile } from '../../history/project-status.ts'
+import { blocksOf, type ChangeBlock } from '../../rules/change-blocks.ts'
+import { splitLines } from '../../rules/match-lines.ts'
+import { isMergeableText } from '../../rules/mergeable-text.ts'
+import { namedChanges } from './named-changes.ts'
+import { readParts } from './pick.ts'
+import { savedAndWorking } from './saved-and-working.ts'
+import { stagedChanges } from './staging-list.ts'
 
 /** One changed file with its change blocks. */
 export type FileBlocks = {
   path: string
   change: string
   blocks: ChangeBlock[]
+  /** All of it, nothing, or the ids of the blocks chosen. */
   staged: 'all' | 'none' | string[]
   binary?: true
   tooDifferent?: true
@@ -12,18 +21,66 @@ export type FileBlocks = {
 
 export type BlockListing = { ok: true; files: FileBlocks[] } | { ok: false; files: []; error: string }
 
+export type BlockOptions = {
+  /** Only what is staged: of a file staged in part, only its chosen blocks. */
+  staged?: boolean
+}
+
+/** The change blocks of a project's changed files, or of those that the names select; staged files first. */
+export const diffBlocks = readVerb(diffBlocksQuiet)
+
 export async function diffBlocksQuiet(
-  _root: string,
-  _names?: readonly string[],
-  _options?: { staged?: boolean },
+  root: string,
+  names: readonly string[] = [],
+  options: BlockOptions = {},
 ): Promise<BlockListing> {
-  throw new Error('not built')
+  const changes = await stagedChanges(root)
+  if (!changes.ok) return { ok: false, files: [], error: changes.error }
+  const named = names.length > 0 ? await namedChanges(root, names) : undefined
+  if (named && !named.ok) return { ok: false, files: [], error: named.error }
+  const wanted = named && new Map([...named.byRoot].map(([folder, paths]) => [folder, new Set(paths)]))
+  const isWanted = (file: ChangedFile) => !wanted || wanted.get(file.root)?.has(file.rel) === true
+
+  const files: FileBlocks[] = []
+  for (const file of changes.staged.filter(isWanted)) {
+    const chosen = readParts(file.root)[file.rel]?.ids
+    const listed = await fileBlocks(file, chosen ?? 'all')
+    if (options.staged && chosen) listed.blocks = listed.blocks.filter(block => chosen.includes(block.id))
+    files.push(listed)
+  }
+  if (!options.staged) for (const file of changes.unstaged.filter(isWanted)) files.push(await fileBlocks(file, 'none'))
+  return { ok: true, files }
+}
+
+async function fileBlocks(file: ChangedFile, staged: FileBlocks['staged']): Promise<FileBlocks> {
+  const listed: FileBlocks = { path: file.rel, change: file.change, blocks: [], staged }
+  const texts = await savedAndWorking(file.root, file.rel, file.change)
+  if (!texts.ok) return listed
+  if (!isMergeableText(texts.saved) || !isMergeableText(texts.working)) return { ...listed, binary: true }
+  const cut = blocksOf(texts.saved.toString(), texts.working.toString())
+  return cut ? { ...listed, blocks: cut.blocks } : { ...listed, tooDifferent: true }
 }
 
 export type BlockText =
   | { ok: true; path: string; block: ChangeBlock; removed: string[]; added: string[] }
   | { ok: false; path?: string; error: string }
 
-export async function blockTextQuiet(_root: string, _rel: string, _id: string): Promise<BlockText> {
-  throw new Error('not built')
+/** Every line of one change block. */
+export const blockText = readVerb(blockTextQuiet)
+
+export async function blockTextQuiet(root: string, rel: string, id: string): Promise<BlockText> {
+  const listing = await diffBlocksQuiet(root, [rel])
+  const file = listing.files[0]
+  if (!file) return { ok: false, error: listing.ok ? `${rel} has no changes` : listing.error }
+  const { path, change, blocks } = file
+  const block = blocks.find(one => one.id === id)
+  if (!block) {
+    const ids = blocks.map(one => one.id).join(', ') || 'none'
+    return { ok: false, path, error: `${path} has no block ${id} now (its blocks: ${ids})` }
+  }
+  const texts = await savedAndWorking(root, path, change)
+  if (!texts.ok) return { ok: false, path, error: texts.error }
+  const removed = splitLines(texts.saved.toString()).slice(block.oldStart - 1, block.oldStart - 1 + block.oldLines)
+  const added = splitLines(texts.working.toString()).slice(block.newStart - 1, block.newStart - 1 + block.newLines)
+  return { ok: true, path, block, removed, added }
 }

@@ -1,11 +1,62 @@
+import { refusalLineOf } from '../../../base/held-open.ts'
+import { detailSaid, OLDER_FORMAT_WORDS } from '../../engine/older-saves.ts'
+import { scrubKelm } from '../../engine/scrub.ts'
+import { readPositionNow } from '../../history/position.ts'
+import { saveAt } from '../../history/save-at.ts'
+
+/** The engine's words when a copy stands on a save that its branch has moved on from. */
+const BRANCH_MOVED_ON = /branch has been advanced by another instance/i
+const FOUND_NOTHING = /nothing staged|nothing to commit|no changes/i
+
+export function branchMovedOn(out: string): boolean {
+  return BRANCH_MOVED_ON.test(out)
+}
+
+/** Whether a commit failed only because nothing was there to save. */
+export function foundNothing(out: string): boolean {
+  return FOUND_NOTHING.test(out)
+}
+
 /** A failed commit in words for the person. */
-export async function commitFailDetail(_root: string, _out: string): Promise<string> {
-  throw new Error('not built')
+export async function commitFailDetail(root: string, out: string): Promise<string> {
+  if (!branchMovedOn(out)) return commitRefusal(out)
+  const ahead = await branchAheadWords(root).catch(() => undefined)
+  return (
+    ahead ??
+    "Can't save yet: this folder is on an older version of its branch, and the branch has moved on. Catch up to the latest first, then save again. Your edits stay in the folder."
+  )
 }
-export function commitRefusal(_out: string): string {
-  throw new Error('not built')
+
+async function branchAheadWords(root: string): Promise<string | undefined> {
+  const position = await readPositionNow(root)
+  const tip = position && (await saveAt(root, position.tip))
+  if (!tip || tip.version <= position.revisionNumber) return undefined
+  const saved = [savedBy(tip.author), localTime(tip.date)].filter(Boolean).join(', ')
+  return `Can't save yet: this folder is on v${position.revisionNumber} of ${position.branchName}, and ${position.branchName} has moved on to v${tip.version} (saved by ${saved}). Catch up to v${tip.version} first, then save again. Your edits stay in the folder.`
 }
+
+function savedBy(author: string | undefined): string {
+  return author?.split(/[<@]/, 1)[0]?.trim() || author || 'you'
+}
+
+function localTime(date: string): string {
+  const time = new Date(date)
+  return Number.isNaN(time.getTime()) ? '' : time.toLocaleString()
+}
+
+/** The words of a refused save. */
+export function commitRefusal(out: string): string {
+  const older = detailSaid(out)
+  if (older !== out) return older
+  const reasons = [...out.matchAll(/Commit failed: (.+)$/gm)]
+  const reason = reasons
+    .at(-1)?.[1]
+    ?.replace(/\s*\(fork patch \d+\)\s*$/, '')
+    .trim()
+  return reason ? `the save was refused: ${reason}` : scrubKelm(out).slice(0, 200)
+}
+
 /** One line for a refused reset or restore; `what` is for example "the restore". */
-export function refusalLine(_out: string, _what: string): string {
-  throw new Error('not built')
+export function refusalLine(out: string, what: string): string {
+  return detailSaid(out) === out ? refusalLineOf(out, what) : OLDER_FORMAT_WORDS
 }

@@ -1,10 +1,19 @@
-/** How a commit ended, with the engine's output or our own words. */
-export type CommitRun = { ok: boolean; out: string }
+import { randomBytes } from 'node:crypto'
+import { lastLine } from '../../../base/last-line.ts'
+import { commitIdentity } from '../../../install/author.ts'
+import { kelm } from '../../engine/kelm.ts'
+import type { KelmResult } from '../../engine/kelm-result.ts'
+import { lockEssentials } from '../../never-share/lock-block.ts'
+import { hasUnreadHeld, setUnreadHeld } from '../../never-share/unread-held.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { holdPrivateKeys } from './private-keys.ts'
+import { saveTag } from './save-tag.ts'
+import { stagedEntries, underNamed } from './staged-status.ts'
+import { type TargetList, targetList } from './target-list.ts'
 
-/** One save of everything staged, or of the named paths only. */
-export async function commitVersion(_root: string, _message: string, _options?: CommitOptions): Promise<CommitRun> {
-  throw new Error('not built')
-}
+const COMMIT_MS = 600_000
+const STAGE_MS = 1_800_000
+const PIECE_ELSEWHERE = /address not found/i
 
 export type CommitOptions = {
   timeoutMs?: number
@@ -13,4 +22,118 @@ export type CommitOptions = {
   paths?: readonly string[]
   /** Further metadata of the save, as keys and values. */
   metadata?: Record<string, string>
+}
+
+/** One save of everything staged, or of the named paths only. Private keys stay out of it. */
+export async function commitVersion(root: string, message: string, options: CommitOptions = {}): Promise<KelmResult> {
+  const holdId = `${process.pid}-${randomBytes(6).toString('hex')}`
+  try {
+    if (options.paths) return await commitNamed(root, holdId, message, options, options.paths)
+    return await commitHoldingKeys(root, holdId, message, options)
+  } finally {
+    await releaseUnread(root, holdId)
+  }
+}
+
+/** Files held out because they could not be read are tried again at the next save. */
+async function releaseUnread(root: string, holdId: string): Promise<void> {
+  if (!hasUnreadHeld(root, holdId)) return
+  try {
+    setUnreadHeld(root, holdId, [])
+    await lockEssentials(root)
+  } catch {}
+}
+
+async function commitHoldingKeys(
+  root: string,
+  holdId: string,
+  message: string,
+  options: CommitOptions,
+): Promise<KelmResult> {
+  const held = await holdPrivateKeys(root, holdId)
+  return held.ok ? commitStaged(root, message, options) : held
+}
+
+async function commitNamed(
+  root: string,
+  holdId: string,
+  message: string,
+  options: CommitOptions,
+  paths: readonly string[],
+): Promise<KelmResult> {
+  const names = paths.map(namedPath)
+  const status = await kelm(root, ['status'], { offline: true, timeoutMs: 60_000 })
+  if (!status.ok) return notMade(`what is staged could not be read (${lastLine(status.out, 200)})`)
+  const others = stagedEntries(status.out).filter(path => !underNamed(names, path))
+  if (others.length > 0) return { ok: false, out: stagedOthersWords(others) }
+  const list = targetList('named', names)
+  try {
+    const staged = await stageTargets(root, list)
+    const saved = staged.ok
+      ? await commitHoldingKeys(root, holdId, message, options)
+      : notMade(`the files named could not be staged (${lastLine(staged.out, 200)})`)
+    if (!saved.ok) await kelm(root, ['unstage', '--targets', list.file], { offline: true, timeoutMs: 120_000 })
+    return saved
+  } finally {
+    list.remove()
+  }
+}
+
+/** Stages the paths of a list as they are on disk now. */
+export function stageTargets(root: string, list: TargetList): Promise<KelmResult> {
+  const args = ['stage', '--scan', '--targets', list.file]
+  return onlineWhenElsewhere(root, true, offline => kelm(root, args, { offline, timeoutMs: STAGE_MS }))
+}
+
+function namedPath(path: string): string {
+  return path.replaceAll('\\', '/').replace(/^\.\//, '').replace(/\/+$/, '')
+}
+
+function stagedOthersWords(others: readonly string[]): string {
+  const more = others.length > 5 ? ` and ${others.length - 5} more` : ''
+  const list = others.slice(0, 5).join(', ') + more
+  return `you have staged files: save them first, or name them in this save (${list}); nothing was saved`
+}
+
+function notMade(why: string): KelmResult {
+  return { ok: false, out: `the save was not made: ${why}` }
+}
+
+/** Makes the save of what is staged now, with its author and its metadata. */
+async function commitStaged(root: string, message: string, options: CommitOptions): Promise<KelmResult> {
+  const { timeoutMs = COMMIT_MS, offline = false } = options
+  const marks = Object.entries({ ...saveTag(), ...options.metadata })
+  const commit = (flags: string[]) => {
+    const args = ['--identity', commitIdentity(), 'commit', message, '--non-interactive', ...flags]
+    return onlineWhenElsewhere(root, offline, away => kelm(root, args, { offline: away, timeoutMs }))
+  }
+  let saved = await commit(marks.flatMap(mark => ['--metadata', ...mark]))
+  if (!saved.ok && saved.out.includes("unexpected argument '--metadata'")) {
+    // An older engine takes the marks before the save.
+    const args = ['revision', 'metadata', 'set', ...marks.flat()]
+    const marked = await kelm(root, args, { offline, timeoutMs: 30_000 })
+    if (!marked.ok) {
+      const why = lastLine(marked.out, 200)
+      return { ok: false, out: `The save was not made: its AI tag could not be recorded (${why}). Try again.` }
+    }
+    saved = await commit([])
+  }
+  if (!saved.ok && marks.length > 0) await clearMarks(root, offline)
+  return saved
+}
+
+async function clearMarks(root: string, offline: boolean): Promise<void> {
+  const cleared = await kelm(root, ['revision', 'metadata', 'clear'], { offline, timeoutMs: 30_000 })
+  if (cleared.ok) return
+  console.warn(`[ai-tag] the staged AI tag of a failed save was not cleared: ${lastLine(cleared.out, 200)}`)
+}
+
+/** An offline run that lacks a piece is made once more online, when the project has a vault to ask. */
+export async function onlineWhenElsewhere(
+  root: string,
+  offline: boolean,
+  run: (offline: boolean) => Promise<KelmResult>,
+): Promise<KelmResult> {
+  const result = await run(offline)
+  return !result.ok && offline && PIECE_ELSEWHERE.test(result.out) && isPublished(root) ? run(false) : result
 }

@@ -1,6 +1,35 @@
+import { readSettleFirst } from '../record/settle-first-record.ts'
+import { readSwaps } from '../record/swaps-record.ts'
+
 /** A changed file that a save does not take, why, and what settles it. */
 export type HeldOut = { path: string; why: string; how: string }
 
-export function heldOutWhy(_root: string, _paths: readonly string[]): HeldOut[] {
-  throw new Error('not built')
+export function heldOutWhy(root: string, paths: readonly string[]): HeldOut[] {
+  const { paths: swapped, kept = [] } = readSwaps(root)
+  const settling = readSettleFirst(root)?.beside ?? []
+  return paths.map(path => {
+    const isIt = (other: string) => other.toLowerCase() === path.toLowerCase()
+    if (Object.entries(swapped).some(([clash, swap]) => swap.at && isIt(clash)))
+      return {
+        path,
+        why: 'another version is swapped in here',
+        how: `settle it: quarn resolve <project> <choice> --project-relative ${path}`,
+      }
+    const clash = Object.entries(swapped).find(([, swap]) => swap.beside?.some(isIt))?.[0]
+    if (clash !== undefined)
+      return { path, why: `a copy beside ${clash}, not saved`, how: `settle ${clash}, or delete the copy` }
+    if (kept.some(copy => isIt(copy.path)))
+      return {
+        path,
+        why: 'a copy kept here with your edits, never sent on its own',
+        how: `share it by its own path: quarn commit <project> ${path}`,
+      }
+    if (settling.some(isIt))
+      return {
+        path,
+        why: 'the other version brought down by push --settle-first',
+        how: 'settle it and push --settle-first again',
+      }
+    return { path, why: 'held out of saves on this machine', how: 'settle the clash it belongs to' }
+  })
 }

@@ -1,11 +1,45 @@
+import { fileHistoryQuiet } from '../../history/file-history.ts'
+import { holdsSecretsAt } from '../../never-share/ignore-file.ts'
+import { neverSharedTest } from '../../never-share/never-shared-test.ts'
+
 export type NeverShareVerdict = {
+  /** The rules keep the path out and no save holds it. */
   neverShared: boolean
+  /** Absent when the history could not be read. */
   inHistory?: boolean
+  /** The project shares keys and environment files too. */
   holdsSecrets: boolean
   words: string
 }
 
 /** Whether one path is shared, and why. */
-export async function neverShareVerdict(_root: string, _path: string): Promise<NeverShareVerdict> {
-  throw new Error('not built')
+export async function neverShareVerdict(root: string, path: string): Promise<NeverShareVerdict> {
+  const holdsSecrets = holdsSecretsAt(root)
+  const ruledOut = neverSharedTest(root)(path, false)
+  const inHistory = await wasSaved(root, path)
+  return {
+    neverShared: ruledOut && inHistory === false,
+    ...(inHistory !== undefined && { inHistory }),
+    holdsSecrets,
+    words: verdictWords(holdsSecrets, ruledOut, inHistory),
+  }
+}
+
+async function wasSaved(root: string, path: string): Promise<boolean | undefined> {
+  try {
+    return (await fileHistoryQuiet(root, path, { limit: 1, gone: true })).length > 0
+  } catch {
+    return undefined
+  }
+}
+
+function verdictWords(holdsSecrets: boolean, ruledOut: boolean, inHistory: boolean | undefined): string {
+  if (!ruledOut && holdsSecrets)
+    return 'shared: this project holds what its people put in it, no file is kept back (its never-share list is the Nothing preset)'
+  if (!ruledOut && inHistory) return 'shared: a version holds it and every save keeps it'
+  if (!ruledOut) return 'shared by the next save: nothing keeps it out'
+  if (inHistory === undefined) return 'never shared by the rules: whether a version holds it could not be read'
+  return inHistory
+    ? 'shared: saved before this rule, and every save keeps sharing it; remove it from the project to stop'
+    : 'never shared: the never-share rules keep it out, and no version holds it'
 }

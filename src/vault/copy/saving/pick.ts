@@ -1,24 +1,58 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join, relative, resolve, sep } from 'node:path'
+
+/** The staging list of a project: the changed files, whole or in part, that the next asked save takes. */
 export const PICK_FILE = '.quarn/velloran-pick'
 
 /** The chosen change blocks of a file staged in part, and the save they were chosen against. */
 export type PickedPart = { revision: string; ids: string[] }
 
-/** The staging list of a project. */
-export type PickState = { v: 1; paths: string[]; parts?: Record<string, PickedPart> }
+export type PickedParts = Record<string, PickedPart>
 
-export function readPickState(_root: string): PickState {
-  throw new Error('not built')
+export type PickState = { v: 1; paths: string[]; parts?: PickedParts }
+
+export function readPickState(root: string): PickState {
+  try {
+    const read = JSON.parse(readFileSync(join(root, PICK_FILE), 'utf8')) as Partial<PickState> | null
+    if (read?.v !== 1 || !Array.isArray(read.paths)) return { v: 1, paths: [] }
+    const paths = read.paths.filter(path => typeof path === 'string' && path !== '')
+    const hasParts = typeof read.parts === 'object' && read.parts !== null && !Array.isArray(read.parts)
+    return { v: 1, paths, ...(hasParts && { parts: read.parts as PickedParts }) }
+  } catch {
+    return { v: 1, paths: [] }
+  }
 }
-export function readPick(_root: string): string[] {
-  throw new Error('not built')
+
+export function readPick(root: string): string[] {
+  return readPickState(root).paths
 }
-export function readParts(_root: string): Record<string, PickedPart> {
-  throw new Error('not built')
+
+export function readParts(root: string): PickedParts {
+  return readPickState(root).parts ?? {}
 }
-export function writePick(_root: string, _paths: readonly string[], _parts?: Record<string, PickedPart | null>): void {
-  throw new Error('not built')
+
+/** Writes the staging list. Parts given replace those it held; null stages a file whole. */
+export function writePick(
+  root: string,
+  paths: readonly string[],
+  parts: Readonly<Record<string, PickedPart | null>> = {},
+): void {
+  const file = join(root, PICK_FILE)
+  const listed = [...new Set(paths)].sort()
+  if (listed.length === 0) {
+    rmSync(file, { force: true })
+    return
+  }
+  const before = readParts(root)
+  const kept = listed.flatMap(path => {
+    const part = Object.hasOwn(parts, path) ? parts[path] : Object.hasOwn(before, path) ? before[path] : null
+    return part ? [[path, part] as const] : []
+  })
+  const state: PickState = { v: 1, paths: listed, ...(kept.length > 0 && { parts: Object.fromEntries(kept) }) }
+  writeFileSync(file, JSON.stringify(state, null, 2))
 }
+
 /** An absolute path as a project path. */
-export function inRoot(_root: string, _path: string): string {
-  throw new Error('not built')
+export function inRoot(root: string, path: string): string {
+  return relative(resolve(root), path).split(sep).join('/')
 }

@@ -1,24 +1,137 @@
-import type { CommitRun } from './commit.ts'
-import type { StagedTree } from './staged-tree.ts'
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { kelm } from '../../engine/kelm.ts'
+import type { KelmResult } from '../../engine/kelm-result.ts'
+import { kelmStream } from '../../engine/kelm-stream.ts'
+import { holdSwapped } from '../record/swapped-edits.ts'
+import { commitVersion, stageTargets } from './commit.ts'
+import { foundNothing } from './commit-words.ts'
+import { stagedFileCount } from './stage-summary.ts'
+import { type StagedTree, stagedTreeReader } from './staged-tree.ts'
+import { targetList } from './target-list.ts'
 
+const LONG_MS = 1_800_000
+
+/** A save of more files is cut into parts. */
 export function filesPerSave(): number {
-  throw new Error('not built')
+  return limitFrom('VELLORAN_FILES_PER_SAVE', 400_000)
 }
+
 export function bytesPerSave(): number {
-  throw new Error('not built')
+  return limitFrom('VELLORAN_BYTES_PER_SAVE', 100 * 1024 ** 3)
 }
+
+function limitFrom(variable: string, otherwise: number): number {
+  const given = Number(process.env[variable])
+  return given > 0 ? given : otherwise
+}
+
+/** How many saves were made, with the answer of the last that counts. */
+export type PartsRun = KelmResult & { parts: number }
+
+/** Told before each part is saved. */
+export type PartsProgress = (part: number, of: number) => void
 
 /** One save of everything staged, or several when there is very much of it. */
 export async function commitMaybeInParts(
-  _root: string,
-  _message: string,
-  _stageOutput: string,
-  _timeoutMs: number,
-  _progress?: (part: number, of: number) => void,
-): Promise<CommitRun & { parts: number }> {
-  throw new Error('not built')
+  root: string,
+  message: string,
+  stageOutput: string,
+  timeoutMs: number,
+  progress?: PartsProgress,
+): Promise<PartsRun> {
+  const inOne = async () => {
+    const saved = await commitVersion(root, message, { timeoutMs, offline: true })
+    return { ...saved, parts: saved.ok ? 1 : 0 }
+  }
+  if ((stagedFileCount(stageOutput) ?? 0) <= filesPerSave()) return inOne()
+  const staged = await readStagedTree(root)
+  if (!staged.ok) {
+    const why = staged.out.slice(-200)
+    return { ok: false, out: `the staged files could not be read to save them in parts: ${why}`, parts: 0 }
+  }
+  const plan = planSaveParts(staged.tree, filesPerSave(), bytesPerSave())
+  return plan.length < 2 ? inOne() : commitParts(root, message, plan, timeoutMs, progress)
 }
 
-export function planSaveParts(_tree: StagedTree, _fileLimit: number, _byteLimit?: number): string[][] {
-  throw new Error('not built')
+async function readStagedTree(root: string): Promise<KelmResult & { tree: StagedTree }> {
+  const { tree, line } = stagedTreeReader(path => sizeOnDisk(join(root, path)))
+  const run = await kelmStream(root, ['status'], { offline: true, ceilingMs: LONG_MS, onLine: line })
+  return { ...run, tree }
+}
+
+function sizeOnDisk(file: string): number {
+  try {
+    return statSync(file).size
+  } catch {
+    return 0
+  }
+}
+
+async function commitParts(
+  root: string,
+  message: string,
+  plan: readonly string[][],
+  timeoutMs: number,
+  progress?: PartsProgress,
+): Promise<PartsRun> {
+  await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: LONG_MS })
+  const commit = async (words: string) => {
+    await holdSwapped(root)
+    return commitVersion(root, words, { timeoutMs, offline: true })
+  }
+  let last: PartsRun = { ok: false, out: 'Nothing staged', parts: 0 }
+  const list = targetList('save')
+  try {
+    for (const [index, paths] of plan.entries()) {
+      progress?.(index + 1, plan.length)
+      list.write(paths)
+      const staged = await stageTargets(root, list)
+      if (!staged.ok) return { ...staged, parts: last.parts }
+      const saved = await commit(`${message} (part ${index + 1} of ${plan.length})`)
+      if (saved.ok) last = { ...saved, parts: last.parts + 1 }
+      else if (!foundNothing(saved.out)) return { ...saved, parts: last.parts }
+    }
+  } finally {
+    list.remove()
+  }
+  // What no part held: deletions and moves among them.
+  const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_MS })
+  if (!staged.ok) return { ...staged, parts: last.parts }
+  const rest = await commit(`${message} (the rest)`)
+  if (rest.ok) return { ...rest, parts: last.parts + 1 }
+  return foundNothing(rest.out) ? last : { ...rest, parts: last.parts }
+}
+
+/** The paths of each part: whole folders where they fit, single files where they don't. */
+export function planSaveParts(tree: StagedTree, fileLimit: number, byteLimit = Number.POSITIVE_INFINITY): string[][] {
+  const parts: string[][] = []
+  let files = 0
+  let bytes = 0
+  for (const unit of unitsOf(tree, '', fileLimit, byteLimit)) {
+    if (parts.length === 0 || files + unit.files > fileLimit || bytes + unit.bytes > byteLimit) {
+      parts.push([])
+      files = 0
+      bytes = 0
+    }
+    parts.at(-1)?.push(unit.path)
+    files += unit.files
+    bytes += unit.bytes
+  }
+  return parts
+}
+
+type Unit = { path: string; files: number; bytes: number }
+
+function* unitsOf(tree: StagedTree, folder: string, fileLimit: number, byteLimit: number): Generator<Unit> {
+  if (folder !== '' && tree.total <= fileLimit && tree.bytes <= byteLimit) {
+    yield { path: folder.slice(0, -1), files: tree.total, bytes: tree.bytes }
+    return
+  }
+  const files = tree.files.map((name, index) => ({ key: name, bytes: tree.sizes[index] ?? 0, below: undefined }))
+  const folders = [...tree.dirs].map(([name, below]) => ({ key: `${name}/`, bytes: 0, below }))
+  for (const entry of [...files, ...folders].sort((a, b) => (a.key < b.key ? -1 : 1))) {
+    if (entry.below) yield* unitsOf(entry.below, folder + entry.key, fileLimit, byteLimit)
+    else yield { path: folder + entry.key, files: 1, bytes: entry.bytes }
+  }
 }

@@ -1,8 +1,35 @@
-/** A changed file's bytes at the copy's save and on disk. */
-export async function savedAndWorking(
-  _root: string,
-  _rel: string,
-  _change: string,
-): Promise<{ ok: true; saved: Buffer; working: Buffer } | { ok: false; error: string }> {
-  throw new Error('not built')
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { readPosition } from '../../history/position.ts'
+import { fileAt } from '../record/file-at.ts'
+import { dropTmp, tmpIn } from '../record/scratch.ts'
+
+export type SavedAndWorking = { ok: true; saved: Buffer; working: Buffer } | { ok: false; error: string }
+
+/** A changed file's bytes at the copy's save and on disk; a side that lacks the file is empty. */
+export async function savedAndWorking(root: string, rel: string, change: string): Promise<SavedAndWorking> {
+  const save = change.startsWith('A') ? undefined : (await readPosition(root).catch(() => null))?.revision
+  const scratch = tmpIn(root, 'blocks')
+  try {
+    const saved = save ? await fileAt(root, rel, save, scratch) : 'absent'
+    if (saved === 'failed') return { ok: false, error: `the saved version of ${rel} could not be read` }
+    return {
+      ok: true,
+      saved: saved === 'written' ? readFileSync(scratch) : Buffer.alloc(0),
+      working: bytesOnDisk(join(root, rel)),
+    }
+  } catch (error) {
+    return { ok: false, error: `${rel} could not be read: ${(error as Error).message}` }
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
+function bytesOnDisk(file: string): Buffer {
+  try {
+    return readFileSync(file)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return Buffer.alloc(0)
+    throw error
+  }
 }

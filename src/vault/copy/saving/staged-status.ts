@@ -1,14 +1,53 @@
+import { sep } from 'node:path'
+
+const STAGED = 'Changes staged for commit:'
+const HEADING = /^(Changes|Untracked) .*:$/
+const COLOUR = /\x1b\[[\d;]*m/g
+
 /** The paths staged for the next save, both sides of a move. */
-export function stagedEntries(_statusOutput: string): string[] {
-  throw new Error('not built')
+export function stagedEntries(statusOutput: string): string[] {
+  return stagedLines(statusOutput).flatMap(line => {
+    const path = /^[A-Za-z?]{1,2}\s(.+)$/.exec(line)?.[1]
+    return path === undefined ? [] : [path.replace(/\/+$/, '')]
+  })
 }
 
 /** The added and modified files staged for the next save. */
-export function stagedFiles(_statusOutput: string): string[] {
-  throw new Error('not built')
+export function stagedFiles(statusOutput: string): string[] {
+  return stagedLines(statusOutput).flatMap(line => stagedFileIn(line) ?? [])
 }
 
-/** An added path in one line of the engine's status. */
-export function addedInStatus(_line: string): { path: string; folder: boolean } | null {
-  throw new Error('not built')
+/** The added or modified file that a line of the staged section names. */
+export function stagedFileIn(line: string): string | undefined {
+  return /^[AM] (.*[^/])$/.exec(line)?.[1]
+}
+
+/** The added path that a line of the staged section names. */
+export function addedInStatus(line: string): { path: string; folder: boolean } | null {
+  const named = /^A (.+?)(?:\s*\(M\))?$/.exec(line.replace(COLOUR, ''))?.[1]
+  if (named === undefined) return null
+  const added = named.replaceAll(sep, '/')
+  return { path: added.replace(/\/+$/, ''), folder: added.endsWith('/') }
+}
+
+/** Whether a path is one of those named, lies below one, or holds one. */
+export function underNamed(names: readonly string[], path: string): boolean {
+  return names.some(
+    name => name === '' || name === '.' || name === path || path.startsWith(`${name}/`) || name.startsWith(`${path}/`),
+  )
+}
+
+/** Tells for each line of the engine's status, as they come, whether it stands in the list of staged files. */
+export function stagedSection(): (line: string) => boolean {
+  let inside = false
+  return line => {
+    const text = line.replace(COLOUR, '')
+    const heading = HEADING.test(text)
+    if (heading) inside = text === STAGED
+    return inside && !heading
+  }
+}
+
+function stagedLines(statusOutput: string): string[] {
+  return statusOutput.split(/\r?\n/).filter(stagedSection())
 }

@@ -1,26 +1,77 @@
-/** One changed file of a project, as the project status reports it. */
-export type ChangedFile = { path: string; rel: string; change: string; root: string; rootLabel: string }
+import { resolve } from 'node:path'
+import { tellTreeChanged } from '../../engine/buses.ts'
+import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
+import { namedChanges } from './named-changes.ts'
+import { readPick, writePick } from './pick.ts'
 
 export type StagedChanges =
-  | { ok: true; staged: ChangedFile[]; unstaged: ChangedFile[]; partial?: boolean }
+  | { ok: true; staged: ChangedFile[]; unstaged: ChangedFile[]; partial?: true }
   | { ok: false; staged: []; unstaged: []; error: string }
 
-/** The changed files, split by whether the staging list holds them. */
-export async function stagedChanges(_root: string): Promise<StagedChanges> {
-  throw new Error('not built')
+/** The changed files, split by whether the staging list holds them. What is changed no more leaves the list. */
+export async function stagedChanges(root: string): Promise<StagedChanges> {
+  const status = await projectStatusQuiet(root)
+  if (!status.ok) return { ok: false, staged: [], unstaged: [], error: status.error || 'could not read what changed' }
+  const picks = new Map<string, Set<string>>()
+  for (const folder of [resolve(root), ...status.files.map(file => file.root)]) {
+    if (!picks.has(folder)) picks.set(folder, new Set(readPick(folder)))
+  }
+  const isPicked = (file: ChangedFile) => picks.get(file.root)?.has(file.rel) === true
+  const staged = status.files.filter(isPicked)
+  for (const [folder, pick] of status.partial ? [] : picks) {
+    const changed = staged.filter(file => file.root === folder).map(file => file.rel)
+    if (changed.length < pick.size) writePick(folder, changed)
+  }
+  const unstaged = status.files.filter(file => !isPicked(file))
+  return { ok: true, staged, unstaged, ...(status.partial && { partial: true }) }
 }
 
-/** Adds the changed files that the names select to the staging list. */
+/** Adds the changed files that the names select to the staging list, whole. */
 export async function stagePaths(
-  _root: string,
-  _names: readonly string[],
+  root: string,
+  names: readonly string[],
 ): Promise<{ ok: true; staged: number; unknown?: string[] } | { ok: false; error: string }> {
-  throw new Error('not built')
+  const named = await namedChanges(root, names)
+  if (!named.ok) return { ok: false, error: named.error }
+  let staged = 0
+  for (const [folder, paths] of named.byRoot) {
+    const pick = new Set(readPick(folder))
+    const before = pick.size
+    for (const path of paths) pick.add(path)
+    writePick(folder, [...pick], Object.fromEntries(paths.map(path => [path, null])))
+    staged += pick.size - before
+  }
+  if (staged > 0) tellTreeChanged(root)
+  return { ok: true, staged, ...(named.unknown.length > 0 && { unknown: named.unknown }) }
 }
 
+/** Takes the files that the names select off the staging list; "." or "*" empties it. */
 export async function unstagePaths(
-  _root: string,
-  _names: readonly string[],
+  root: string,
+  names: readonly string[],
 ): Promise<{ ok: true; unstaged: number; unknown?: string[] } | { ok: false; error: string }> {
-  throw new Error('not built')
+  if (names.some(name => name === '.' || name === '*')) return unstageAll(root)
+  const named = await namedChanges(root, names)
+  if (!named.ok) return { ok: false, error: named.error }
+  let unstaged = 0
+  for (const [folder, paths] of named.byRoot) {
+    const pick = readPick(folder)
+    const left = pick.filter(path => !paths.includes(path))
+    if (left.length < pick.length) writePick(folder, left)
+    unstaged += pick.length - left.length
+  }
+  if (unstaged > 0) tellTreeChanged(root)
+  return { ok: true, unstaged, ...(named.unknown.length > 0 && { unknown: named.unknown }) }
+}
+
+async function unstageAll(root: string): Promise<{ ok: true; unstaged: number } | { ok: false; error: string }> {
+  const status = await projectStatusQuiet(root)
+  if (!status.ok) return { ok: false, error: status.error || 'could not read what changed' }
+  let unstaged = 0
+  for (const folder of new Set([resolve(root), ...status.files.map(file => file.root)])) {
+    unstaged += readPick(folder).length
+    writePick(folder, [])
+  }
+  if (unstaged > 0) tellTreeChanged(root)
+  return { ok: true, unstaged }
 }
