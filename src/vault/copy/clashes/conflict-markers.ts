@@ -1,9 +1,66 @@
+import { readFileSync, statSync } from 'node:fs'
+
+const MOST = 8 * 1024 * 1024
+
+/** A line that belongs to a marked block. */
+export const MARKER_LINE = /^(?:<{7}|\|{7}|={7}|>{7})/
+
+/**
+ * A file's text for reading its conflict markers, one character a byte, so that any encoding is written back as it
+ * was. Null for a file too large or with zero bytes.
+ */
+export function markerText(file: string): string | null {
+  if ((statSync(file, { throwIfNoEntry: false })?.size ?? MOST + 1) > MOST) return null
+  const bytes = readFileSync(file)
+  return bytes.includes(0) ? null : bytes.toString('latin1')
+}
+
+export function markerBytes(text: string): Buffer {
+  return Buffer.from(text, 'latin1')
+}
+
+export function hasMarkedLine(text: string): boolean {
+  return linesOf(text).some(line => MARKER_LINE.test(line))
+}
+
+type Block = { lines: string[]; part: 'mine' | 'base' | 'theirs'; mine: string[]; base: string[]; theirs: string[] }
+
 /** The text with every marked block replaced by one side, or null when it has no whole block. */
 export function pickMarkerSide(text: string, side: 'mine' | 'theirs'): string | null {
-  throw new Error(`not built: ${text} ${side}`)
+  const picked: string[] = []
+  let block: Block | undefined
+  let whole = false
+  for (const line of linesOf(text)) {
+    if (!block) {
+      if (line.startsWith('<<<<<<<')) block = { lines: [line], part: 'mine', mine: [], base: [], theirs: [] }
+      else picked.push(line)
+      continue
+    }
+    block.lines.push(line)
+    if (block.part === 'mine' && line.startsWith('|||||||')) block.part = 'base'
+    else if (block.part !== 'theirs' && /^={7}\r?\n?$/.test(line)) block.part = 'theirs'
+    else if (block.part === 'theirs' && line.startsWith('>>>>>>>')) {
+      picked.push(...block[side])
+      whole = true
+      block = undefined
+    } else block[block.part].push(line)
+  }
+  if (!whole) return null
+  return [...picked, ...(block?.lines ?? [])].join('')
 }
 
 /** Whether the whole text is one marked block. */
 export function wholeFileConflict(text: string): boolean {
-  throw new Error(`not built: ${text}`)
+  const lines = linesOf(text)
+  return (
+    lines.length > 0 &&
+    lines[0]!.startsWith('<<<<<<<') &&
+    lines.at(-1)!.startsWith('>>>>>>>') &&
+    lines.filter(line => line.startsWith('<<<<<<<')).length === 1
+  )
+}
+
+/** The lines with their ends. */
+export function linesOf(text: string): string[] {
+  return text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 }

@@ -1,7 +1,14 @@
+import { kelm } from '../../engine/kelm.ts'
+import { refreshVersionCount } from '../../history/version-count.ts'
+import { isPublished } from '../../projects/projects-file.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
+import { pushWithMerge } from '../transfer/push-with-merge.ts'
+import { pushFailDetail } from '../transfer/push-words.ts'
+import { clashStatusOf } from './clash-status.ts'
+import { superposeClash } from './superpose-clash.ts'
 
 export type DetectOptions = {
-  /** After a forward sync the files hold unsaved edits: a clash is only marked, never superposed. */
+  /** After a forward sync the files hold edits that no save has: the clash is only marked. */
   markOnly?: boolean
 }
 
@@ -14,15 +21,43 @@ export async function detectConflict(
   runtime: ProjectRuntime,
   options: DetectOptions = {},
 ): Promise<boolean> {
-  throw new Error(`not built: ${root} ${runtime} ${options.markOnly}`)
+  const run = await kelm(root, ['status'], { offline: !isPublished(root), timeoutMs: 30_000 })
+  const { waits, files } = clashStatusOf(run.out)
+  if (!waits) return false
+  if (files.length > 0 && !options.markOnly) {
+    const superposed = await superposeClash(root, run.out, files)
+    if (superposed.ok) {
+      runtime.superposed = superposed.paths
+      delete runtime.conflictFiles
+      return false
+    }
+    console.warn(`[superposition] ${root}: ${superposed.error}`)
+  }
+  runtime.status = 'conflict'
+  runtime.conflictFiles = files
+  const what = files.length === 1 ? files[0] : `${files.length || 'some'} files`
+  runtime.detail = `${what} changed here and on the other side`
+  return true
 }
 
 /** Pushes a clash just kept side by side; false when there is none. */
 export async function pushSuperposed(root: string, runtime: ProjectRuntime): Promise<boolean> {
-  throw new Error(`not built: ${root} ${runtime}`)
+  const paths = runtime.superposed ?? []
+  if (paths.length === 0) return false
+  const push = await pushWithMerge(root, runtime)
+  runtime.pushPending = !push.ok
+  runtime.status = 'ready'
+  runtime.detail = push.ok
+    ? `${paths.length === 1 ? `${paths[0]} is` : `${paths.length} files are`} in superposition: both versions kept`
+    : await pushFailDetail(root, push.out)
+  runtime.lastVersionAt = Date.now()
+  await refreshVersionCount(root)
+  return true
 }
 
 /** Whether an engine merge waits with clashing files. */
 export async function waitingMerge(root: string): Promise<boolean> {
-  throw new Error(`not built: ${root}`)
+  const run = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
+  const { waits, files } = clashStatusOf(run.out)
+  return waits && files.length > 0
 }

@@ -1,6 +1,190 @@
+import { join } from 'node:path'
+import { insideCopy, storedNameProblem } from '../../../base/stored-path.ts'
+import { type Maker, selfMaker } from '../../../install/author.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { commonAncestor } from '../record/common-ancestor.ts'
+import { numberedSibling, versionPath } from '../record/copy-names.ts'
+import { fileAt, textAtRevision } from '../record/file-at.ts'
+import { mergeRecords } from '../record/record-union.ts'
+import { makerOf, unknownMaker } from '../record/save-maker.ts'
+import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { stageByName, unstageByName } from '../record/stage-by-name.ts'
+import {
+  type ClashEntry,
+  entryProblem,
+  type OtherVersion,
+  parseRecord,
+  SUPERPOSED_FILE,
+  type SuperpositionRecord,
+  VERSIONS_DIR,
+  writeSuperposed,
+} from '../record/superposition-record.ts'
+import { swapOwnAfterTransfer } from '../record/swap.ts'
+import { stopShowing } from '../record/swapped-edits.ts'
+import { commitVersion } from '../saving/commit.ts'
+import { commitRefusal } from '../saving/commit-words.ts'
+import { clashStatusOf, conflictFilesOf, removeSidecars } from './clash-status.ts'
+import { editedSinceMerge } from './edited-since-merge.ts'
+
 export type SuperposeAnswer = { ok: true; paths: string[] } | { ok: false; error: string }
 
-/** Turns a waiting merge into a superposition: both versions of every clashing file are kept, as one save. */
+/**
+ * Turns a waiting merge into a superposition: of every clashing file one version stays at its path and the other is set
+ * aside, as one save that ends the merge. Where that cannot be done whole, nothing is moved and the clash waits.
+ */
 export async function superposeClash(root: string, status: string, clashing: string[]): Promise<SuperposeAnswer> {
-  throw new Error(`not built: ${root} ${status} ${clashing}`)
+  const scratch: string[] = []
+  try {
+    const sides = await sidesOf(root, status)
+    const files = await readBothSides(root, sides, clashing, scratch)
+    const edited = files.find(file => editedSinceMerge(root, file.path, [file.here, file.other]))
+    if (edited) throw new Error(`${edited.path} was edited here since the merge; the clash waits`)
+    const plan = planSuperposition(root, sides, files, clashing)
+    for (const { to } of plan.writes) insideCopy(root, to, 'a clashing path')
+    stopShowing(root, plan.paths)
+    for (const { from, to } of plan.writes) moveInto(from, join(root, to))
+    writeSuperposed(root, plan.record)
+    await saveSuperposition(root, clashing, plan, sides)
+    for (const path of clashing) removeSidecars(root, path)
+    if (sides.withVault)
+      await swapOwnAfterTransfer(root).catch(error => console.warn(`[superposition] ${root}: ${error.message}`))
+    return { ok: true, paths: plan.paths }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  } finally {
+    dropTmp(...scratch)
+  }
+}
+
+type Side = { save: string; maker: Maker; record: SuperpositionRecord }
+
+type Sides = {
+  here: Side
+  other: Side
+  /** The person as the maker of the versions set aside for them. */
+  me: Maker
+  /** The other side is the vault's branch: its version wins the path, for everybody. */
+  withVault: boolean
+  ancestor: string | null
+}
+
+async function sidesOf(root: string, status: string): Promise<Sides> {
+  const { here, vault, incoming } = clashStatusOf(status)
+  if (!here) throw new Error('the status names no revision for this copy')
+  const other = incoming && incoming !== here ? incoming : vault
+  if (!other) throw new Error('the status names no other side to keep')
+  const [mine, theirs, ancestor] = await Promise.all([
+    sideOf(root, here),
+    sideOf(root, other),
+    commonAncestor(root, here, other).catch(() => null),
+  ])
+  return { here: mine, other: theirs, me: usable(selfMaker(), { by: 'me' }), withVault: other === vault, ancestor }
+}
+
+async function sideOf(root: string, save: string): Promise<Side> {
+  const [maker, record] = await Promise.all([makerOf(root, save), textAtRevision(root, SUPERPOSED_FILE, save)])
+  return { save, maker: usable(maker, unknownMaker(save)), record: parseRecord(record) }
+}
+
+/** A word such as "con" cannot stand in a file name: the version then carries the word of an unknown maker. */
+function usable(maker: Maker, unknown: Maker): Maker {
+  return storedNameProblem(maker.by) ? { ...maker, by: unknown.by } : maker
+}
+
+/** A clashing file's bytes on both sides, in scratch files; null where a side lacks the file. */
+type BothSides = { path: string; here: string | null; other: string | null }
+
+async function readBothSides(root: string, sides: Sides, paths: string[], scratch: string[]): Promise<BothSides[]> {
+  const files: BothSides[] = []
+  for (const path of paths.filter(path => path !== SUPERPOSED_FILE)) {
+    const [here, other] = [tmpIn(root, 'here'), tmpIn(root, 'other')]
+    scratch.push(here, other)
+    const [ofHere, ofOther] = await Promise.all([
+      fileAt(root, path, sides.here.save, here),
+      fileAt(root, path, sides.other.save, other),
+    ])
+    if (ofHere === 'failed') throw new Error(`${path} could not be read on this side; the clash waits`)
+    if (ofOther === 'failed') throw new Error(`${path} could not be read on the other side; the clash waits`)
+    files.push({ path, here: ofHere === 'written' ? here : null, other: ofOther === 'written' ? other : null })
+  }
+  return files
+}
+
+type Plan = {
+  record: SuperpositionRecord
+  /** The ordinary files that are kept in two versions. */
+  paths: string[]
+  writes: { from: string; to: string }[]
+}
+
+function planSuperposition(root: string, sides: Sides, files: BothSides[], clashing: string[]): Plan {
+  const taken = new Set<string>()
+  const writes: Plan['writes'] = []
+  const moves = new Map<string, string>()
+  const isVersion = ({ path }: BothSides) => path.toLowerCase().startsWith(`${VERSIONS_DIR}/`)
+
+  // Both sides may have set a version aside under one name: the other side's then moves next to it.
+  for (const { path, here, other } of files.filter(isVersion)) {
+    if (here) writes.push({ from: here, to: path })
+    if (!other) continue
+    const to = here ? numberedSibling(root, path, taken) : path
+    taken.add(to.toLowerCase())
+    if (to !== path) moves.set(path, to)
+    writes.push({ from: other, to })
+  }
+
+  const record = mergeRecords(sides.here.record, sides.other.record, moves)
+  const paths: string[] = []
+  for (const file of files.filter(file => !isVersion(file) && (file.here || file.other))) {
+    const known = record.paths[file.path]
+    const split = splitFile(root, sides, file, taken)
+    const entry: ClashEntry = { ...known, kept: split.kept, versions: [...(known?.versions ?? []), split.version] }
+    const problem = entryProblem(file.path, entry)
+    if (problem) throw new Error(`${file.path} cannot be kept in two versions: ${problem}`)
+    record.paths[file.path] = entry
+    writes.push(...split.writes)
+    paths.push(file.path)
+  }
+  if (paths.length === 0 && !files.some(isVersion) && !clashing.includes(SUPERPOSED_FILE))
+    throw new Error('no clashing file could be read on either side')
+  return { record, paths, writes }
+}
+
+type Split = { kept: ClashEntry['kept']; version: OtherVersion; writes: Plan['writes'] }
+
+/** Which side's version stays at the path, and where the other one goes. */
+function splitFile(root: string, sides: Sides, { path, here, other }: BothSides, taken: Set<string>): Split {
+  const { me, withVault } = sides
+  const otherStays = !here || (withVault && other !== null)
+  const [stays, leaves] = otherStays ? [sides.other, sides.here] : [sides.here, sides.other]
+  const [atPath, aside] = otherStays ? [other!, here] : [here!, other]
+  const by = aside && otherStays ? me : leaves.maker
+  const at = aside && versionPath(root, path, by.by, taken)
+  if (at) taken.add(at.toLowerCase())
+  const version: OtherVersion = { ...by, save: leaves.save, at }
+  if (!at) version.deleted = true
+  if (sides.ancestor) version.base = sides.ancestor
+  version.against = stays.save
+  return {
+    kept: { ...stays.maker, save: stays.save },
+    version,
+    writes: [{ from: atPath, to: path }, ...(aside && at ? [{ from: aside, to: at }] : [])],
+  }
+}
+
+async function saveSuperposition(root: string, clashing: string[], plan: Plan, sides: Sides): Promise<void> {
+  // The engine takes a file off its list only when it was unstaged and then staged by name.
+  for (const path of clashing) await unstageByName(root, [path], { timeoutMs: 120_000 })
+  const noted = [...plan.writes.map(write => write.to), SUPERPOSED_FILE]
+  await stageByName(root, noted, { timeoutMs: 600_000 })
+  const left = conflictFilesOf((await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })).out)
+  if (left.length > 0) throw new Error(`still clashing after superposing: ${left.slice(0, 5).join(', ')}`)
+
+  const by = sides.withVault ? sides.me.by : sides.other.maker.by
+  const [first] = plan.paths
+  const what = plan.paths.length === 1 ? first : `${plan.paths.length} files`
+  const whose = plan.paths.length === 1 ? `${by}'s beside it` : `${by}'s beside them`
+  const message = `superposition: ${what} kept in two versions (${whose})`
+  const commit = await commitVersion(root, message, { offline: true, timeoutMs: 600_000 })
+  if (!commit.ok) throw new Error(`the superposition was not saved: ${commitRefusal(commit.out)}`)
 }

@@ -101,7 +101,7 @@ async function uneditedPaths(root: string, lifted: LiftedSwaps): Promise<Set<str
 }
 
 /** The engine lays these beside a file that clashes; what is at the path then belongs to the merge. */
-function mergeWaitsAt(root: string, path: string): boolean {
+export function mergeWaitsAt(root: string, path: string): boolean {
   return ['~mine', '~theirs'].some(mark => existsSync(join(root, path + mark)))
 }
 

@@ -45,10 +45,18 @@ export type RecordRefusal = { path: string; why: string }
 const refusals = new WeakMap<SuperpositionRecord, RecordRefusal[]>()
 
 export function readSuperposed(root: string): SuperpositionRecord {
+  const text = recordText(root)
+  if (recordIn(text)) return parseRecord(text)
+  // While a merge waits at the record itself the engine has marked lines in it, and this side's text beside it.
+  return parseRecord(recordText(root, '~mine'))
+}
+
+/** The record file's text, or null when there is none. */
+export function recordText(root: string, mark = ''): string | null {
   try {
-    return parseRecord(readFileSync(join(root, SUPERPOSED_FILE), 'utf8'))
+    return readFileSync(join(root, SUPERPOSED_FILE + mark), 'utf8')
   } catch {
-    return emptyRecord()
+    return null
   }
 }
 

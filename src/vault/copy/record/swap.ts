@@ -5,7 +5,7 @@ import { isMineId, myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { layAllBeside, layBeside } from './copies-beside.ts'
 import { keptTo } from './file-at.ts'
-import { filesMoving } from './lift-swaps.ts'
+import { filesMoving, mergeWaitsAt } from './lift-swaps.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
@@ -57,6 +57,7 @@ async function swap(root: string, path: string, { to, beside, all }: SwapOptions
   if (!entry) return { ok: false, error: refusedWords(record, path) ?? `${path} is not in superposition` }
   insideCopy(root, path, 'a superposed path')
   if (await filesMoving(root)) return { ok: false, error: 'busy saving, try again in a moment' }
+  if (mergeWaitsAt(root, path)) return { ok: false, error: `${path} clashes once more: resolve that first` }
   keepEdits(root, path)
   const shown = readSwaps(root).paths[path]?.at
   const here = shown ?? 'kept'

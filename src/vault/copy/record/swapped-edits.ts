@@ -4,7 +4,7 @@ import { sameBytes } from './file-sha256.ts'
 import { heldOutOfSaves } from './held-out-of-saves.ts'
 import { copyInto } from './scratch.ts'
 import { stageByName, unstageByName } from './stage-by-name.ts'
-import { liveSwaps } from './swaps-record.ts'
+import { liveSwaps, readSwaps, writeSwaps } from './swaps-record.ts'
 
 export type CarriedEdits = {
   /** Set-aside files that took up edits. */
@@ -39,6 +39,18 @@ export async function holdSwapped(root: string, options: { stage?: boolean } = {
   if (places.length > 0 && options.stage !== false) await stageByName(root, places, { timeoutMs: 120_000 })
   const held = heldOutOfSaves(root)
   if (held.length > 0) await unstageByName(root, held, { timeoutMs: 120_000 })
+}
+
+/** What is at these paths counts as a file of the project again. Edits of versions shown there are kept first. */
+export function stopShowing(root: string, paths: string[]): void {
+  const { failed } = carrySwappedEdits(root)
+  const lost = paths.find(path => failed.has(path))
+  if (lost !== undefined) throw new Error(`the edits at ${lost} could not be kept, so nothing was written there`)
+  const swaps = readSwaps(root)
+  const shown = paths.flatMap(path => swaps.paths[path] ?? []).filter(swap => swap.at)
+  if (shown.length === 0) return
+  for (const swap of shown) delete swap.at
+  writeSwaps(root, swaps)
 }
 
 function carryEdit(root: string, path: string, place: string): boolean {

@@ -1,8 +1,9 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { EngineRun } from '../../engine/around-runs.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
+import { verbIndex } from '../../engine/verbs.ts'
 import { keptTo, textAtRevision } from '../record/file-at.ts'
 import { threeWayRecord } from '../record/record-union.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
@@ -10,6 +11,7 @@ import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import {
   parseRecord,
   readSuperposed,
+  recordText,
   SUPERPOSED_FILE,
   type SuperpositionRecord,
   writeSuperposed,
@@ -62,7 +64,7 @@ export async function keepEveryRecord(root: string, before: RecordBefore): Promi
 function mayMerge({ args, verb }: EngineRun): boolean {
   if (args.includes('--dry-run')) return false
   if (verb !== 'sync') return true
-  const rest = args.slice(args.indexOf('sync') + 1)
+  const rest = args.slice(verbIndex(args) + 1)
   return !rest.some(arg => !arg.startsWith('-') || arg === '--reset' || arg === '--view')
 }
 
@@ -102,14 +104,6 @@ async function saveRecord(root: string, record: SuperpositionRecord): Promise<vo
   await unstageByName(root, [SUPERPOSED_FILE], { timeoutMs: 120_000 })
   if (earlier === null) rmSync(join(root, SUPERPOSED_FILE), { force: true })
   else writeFileSync(join(root, SUPERPOSED_FILE), earlier)
-}
-
-function recordText(root: string): string | null {
-  try {
-    return readFileSync(join(root, SUPERPOSED_FILE), 'utf8')
-  } catch {
-    return null
-  }
 }
 
 function entriesText({ paths }: SuperpositionRecord): string {

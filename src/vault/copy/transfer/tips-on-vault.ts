@@ -1,14 +1,13 @@
-import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { branchGraph, readBranchListVault } from '../../history/branch-list.ts'
 
-/** Whether every named branch's newest save here is also the vault's newest. */
-export async function tipsOnVault(root: string, branches: string[]): Promise<boolean> {
+/** Whether each branch's newest save here is also the vault's newest. */
+export async function tipsOnVault(copy: string, branches: string[]): Promise<boolean> {
   try {
-    await readBranchListVault(root, repoIdAt(root) ?? undefined)
-    const graph = await branchGraph(root)
+    await readBranchListVault(copy)
+    const graph = await branchGraph(copy)
     return branches.every(name => {
-      const branch = graph.get(name)
-      return branch?.latest !== undefined && branch.latest === branch.remoteLatest
+      const { latest, remoteLatest } = graph.get(name) ?? {}
+      return latest !== undefined && latest === remoteLatest
     })
   } catch {
     return false

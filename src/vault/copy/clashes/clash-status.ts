@@ -1,0 +1,55 @@
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+
+/** What the engine's plain status tells of a merge. */
+export type ClashStatus = {
+  /** A merge waits for its save. */
+  waits: boolean
+  /** The clashing files. */
+  files: string[]
+  here?: string
+  vault?: string
+  /** The other side of the waiting merge. */
+  incoming?: string
+}
+
+const CLASHING = /^[MAD]\s+(.+?)\s*\([MAD]\)!?\s*$/
+
+export function clashStatusOf(out: string): ClashStatus {
+  const here = /^On branch .*? revision\s+\d+\s*->\s*([0-9a-f]{64})/im.exec(out)?.[1]
+  const vault = /^Remote revision\s+\d+\s*->\s*([0-9a-f]{64})/im.exec(out)?.[1]
+  const incoming = /Pending merge, incoming revision\s+([0-9a-f]{64})/i.exec(out)?.[1]
+  return {
+    waits: /Pending merge|Changes in conflict/i.test(out),
+    files: conflictFilesOf(out),
+    ...(here ? { here: here.toLowerCase() } : {}),
+    ...(vault ? { vault: vault.toLowerCase() } : {}),
+    ...(incoming ? { incoming: incoming.toLowerCase() } : {}),
+  }
+}
+
+/** The files in the status's list of clashes. */
+export function conflictFilesOf(out: string): string[] {
+  const lines = out.split(/\r?\n/)
+  const heading = lines.findIndex(line => /^Changes in conflict:/i.test(line))
+  const files: string[] = []
+  for (const line of heading < 0 ? [] : lines.slice(heading + 1)) {
+    const file = CLASHING.exec(line)?.[1]
+    if (!file) break
+    files.push(file.trim())
+  }
+  return files
+}
+
+const SIDECARS = ['~base', '~mine', '~theirs']
+
+/** The engine's copy of one side beside a clashing file, or null when it left none. */
+export function sidecarOf(root: string, path: string, side: 'base' | 'mine' | 'theirs'): string | null {
+  const file = join(root, `${path}~${side}`)
+  return existsSync(file) ? file : null
+}
+
+/** Deletes what the engine laid beside a clashing file. */
+export function removeSidecars(root: string, path: string): void {
+  for (const mark of SIDECARS) rmSync(join(root, path + mark), { force: true })
+}
