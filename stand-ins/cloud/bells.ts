@@ -6,6 +6,7 @@ import type { Answer } from './http/answer.ts'
 import { bearer, projectRefusal } from './http/routes.ts'
 import { enterProject } from './project-entry.ts'
 import { projectById } from './state/projects.ts'
+import { ruleFor } from './test-control.ts'
 
 /** The open notification sockets of the projects. */
 export type Bells = {
@@ -47,6 +48,7 @@ export function openBells(cloud: () => Cloud): Bells {
 
   const connect: Bells['connect'] = (request, socket, head) => {
     socket.on('error', () => socket.destroy())
+    if (isRefused(cloud(), request)) return turnAway(socket, 503)
     const id = /^\/v1\/repositories\/([^/?]+)\/doorbell(?:\?|$)/.exec(request.url ?? '')?.[1]
     if (id === undefined) return turnAway(socket, 404)
     const entry = enterProject(cloud(), { token: bearer(request), repository: id, purpose: 'read' })
@@ -55,10 +57,12 @@ export function openBells(cloud: () => Cloud): Bells {
       const bell = { socket: opened, project: entry.project.id, scope: entry.project.scope }
       bells.add(bell)
       opened.on('message', data => {
-        if (data.toString() === 'ping') opened.send('pong')
+        if (data.toString() === 'ping' && !cloud().switches.bells.silent) opened.send('pong')
       })
       opened.on('error', () => opened.terminate())
       opened.on('close', () => bells.delete(bell))
+      const { closeAfterMs } = cloud().switches.bells
+      if (closeAfterMs !== null) setTimeout(() => opened.close(), closeAfterMs)
     })
   }
 
@@ -70,6 +74,12 @@ export function openBells(cloud: () => Cloud): Bells {
     drop()
   }
   return { ring, review, connect, drop, close }
+}
+
+function isRefused({ control }: Cloud, { headers, url = '/' }: IncomingMessage): boolean {
+  const path = url.split('?')[0]!
+  const rule = control && ruleFor(control, { service: 'vault', method: 'GET', path, query: {}, headers })
+  return rule?.drop === true || rule?.status !== undefined
 }
 
 function turnAway(socket: Duplex, status: number, answer?: Answer): void {

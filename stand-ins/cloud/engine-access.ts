@@ -10,9 +10,11 @@ import type {
 } from '../store/vault-side.ts'
 import type { Cloud } from './cloud-context.ts'
 import { enterProject, staleness, tokenHolder } from './project-entry.ts'
+import { dropAccepted, keepAccepted } from './state/accepted-pushes.ts'
 import { isAddress, nameOfAddress } from './state/address.ts'
 import { takeIntent } from './state/intents.ts'
 import { accessOf, insertProject, projectAt, projectById, raiseScope, touchProject } from './state/projects.ts'
+import { moveTaggedFiles } from './tag-rings.ts'
 
 /** What the cloud answers while an engine clones, syncs or pushes. */
 export function engineAccess(cloud: () => Cloud): VaultAccess {
@@ -70,7 +72,11 @@ function judge(cloud: Cloud, push: PushAsked): PushJudgement {
   }
   const { pushRefused } = entry.account
   if (pushRefused !== null) return { take: false, message: `the upload was refused: ${pushRefused}` }
-  return { take: true }
+  const forced = cloud.switches.pushes
+  if (forced.times <= 0) return { take: true }
+  forced.times--
+  if (forced.refuse !== undefined) return { take: false, message: forced.refuse }
+  return { take: true, ...(forced.whenBehind && { whenBehind: forced.whenBehind }) }
 }
 
 function moved(cloud: Cloud, move: BranchMove): void {
@@ -86,16 +92,30 @@ function moved(cloud: Cloud, move: BranchMove): void {
     name: branchName,
     before: before ?? '0'.repeat(64),
     head,
-    save: head,
+    ...(!cloud.switches.bells.headWithoutSave && { save: head }),
     ...(merged.length > 0 && { saves: merged }),
     ...(superposed.length > 0 && { superposed }),
   })
+  moveTaggedFiles(cloud, move)
   for (const save of superposed)
     cloud.bells.ring(repository, { kind: 'superposed', save, paths: superposedPaths, head })
 }
 
 function accepted(cloud: Cloud, push: AcceptedPush): void {
-  cloud.vault.repository(push.repository)?.land(push, cloud.access)
+  keepAccepted(cloud.state, push)
+  const { landAfterMs } = cloud.switches
+  if (landAfterMs !== null) setTimeout(() => landPush(cloud, push), landAfterMs)
+}
+
+/** Merges a push that was taken before. */
+export function landPush(cloud: Cloud, push: AcceptedPush): void {
+  try {
+    cloud.vault.repository(push.repository)?.land(push, cloud.access)
+    dropAccepted(cloud.state, push)
+  } catch (error) {
+    // It is tried again at the next start.
+    console.error(error)
+  }
 }
 
 function refused(why: Refusal): Entry {

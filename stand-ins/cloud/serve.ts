@@ -6,9 +6,10 @@ import { join } from 'node:path'
 import { openVault, type Vault } from '../store/vault-side.ts'
 import { openBells } from './bells.ts'
 import type { Cloud } from './cloud-context.ts'
-import { engineAccess } from './engine-access.ts'
+import { engineAccess, landPush } from './engine-access.ts'
 import { newListener } from './http/listener.ts'
 import { ROUTES } from './routes/index.ts'
+import { acceptedPushes } from './state/accepted-pushes.ts'
 import { openCloudState, putSetting, readSetting } from './state/cloud-state.ts'
 import { defaultSwitches } from './switches.ts'
 import { controlRoutes } from './test-control.ts'
@@ -40,6 +41,8 @@ export async function serveCloud(data: string, options: { port?: number; forTest
   const listening = await listen(server, options.port ?? Number(readSetting(state, 'port') ?? 0))
   putSetting(state, 'port', String(listening))
   cloud.origin = `http://127.0.0.1:${listening}`
+  // Pushes that were taken before the last end are merged now.
+  for (const push of acceptedPushes(state)) landPush(cloud, push)
   const close = async () => {
     bells.close()
     server.close()

@@ -8,6 +8,11 @@ export type Switches = {
   staleTokens: { times: number; changed: boolean; retryAfterS: number | null }
   tokensWithoutTeam: boolean
 
+  /** What becomes of the next pushes: refused in these words, or taken another way when their branch has moved on. */
+  pushes: { times: number; refuse?: string; whenBehind?: 'merge' | 'later' | 'diverged' }
+  /** How long an accepted push waits before it is merged; null: until a test lands it. */
+  landAfterMs: number | null
+
   /** Deletions leave no time to restore. */
   deletedForGood: boolean
   /** Whether the vault can weigh its saves. */
@@ -17,14 +22,15 @@ export type Switches = {
   /** How many files a share link lists in one answer, and how many readings it lags behind. */
   listingMost: number
   listingLag: number
-  /** Archives: how often one is still planned, after how many bytes it breaks off, a wrong range, another content. */
+  /** How often an archive is still being planned. */
   archivePlanning: number
-  archiveCut: number | null
-  archiveRangeWrong: boolean
-  archiveEdition: number
+
   /** The next so many readings of tags miss the newest version; and changes are never told, only whole copies. */
   tagsLag: number
   tagsWhole: boolean
+
+  /** Sockets that answer no ping, that close after a time, and whose news of a save leave out its number. */
+  bells: { silent: boolean; closeAfterMs: number | null; headWithoutSave: boolean }
 }
 
 export function defaultSwitches(): Switches {
@@ -34,16 +40,16 @@ export function defaultSwitches(): Switches {
     tokenLifeS: 3600,
     staleTokens: { times: 0, changed: false, retryAfterS: null },
     tokensWithoutTeam: false,
+    pushes: { times: 0 },
+    landAfterMs: 0,
     deletedForGood: false,
     indexed: true,
     treePage: 5000,
     listingMost: 50_000,
     listingLag: 0,
     archivePlanning: 0,
-    archiveCut: null,
-    archiveRangeWrong: false,
-    archiveEdition: 1,
     tagsLag: 0,
     tagsWhole: false,
+    bells: { silent: false, closeAfterMs: null, headWithoutSave: false },
   }
 }

@@ -1,7 +1,8 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Cloud } from './cloud-context.ts'
+import { landPush } from './engine-access.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
 import type { Route, Service } from './http/routes.ts'
+import { acceptedPushes } from './state/accepted-pushes.ts'
 import { accountByEmail, deleteAccount, setPushRefused, setUsage } from './state/accounts.ts'
 import { markDeleted, projectAt, setTakenDown, shareProject, unshareProject } from './state/projects.ts'
 import { addMember, type Badge, removeMember, teamById, teamByName } from './state/teams.ts'
@@ -15,7 +16,7 @@ export type TestControl = {
   requests: Logged[]
 }
 
-/** What happens to the requests it fits, instead of or before their own answer. */
+/** What happens to the requests it fits. */
 export type Rule = {
   service?: Service
   method?: string
@@ -26,10 +27,16 @@ export type Rule = {
   delayMs?: number
   /** The connection ends without an answer. */
   drop?: boolean
+  /** Headers of the request that the route does not see. */
+  without?: string[]
+  /** Answered instead of the route. */
   status?: number
   json?: unknown
   html?: string
+  /** Set over those of the answer, the route's own included. */
   headers?: Record<string, string>
+  /** The connection ends after so many bytes of the answer. */
+  cutAfter?: number
 }
 
 export type Logged = {
@@ -41,19 +48,18 @@ export type Logged = {
   body?: unknown
 }
 
-/** Notes a request and applies the first rule that fits it. Undefined: the request takes its usual way. */
-export async function forcedAnswer(control: TestControl, asked: Logged): Promise<Answer | 'drop' | undefined> {
+/** Notes a request, and answers the first rule that fits it. */
+export function ruleFor(control: TestControl, asked: Logged): Rule | undefined {
   control.requests.push(asked)
   const rule = control.rules.find(rule => fits(rule, asked))
-  if (!rule) return undefined
-  if (rule.times !== undefined && --rule.times <= 0) control.rules.splice(control.rules.indexOf(rule), 1)
-  if (rule.delayMs) await wait(rule.delayMs)
-  if (rule.drop) return 'drop'
-  const { status, headers = {} } = rule
-  if (rule.html !== undefined) {
-    return { status: status ?? 200, headers: { 'content-type': 'text/html', ...headers }, bytes: rule.html }
-  }
-  return status === undefined ? undefined : { status, headers, json: rule.json ?? { ok: status < 300 } }
+  if (rule?.times !== undefined && --rule.times <= 0) control.rules.splice(control.rules.indexOf(rule), 1)
+  return rule
+}
+
+/** What a rule answers instead of the route; undefined leaves the answer to the route. */
+export function ruledAnswer({ status, html, json }: Rule): Answer | undefined {
+  if (html !== undefined) return { status: status ?? 200, headers: { 'content-type': 'text/html' }, bytes: html }
+  return status === undefined ? undefined : { status, json: json ?? { ok: status < 300 } }
 }
 
 function fits(rule: Rule, { service, method, path }: Logged): boolean {
@@ -121,6 +127,10 @@ const CHANGES: Record<string, Change> = {
   'delete-account': (cloud, { body }) => withAccount(cloud, body.email, account => deleteAccount(cloud.state, account)),
   ring: (cloud, { body }) =>
     withProject(cloud, body.project, id => cloud.bells.ring(id, body.frame as Record<string, unknown>)),
+  land: cloud => {
+    for (const push of acceptedPushes(cloud.state)) landPush(cloud, push)
+    return undefined
+  },
   'drop-bells': cloud => {
     cloud.bells.drop()
     return undefined

@@ -1,9 +1,10 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { handleVaultTransfer, TRANSFER_PREFIX } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
-import { forcedAnswer } from '../test-control.ts'
+import { ruledAnswer, ruleFor } from '../test-control.ts'
 import { type Answer, type Ask, refuse } from './answer.ts'
 import type { Route } from './routes.ts'
 
@@ -32,17 +33,19 @@ async function serve(cloud: Cloud, find: FindRoute, request: IncomingMessage, re
   const isTransfer = path.startsWith(TRANSFER_PREFIX)
   const body = isTransfer ? ({ ok: true, fields: {} } as const) : await readBody(request)
   if (!body.ok) return send(request, response, refuse(body.status, 'bad_request', body.error))
-  if (cloud.control && found?.route.service !== 'control') {
-    const service = isTransfer ? 'vault' : (found?.route.service ?? null)
-    const asked = { service, method, path, query: Object.fromEntries(query), headers, body: body.fields }
-    const forced = await forcedAnswer(cloud.control, asked)
-    if (forced === 'drop') return void request.socket.destroy()
-    if (forced) return send(request, response, forced)
-  }
-  if (isTransfer) return handleVaultTransfer(request, response, cloud.vault, cloud.access)
-  if (!found) return send(request, response, refuse(404, 'no_route', `nothing answers ${method} ${path}`))
-  const ask: Ask = { method, path, params: found.params, query, headers, body: body.fields }
-  return send(request, response, await found.route.answer(cloud, ask))
+  const isSteered = cloud.control !== undefined && found?.route.service !== 'control'
+  const service = isTransfer ? 'vault' : (found?.route.service ?? null)
+  const seen = { service, method, path, query: Object.fromEntries(query), headers: { ...headers }, body: body.fields }
+  const rule = isSteered ? ruleFor(cloud.control!, seen) : undefined
+  if (rule?.delayMs) await wait(rule.delayMs)
+  if (rule?.drop) return void request.socket.destroy()
+  for (const name of rule?.without ?? []) delete headers[name]
+  const ruled = rule && ruledAnswer(rule)
+  if (isTransfer && !ruled) return handleVaultTransfer(request, response, cloud.vault, cloud.access)
+  const ask: Ask = { method, path, params: found?.params ?? {}, query, headers, body: body.fields }
+  const answer =
+    ruled ?? (await found?.route.answer(cloud, ask)) ?? refuse(404, 'no_route', `nothing answers ${method} ${path}`)
+  return send(request, response, { ...answer, headers: { ...answer.headers, ...rule?.headers } }, rule?.cutAfter)
 }
 
 function addressOf(request: IncomingMessage): URL | undefined {
@@ -73,19 +76,34 @@ async function readBody(
   }
 }
 
-async function send(request: IncomingMessage, response: ServerResponse, answer: Answer): Promise<void> {
+async function send(
+  request: IncomingMessage,
+  response: ServerResponse,
+  answer: Answer,
+  cutAfter = Number.POSITIVE_INFINITY,
+): Promise<void> {
   const json = answer.json === undefined ? undefined : JSON.stringify(answer.json)
   const bytes = json ?? answer.bytes ?? ''
-  const headers: Record<string, string> = { 'cache-control': 'no-store', ...answer.headers }
+  const headers: Record<string, string> = { 'cache-control': 'no-store' }
   if (json !== undefined) headers['content-type'] = 'application/json; charset=utf-8'
-  if (!(bytes instanceof Readable)) headers['content-length'] ??= String(Buffer.byteLength(bytes))
-  if (answer.status === 304) delete headers['content-length']
-  response.writeHead(answer.status, headers)
-  if (request.method === 'HEAD' || !(bytes instanceof Readable)) {
-    response.end(request.method === 'HEAD' ? undefined : bytes)
-    return
+  if (!(bytes instanceof Readable) && answer.status !== 304)
+    headers['content-length'] = String(Buffer.byteLength(bytes))
+  response.writeHead(answer.status, { ...headers, ...answer.headers })
+  if (request.method === 'HEAD') return void response.end()
+  if (cutAfter !== Number.POSITIVE_INFINITY) return sendPart(response, bytes, cutAfter)
+  if (bytes instanceof Readable) return pipeline(bytes, response)
+  response.end(bytes)
+}
+
+/** The beginning of an answer, and then a lost connection. */
+async function sendPart(response: ServerResponse, bytes: Buffer | string | Readable, length: number): Promise<void> {
+  let left = length
+  for await (const chunk of bytes instanceof Readable ? bytes : [Buffer.from(bytes)]) {
+    await new Promise(sent => response.write(chunk.subarray(0, left), sent))
+    left -= chunk.length
+    if (left <= 0) break
   }
-  await pipeline(bytes, response)
+  response.destroy()
 }
 
 /** A defect of the cloud, or a caller that went away: neither ends the others' requests. */

@@ -37,8 +37,7 @@ function sendArchive(cloud: Cloud, ask: Ask): Answer {
   const { kind = '' } = ask.params
   const archive = archiveOfSave(found, kind)
   if (!archive) return refuse(404, 'not_found', `there is no ${kind} of this save`)
-  const { archiveCut, archiveRangeWrong, archiveEdition } = cloud.switches
-  const etag = `"${found.save.id.slice(0, 16)}-${kind}-${archiveEdition}"`
+  const etag = `"${found.save.id.slice(0, 16)}-${kind}"`
   const asked = /^bytes=(\d+)-$/.exec(ask.headers.range ?? '')
   const wanted = asked && ask.headers['if-range'] === etag ? Number(asked[1]) : 0
   const from = wanted < archive.total ? wanted : 0
@@ -49,9 +48,9 @@ function sendArchive(cloud: Cloud, ask: Ask): Answer {
     'accept-ranges': 'bytes',
     'content-length': String(archive.total - from),
   }
-  const bytes = Readable.from(cut(archiveFrom(archive, from), archiveCut), { objectMode: false })
+  const bytes = Readable.from(archiveFrom(archive, from), { objectMode: false })
   if (from === 0) return { status: 200, headers, bytes }
-  const range = `bytes ${from + Number(archiveRangeWrong)}-${archive.total - 1}/${archive.total}`
+  const range = `bytes ${from}-${archive.total - 1}/${archive.total}`
   return { status: 206, headers: { ...headers, 'content-range': range }, bytes }
 }
 
@@ -69,17 +68,4 @@ function archiveOfSave({ saves, save }: Linked, kind: string): Archive | undefin
   })
   if (kind === 'tar') return tarOf(files, save.timestamp)
   return kind === 'zip' ? zipOf(files, save.timestamp) : undefined
-}
-
-/** Breaks off after so many bytes, as a lost connection does. */
-function* cut(chunks: Generator<Buffer>, after: number | null): Generator<Buffer> {
-  let sent = 0
-  for (const chunk of chunks) {
-    if (after !== null && sent + chunk.length > after) {
-      yield chunk.subarray(0, after - sent)
-      throw new Error('a test cut the archive')
-    }
-    sent += chunk.length
-    yield chunk
-  }
 }

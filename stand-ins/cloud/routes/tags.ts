@@ -6,6 +6,7 @@ import type { Entered } from '../project-entry.ts'
 import { answerOf, keepAnswer } from '../state/answered.ts'
 import { changeTags, normalTag, type TagChange, type TagGroup } from '../state/tag-words.ts'
 import { putTags, type TagRow, type TagValue, tagsAt, tagsSince, tagValue, tagVersion } from '../state/tags.ts'
+import { ringTags } from '../tag-rings.ts'
 import { branchNamed } from './saves.ts'
 
 export const tags: Route[] = [byRepository('GET', '/tags', readTags), byRepository('POST', '/tags', writeTags)]
@@ -57,11 +58,7 @@ function writeTags(cloud: Cloud, ask: Ask, entered: Entered): Answer {
   const answers = cloud.state
     .transaction(() => calls.map(call => answerOnce(cloud, project.id, saves, call)))
     .immediate()
-  const after = tagVersion(cloud.state, project.id)
-  if (after > before) {
-    const changes = tagsSince(cloud.state, project.id, before)
-    cloud.bells.ring(project.id, { kind: 'tags', prev: before, seq: after, changes })
-  }
+  ringTags(cloud, project.id, before)
   return ok({ answers })
 }
 

@@ -19,7 +19,11 @@ function mint(cloud: Cloud, ask: Ask, account: Account): Answer {
 function mintBoard(cloud: Cloud, account: Account, team: string): Answer {
   const badge = badgeOf(cloud.state, team, account.id)
   if (badge === undefined || badge === 'visitor') {
-    return refuse(403, 'board_closed', 'your badge on this team does not open its board')
+    return refuse(
+      403,
+      'board_closed',
+      "your badge on this project's team does not open its board (a visitor reads no posts)",
+    )
   }
   return minted(cloud, account, { kind: 'board', board: team }, [], team)
 }

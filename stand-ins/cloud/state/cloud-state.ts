@@ -158,4 +158,11 @@ CREATE TABLE IF NOT EXISTS cleanups (
   paths TEXT NOT NULL,
   report TEXT
 ) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS accepted (
+  repository TEXT NOT NULL,
+  account TEXT NOT NULL,
+  branch TEXT NOT NULL,
+  save TEXT NOT NULL,
+  PRIMARY KEY (repository, save)
+);
 `
