@@ -25,6 +25,7 @@ program
     for (const signal of ['SIGINT', 'SIGTERM'] as const) {
       process.once(signal, () => running.close().then(() => process.exit(0)))
     }
+    if (options.forTests) endWithStarter()
   })
 
 program
@@ -69,6 +70,12 @@ program.parseAsync().catch((error: Error) => {
   console.error(error.message)
   process.exitCode = 1
 })
+
+/** A cloud for tests must not outlive them, however they ended. */
+function endWithStarter(): void {
+  const starter = process.ppid
+  setInterval(() => process.ppid !== starter && process.exit(0), 1000).unref()
+}
 
 /** Makes one change to the state, all of it or nothing, and prints what it gave. */
 function change(data: string, make: (state: CloudState) => string): void {
