@@ -1,24 +1,111 @@
-import type { KeptVersion, OtherVersion, PathSince } from '../record/superposition-record.ts'
-import type { Labelled } from './open-clashes.ts'
+import { fewAtATime } from '../../../base/few-at-a-time.ts'
+import { fileHistoryPageQuiet } from '../../history/file-history.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { textAtRevision } from '../record/file-at.ts'
+import {
+  type ClashEntry,
+  emptyRecord,
+  type PathSince,
+  parseRecord,
+  readSuperposed,
+  SUPERPOSED_FILE,
+} from '../record/superposition-record.ts'
+import { readSwaps } from '../record/swaps-record.ts'
+import { clashLabels, type LabelledSides } from './clash-labels.ts'
+import { READS_AT_ONCE, sinceOf } from './open-clashes.ts'
+
+const USUAL_LIMIT = 200
+const MOST = 1000
 
 /** The save that opened or settled a clash. */
 export type SaveMark = { save: string; number: number; by: string; date: string }
 
-export type PastClash = {
+export type PastClash = LabelledSides & {
   path: string
-  kept: Labelled<KeptVersion>
-  versions: Labelled<OtherVersion>[]
   opened: SaveMark | null
   settled: SaveMark | null
   since?: PathSince
 }
 
-export type ClashHistory = { ok: true; open: PastClash[]; settled: PastClash[]; read: number; more: boolean }
+export type ClashHistory = {
+  ok: true
+  open: PastClash[]
+  /** Newest first. */
+  settled: PastClash[]
+  /** How many saves of the record were read. */
+  read: number
+  /** Whether the record has older saves. */
+  more: boolean
+}
 
-/** The open clashes and, with `all`, when each was opened and those already settled, newest first. */
-export async function superposedClashes(
+export type ClashHistoryOptions = {
+  path?: string
+  /** Also those already settled, and when each was opened and settled. */
+  all?: boolean
+  limit?: number
+  /** Read this copy and never the vault. */
+  local?: boolean
+}
+
+type Row = Pick<ClashEntry, 'kept' | 'versions'> & Omit<PastClash, 'kept' | 'versions'>
+
+/** The open clashes of a project and, when asked, its past ones. */
+export async function superposedClashes(root: string, options: ClashHistoryOptions = {}): Promise<ClashHistory> {
+  const only = options.path?.replaceAll('\\', '/').replace(/^\.\//, '')
+  const considered = (path: string) => only === undefined || path === only
+  const open = await openRows(root, considered)
+  const past = options.all
+    ? await pastRows(root, considered, options)
+    : { opened: new Map(), settled: [], read: 0, more: false }
+  for (const row of open) row.opened = past.opened.get(row.path) ?? null
+  const [openClashes, settled] = await Promise.all([label(root, open), label(root, past.settled.reverse())])
+  return { ok: true, open: openClashes, settled, read: past.read, more: past.more }
+}
+
+async function openRows(root: string, considered: (path: string) => boolean): Promise<Row[]> {
+  const swaps = readSwaps(root)
+  const entries = Object.entries(readSuperposed(root).paths).filter(([path]) => considered(path))
+  return fewAtATime(entries, READS_AT_ONCE, async ([path, { kept, versions, since }]) => {
+    const became = since ?? (swaps.paths[path]?.at ? null : await sinceOf(root, path, kept))
+    return { path, kept, versions, opened: null, settled: null, ...(became ? { since: became } : {}) }
+  })
+}
+
+type Past = { opened: Map<string, SaveMark>; settled: Row[]; read: number; more: boolean }
+
+/** Walks the saves of the record from the oldest: a path that appears was opened there, one that goes was settled. */
+async function pastRows(
   root: string,
-  options: { path?: string; all?: boolean; limit?: number; local?: boolean } = {},
-): Promise<ClashHistory> {
-  throw new Error(`not built: ${root} ${options.path}`)
+  considered: (path: string) => boolean,
+  { limit = USUAL_LIMIT, local }: ClashHistoryOptions,
+): Promise<Past> {
+  const history = await fileHistoryPageQuiet(root, SUPERPOSED_FILE, {
+    limit: Math.min(MOST, Math.max(1, limit)),
+    local: local === true || !isPublished(root),
+    gone: true,
+  })
+  const opened = new Map<string, SaveMark>()
+  const settled: Row[] = []
+  let before = emptyRecord()
+  for (const entry of history.entries.toReversed()) {
+    const mark = { save: entry.signature, number: entry.version, by: '', date: entry.date }
+    const text = await textAtRevision(root, SUPERPOSED_FILE, entry.signature)
+    // A record that can't be read just now must not look as if everything had been settled.
+    const record = text === null && !entry.change.startsWith('D') ? before : parseRecord(text)
+    for (const path of Object.keys(record.paths)) if (considered(path) && !before.paths[path]) opened.set(path, mark)
+    for (const [path, { kept, versions }] of Object.entries(before.paths)) {
+      if (!considered(path) || record.paths[path]) continue
+      settled.push({ path, kept, versions, opened: opened.get(path) ?? null, settled: mark })
+      opened.delete(path)
+    }
+    before = record
+  }
+  return { opened, settled, read: history.entries.length, more: history.more }
+}
+
+function label(root: string, rows: Row[]): Promise<PastClash[]> {
+  return fewAtATime(rows, READS_AT_ONCE, async row => ({
+    ...row,
+    ...(await clashLabels(root, row.path, row.kept, row.versions)),
+  }))
 }

@@ -1,7 +1,21 @@
-import type { KeptVersion, OtherVersion, PathSince, RecordRefusal } from '../record/superposition-record.ts'
-import type { KeptCopy } from '../record/swaps-record.ts'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { fewAtATime } from '../../../base/few-at-a-time.ts'
+import {
+  type KeptVersion,
+  type OtherVersion,
+  type PathSince,
+  type RecordRefusal,
+  readSuperposed,
+  recordRefusals,
+} from '../record/superposition-record.ts'
+import { type KeptCopy, liveSwaps } from '../record/swaps-record.ts'
+import { clashLabels, type LabelledSides } from './clash-labels.ts'
+import { type SettledTwice, settledTwiceOf } from './settled-twice.ts'
+import { goneSince, laterSavesOf } from './since-clash.ts'
 
-export type Labelled<Side> = Side & { label: string }
+/** Each clash is a chain of engine runs: hundreds of chains at once would choke the machine. */
+export const READS_AT_ONCE = 6
 
 /** One clash kept side by side, as this computer shows it. */
 export type ShownClash = {
@@ -10,27 +24,69 @@ export type ShownClash = {
   versions: OtherVersion[]
   /** The set-aside place swapped in here, or "kept". */
   here: string
+  /** Copies of other versions next to the file. */
   beside: string[]
   since?: PathSince
 }
 
-export type SettledSide = { by: string; choice: string; save: string }
-export type SettledTwice = { standing: SettledSide; others: SettledSide[] }
+export type OpenClash = Omit<ShownClash, 'kept' | 'versions'> &
+  LabelledSides & {
+    /** How many saves changed the file after the clash. */
+    savedSince: number
+    settledTwice?: SettledTwice
+  }
 
-export type OpenClash = Omit<ShownClash, 'kept' | 'versions'> & {
-  kept: Labelled<KeptVersion>
-  versions: Labelled<OtherVersion>[]
-  savedSince: number
-  settledTwice?: SettledTwice
+export type Superpositions = {
+  ok: true
+  open: ShownClash[]
+  /** Entries that are left out as unsafe. */
+  refused?: RecordRefusal[]
+  keptBeside?: KeptCopy[]
 }
-
-export type Superpositions = { ok: true; open: ShownClash[]; refused?: RecordRefusal[]; keptBeside?: KeptCopy[] }
 
 export function superpositionsOf(root: string): Superpositions {
-  throw new Error(`not built: ${root}`)
+  const record = readSuperposed(root)
+  const swaps = liveSwaps(root, record)
+  const open = Object.entries(record.paths).map(([path, { kept, versions, since }]) => ({
+    path,
+    kept,
+    versions,
+    here: swaps.paths[path]?.at ?? 'kept',
+    beside: swaps.paths[path]?.beside ?? [],
+    ...(since ? { since } : {}),
+  }))
+  const refused = recordRefusals(record)
+  return {
+    ok: true,
+    open,
+    ...(refused.length > 0 ? { refused } : {}),
+    ...(swaps.kept?.length ? { keptBeside: swaps.kept } : {}),
+  }
 }
 
-/** The open clashes with readable names, and what happened to each file since. */
+/** The open clashes with readable names, and with what happened to each file since. */
 export async function superpositionsLabelled(root: string): Promise<{ ok: true; open: OpenClash[] }> {
-  throw new Error(`not built: ${root}`)
+  const { open } = superpositionsOf(root)
+  return { ok: true, open: await fewAtATime(open, READS_AT_ONCE, clash => labelled(root, clash)) }
+}
+
+async function labelled(root: string, clash: ShownClash): Promise<OpenClash> {
+  const { path, kept, versions } = clash
+  const later = kept.deleted ? null : await laterSavesOf(root, path, kept.save).catch(() => null)
+  const sides = await clashLabels(root, path, kept, versions)
+  const since = clash.since ?? (clash.here === 'kept' ? await sinceOf(root, path, kept) : null)
+  const settledTwice = await settledTwiceOf(root, path, sides).catch(() => null)
+  return {
+    ...clash,
+    ...sides,
+    savedSince: later?.length ?? 0,
+    ...(since ? { since } : {}),
+    ...(settledTwice ? { settledTwice } : {}),
+  }
+}
+
+/** What became of a file that is missing here; nothing for one that a side of the clash had deleted anyway. */
+export async function sinceOf(root: string, path: string, kept: KeptVersion): Promise<PathSince | null> {
+  if (kept.deleted || existsSync(join(root, path))) return null
+  return goneSince(root, path, kept.save).catch(() => null)
 }

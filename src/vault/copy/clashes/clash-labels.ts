@@ -1,0 +1,68 @@
+import { join, resolve } from 'node:path'
+import { kelm } from '../../engine/kelm.ts'
+import { kelmRows } from '../../engine/kelm-rows.ts'
+import { saveAt } from '../../history/save-at.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { makerOf } from '../record/save-maker.ts'
+import type { KeptVersion, OtherVersion } from '../record/superposition-record.ts'
+
+const MOST_MEMOS = 5000
+
+/** A side of a clash with a name that tells it from the others. */
+export type Labelled<Side> = Side & { label: string }
+
+export type LabelledSides = { kept: Labelled<KeptVersion>; versions: Labelled<OtherVersion>[] }
+
+/** The makers who last changed a file up to a save, by folder, path and save; the oldest first. */
+const changedByMemo = new Map<string, string>()
+
+/** Names the sides of a clash after the people who last changed them; sides of one name get their save's number too. */
+export async function clashLabels(
+  root: string,
+  path: string,
+  kept: KeptVersion,
+  versions: OtherVersion[],
+): Promise<LabelledSides> {
+  const sides = [kept, ...versions]
+  const names = await Promise.all(
+    sides.map(side => (side.deleted ? side.by : changedBy(root, path, side.save, side.by).catch(() => side.by))),
+  )
+  const numbered = await Promise.all(
+    sides.map(async ({ save }, at) => {
+      if (!sharedAt(names, at)) return names[at]!
+      const row = await saveAt(root, save, { localOnly: true }).catch(() => null)
+      return `${names[at]} #${row?.version ?? save.slice(0, 8)}`
+    }),
+  )
+  const labels = sides.map(({ save }, at) =>
+    sharedAt(numbered, at) ? `${names[at]} #${save.slice(0, 6)}` : numbered[at]!,
+  )
+  return {
+    kept: { ...kept, label: labels[0]! },
+    versions: versions.map((version, at) => ({ ...version, label: labels[at + 1]! })),
+  }
+}
+
+/** The maker of the save that last changed a file up to a save. */
+export async function changedBy(root: string, path: string, save: string, fallback: string): Promise<string> {
+  const key = [resolve(root), path, save].join('|')
+  const known = changedByMemo.get(key)
+  if (known !== undefined) return known
+  const args = ['--json', 'file', 'history', join(resolve(root), path), '1', '--revision', save]
+  let run = await kelm(root, args, { offline: true, timeoutMs: 30_000 })
+  if (!run.ok && isPublished(root)) run = await kelm(root, args, { timeoutMs: 30_000 })
+  const changedAt = kelmRows(run.out, 'fileHistory').find(row => typeof row.revision === 'string')?.revision
+  if (changedAt === undefined) return fallback
+  const { by } = await makerOf(root, String(changedAt))
+  if (changedByMemo.size >= MOST_MEMOS) changedByMemo.delete(changedByMemo.keys().next().value!)
+  changedByMemo.set(key, by)
+  return by
+}
+
+function sharedAt(names: string[], at: number): boolean {
+  return names.some((name, other) => other !== at && name === names[at])
+}
+
+export function resetForTests(): void {
+  changedByMemo.clear()
+}
