@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
-import { startCloud, type TestCloud } from '../../../test/support/cloud.ts'
+import { startCloud } from '../../../test/support/cloud.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { resetForTests as resetFloor } from './client-floor.ts'
 import { loginFingerprint, resetForTests as resetCredential } from './credential.ts'
@@ -22,15 +22,11 @@ import {
 const ID = 'a'.repeat(32)
 const person = newPerson('Ann')
 const tokenFile = join(person.userData, 'vault-tokens.json')
+const cloud = await startCloud()
+const ann = cloud.account('Ann').env
+const ben = cloud.account('Ben').env
 
-let cloud: TestCloud
-let ann: Record<string, string>
-let ben: Record<string, string>
-
-beforeAll(async () => {
-  cloud = await startCloud()
-  ann = cloud.account('Ann').env
-  ben = cloud.account('Ben').env
+beforeAll(() => {
   become(person)
   Object.assign(process.env, ann)
   resetOrigins()
