@@ -1,4 +1,99 @@
+import { autoPush } from '../copy/transfer/auto-push.ts'
+import type { PushResult } from '../copy/transfer/push-with-merge.ts'
+import { PUSH_LASTING_REFUSAL, pushFailDetail, pushRetryAfter } from '../copy/transfer/push-words.ts'
+import { detailSaid } from '../engine/older-saves.ts'
+import type { LastPush } from '../projects/project-record.ts'
+import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush, markUnpushed } from '../projects/push-records.ts'
+import { vaultReachable } from '../projects/reachability.ts'
+import { type ProjectRuntime, runtime } from '../projects/runtime.ts'
+
+const FOLLOW_MS = 15_000
+
+const timers = new Map<string, NodeJS.Timeout>()
+/** Projects whose owed push is being tried now. */
+const pushing = new Set<string>()
+
 /** Retries a project's owed push every 15 s until its watcher stops. */
-export function armFollow(_path: string): void {
-  throw new Error('not built')
+export function armFollow(path: string): void {
+  if (timers.has(path)) return
+  timers.set(path, setInterval(() => void followTick(path), FOLLOW_MS).unref())
+}
+
+export function disarmFollow(path: string): void {
+  clearInterval(timers.get(path))
+  timers.delete(path)
+}
+
+export function disarmAllFollows(): void {
+  for (const path of [...timers.keys()]) disarmFollow(path)
+}
+
+export async function followTick(path: string): Promise<void> {
+  const entry = runtime.get(path)
+  if (!entry || !isDue(entry) || pushing.has(path)) return
+  pushing.add(path)
+  try {
+    if (!(await vaultReachable(path))) return
+    const push = await autoPush(path, entry)
+    if (push.waiting) waits(path, entry)
+    else if (push.ok) wentThrough(path, entry, push)
+    else await failed(path, entry, push)
+  } catch (error) {
+    console.warn(`[follow] ${path}: the push could not be tried: ${(error as Error).message}`)
+  } finally {
+    pushing.delete(path)
+  }
+}
+
+function isDue(entry: ProjectRuntime): boolean {
+  const held = entry.busy || entry.status === 'importing'
+  return !held && entry.pushPending === true && Date.now() >= (entry.retryAt ?? 0)
+}
+
+/** The sign-in that asked for the push has ended. */
+function waits(path: string, entry: ProjectRuntime): void {
+  if (lastPushOf(path).lastPush?.state !== 'waiting')
+    markLastPush(path, { at: Date.now(), state: 'waiting', outcome: 'waiting', error: ASKED_SIGNIN_ENDED })
+  entry.detail = ASKED_SIGNIN_ENDED
+  entry.retryAt = Date.now() + FOLLOW_MS
+}
+
+function wentThrough(path: string, entry: ProjectRuntime, push: PushResult): void {
+  entry.pushPending = false
+  noMoreTries(entry)
+  markUnpushed(path, null)
+  recordAgain(path, { state: 'sent', outcome: push.merged ? 'merged' : push.fastForwarded ? 'fast-forwarded' : 'sent' })
+  if (entry.status === 'ready') delete entry.detail
+}
+
+async function failed(path: string, entry: ProjectRuntime, push: PushResult): Promise<void> {
+  const tries = (entry.retryTries ?? 0) + 1
+  const refused = PUSH_LASTING_REFUSAL.test(push.out)
+  const delay = pushRetryAfter(tries, push.conflicted === true, refused)
+  if (delay === null) {
+    entry.pushPending = false
+    noMoreTries(entry)
+  } else {
+    entry.retryTries = tries
+    entry.retryAt = Date.now() + delay
+  }
+  if (push.conflicted) return
+  entry.detail = await pushFailDetail(path, push.out)
+  const state = refused ? 'refused' : 'failed'
+  recordAgain(path, { state, outcome: state, error: detailSaid(entry.detail) || 'push failed' })
+}
+
+function noMoreTries(entry: ProjectRuntime): void {
+  entry.retryTries = 0
+  delete entry.retryAt
+}
+
+/** Only a push that somebody asked for has a record to bring up to date. */
+function recordAgain(path: string, push: Omit<LastPush, 'at'>): void {
+  if (lastPushOf(path).lastPush) markLastPush(path, { at: Date.now(), ...push })
+}
+
+export function resetForTests(): void {
+  disarmAllFollows()
+  pushing.clear()
 }

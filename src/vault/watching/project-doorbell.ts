@@ -1,8 +1,93 @@
-/** Opens the socket on which the vault tells a project's news, when the project is to have one. */
-export function startDoorbell(_path: string): void {
-  throw new Error('not built')
+import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
+import { addressRefusal, vaultHttpsBase } from '../cloud/origins.ts'
+import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
+import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
+import { tellLiveChanged } from '../engine/buses.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { vaultBaseFor } from '../engine/vault-paths.ts'
+import { refreshIncoming } from '../history/incoming.ts'
+import { isPublished } from '../projects/projects-file.ts'
+import { type ProjectRuntime, runtime } from '../projects/runtime.ts'
+import { followOnOpen, noteRingBefore, syncOnRing } from './ring-sync.ts'
+import { isServiceLinked } from './service-link.ts'
+import { watches } from './watched.ts'
+
+/** A project's bell. It is here before its socket is, which asks at once whether it is still wanted. */
+type Bell = { socket?: Doorbell }
+
+const bells = new Map<string, Bell>()
+
+/** Takes a ring about tags into the project's tag copy; answers whether that changed. */
+let applyTagRing: (path: string, ring: BellMessage) => Promise<boolean> = async () => false
+
+export function joinTagRings(apply: typeof applyTagRing): void {
+  applyTagRing = apply
 }
 
-export function stopDoorbell(_path: string): void {
-  throw new Error('not built')
+/** Opens the socket on which the vault tells a project's news, when the project is to have one. */
+export function startDoorbell(path: string): void {
+  if (bells.has(path) || !watches.has(path) || isServiceLinked() || !isPublished(path)) return
+  const repository = repoIdAt(path)
+  if (!repository || addressRefusal(vaultBaseFor(path), 'vault')) return
+  const bell: Bell = {}
+  bells.set(path, bell)
+  bell.socket = openDoorbell({
+    url: `${vaultHttpsBase().replace(/^http/, 'ws')}/v1/repositories/${repository}/doorbell`,
+    token: () => vaultJwt(repository),
+    forgetToken: () => forgetVaultJwt(repository),
+    wanted: () => watches.has(path) && bells.get(path) === bell,
+    onOpen: () => opened(path),
+    onMessage: ring => heard(path, ring),
+  })
+}
+
+export function stopDoorbell(path: string): void {
+  const bell = bells.get(path)
+  bells.delete(path)
+  bell?.socket?.close()
+}
+
+export function stopAllDoorbells(): void {
+  for (const path of [...bells.keys()]) stopDoorbell(path)
+}
+
+function opened(path: string): void {
+  if (freeRuntime(path)) void refreshIncoming(path).catch(() => {})
+  void followOnOpen(path).catch(() => {})
+}
+
+function heard(path: string, ring: BellMessage): void {
+  const entry = freeRuntime(path)
+  if (entry && (ring.kind === 'head' || ring.kind === 'branch-deleted')) {
+    entry.behindAt ??= Date.now()
+    void refreshIncoming(path).catch(() => {})
+  }
+  noteRingBefore(path, ring)
+  noteVerdictRing(path, ring)
+  if (ring.kind === 'head') syncOnRing(path, textOf(ring.save), textOf(ring.head))
+  else if (ring.kind === 'tags') void tagsRang(path, ring)
+  else if (ring.kind === 'claims' || ring.kind === 'run') tellLiveChanged(path)
+  else if (ring.kind === 'gone') bells.delete(path)
+}
+
+async function tagsRang(path: string, ring: BellMessage): Promise<void> {
+  try {
+    if (await applyTagRing(path, ring)) tellLiveChanged(path)
+  } catch (error) {
+    console.warn(`[tags] ${path}: the ring was not applied: ${(error as Error).message}`)
+  }
+}
+
+/** The project's runtime record while nothing else works on the project. */
+function freeRuntime(path: string): ProjectRuntime | undefined {
+  const entry = runtime.get(path)
+  return entry && !entry.busy && entry.status !== 'importing' ? entry : undefined
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined
+}
+
+export function resetForTests(): void {
+  stopAllDoorbells()
 }

@@ -1,14 +1,92 @@
-/** Syncs a project that follows the vault after its news; any number of rings during a sync cause one more. */
-export function syncOnRing(_path: string, _save?: string, _head?: string): void {
-  throw new Error('not built')
+import type { BellMessage } from '../cloud/doorbell.ts'
+import { syncNow } from '../copy/moves/pull.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { readPosition } from '../history/position.ts'
+import { saveAt } from '../history/save-at.ts'
+import { vaultBranch } from '../history/vault-branch.ts'
+import type { ProjectRecord } from '../projects/project-record.ts'
+import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
+
+/** What the latest ring told that is not synced yet. */
+type RingNews = { save?: string | undefined; head?: string | undefined }
+type RingSync = { running: boolean; again: boolean; news: RingNews }
+
+const syncs = new Map<string, RingSync>()
+/** The head that the last ring told, by project and branch. */
+const heardHeads = new Map<string, string>()
+
+/** Syncs a project that follows the vault after its news. Any number of rings during a sync cause one more. */
+export function syncOnRing(path: string, save?: string, head?: string): void {
+  if (!followsVault(path)) return
+  const sync = syncs.get(path) ?? { running: false, again: false, news: {} }
+  syncs.set(path, sync)
+  sync.news = { save, head: isSaveId(head) ? head.toLowerCase() : undefined }
+  if (sync.running) sync.again = true
+  else void syncWhileRung(path, sync)
+}
+
+async function syncWhileRung(path: string, sync: RingSync): Promise<void> {
+  sync.running = true
+  do {
+    sync.again = false
+    const { save, head } = sync.news
+    sync.news = {}
+    try {
+      await syncNow(path, save ? { ring: save } : head ? { ringHead: head } : undefined)
+    } catch (error) {
+      console.warn(`[follow] ${path}: the ring's sync failed: ${(error as Error).message}`)
+    }
+  } while (sync.again)
+  sync.running = false
 }
 
 /** Starts a sync when the vault's branch moved on while no bell was open; answers whether it did. */
-export async function followOnOpen(_path: string): Promise<boolean> {
-  throw new Error('not built')
+export async function followOnOpen(path: string): Promise<boolean> {
+  try {
+    const repository = repoIdAt(path)
+    if (!repository || !followsVault(path) || recordOf(path)?.remoteGoneAt) return false
+    const position = await readPosition(path)
+    if (!position?.branchId) return false
+    const { latest } = await vaultBranch(repository, position.branchId)
+    if (!latest || latest === position.tip.toLowerCase()) return false
+    if (await saveAt(path, latest, { localOnly: true })) return false
+    console.warn(
+      `[follow] ${path}: the vault's head ${latest.slice(0, 12)} is past this copy's at the bell's (re)connect; syncing`,
+    )
+    syncOnRing(path)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Remembers the head a ring tells of, and notes when a ring before it was missed. */
-export function noteRingBefore(_path: string, _ring: Record<string, unknown>): void {
-  throw new Error('not built')
+export function noteRingBefore(path: string, ring: BellMessage): void {
+  const { kind, before, head, branch } = ring
+  if (kind !== 'head' || typeof before !== 'string' || typeof head !== 'string' || typeof branch !== 'string') return
+  const key = `${path}|${branch}`
+  const heard = heardHeads.get(key)
+  heardHeads.set(key, head)
+  if (heard === undefined || heard === before) return
+  const name = typeof ring.name === 'string' ? ring.name : branch
+  console.warn(
+    `[doorbell] ${path}: a ring was missed on ${name} (heard ${heard.slice(0, 12)}, this one moved from ${before.slice(0, 12)}); reading the head`,
+  )
+}
+
+function followsVault(path: string): boolean {
+  return recordOf(path)?.autoPush === true && isPublished(path)
+}
+
+function recordOf(path: string): Readonly<ProjectRecord> | undefined {
+  return projectOf(projectsNow(), path)
+}
+
+function isSaveId(text: string | undefined): text is string {
+  return /^[0-9a-f]{64}$/i.test(text ?? '')
+}
+
+export function resetForTests(): void {
+  syncs.clear()
+  heardHeads.clear()
 }

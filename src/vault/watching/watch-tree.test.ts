@@ -1,0 +1,104 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { type TreeWatch, watchTree } from './watch-tree.ts'
+
+let open: TreeWatch | undefined
+afterEach(() => open?.close())
+
+function watched(root: string, platform?: NodeJS.Platform) {
+  const heard = new Set<string | undefined>()
+  open = watchTree(
+    root,
+    name => name === 'node_modules',
+    path => heard.add(path),
+    platform,
+  )
+  return heard
+}
+
+async function until(condition: () => boolean): Promise<void> {
+  for (const end = Date.now() + 5000; !condition() && Date.now() < end; )
+    await new Promise(resolve => setTimeout(resolve, 20))
+}
+
+function inotifyWatches(): number {
+  const of = (fd: string) => {
+    try {
+      return readFileSync(`/proc/self/fdinfo/${fd}`, 'utf8').match(/^inotify/gm)?.length ?? 0
+    } catch {
+      return 0
+    }
+  }
+  return readdirSync('/proc/self/fdinfo').reduce((sum, fd) => sum + of(fd), 0)
+}
+
+test('every change below a folder is heard, also in folders made just before and after a file was replaced', async () => {
+  const root = tempFolder()
+  mkdirSync(join(root, 'src'))
+  writeFileSync(join(root, 'src', 'a.txt'), '1')
+  writeFileSync(join(root, 'b.txt'), '1')
+  const heard = watched(root)
+  const hears = async (...paths: string[]) => {
+    await until(() => paths.every(path => heard.has(path)))
+    expect([...heard]).toEqual(expect.arrayContaining(paths))
+    heard.clear()
+  }
+  await new Promise(resolve => setTimeout(resolve, 300))
+  heard.clear()
+
+  mkdirSync(join(root, 'new', 'deep'), { recursive: true })
+  writeFileSync(join(root, 'new', 'deep', 'c.txt'), '1')
+  await hears('new/deep/c.txt')
+  writeFileSync(join(root, 'src', 'a.tmp'), '2')
+  renameSync(join(root, 'src', 'a.tmp'), join(root, 'src', 'a.txt'))
+  await hears('src/a.txt')
+  await new Promise(resolve => setTimeout(resolve, 200))
+  heard.clear()
+  writeFileSync(join(root, 'src', 'a.txt'), '3 longer')
+  await hears('src/a.txt')
+  rmSync(join(root, 'b.txt'))
+  rmSync(join(root, 'new'), { recursive: true })
+  await hears('b.txt', 'new/deep/c.txt')
+})
+
+test.runIf(process.platform === 'linux')('a folder that is skipped costs no watch and is not heard', async () => {
+  const root = tempFolder()
+  for (const name of ['node_modules', 'src/node_modules']) {
+    for (let i = 0; i < 30; i++) mkdirSync(join(root, name, `d${i}`), { recursive: true })
+  }
+  const before = inotifyWatches()
+  const heard = watched(root)
+  await until(() => inotifyWatches() - before >= 33)
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(inotifyWatches() - before).toBe(33)
+  writeFileSync(join(root, 'node_modules', 'd1', 'x'), '')
+  writeFileSync(join(root, 'src', 'node_modules', 'd1', 'x'), '')
+  await until(() => heard.size > 0)
+  expect([...heard]).toEqual(['src/node_modules/d1/x'])
+})
+
+test('a file changed while the first look still runs is heard, those before it are not', async () => {
+  const root = tempFolder()
+  for (let i = 0; i < 2000; i++) writeFileSync(join(root, `f${i}`), '')
+  await new Promise(resolve => setTimeout(resolve, 50))
+  const heard = watched(root)
+  writeFileSync(join(root, 'f1999'), 'changed')
+  await until(() => heard.size > 0)
+  await new Promise(resolve => setTimeout(resolve, 200))
+  expect([...heard]).toEqual(['f1999'])
+})
+
+test('the watch of systems that have one for whole trees tells the same paths', async () => {
+  const root = tempFolder()
+  mkdirSync(join(root, 'src'))
+  mkdirSync(join(root, 'node_modules'))
+  const heard = watched(root, 'darwin')
+  await new Promise(resolve => setTimeout(resolve, 200))
+  writeFileSync(join(root, 'node_modules', 'x'), '')
+  writeFileSync(join(root, 'src', 'a.txt'), '')
+  await until(() => heard.has('src/a.txt'))
+  expect([...heard].filter(path => !path?.startsWith('src'))).toEqual([])
+  expect(heard).toContain('src/a.txt')
+})
