@@ -1,20 +1,149 @@
-import type { BranchEntry, BranchGraph } from '../engine/history-records.ts'
+import { resolve } from 'node:path'
+import { graphMemo, memoFresh } from '../engine/copy-memos.ts'
+import type { BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
+import { kelm } from '../engine/kelm.ts'
+import { kelmRows } from '../engine/kelm-rows.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { vaultBranches } from './branches-asked.ts'
+import { readPosition } from './position.ts'
+import { ZERO_HASH } from './save-row.ts'
 
 export type { BranchAnswer, BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
 
 export type BranchList = { out: BranchEntry[]; raw: string }
 
-/** The branches as the engine lists them. */
-export async function readBranchList(copy: string, offline: boolean, repoId?: string): Promise<BranchList> {
-  throw new Error('not built')
+type ListRecord = {
+  name?: unknown
+  id?: unknown
+  archived?: unknown
+  isCurrent?: unknown
+  location?: unknown
+  latest?: unknown
+  stack?: unknown
 }
 
-/** The engine's branches with the vault's merged in. */
+/** The branches as the engine lists them. */
+export async function readBranchList(copy: string, offline: boolean, repoId?: string): Promise<BranchList> {
+  const run = await kelm(copy, ['--json', 'branch', 'list'], {
+    offline,
+    timeoutMs: offline ? 30_000 : 8000,
+    ...(repoId ? { repoHint: repoId } : {}),
+  })
+  const records = kelmRows<ListRecord>(run.out, 'branchListEntry').filter(record => nameOf(record) && !record.archived)
+  const list = new Map<string, BranchEntry>()
+  const graph: BranchGraph = new Map()
+  const parents = new Map<string, string>()
+  const vaultNewest = new Map<string, string>()
+  for (const record of records) {
+    const name = nameOf(record)
+    const parent = startOf(record).branch
+    if (parent && !parents.has(name)) parents.set(name, parent)
+    if (record.location === 'remote') {
+      const latest = saveId(record.latest)
+      if (latest) vaultNewest.set(name, latest)
+      if (!list.has(name)) list.set(name, { name, current: false, remote: true })
+    } else {
+      list.set(name, { name, current: record.isCurrent === true })
+      graph.set(name, nodeOf(record))
+    }
+  }
+  for (const [name, latest] of vaultNewest) noteVaultNewest(list.get(name), graph.get(name), latest)
+  const names = namesById(records)
+  for (const entry of list.values()) nameParent(entry, names.get(parents.get(entry.name) ?? ''))
+  if (list.size > 0) graphMemo.set(resolve(copy), { at: Date.now(), graph })
+  return { out: [...list.values()], raw: run.out }
+}
+
+/** The engine's branches with the vault's merged in. A copy cloned a moment ago is known to hold only its own branch. */
 export async function readBranchListVault(copy: string, repoId?: string, justCloned = false): Promise<BranchList> {
-  throw new Error('not built')
+  const repository = repoId ?? repoIdAt(copy)
+  const asked = repository ? vaultBranches(copy, repository) : undefined
+  const local = (justCloned ? await clonedBranch(copy) : undefined) ?? (await readBranchList(copy, true))
+  const answer = local.out.length > 0 ? await asked : undefined
+  if (answer?.status !== 200) return readBranchList(copy, false, repoId)
+  const onVault = branchesIn(answer.text).filter(branch => nameOf(branch) && !branch.deleted)
+  const graph = graphMemo.get(resolve(copy))?.graph ?? new Map<string, BranchNode>()
+  const names = namesById(onVault)
+  for (const [name, node] of graph) if (node.id) names.set(node.id, name)
+  const list = new Map(local.out.map(entry => [entry.name, entry]))
+  for (const branch of onVault) {
+    const name = nameOf(branch)
+    const known = list.get(name)
+    const latest = saveId(branch.latest)
+    if (latest) noteVaultNewest(known, graph.get(name), latest)
+    if (known) continue
+    const entry: BranchEntry = { name, current: false, remote: true }
+    nameParent(entry, names.get(startOf(branch).branch ?? ''))
+    list.set(name, entry)
+  }
+  return { out: [...list.values()], raw: local.raw }
 }
 
 /** What the copy's own branches hang on; empty when the engine lists none. */
 export async function branchGraph(copy: string): Promise<BranchGraph> {
-  throw new Error('not built')
+  const path = resolve(copy)
+  const kept = graphMemo.get(path)
+  if (kept && memoFresh(copy, kept.at)) return kept.graph
+  await readBranchList(copy, true)
+  return graphMemo.get(path)?.graph ?? new Map()
+}
+
+async function clonedBranch(copy: string): Promise<BranchList | undefined> {
+  const name = (await readPosition(copy))?.branchName
+  return name ? { out: [{ name, current: true }], raw: '' } : undefined
+}
+
+function branchesIn(text: string): (ListRecord & { deleted?: unknown })[] {
+  try {
+    const { branches } = JSON.parse(text) as { branches?: unknown }
+    return Array.isArray(branches) ? branches.filter(branch => typeof branch === 'object' && branch !== null) : []
+  } catch {
+    return []
+  }
+}
+
+function noteVaultNewest(entry: BranchEntry | undefined, node: BranchNode | undefined, latest: string): void {
+  if (node) node.remoteLatest = latest
+  if (entry && !entry.remote && node?.latest && node.latest !== latest) entry.moved = true
+}
+
+function nameParent(entry: BranchEntry, parent: string | undefined): void {
+  if (parent && parent !== entry.name) entry.from = parent
+}
+
+function nodeOf(record: ListRecord): BranchNode {
+  const node: BranchNode = {}
+  const id = textOf(record.id)
+  const latest = saveId(record.latest)
+  const start = startOf(record)
+  if (id) node.id = id
+  if (latest) node.latest = latest
+  if (start.revision) node.parentSig = start.revision
+  if (start.branch) node.parentId = start.branch
+  return node
+}
+
+/** Where a branch started: the branch's id and the save. */
+function startOf(record: ListRecord): { branch?: string; revision?: string } {
+  const first = Array.isArray(record.stack) ? (record.stack[0] as { branch?: unknown; revision?: unknown }) : undefined
+  const branch = textOf(first?.branch)
+  const revision = saveId(first?.revision)
+  return { ...(branch ? { branch } : {}), ...(revision ? { revision } : {}) }
+}
+
+function namesById(records: ListRecord[]): Map<string, string> {
+  return new Map(records.filter(record => textOf(record.id)).map(record => [textOf(record.id), nameOf(record)]))
+}
+
+function nameOf(record: ListRecord): string {
+  return textOf(record.name)
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+function saveId(value: unknown): string | undefined {
+  const id = textOf(value)
+  return id !== '' && !ZERO_HASH.test(id) ? id : undefined
 }

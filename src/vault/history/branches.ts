@@ -1,16 +1,105 @@
-import type { BranchAnswer, BranchList } from './branch-list.ts'
+import { resolve } from 'node:path'
+import { desktopPlatform } from '../../install/desktop-platform.ts'
+import { tellTreeChanged } from '../engine/buses.ts'
+import { branchMemo, currentMemo, memoFresh } from '../engine/copy-memos.ts'
+import { fromAbove } from '../engine/from-above.ts'
+import type { BranchAnswer } from '../engine/history-records.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { isPublished, loadProjects, projectOf, projectsNow, saveProjects } from '../projects/projects-file.ts'
+import { type BranchList, readBranchList, readBranchListVault } from './branch-list.ts'
 
 /** A copy's branches. With `vault` the vault's own list is read before the answer. */
 export async function branchesOf(copy: string, vault = false): Promise<BranchAnswer> {
-  throw new Error('not built')
+  if (!hasDot(copy)) return { ok: false, branches: [], error: 'this folder has no repository yet' }
+  const kept = branchMemo.get(resolve(copy))
+  if (kept && memoFresh(copy, kept.at)) return kept.answer
+  if (!isPublished(copy)) return settleBranches(copy, await readBranchList(copy, true))
+  if (vault) {
+    const merged = await readBranchListVault(copy).catch(() => null)
+    const answer = merged && settleBranches(copy, merged)
+    if (answer?.ok) return answer
+  }
+  const answer = settleBranches(copy, withKnownRemote(copy, await readBranchList(copy, true)))
+  if (!vault && desktopPlatform() && !fromAbove().isServiceProcess()) void refreshBranchesOnline(copy)
+  return answer
+}
+
+const readingOnline = new Set<string>()
+
+/** Reads the vault's branches behind an answer already given, and has the page read again when they differ. */
+export async function refreshBranchesOnline(copy: string): Promise<void> {
+  const path = resolve(copy)
+  if (readingOnline.has(path)) return
+  readingOnline.add(path)
+  const shown = () => JSON.stringify(branchMemo.get(path)?.answer.branches)
+  const before = shown()
+  try {
+    const answer = settleBranches(copy, await readBranchListVault(copy))
+    if (answer.ok && shown() !== before) tellTreeChanged(copy)
+  } catch {
+    // The list shown stays.
+  } finally {
+    readingOnline.delete(path)
+  }
 }
 
 /** The branch list of a copy cloned a moment ago, or null when it cannot be read. */
 export async function fetchAllBranches(copy: string, repoId: string): Promise<BranchList | null> {
-  throw new Error('not built')
+  try {
+    return await readBranchListVault(copy, repoId, true)
+  } catch {
+    return null
+  }
 }
 
 /** Keeps a branch list for the copy, in memory and in its project record. */
 export async function keepBranches(copy: string, list: BranchList | null): Promise<void> {
-  throw new Error('not built')
+  if (list) settleBranches(copy, list)
+}
+
+/** Makes a list the copy's answer and keeps it. */
+export function settleBranches(copy: string, list: BranchList): BranchAnswer {
+  if (list.out.length === 0) return { ok: false, branches: [], error: engineWords(list.raw) }
+  const answer: BranchAnswer = { ok: true, branches: list.out }
+  const path = resolve(copy)
+  const at = Date.now()
+  branchMemo.set(path, { at, answer })
+  const current = list.out.find(entry => entry.current)?.name
+  if (current !== undefined) currentMemo.set(path, { at, branch: current })
+  recordBranches(copy, list)
+  return answer
+}
+
+/** The list with the branches that the project record remembers from the vault. */
+function withKnownRemote(copy: string, list: BranchList): BranchList {
+  const listed = new Set(list.out.map(entry => entry.name))
+  const known = projectOf(projectsNow(), copy)?.branchList?.remote ?? []
+  const missing = known.filter(name => !listed.has(name))
+  if (list.out.length === 0 || missing.length === 0) return list
+  return { ...list, out: [...list.out, ...missing.map(name => ({ name, current: false, remote: true as const }))] }
+}
+
+function recordBranches(copy: string, { out }: BranchList): void {
+  const names = out.map(entry => entry.name)
+  const current = out.find(entry => entry.current)?.name ?? names[0]
+  const remote = out.filter(entry => entry.remote).map(entry => entry.name)
+  if (current === undefined) return
+  try {
+    const file = loadProjects()
+    const record = projectOf(file, copy)
+    if (!record) return
+    const kept = record.branchList
+    const same = (a: string[], b: string[]) => a.length === b.length && a.every((name, at) => name === b[at])
+    if (kept && kept.current === current && same(kept.names, names) && same(kept.remote ?? [], remote)) return
+    record.branchList = { names, current, at: Date.now(), ...(remote.length > 0 ? { remote } : {}) }
+    saveProjects(file)
+  } catch {
+    // The record only saves the page a wait.
+  }
+}
+
+/** What the engine said beside its list records. */
+function engineWords(raw: string): string {
+  const words = raw.replace(/\{"tagName":"(?:branchListBegin|branchListEnd|complete)"[^\n]*/g, '')
+  return words.trim().slice(0, 200) || 'no branches'
 }

@@ -1,6 +1,30 @@
+import { resolve } from 'node:path'
+import { branchMemo } from '../engine/copy-memos.ts'
+import { kelm } from '../engine/kelm.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { isPublished } from '../projects/projects-file.ts'
+import { branchNameRefusal } from './branch-name.ts'
+
+const TIMEOUT_MS = 600_000
+
 export async function createBranch(
   copy: string,
   name: string,
 ): Promise<{ ok: true; branch: string } | { ok: false; error: string }> {
-  throw new Error('not built')
+  const branch = String(name ?? '').trim()
+  if (branch === '') return { ok: false, error: 'what should the version be called?' }
+  const refusal = branchNameRefusal(branch)
+  if (refusal) return { ok: false, error: refusal }
+  if (!hasDot(copy)) return { ok: false, error: 'this folder has no repository yet' }
+  const args = ['branch', 'create', branch]
+  let run = await kelm(copy, args, { offline: true, timeoutMs: TIMEOUT_MS })
+  if (/no remote configured/i.test(run.out) && isPublished(copy))
+    run = await kelm(copy, args, { timeoutMs: TIMEOUT_MS })
+  if (!run.ok || /\[error\]/i.test(run.out)) return { ok: false, error: oneLine(run.out) || 'it could not be created' }
+  branchMemo.delete(resolve(copy))
+  return { ok: true, branch }
+}
+
+function oneLine(text: string): string {
+  return text.replace(/\s+/g, ' ').trim().slice(0, 300)
 }

@@ -1,5 +1,40 @@
+import { resolve } from 'node:path'
+import { currentMemo, memoFresh } from '../engine/copy-memos.ts'
+import { kelm } from '../engine/kelm.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { changeProject } from '../projects/projects-file.ts'
+import { readPosition } from './position.ts'
+
 export async function currentBranchOf(
   copy: string,
 ): Promise<{ ok: true; branch: string } | { ok: false; error: string }> {
-  throw new Error('not built')
+  if (!hasDot(copy)) return { ok: false, error: 'this folder has no repository yet' }
+  const path = resolve(copy)
+  const kept = currentMemo.get(path)
+  if (kept && memoFresh(copy, kept.at)) return { ok: true, branch: kept.branch }
+  let branch = (await readPosition(copy))?.branchName
+  if (!branch) {
+    // A copy without a save has no position, and still stands on a branch.
+    const { out } = await kelm(copy, ['status'], { offline: true, timeoutMs: 30_000 })
+    branch = /^On branch (\S+)/m.exec(out)?.[1]
+    if (!branch) return { ok: false, error: out.trim().slice(0, 200) || 'no branch' }
+  }
+  currentMemo.set(path, { at: Date.now(), branch })
+  recordCurrent(copy, branch)
+  return { ok: true, branch }
+}
+
+function recordCurrent(copy: string, current: string): void {
+  try {
+    changeProject(copy, record => {
+      const list = record.branchList
+      if (list?.current === current) return
+      const names = list?.names ?? []
+      record.branchList = { names: names.includes(current) ? names : [...names, current], current, at: Date.now() }
+      const remote = list?.remote?.filter(name => name !== current) ?? []
+      if (remote.length > 0) record.branchList.remote = remote
+    })
+  } catch {
+    // The record only saves the page a wait.
+  }
 }

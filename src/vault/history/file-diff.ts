@@ -1,3 +1,11 @@
+import { kelm } from '../engine/kelm.ts'
+import { pathArg } from '../engine/path-arg.ts'
+import { readVerb } from '../engine/read-context.ts'
+import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
+import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
+
+const RUN_MS = 120_000
+
 export type FileDiff = { ok: true; diff: string } | { ok: false; error: string }
 
 /** The unified diff of one file between two saves, or against the file on disk. */
@@ -9,5 +17,16 @@ export async function fileDiffQuiet(
   runFolder?: string,
   context?: number,
 ): Promise<FileDiff> {
-  throw new Error('not built')
+  if ([source, target].some(id => id && !isSaveIdText(id))) return { ok: false, error: BAD_SAVE_ID }
+  const place = runFolder?.trim() ? fileInFolder(runFolder, file) : rootFor(copy, file)
+  if (!place) return { ok: false, error: NOT_IN_PROJECT }
+  const args = ['diff', pathArg(place.rel)]
+  if (source) args.push('--source', source)
+  if (target) args.push('--target', target)
+  if (context !== undefined && Number.isFinite(context)) args.push('-U', String(Math.max(0, Math.trunc(context))))
+  let run = await kelm(place.root, args, { offline: true, timeoutMs: RUN_MS })
+  if (!run.ok) run = await kelm(place.root, args, { timeoutMs: RUN_MS })
+  return run.ok ? { ok: true, diff: run.out } : { ok: false, error: run.out.slice(0, 400) }
 }
+
+export const fileDiff = readVerb(fileDiffQuiet)

@@ -1,28 +1,39 @@
-export type FileHistoryEntry = {
+import { join } from 'node:path'
+import { kelm } from '../engine/kelm.ts'
+import { jsonLine } from '../engine/kelm-rows.ts'
+import { readVerb } from '../engine/read-context.ts'
+import { isPublished } from '../projects/projects-file.ts'
+import { changeLetter } from './change-letter.ts'
+import { rootFor } from './file-in-copy.ts'
+import { type Described, mergedIn, metadataOf, noteDescription, saveNumber } from './save-row.ts'
+
+const MOST_ENTRIES = 5000
+
+export type FileHistoryEntry = Described & {
   version: number
-  date: string
-  message: string
-  description?: string
   signature: string
   /** A, M, D or R, followed by " (merge)" for a merge save. */
   change: string
+  /** Where the file was before this save. */
   fromPath?: string
-  by?: 'person' | 'agent'
-  bySource?: 'detected' | 'declared'
-  agent?: string
 }
 
 export type FileHistoryOptions = {
   limit?: number
   /** Only saves below this number. */
-  before?: number
+  before?: number | undefined
   /** The file need not exist on disk. */
   gone?: boolean
   /** Read this copy and never the vault. */
   local?: boolean
 }
 
-export type FileHistoryPage = { entries: FileHistoryEntry[]; more: boolean; next: number | null }
+export type FileHistoryPage = {
+  entries: FileHistoryEntry[]
+  more: boolean
+  /** What to pass as `before` for the next page. */
+  next: number | null
+}
 
 /** The saves that changed a file, newest first; empty when they cannot be read. */
 export async function fileHistoryPageQuiet(
@@ -30,7 +41,8 @@ export async function fileHistoryPageQuiet(
   file: string,
   options: FileHistoryOptions = {},
 ): Promise<FileHistoryPage> {
-  throw new Error('not built')
+  const read = await readPage(copy, file, options)
+  return 'failed' in read ? { entries: [], more: false, next: null } : read
 }
 
 /** The same as a list. Throws when the history could not be read, so that nobody takes it for "never saved". */
@@ -39,5 +51,61 @@ export async function fileHistoryQuiet(
   file: string,
   options: FileHistoryOptions = {},
 ): Promise<FileHistoryEntry[]> {
-  throw new Error('not built')
+  const read = await readPage(copy, file, options)
+  if ('failed' in read) throw new Error(read.failed)
+  return read.entries
+}
+
+export const fileHistoryPage = readVerb(fileHistoryPageQuiet, 'list')
+export const fileHistory = readVerb(
+  async (copy: string, file: string, options?: FileHistoryOptions) =>
+    (await fileHistoryPageQuiet(copy, file, options)).entries,
+  'list',
+)
+
+async function readPage(
+  copy: string,
+  file: string,
+  { limit = 100, before, gone = false, local = false }: FileHistoryOptions,
+): Promise<FileHistoryPage | { failed: string }> {
+  const nothing: FileHistoryPage = { entries: [], more: false, next: null }
+  const most = Math.max(1, Math.min(MOST_ENTRIES, Math.trunc(limit) || 1))
+  const place = rootFor(copy, file, !gone)
+  if (!place || (before !== undefined && !(Number.isInteger(before) && before > 1))) return nothing
+  const args = ['--json', 'file', 'history', join(copy, place.rel), String(most + 1)]
+  if (before !== undefined) args.push('--revision', String(before - 1))
+  const run = await kelm(copy, args, { offline: local || !isPublished(copy), timeoutMs: 60_000 })
+  if (!run.ok) return { failed: run.out.trim().slice(0, 200) || 'the history of that file could not be read' }
+  const entries = parseEntries(run.out)
+  if (entries.length <= most) return { entries, more: false, next: null }
+  entries.length = most
+  return { entries, more: true, next: entries.at(-1)?.version ?? null }
+}
+
+function parseEntries(out: string): FileHistoryEntry[] {
+  const entries: FileHistoryEntry[] = []
+  for (const text of out.split('\n')) {
+    const line = text.startsWith('{') ? jsonLine(text) : undefined
+    const data = (line?.data ?? {}) as Record<string, unknown>
+    const entry = entries.at(-1)
+    if (line?.tagName === 'fileHistory') entries.push(openEntry(data))
+    else if (line?.tagName === 'metadata' && entry) {
+      const { key, value } = metadataOf(data)
+      noteDescription(entry, key, value)
+    }
+  }
+  return entries
+}
+
+function openEntry(data: Record<string, unknown>): FileHistoryEntry {
+  const letter = changeLetter(data.action, data.fromPath)
+  const entry: FileHistoryEntry = {
+    version: saveNumber(data.revisionNumber),
+    date: '',
+    message: 'version',
+    signature: typeof data.revision === 'string' ? data.revision : '',
+    change: mergedIn(data.parent) ? `${letter} (merge)` : letter,
+  }
+  if (typeof data.fromPath === 'string' && data.fromPath !== '') entry.fromPath = data.fromPath
+  return entry
 }

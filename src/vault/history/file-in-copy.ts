@@ -1,6 +1,37 @@
+import { existsSync } from 'node:fs'
+import { basename, isAbsolute, join, relative, resolve } from 'node:path'
+import { viewRulesOf } from './view-rules-file.ts'
+
+/** A copy, as its caller named it, and a path inside it with forward slashes. */
+export const NOT_IN_PROJECT = 'that file is not in this project'
+
 export type FileInCopy = { root: string; rel: string }
 
 /** The copy and the file's path inside it, or null for a file that is not the copy's. */
 export function rootFor(copy: string, file: string, mustExist = true): FileInCopy | null {
-  throw new Error('not built')
+  const name = String(file ?? '')
+    .replaceAll('\\', '/')
+    .trim()
+  if (name === '') return null
+  if (isAbsolute(name)) {
+    const rel = relative(resolve(copy), name).replaceAll('\\', '/')
+    return isPlainPath(rel) && !isAbsolute(rel) ? { root: copy, rel } : null
+  }
+  if (!isPlainPath(name)) return null
+  if (!mustExist || existsSync(join(copy, name))) return { root: copy, rel: name }
+  const own = `${basename(resolve(copy))}/`
+  const rest = name.startsWith(own) ? name.slice(own.length) : ''
+  if (rest !== '' && existsSync(join(copy, rest))) return { root: copy, rel: rest }
+  // A partial copy's history may know a file that its view leaves out.
+  return viewRulesOf(copy).mode === 'whole' ? null : { root: copy, rel: name }
+}
+
+/** The same in another project folder, whose files need not exist. */
+export function fileInFolder(folder: string, file: string): FileInCopy | null {
+  const rel = String(file ?? '').replaceAll('\\', '/')
+  return isPlainPath(rel) && !isAbsolute(rel) ? { root: folder, rel } : null
+}
+
+function isPlainPath(path: string): boolean {
+  return path !== '' && !path.split('/').some(segment => segment === '.' || segment === '..')
 }

@@ -1,9 +1,22 @@
-/** Whether the file is in the copy's current save. */
+import { kelm } from '../engine/kelm.ts'
+import { pathArg } from '../engine/path-arg.ts'
+import { readVerb } from '../engine/read-context.ts'
+import { rootFor } from './file-in-copy.ts'
+import { ZERO_HASH } from './save-row.ts'
+
+/** Whether the file is in the copy's current save; false also when that could not be read. */
 export async function fileInVersionQuiet(copy: string, file: string): Promise<boolean> {
-  throw new Error('not built')
+  return (await fileInCurrentSave(copy, file)) === 'held'
 }
 
-/** The same, telling a save that lacks the file from one that could not be read. */
+export const fileInVersion = readVerb(fileInVersionQuiet)
+
+/** The same for who acts on a missing file: tells a save that lacks it from one that could not be read. */
 export async function fileInCurrentSave(copy: string, file: string): Promise<'held' | 'absent' | 'unread'> {
-  throw new Error('not built')
+  const place = rootFor(copy, file, false)
+  if (!place) return 'absent'
+  const run = await kelm(copy, ['file', 'info', pathArg(place.rel)], { offline: true, timeoutMs: 60_000 })
+  const hash = /^\s*Hash:\s*([0-9a-f]{64})\b/im.exec(run.out)?.[1]
+  if (hash && !ZERO_HASH.test(hash)) return 'held'
+  return run.ok ? 'absent' : 'unread'
 }

@@ -1,6 +1,18 @@
+import { resolve } from 'node:path'
+import { pageMemo, positionEpoch } from '../engine/copy-memos.ts'
+import { readVerb } from '../engine/read-context.ts'
+import { chainedPage } from './chain.ts'
+import { ensureNumberIndex, indexKey, numberStart } from './number-index.ts'
+import { type Position, readPosition, topNumber } from './position.ts'
+import { canAskVault, readSaves, type SavesAsked } from './read-saves.ts'
+import { withRowLayers } from './row-layers.ts'
 import type { SaveRow } from './save-row.ts'
 
 export type HistoryPage = { rows: SaveRow[]; tipNumber: number; branch: string; more: boolean }
+
+const MOST_ROWS = 50_000
+const MOST_PAGES_KEPT = 400
+const MOST_ROWS_KEPT = 5000
 
 /** A page of the current branch by save number, newest first; `from` null starts at the top. */
 export async function historyPageQuiet(
@@ -9,5 +21,68 @@ export async function historyPageQuiet(
   count: number,
   after?: string,
 ): Promise<HistoryPage> {
-  throw new Error('not built')
+  const position = await readPosition(copy)
+  if (!position) return { rows: [], tipNumber: 0, branch: 'main', more: false }
+  const top = topNumber(position)
+  const size = clamp(count, 1, MOST_ROWS)
+  const start = from === null ? top : clamp(from, 1, top)
+  const key = [resolve(copy), position.branchId ?? position.branchName, start, size, after ?? ''].join('|')
+  const epoch = positionEpoch(copy)
+  let kept = pageMemo.get(key)
+  if (!kept) {
+    kept = await readPage(copy, position, start, size, after)
+    if (positionEpoch(copy) === epoch) keepPage(key, kept)
+  }
+  const working = position.revision.toLowerCase()
+  const rows = kept.map(row => (row.signature === working ? { ...row, current: true as const } : { ...row }))
+  return {
+    rows: await withRowLayers(copy, rows),
+    tipNumber: top,
+    branch: position.branchName,
+    more: (kept.at(-1)?.version ?? 0) > 1,
+  }
+}
+
+export const historyPage = readVerb(historyPageQuiet, 'list')
+
+async function readPage(
+  copy: string,
+  position: Position,
+  start: number,
+  size: number,
+  after: string | undefined,
+): Promise<SaveRow[]> {
+  const { asked, skip } = pageRead(copy, position, start, size, after)
+  let read = await readSaves(copy, asked, { offline: true, timeoutMs: 120_000 })
+  if (read.rows.length === 0 && (await canAskVault(copy)))
+    read = await readSaves(copy, asked, { offline: false, timeoutMs: 120_000 })
+  return chainedPage(read.rows.slice(skip)).map(row => ({ ...row, branch: position.branchName }))
+}
+
+/** What to ask the engine for, and how many rows of its answer lie above the page. */
+function pageRead(
+  copy: string,
+  position: Position,
+  start: number,
+  size: number,
+  after: string | undefined,
+): { asked: SavesAsked; skip: number } {
+  if (after) return { asked: { count: size + 1, revision: after }, skip: 1 }
+  const place = position.tip
+    ? numberStart(indexKey(copy, position), start, topNumber(position), position.tip)
+    : undefined
+  if (place) return { asked: { count: size + place.skip, revision: place.save }, skip: place.skip }
+  ensureNumberIndex(copy).catch(() => {})
+  return { asked: { count: size, revision: start }, skip: 0 }
+}
+
+function keepPage(key: string, rows: SaveRow[]): void {
+  if (rows.length === 0 || rows.length > MOST_ROWS_KEPT) return
+  const oldest = pageMemo.size >= MOST_PAGES_KEPT ? pageMemo.keys().next().value : undefined
+  if (oldest !== undefined) pageMemo.delete(oldest)
+  pageMemo.set(key, rows)
+}
+
+function clamp(value: number, low: number, high: number): number {
+  return Math.max(low, Math.min(high, Math.trunc(value) || low))
 }

@@ -1,7 +1,20 @@
+import { ensureNumberIndex } from './number-index.ts'
+import { saveAtTime } from './save-at-time.ts'
 import type { Tally } from './tally.ts'
 
-export type HistoryTally = { tip: number; tally: Tally; since?: number }
+export type HistoryTally = {
+  /** The top number the counts reach up to. */
+  tip: number
+  tally: Tally
+  /** How many saves were made at or after the time asked for. */
+  since?: number
+}
 
 export async function historyTally(copy: string, since?: number): Promise<HistoryTally | null> {
-  throw new Error('not built')
+  const index = await ensureNumberIndex(copy)
+  if (!index?.tally) return null
+  const answer = { tip: index.hi, tally: index.tally }
+  if (since === undefined || !Number.isFinite(since)) return answer
+  const before = await saveAtTime(copy, since - 1)
+  return { ...answer, since: Math.max(0, index.hi - (before?.version ?? 0)) }
 }

@@ -1,14 +1,28 @@
-import type { HistoryScope, MoreNote } from './history-rows.ts'
+import { readVerb } from '../engine/read-context.ts'
+import { HISTORY_MOST } from './history-cache.ts'
+import { type HistoryScope, historyRows, type MoreNote } from './history-rows.ts'
+import { ensureNumberIndex, NUMBER_INDEX_FROM } from './number-index.ts'
+import { readPosition, topNumber } from './position.ts'
+import { withRowLayers } from './row-layers.ts'
 import type { SaveRow } from './save-row.ts'
 
 export type HistoryWindow = { rows: SaveRow[]; more: boolean; tipNumber: number; branch: string }
 
 /** The whole history, newest first, with side saves, clash marks and tags. */
 export async function getHistoryQuiet(copy: string, scope: HistoryScope = 'all', note?: MoreNote): Promise<SaveRow[]> {
-  throw new Error('not built')
+  return withRowLayers(copy, await historyRows(copy, scope, HISTORY_MOST, note))
 }
 
 /** The newest `count` saves of each branch. */
 export async function getHistoryWindowQuiet(copy: string, scope: HistoryScope, count: number): Promise<HistoryWindow> {
-  throw new Error('not built')
+  const note: MoreNote = {}
+  const rows = await withRowLayers(copy, await historyRows(copy, scope, Math.max(1, Math.trunc(count) || 1), note))
+  const position = await readPosition(copy)
+  const tipNumber = position ? topNumber(position) : rows.length
+  // Pages by number follow the first window of a long history; their index grows meanwhile.
+  if (tipNumber > NUMBER_INDEX_FROM) ensureNumberIndex(copy).catch(() => {})
+  return { rows, more: note.more === true, tipNumber, branch: position?.branchName ?? 'main' }
 }
+
+export const getHistory = readVerb(getHistoryQuiet, 'list')
+export const getHistoryWindow = readVerb(getHistoryWindowQuiet, 'list')

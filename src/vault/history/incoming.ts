@@ -1,9 +1,64 @@
+import { REMOTE_GONE, REMOTE_GONE_WORDS, remoteGoneWords } from '../cloud/gone-words.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { UNREACHABLE, UNREACHABLE_CHECK } from '../engine/vault-words.ts'
+import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
+import { isPublished } from '../projects/projects-file.ts'
+import { unreachableWhy, vaultReachable } from '../projects/reachability.ts'
+import { type ProjectRuntime, runtimeOf } from '../projects/runtime.ts'
+import { readSaves } from './read-saves.ts'
+import { remoteBranchGone } from './remote-branch-gone.ts'
 import type { SaveRow } from './save-row.ts'
+
+const PAGE = 40
 
 export type IncomingAnswer =
   { ok: true; incoming: SaveRow[]; checkedAt: number } | { ok: false; error: string; code?: string; detail?: string }
 
 /** Lists the vault's newest saves that this copy lacks; a check younger than `maxAgeMs` answers again. */
 export async function refreshIncoming(copy: string, maxAgeMs = 0): Promise<IncomingAnswer> {
-  throw new Error('not built')
+  if (!hasDot(copy)) return { ok: false, error: 'this folder has no repository yet' }
+  if (!isPublished(copy)) return { ok: false, error: 'local only' }
+  const entry = runtimeOf(copy)
+  const { incomingAt: checkedAt = 0 } = entry
+  if (entry.incomingBusy || Date.now() - checkedAt < maxAgeMs)
+    return { ok: true, incoming: entry.incoming ?? [], checkedAt }
+  entry.incomingBusy = true
+  try {
+    return await checkVault(copy, entry)
+  } finally {
+    delete entry.incomingBusy
+  }
+}
+
+async function checkVault(copy: string, entry: ProjectRuntime): Promise<IncomingAnswer> {
+  const refuse = (error: string, more: { code?: string; detail?: string } = {}): IncomingAnswer => {
+    entry.incomingError = error
+    return { ok: false, error, ...more }
+  }
+  if (!(await vaultReachable(copy)))
+    return refuse(UNREACHABLE_CHECK, { code: UNREACHABLE, detail: unreachableWhy(copy) ?? '' })
+  const vault = await readSaves(copy, { count: PAGE, remote: true }, { offline: false, timeoutMs: 30_000 })
+  if (vault.rows.length === 0) {
+    if (remoteGoneWords(vault.out) || (await remoteBranchGone(copy))) {
+      markRemoteGone(copy)
+      return refuse(REMOTE_GONE_WORDS, { code: REMOTE_GONE })
+    }
+    return refuse(firstWords(vault.out) || 'no answer from the vault')
+  }
+  const here = await readSaves(copy, { count: PAGE }, { offline: true, timeoutMs: 30_000 })
+  const held = new Set(here.rows.map(row => row.signature))
+  const incoming = vault.rows.filter(row => !held.has(row.signature))
+  const checkedAt = Date.now()
+  Object.assign(entry, { incoming, incomingAt: checkedAt })
+  delete entry.incomingError
+  clearRemoteGone(copy)
+  if (!incoming[0]) delete entry.behindAt
+  else entry.behindAt ??= Date.parse(incoming[0].date) || checkedAt
+  return { ok: true, incoming, checkedAt }
+}
+
+/** The first line of the output that is no record. */
+function firstWords(out: string): string {
+  const plain = out.replace(/\{"tagName"[^\n]*/g, '').trim()
+  return (plain.split('\n')[0] ?? '').trim().slice(0, 200)
 }

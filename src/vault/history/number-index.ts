@@ -1,9 +1,26 @@
-import type { Tally } from './tally.ts'
+import { mkdirSync, readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { replaceFile } from '../../base/replace-file.ts'
+import { pathKey } from '../../install/path-key.ts'
+import { sharedRead } from '../engine/read-context.ts'
+import { cacheFile } from './cache-file.ts'
+import { type Position, readPosition, topNumber } from './position.ts'
+import { readSaves } from './read-saves.ts'
+import type { SaveRow } from './save-row.ts'
+import { emptyTally, type Tally, tallyAdd, tallySum, tallyZone } from './tally.ts'
 
+/** A branch with more saves than this gets an index. */
 export const NUMBER_INDEX_FROM = 500
+
+const STRIDE = 100
+/** An index written before its stride was noted has this one. */
+const OLDER_STRIDE = 500
+const ROWS_A_RUN = 50_000
+const RUN_MS = 600_000
 
 /** Every hundredth save of a branch and the branch's counts, kept in a file that grows with the branch. */
 export type NumberIndex = {
+  /** The branch's top number, and its newest save, when the index was built. */
   hi: number
   hiSig: string
   stride: number
@@ -13,6 +30,154 @@ export type NumberIndex = {
   points: [number, string, number][]
 }
 
-export async function ensureNumberIndex(copy: string): Promise<NumberIndex | null> {
-  throw new Error('not built')
+/** An index as a file holds it: one of an older form may lack its tally. */
+export type KeptIndex = Pick<NumberIndex, 'hi' | 'points'> & Partial<NumberIndex>
+
+const memo = new Map<string, KeptIndex>()
+const builds = new Map<string, ReturnType<typeof sharedRead<KeptIndex | null>>>()
+
+/**
+ * The index of the copy's branch, brought up to date first. One of an older form serves its caller at once while a new
+ * one is built; null when the copy has no save or its history could not be read.
+ */
+export async function ensureNumberIndex(copy: string): Promise<KeptIndex | null> {
+  const position = await readPosition(copy)
+  if (!position?.tip) return null
+  const key = indexKey(copy, position)
+  const kept = keptIndex(key)
+  const current = kept && isCurrentForm(kept) ? kept : undefined
+  if (current && current.hi === topNumber(position) && current.hiSig === position.tip.toLowerCase()) return current
+  let build = builds.get(key)
+  if (!build) {
+    build = sharedRead(() => buildIndex(copy, key, position, current))
+    builds.set(key, build)
+    const forget = () => builds.delete(key)
+    build.promise.then(forget, forget)
+  }
+  return kept && !current ? kept : build.wait()
+}
+
+/** Where a read of the page that begins at a save number starts: a save, and how many rows to skip. */
+export function numberStart(
+  key: string,
+  wanted: number,
+  top: number,
+  tip: string,
+): { save: string; skip: number } | null {
+  const near = 4 * STRIDE
+  if (top - wanted <= near) return { save: tip, skip: top - wanted }
+  const index = keptIndex(key)
+  if (!index || index.points.length === 0 || wanted > index.hi) return null
+  const at = firstWhere(index.points, ([number]) => number >= wanted)
+  const point = index.points[at]
+  if (point) return { save: point[1], skip: point[0] - wanted }
+  return index.hi - wanted <= near && index.hiSig ? { save: index.hiSig, skip: index.hi - wanted } : null
+}
+
+/** The key of a copy's index: each branch has its own. */
+export function indexKey(copy: string, position: Position): string {
+  return `${pathKey(copy)}|${position.branchId ?? position.branchName}`
+}
+
+/** The first place in a sorted list from which on the test holds; the list's length when it never does. */
+export function firstWhere<T>(list: T[], test: (item: T) => boolean): number {
+  let low = 0
+  let high = list.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (test(list[middle] as T)) high = middle
+    else low = middle + 1
+  }
+  return low
+}
+
+function isCurrentForm(index: KeptIndex): index is NumberIndex {
+  return (index.stride ?? OLDER_STRIDE) === STRIDE && index.tally !== undefined && index.zone === tallyZone()
+}
+
+function keptIndex(key: string): KeptIndex | undefined {
+  let index = memo.get(key)
+  if (!index) {
+    index = readIndex(cacheFile('numbers', key, '.json'))
+    if (index) memo.set(key, index)
+  }
+  return index
+}
+
+function readIndex(file: string): KeptIndex | undefined {
+  try {
+    const index = JSON.parse(readFileSync(file, 'utf8')) as KeptIndex | null
+    return Array.isArray(index?.points) && typeof index.hi === 'number' ? index : undefined
+  } catch {
+    return undefined
+  }
+}
+
+async function buildIndex(
+  copy: string,
+  key: string,
+  position: Position,
+  kept: NumberIndex | undefined,
+): Promise<KeptIndex | null> {
+  const top = topNumber(position)
+  const walk = await walkDown(copy, position.tip, top, kept && kept.hi <= top ? kept : undefined)
+  // What was cut off would be missing for good, as later saves only extend an index.
+  if (!walk) return kept ?? null
+  const index: NumberIndex = {
+    hi: top,
+    hiSig: position.tip.toLowerCase(),
+    stride: STRIDE,
+    zone: tallyZone(),
+    tally: walk.base ? tallySum(walk.base.tally, walk.tally) : walk.tally,
+    points: [...(walk.base?.points ?? []), ...walk.points].sort((a, b) => a[0] - b[0]),
+  }
+  memo.set(key, index)
+  const file = cacheFile('numbers', key, '.json')
+  try {
+    mkdirSync(dirname(file), { recursive: true })
+    replaceFile(file, JSON.stringify(index))
+  } catch {
+    // This process still has it.
+  }
+  return index
+}
+
+type Walk = { base: NumberIndex | undefined; tally: Tally; points: NumberIndex['points'] }
+
+/** Reads the saves above the base, or all of them. Null when a run failed. */
+async function walkDown(copy: string, tip: string, top: number, base: NumberIndex | undefined): Promise<Walk | null> {
+  const walk: Walk = { base, tally: emptyTally(), points: [] }
+  let cursor = tip
+  let count = base ? Math.min(top - base.hi + 1, ROWS_A_RUN) : ROWS_A_RUN
+  for (let first = true; ; first = false) {
+    const read = await readSaves(copy, { count, revision: cursor }, { offline: true, timeoutMs: RUN_MS })
+    if (!read.ok) return null
+    const rows = first ? read.rows : read.rows.slice(1)
+    if (takeRows(walk, rows)) return walk
+    const last = rows.at(-1)?.signature
+    // The history ended without meeting the base: what was read is all there is.
+    if (read.rows.length < count || !last || last === cursor) return { ...walk, base: undefined }
+    cursor = last
+    count = ROWS_A_RUN + 1
+  }
+}
+
+/** Counts the rows; true once the base is reached, which holds everything below. */
+function takeRows(walk: Walk, rows: SaveRow[]): boolean {
+  for (const row of rows) {
+    if (walk.base && row.version === walk.base.hi) {
+      if (row.signature.toLowerCase() === walk.base.hiSig) return true
+      // The history changed below the old top.
+      walk.base = undefined
+    }
+    tallyAdd(walk.tally, row)
+    if (row.version === 1 || row.version % STRIDE === 0)
+      walk.points.push([row.version, row.signature.toLowerCase(), Date.parse(row.date) || 0])
+  }
+  return false
+}
+
+export function resetForTests(): void {
+  memo.clear()
+  builds.clear()
 }

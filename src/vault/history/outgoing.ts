@@ -1,13 +1,50 @@
+import { commitIdentity, isMineAuthor, myAddresses } from '../../install/author.ts'
+import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { historyPageQuiet } from './history-page.ts'
+import { readPosition } from './position.ts'
 import type { SaveRow } from './save-row.ts'
 
-export type Outgoing = { ok: true; branch: string; published: boolean; unsent: number | null; saves: SaveRow[] }
+const PAGE = 500
+
+export type Outgoing = {
+  ok: true
+  branch: string
+  published: boolean
+  /** How many saves wait; null when that could not be read. */
+  unsent: number | null
+  saves: SaveRow[]
+}
 
 /** This person's saves on the current branch that no push has sent yet. */
 export async function outgoing(copy: string): Promise<Outgoing> {
-  throw new Error('not built')
+  const since = projectOf(projectsNow(), copy)?.unpushedAt
+  const position = await readPosition(copy)
+  const branch = position?.branchName || 'main'
+  const answer = { ok: true as const, branch, published: isPublished(copy) }
+  if (since === undefined) return { ...answer, unsent: 0, saves: [] }
+  const range = position && (await unsentRange(copy, since))
+  if (!range) return { ...answer, unsent: null, saves: [] }
+  const me = commitIdentity()
+  const addresses = myAddresses()
+  const saves = range.filter(
+    row =>
+      (row.branch || 'main') === branch && isMineAuthor(row.author, me, addresses) && Date.parse(row.date) >= since,
+  )
+  return { ...answer, unsent: saves.length, saves }
 }
 
 /** The saves of the current branch from the newest back to the first dated before the time. */
 export async function unsentRange(copy: string, since: number): Promise<SaveRow[] | null> {
-  throw new Error('not built')
+  const range: SaveRow[] = []
+  for (let from: number | null = null; ; ) {
+    const page = await historyPageQuiet(copy, from, PAGE)
+    if (page.rows.length === 0) return from === null ? null : range
+    for (const row of page.rows) {
+      if (Date.parse(row.date) < since) return range
+      range.push(row)
+    }
+    const last = page.rows.findLast(row => !row.side)
+    if (!page.more || !last) return range
+    from = last.version - 1
+  }
 }

@@ -1,4 +1,18 @@
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { readPosition } from './position.ts'
+import { saveSignature } from './save-signature.ts'
+import { vaultBranch } from './vault-branch.ts'
+
 /** The save a sync must be pinned to; none when it is the vault's newest of the branch, which a plain sync brings. */
 export async function pinOf(copy: string, save: string): Promise<string | undefined> {
-  throw new Error('not built')
+  const repository = repoIdAt(copy)
+  if (!repository) return save
+  try {
+    const branch = (await readPosition(copy))?.branchId
+    if (!branch) return save
+    const [signature, onVault] = await Promise.all([saveSignature(copy, save), vaultBranch(repository, branch)])
+    return signature && signature === onVault.latest ? undefined : save
+  } catch {
+    return save
+  }
 }

@@ -1,26 +1,76 @@
+import { resolve } from 'node:path'
+import { currentMemo, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
 import type { Position } from '../engine/history-records.ts'
+import { kelm } from '../engine/kelm.ts'
+import { kelmRows } from '../engine/kelm-rows.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { ZERO_HASH } from './save-row.ts'
 
 export type { Position } from '../engine/history-records.ts'
 
+const POSITION_MEMO_MS = 2000
+
 /** Where the copy stands, or null when the engine names no save. One engine run serves everyone who asks within 2 s. */
 export async function readPosition(copy: string): Promise<Position | null> {
-  throw new Error('not built')
+  const path = resolve(copy)
+  const kept = positionMemo.get(path)
+  if (kept && Date.now() - kept.at < POSITION_MEMO_MS) return kept.value
+  const epoch = positionEpoch(path)
+  const read = { at: Date.now(), value: readPositionNow(copy) }
+  positionMemo.set(path, read)
+  let position: Position | null = null
+  try {
+    position = await read.value
+  } finally {
+    // A read that a change of the history overtook, or that found nothing, is not for the next caller.
+    const stale = position === null || positionEpoch(path) !== epoch
+    if (stale && positionMemo.get(path) === read) positionMemo.delete(path)
+  }
+  return position
 }
 
 /** Where the copy stands, asked of the engine afresh. */
 export async function readPositionNow(copy: string): Promise<Position | null> {
-  throw new Error('not built')
+  const run = await kelm(copy, ['--json', 'status'], { offline: true, timeoutMs: 30_000 })
+  const [status] = kelmRows(run.out, 'repositoryStatusRevision')
+  const position = status ? positionOf(status) : null
+  if (position?.branchName) currentMemo.set(resolve(copy), { at: Date.now(), branch: position.branchName })
+  return position
 }
 
+/** The position of a folder that may be no copy. */
 export async function vaultPosition(copy: string): Promise<Position | null> {
-  throw new Error('not built')
+  return hasDot(copy) ? readPosition(copy) : null
 }
 
 /** How many saves the copy's branch holds, or null when no position can be read. */
 export async function saveCount(copy: string): Promise<number | null> {
-  throw new Error('not built')
+  const position = await readPosition(copy)
+  return position && topNumber(position)
 }
 
 export function topNumber(position: Position): number {
   return Math.max(position.tipNumber, position.revisionNumber)
+}
+
+function positionOf(status: Record<string, unknown>): Position | null {
+  const text = (field: string) => (typeof status[field] === 'string' ? status[field] : '')
+  const number = (field: string) => (typeof status[field] === 'number' ? status[field] : 0)
+  const isSave = (id: string) => id !== '' && !ZERO_HASH.test(id)
+  const revision = text('revision')
+  if (revision === '') return null
+  const hasTip = isSave(text('revisionLocal'))
+  const position: Position = {
+    branchName: text('branchName'),
+    revision,
+    revisionNumber: number('revisionNumber'),
+    tip: hasTip ? text('revisionLocal') : revision,
+    tipNumber: hasTip ? number('revisionLocalNumber') : number('revisionNumber'),
+  }
+  if (text('branch')) position.branchId = text('branch')
+  if (isSave(text('revisionRemote'))) {
+    position.remote = text('revisionRemote')
+    position.remoteNumber = number('revisionRemoteNumber')
+  }
+  return position
 }

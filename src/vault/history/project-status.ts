@@ -1,16 +1,86 @@
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { remoteGoneWords } from '../cloud/gone-words.ts'
+import type { KelmResult } from '../engine/kelm-result.ts'
+import { kelmStream } from '../engine/kelm-stream.ts'
+import { readVerb } from '../engine/read-context.ts'
+import { residentDiffJson } from '../engine/resident-call.ts'
+import { type Unsaved, unsavedOf } from '../engine/unsaved.ts'
+import { markRemoteGone } from '../projects/project-fields.ts'
+import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { MISSING_PIECE } from './store-error.ts'
+
+/** Files of the system in a project, which a person never sees as their changes. */
+const HOUSEKEEPING = new Set(['.velloran.json', '.quarnignore'])
+const RUN_MS = 60_000
+
 export type ChangedFile = {
+  /** Absolute. */
   path: string
+  /** Inside the project, with forward slashes. */
   rel: string
   change: 'A' | 'M' | 'D'
   root: string
   rootLabel: string
+  /** Where a moved file was. */
   from?: string
 }
 
 export type ProjectStatus =
-  { ok: true; files: ChangedFile[]; partial?: true; remoteGone: boolean } | { ok: false; error: string }
+  | {
+      ok: true
+      files: ChangedFile[]
+      /** Part of the answer may be missing. */
+      partial?: true
+      /** The project was removed from the cloud. */
+      remoteGone: boolean
+    }
+  | { ok: false; error: string }
 
 /** Which files of a project differ from its current save. */
 export async function projectStatusQuiet(project: string): Promise<ProjectStatus> {
-  throw new Error('not built')
+  const record = projectOf(projectsNow(), project)
+  if (!record) return { ok: false, error: 'project not found' }
+  const root = record.path
+  const found = { partial: false, remoteGone: record.remoteGoneAt !== undefined }
+  if (!existsSync(root)) return { ok: true, files: [], remoteGone: found.remoteGone }
+  const diff = await readDiff(root, found)
+  const files = diff.files
+    .filter(({ rel }) => !HOUSEKEEPING.has(rel.slice(rel.lastIndexOf('/') + 1).toLowerCase()))
+    .map(file => ({ ...file, path: join(root, file.rel), root, rootLabel: basename(root) }))
+  if (files.length === 0 && !diff.ok)
+    return { ok: false, error: diff.out.trim().slice(0, 200) || 'the changes of this project could not be read' }
+  const partial = found.partial || !isWhole(diff)
+  return { ok: true, files, ...(partial ? { partial: true } : {}), remoteGone: found.remoteGone }
+}
+
+export const projectStatus = readVerb(projectStatusQuiet)
+
+type Diff = KelmResult & { files: Unsaved[] }
+
+/** The copy's own diff; when that lacks a piece of a save, the vault may have it. */
+async function readDiff(root: string, found: { partial: boolean; remoteGone: boolean }): Promise<Diff> {
+  const resident = await residentDiffJson(root)
+  const here = resident ? { ...resident, files: unsavedOf(resident.out) } : await runDiff(root, true)
+  if (isWhole(here) || !isPublished(root)) return here
+  const online = await runDiff(root, false)
+  if (!online.ok && remoteGoneWords(online.out)) {
+    markRemoteGone(root)
+    found.remoteGone = true
+  }
+  if (online.ok || online.files.length > here.files.length) return online
+  found.partial = true
+  return here.files.length > 0 || online.out.trim() === '' ? here : online
+}
+
+/** Streamed, as the changes of a folder of many new files are more than a one-shot run may print. */
+async function runDiff(root: string, offline: boolean): Promise<Diff> {
+  const files: Unsaved[] = []
+  const onLine = (line: string) => files.push(...unsavedOf(line))
+  const run = await kelmStream(root, ['--json', 'diff'], { offline, ceilingMs: RUN_MS, onLine })
+  return { ...run, files }
+}
+
+function isWhole(diff: Diff): boolean {
+  return diff.ok && !MISSING_PIECE.test(diff.out)
 }

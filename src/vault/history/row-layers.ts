@@ -1,6 +1,7 @@
 import type { SaveRow } from './save-row.ts'
+import { withSideSaves } from './side-saves.ts'
 
-/** Adds to rows what another part of the vault knows of those saves. */
+/** Adds to rows what another part of the vault knows of those saves. It never fails a history read. */
 export type RowLayer = (copy: string, rows: SaveRow[]) => Promise<SaveRow[]>
 
 export type RowLayerName = 'clashes' | 'tags'
@@ -9,6 +10,12 @@ const layers = new Map<RowLayerName, RowLayer>()
 
 export function addRowLayer(name: RowLayerName, layer: RowLayer): void {
   layers.set(name, layer)
+}
+
+/** History rows with the side saves of merges, the marks of clashes and the saves' tags. */
+export async function withRowLayers(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
+  const whole = await withSideSaves(copy, rows)
+  return withRowLayer('tags', copy, await withRowLayer('clashes', copy, whole))
 }
 
 export async function withRowLayer(name: RowLayerName, copy: string, rows: SaveRow[]): Promise<SaveRow[]> {

@@ -1,3 +1,8 @@
+import { resolve } from 'node:path'
+import { historyMemo } from '../engine/copy-memos.ts'
+import { historyPageQuiet } from './history-page.ts'
+import { canAskVault, readSaves } from './read-saves.ts'
+import { withRowLayer } from './row-layers.ts'
 import type { SaveRow } from './save-row.ts'
 
 /** One save, named by its 64-digit id or its number, or null. `localOnly` asks this copy and never the vault. */
@@ -6,5 +11,32 @@ export async function saveAt(
   save: string | number,
   options: { localOnly?: boolean } = {},
 ): Promise<SaveRow | null> {
-  throw new Error('not built')
+  if (typeof save === 'number') return Number.isInteger(save) && save > 0 ? saveByNumber(copy, save) : null
+  const id = save.toLowerCase()
+  if (!/^[0-9a-f]{64}$/.test(id)) return null
+  for (const rows of memoisedLists(copy)) {
+    const row = rows.find(row => row.signature === id)
+    if (row) return row
+  }
+  const asked = { count: 1, revision: id }
+  let read = await readSaves(copy, asked, { offline: true, timeoutMs: 30_000 })
+  if (read.rows.length === 0 && !options.localOnly && (await canAskVault(copy)))
+    read = await readSaves(copy, asked, { offline: false, timeoutMs: 30_000 })
+  const [row] = read.rows
+  if (row?.signature !== id) return null
+  return (await withRowLayer('tags', copy, [row]))[0] ?? null
+}
+
+/** The history lists of a copy that this process remembers. */
+export function* memoisedLists(copy: string): Generator<SaveRow[]> {
+  const own = `${resolve(copy)}|`
+  for (const [key, memo] of historyMemo) if (key.startsWith(own)) yield memo.rows
+}
+
+async function saveByNumber(copy: string, number: number): Promise<SaveRow | null> {
+  const row = await historyPageQuiet(copy, number, 1).then(
+    page => page.rows.find(row => !row.side),
+    () => undefined,
+  )
+  return row?.version === number ? row : null
 }

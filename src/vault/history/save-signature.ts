@@ -1,4 +1,14 @@
+import { readSaves } from './read-saves.ts'
+import { saveAt } from './save-at.ts'
+
 /** The 64-digit id of a save as a person names it: a number, the first digits of its id or the whole id. */
 export async function saveSignature(copy: string, named: string): Promise<string | null> {
-  throw new Error('not built')
+  const name = named.trim().toLowerCase()
+  if (/^[0-9a-f]{64}$/.test(name)) return name
+  if (/^\d+$/.test(name)) {
+    const save = await saveAt(copy, Number(name), { localOnly: true })
+    if (save) return save.signature.toLowerCase()
+  } else if (!/^[0-9a-f]{6,63}$/.test(name)) return null
+  const { rows } = await readSaves(copy, { count: 1, revision: name }, { offline: false, timeoutMs: 30_000 })
+  return rows[0]?.signature.toLowerCase() || null
 }

@@ -1,4 +1,20 @@
-import type { ChangeLetter } from './change-letter.ts'
+import { mkdirSync, readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { replaceFile } from '../../base/replace-file.ts'
+import { pathKey } from '../../install/path-key.ts'
+import { kelmRows } from '../engine/kelm-rows.ts'
+import { kelmStream } from '../engine/kelm-stream.ts'
+import { cacheFile } from './cache-file.ts'
+import { changeLetter } from './change-letter.ts'
+import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
+import { readableStoreError } from './store-error.ts'
+
+export type TouchedFile = { path: string; size: number; change: 'A' | 'M' | 'D' }
+
+type Delta = { path?: unknown; size?: unknown; action?: unknown; flagFile?: unknown; flagModify?: unknown }
+
+/** How many bytes each save added, by its id, per cache file. */
+const loaded = new Map<string, Map<string, number>>()
 
 /** The bytes that a save added. */
 export async function revisionBytes(
@@ -6,13 +22,81 @@ export async function revisionBytes(
   save: string,
   runFolder?: string,
 ): Promise<{ ok: true; bytes: number; files?: number } | { ok: false; error: string }> {
-  throw new Error('not built')
+  if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
+  const folder = runFolder?.trim() ? runFolder : copy
+  const file = cacheFile('bytes', pathKey(folder), '.json')
+  const known = bytesCacheFor(file)
+  const kept = known.get(save)
+  if (kept !== undefined) return { ok: true, bytes: kept }
+  const read = await deltasOf(folder, save)
+  if (!read.ok) return read
+  const written = read.deltas.filter(delta => delta.flagFile && changeLetter(delta.action) !== 'D')
+  const bytes = written.reduce((sum, delta) => sum + sizeOf(delta), 0)
+  known.set(save, bytes)
+  try {
+    mkdirSync(dirname(file), { recursive: true })
+    replaceFile(file, JSON.stringify(Object.fromEntries(known)))
+  } catch {
+    // This process still knows it.
+  }
+  return { ok: true, bytes, files: written.length }
 }
 
 /** The size of every file that a save touched. */
 export async function revisionFileSizes(
   copy: string,
   save: string,
-): Promise<{ ok: true; files: { path: string; size: number; change: ChangeLetter }[] } | { ok: false; error: string }> {
-  throw new Error('not built')
+): Promise<{ ok: true; files: TouchedFile[] } | { ok: false; error: string }> {
+  if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
+  const read = await deltasOf(copy, save)
+  if (!read.ok) return read
+  return { ok: true, files: read.deltas.map(touchedFile).filter(file => file !== undefined) }
+}
+
+function touchedFile(delta: Delta): TouchedFile | undefined {
+  const { path, action } = delta
+  if (!delta.flagFile || typeof path !== 'string' || path === '') return undefined
+  if (action === 'keep' && !delta.flagModify) return undefined
+  const letter = changeLetter(action)
+  if (letter === 'D') return { path, size: 0, change: 'D' }
+  return { path, size: sizeOf(delta), change: letter === 'A' ? 'A' : 'M' }
+}
+
+async function deltasOf(
+  folder: string,
+  save: string,
+): Promise<{ ok: true; deltas: Delta[] } | { ok: false; error: string }> {
+  const args = ['--json', 'revision', 'info', '--delta', save]
+  const deltas: Delta[] = []
+  // Streamed: the list of a first save of many files is longer than a one-shot run may print.
+  const run = await kelmStream(folder, args, {
+    offline: true,
+    ceilingMs: 60_000,
+    viaResident: true,
+    onLine: line => deltas.push(...kelmRows<Delta>(line, 'revisionInfoDelta')),
+  })
+  return run.ok ? { ok: true, deltas } : { ok: false, error: await readableStoreError(folder, run.out) }
+}
+
+function sizeOf({ size }: Delta): number {
+  return typeof size === 'number' && size > 0 ? size : 0
+}
+
+function bytesCacheFor(file: string): Map<string, number> {
+  let known = loaded.get(file)
+  if (!known) loaded.set(file, (known = readBytes(file)))
+  return known
+}
+
+function readBytes(file: string): Map<string, number> {
+  try {
+    const entries = Object.entries(JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>)
+    return new Map(entries.filter((entry): entry is [string, number] => typeof entry[1] === 'number'))
+  } catch {
+    return new Map()
+  }
+}
+
+export function resetForTests(): void {
+  loaded.clear()
 }

@@ -1,3 +1,15 @@
+import { randomBytes } from 'node:crypto'
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { kelm } from '../engine/kelm.ts'
+import { readVerb } from '../engine/read-context.ts'
+import { isPublished } from '../projects/projects-file.ts'
+import { shadowBudget } from './cache-limits.ts'
+import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
+import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
+import { pruneShadow, shadowFolder, touchShadow } from './shadow-folders.ts'
+
 export type FileAtRevision = { ok: true; path: string } | { ok: false; error: string }
 
 /** A file as a save holds it, written into this machine's cache of old files. */
@@ -7,5 +19,53 @@ export async function fileAtRevisionQuiet(
   save: string,
   runFolder?: string,
 ): Promise<FileAtRevision> {
-  throw new Error('not built')
+  if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
+  const place = runFolder?.trim() ? fileInFolder(runFolder, file) : rootFor(copy, file, false)
+  if (!place) return { ok: false, error: NOT_IN_PROJECT }
+  const folder = shadowFolder(place.root, save)
+  const path = join(folder, place.rel)
+  const isNew = !existsSync(path)
+  if (isNew) {
+    const failure = await writeShadow(place.root, place.rel, save, path, basename(folder))
+    if (failure !== undefined) return { ok: false, error: failure }
+  }
+  touchShadow(folder)
+  if (isNew) pruneShadow(folder, shadowBudget())
+  return { ok: true, path }
+}
+
+export const fileAtRevision = readVerb(fileAtRevisionQuiet)
+
+/** Has the engine write the file and puts it in its place whole. Answers why that failed, if it did. */
+async function writeShadow(
+  root: string,
+  rel: string,
+  save: string,
+  target: string,
+  name: string,
+): Promise<string | undefined> {
+  const temporary = join(tmpdir(), `velloran-show-${name}-${randomBytes(6).toString('hex')}`)
+  try {
+    const args = ['file', 'write', '--path', rel, '--revision', save, '--output', temporary]
+    const run = await kelm(root, args, { offline: !isPublished(root), timeoutMs: 120_000 })
+    if (run.ok && existsSync(temporary)) return placeWhole(temporary, target)
+    if (/file not found|not in that version/i.test(run.out)) return 'not in that version'
+    return run.out.trim().split('\n').at(-1)?.trim() || 'that version of the file could not be read'
+  } finally {
+    rmSync(temporary, { force: true })
+  }
+}
+
+/** Copied beside its place first: a copy cut off half-way must not count as the file. */
+function placeWhole(from: string, target: string): string | undefined {
+  const beside = `${target}.${randomBytes(4).toString('hex')}.tmp`
+  try {
+    mkdirSync(dirname(target), { recursive: true })
+    copyFileSync(from, beside)
+    renameSync(beside, target)
+    return undefined
+  } catch (error) {
+    rmSync(beside, { force: true })
+    return error instanceof Error ? error.message : String(error)
+  }
 }

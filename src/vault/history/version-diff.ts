@@ -1,8 +1,18 @@
-import type { ChangeLetter } from './change-letter.ts'
+import type { KelmResult } from '../engine/kelm-result.ts'
+import { jsonLine } from '../engine/kelm-rows.ts'
+import { kelmStream } from '../engine/kelm-stream.ts'
+import { readVerb } from '../engine/read-context.ts'
+import { isPublished } from '../projects/projects-file.ts'
+import { vaultReachable } from '../projects/reachability.ts'
+import { changeLetter } from './change-letter.ts'
+import { DIFF_PAGE, type DiffRow, type DiffSlice, diffCachePath, readDiffCache, remember } from './diff-cache.ts'
+import { addDiffRow, type DiffWriter, dropDiff, keepDiff, startDiff } from './diff-writer.ts'
+import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
+import { MISSING_PIECE, readableStoreError } from './store-error.ts'
 
-export const DIFF_PAGE = 4096
+export type { DiffRow } from './diff-cache.ts'
 
-export type DiffRow = { change: ChangeLetter; path: string; fromPath?: string }
+const RUN_MS = 120_000
 
 export type VersionDiff = { ok: true; files: DiffRow[]; total: number } | { ok: false; error: string }
 
@@ -16,5 +26,69 @@ export async function versionDiffQuiet(
   runFolder?: string,
   page?: DiffPage,
 ): Promise<VersionDiff> {
-  throw new Error('not built')
+  if (!isSaveIdText(from) || !isSaveIdText(to)) return { ok: false, error: BAD_SAVE_ID }
+  const folder = runFolder?.trim() ? runFolder : copy
+  const slice = page ? sliceOf(page) : { offset: 0, limit: Number.POSITIVE_INFINITY }
+  const file = diffCachePath(folder, from, to)
+  const kept = await readDiffCache(file, slice)
+  if (kept) return { ok: true, ...kept }
+  const { run, diff } = await readDiff(folder, from, to, file, slice)
+  if (!run.ok) {
+    dropDiff(diff)
+    return { ok: false, error: await readableStoreError(folder, run.out) }
+  }
+  keepDiff(diff)
+  if (!page) remember(file, diff.files)
+  return { ok: true, files: diff.files, total: diff.total }
+}
+
+export const versionDiff = readVerb(versionDiffQuiet)
+
+function sliceOf({ offset, limit }: DiffPage): DiffSlice {
+  return {
+    offset: Math.max(0, Math.trunc(Number(offset)) || 0),
+    limit: Math.max(1, Math.min(DIFF_PAGE, Math.trunc(Number(limit)) || DIFF_PAGE)),
+  }
+}
+
+type Read = { run: KelmResult; diff: DiffWriter }
+
+async function readDiff(folder: string, from: string, to: string, file: string, slice: DiffSlice): Promise<Read> {
+  const read = async (offline: boolean, signal?: AbortSignal): Promise<Read> => {
+    const diff = startDiff(file, slice)
+    const run = await kelmStream(folder, ['--json', 'revision', 'diff', from, '--target', to], {
+      offline,
+      ceilingMs: RUN_MS,
+      signal,
+      onLine(line) {
+        const row = rowIn(line)
+        if (row) addDiffRow(diff, row)
+      },
+    })
+    return { run, diff }
+  }
+  const offline = await read(true)
+  if (offline.run.ok || !MISSING_PIECE.test(offline.run.out) || !isPublished(folder)) return offline
+  // The vault may have the missing piece. An unreachable one would hold the run up for long.
+  const stop = new AbortController()
+  const online = read(false, stop.signal)
+  const reachable = await vaultReachable(folder)
+  if (!reachable) stop.abort()
+  const [dropped, taken] = reachable ? [offline, await online] : [await online, offline]
+  dropDiff(dropped.diff)
+  return taken
+}
+
+function rowIn(line: string): DiffRow | undefined {
+  if (!line.startsWith('{') || !line.includes('revisionDiffFile')) return undefined
+  const data = (jsonLine(line)?.data ?? {}) as Record<string, unknown>
+  const { path, action, fromPath } = data
+  if (typeof path !== 'string' || path === '') return undefined
+  const moved = typeof fromPath === 'string' && fromPath !== ''
+  const isKept = typeof action === 'string' && action.toLowerCase() === 'keep'
+  const sameFile = data.oldAddress === data.newAddress && data.oldIsFile === data.newIsFile
+  if (isKept && !moved && sameFile) return undefined
+  const row: DiffRow = { change: changeLetter(action, fromPath), path: path.replaceAll('\\', '/') }
+  if (moved) row.fromPath = fromPath.replaceAll('\\', '/')
+  return row
 }

@@ -1,22 +1,77 @@
-import type { ViewRules } from '../rules/view-lines.ts'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { replaceFile } from '../../base/replace-file.ts'
+import { DOT, hasDot } from '../engine/vault-paths.ts'
+import { cleanViewRules, readViewText, type ViewRules, viewMeaning, wholeView } from '../rules/view-lines.ts'
+import { compileViewLines, inViewUnder } from '../rules/view-matcher.ts'
 
 export type { ViewRules } from '../rules/view-lines.ts'
 
+const NO_REPOSITORY = 'this folder has no repository yet'
+
 /** What the copy takes in, read from its view file. */
 export function viewRulesOf(copy: string): ViewRules {
-  throw new Error('not built')
+  if (!hasDot(copy)) return { ...wholeView(), ok: false, error: NO_REPOSITORY }
+  const file = viewFile(copy)
+  try {
+    return existsSync(file) ? readViewText(readFileSync(file, 'utf8')) : wholeView()
+  } catch (error) {
+    return { ...wholeView(), ok: false, error: messageOf(error) }
+  }
 }
 
+/** Writes the copy's view; rules that say nothing remove the file, and the copy takes in the whole project. */
 export function setViewRules(
   copy: string,
   lines: string[],
 ): { ok: true; rules: string[] } | { ok: false; error: string } {
-  throw new Error('not built')
+  if (!hasDot(copy)) return { ok: false, error: NO_REPOSITORY }
+  const clean = cleanViewRules(lines)
+  if (!clean.ok) return clean
+  try {
+    if (viewMeaning(clean.cleaned).length === 0) {
+      rmSync(viewFile(copy), { force: true })
+      return { ok: true, rules: [] }
+    }
+    replaceFile(viewFile(copy), `${clean.cleaned.join('\n')}\n`)
+    return { ok: true, rules: clean.cleaned }
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
+  }
+}
+
+/** The whole text of the view file; empty when there is none. */
+export function viewFileText(copy: string): string {
+  try {
+    return readFileSync(viewFile(copy), 'utf8')
+  } catch {
+    return ''
+  }
 }
 
 export type ViewVerdict = { ok: boolean; hasView: boolean; inView: boolean; error?: string }
 
 /** Whether a path is in the copy's view. */
 export function viewVerdict(copy: string, path: string, isDir = false): ViewVerdict {
-  throw new Error('not built')
+  const view = viewRulesOf(copy)
+  if (!view.ok) return { ok: false, hasView: false, inView: true, ...(view.error ? { error: view.error } : {}) }
+  const rules = view.mode === 'whole' ? [] : compileViewLines(view.rules)
+  if (rules.length === 0) return { ok: true, hasView: false, inView: true }
+  return { ok: true, hasView: true, inView: inViewUnder(rules, path, isDir) }
+}
+
+export type ViewOf = { ok: boolean; whole: boolean; rules: string[]; error?: string }
+
+/** The lines of the copy's view file as they stand. */
+export function viewOf(copy: string): ViewOf {
+  const { ok, mode, rules, error } = viewRulesOf(copy)
+  return { ok, whole: mode === 'whole', rules, ...(error ? { error } : {}) }
+}
+
+function viewFile(copy: string): string {
+  return join(copy, DOT, 'view')
+}
+
+function messageOf(error: unknown): string {
+  return (error instanceof Error ? error.message : String(error)).slice(0, 200)
 }

@@ -1,0 +1,67 @@
+import { createReadStream, existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { pathKey } from '../../install/path-key.ts'
+import { vaultDir } from '../engine/vault-paths.ts'
+import { cacheFile } from './cache-file.ts'
+import type { ChangeLetter } from './change-letter.ts'
+
+/** The largest page, and the largest diff kept in memory. */
+export const DIFF_PAGE = 4096
+
+const MOST_KEPT = 512
+
+export type DiffRow = { change: ChangeLetter; path: string; fromPath?: string }
+
+/** The rows to answer; all of them without a limit. */
+export type DiffSlice = { offset: number; limit: number }
+export type DiffRead = { files: DiffRow[]; total: number }
+
+/** Whole diffs by their cache file, the least lately stored first. */
+const memo = new Map<string, DiffRow[]>()
+let olderCacheGone = false
+
+/** The file that holds the changes between two saves, which never change. */
+export function diffCachePath(runFolder: string, from: string, to: string): string {
+  if (!olderCacheGone) {
+    olderCacheGone = true
+    rmSync(join(vaultDir(), '.cache', 'diffs'), { recursive: true, force: true })
+  }
+  return join(cacheFile('diffs-whole', pathKey(runFolder)), `${from}-${to}.jsonl`)
+}
+
+/** A diff kept from before, or null. */
+export async function readDiffCache(file: string, slice: DiffSlice): Promise<DiffRead | null> {
+  const kept = memo.get(file)
+  if (kept) return { files: kept.slice(slice.offset, slice.offset + slice.limit), total: kept.length }
+  if (!existsSync(file)) return null
+  const files: DiffRow[] = []
+  let total = 0
+  const input = createReadStream(file)
+  try {
+    for await (const line of createInterface({ input })) {
+      if (line === '') continue
+      if (total >= slice.offset && files.length < slice.limit) files.push(JSON.parse(line) as DiffRow)
+      total++
+    }
+  } catch {
+    return null
+  } finally {
+    input.destroy()
+  }
+  if (files.length === total) remember(file, files)
+  return { files, total }
+}
+
+export function remember(file: string, rows: DiffRow[]): void {
+  if (rows.length > DIFF_PAGE) return
+  memo.delete(file)
+  memo.set(file, rows)
+  const oldest = memo.size > MOST_KEPT ? memo.keys().next().value : undefined
+  if (oldest !== undefined) memo.delete(oldest)
+}
+
+export function resetForTests(): void {
+  memo.clear()
+  olderCacheGone = false
+}

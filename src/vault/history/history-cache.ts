@@ -1,0 +1,75 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { replaceFile } from '../../base/replace-file.ts'
+import { pathKey } from '../../install/path-key.ts'
+import { cacheFile } from './cache-file.ts'
+import type { SaveRow } from './save-row.ts'
+
+/** Most rows kept per branch; also the window of a whole history. */
+export const HISTORY_MOST = 20_000
+
+/** The cap of an entry that says none. */
+const BRANCH_CAP = 5000
+
+/** A branch's rows, newest first, as they were when `tip` was its newest save. */
+export type CachedBranch = { tip: string; rows: SaveRow[]; cap: number }
+export type HistoryCache = Map<string, CachedBranch>
+
+const loaded = new Map<string, HistoryCache>()
+
+/** The rows kept of a copy's branches. Every read of the copy in this process shares them. */
+export function historyCacheLoad(copy: string): HistoryCache {
+  const file = historyCacheFile(copy)
+  let cache = loaded.get(file)
+  if (!cache) loaded.set(file, (cache = readCache(file)))
+  return cache
+}
+
+/** Writes the cache without the branches that are no longer listed. A cache that cannot be written is only slower. */
+export function historyCacheSave(copy: string, cache: HistoryCache, branches: string[]): void {
+  const listed = new Set(branches)
+  for (const name of cache.keys()) if (!listed.has(name)) cache.delete(name)
+  const file = historyCacheFile(copy)
+  try {
+    mkdirSync(dirname(file), { recursive: true })
+    replaceFile(file, JSON.stringify({ branches: Object.fromEntries(cache) }))
+  } catch {
+    // The next read asks the engine again.
+  }
+}
+
+export function historyCacheKnown(copy: string): boolean {
+  const file = historyCacheFile(copy)
+  return (loaded.get(file)?.size ?? 0) > 0 || existsSync(file)
+}
+
+export function historyCacheFile(copy: string): string {
+  return cacheFile('history', pathKey(copy), '.json')
+}
+
+/** Whether the entry holds every save of its branch. */
+export function isWholeBranch(entry: CachedBranch): boolean {
+  return entry.rows.length < entry.cap
+}
+
+/** Rows as they are kept: what depends on the list they stood in is left out. */
+export function keptRows(rows: SaveRow[]): SaveRow[] {
+  return rows.slice(0, HISTORY_MOST).map(row => {
+    const { current: _, ...kept } = row
+    return { ...kept, parents: [] }
+  })
+}
+
+function readCache(file: string): HistoryCache {
+  try {
+    const { branches } = JSON.parse(readFileSync(file, 'utf8')) as { branches?: Record<string, Partial<CachedBranch>> }
+    const entries = Object.entries(branches ?? {}).filter(([, entry]) => Array.isArray(entry?.rows))
+    return new Map(entries.map(([name, entry]) => [name, { cap: BRANCH_CAP, tip: '', ...entry } as CachedBranch]))
+  } catch {
+    return new Map()
+  }
+}
+
+export function resetForTests(): void {
+  loaded.clear()
+}

@@ -1,0 +1,48 @@
+import { basename } from 'node:path'
+import { kelm } from '../engine/kelm.ts'
+import { kelmStream } from '../engine/kelm-stream.ts'
+import { isPublished } from '../projects/projects-file.ts'
+import { vaultReachable } from '../projects/reachability.ts'
+import { parseHistoryJson, type SaveRow, saveReader } from './save-row.ts'
+
+export type SavesAsked = {
+  count: number
+  /** Begins at this save (an id or a number) in place of the one the working files are on. */
+  revision?: string | number
+  /** Only the saves made on this branch, from its newest. */
+  branch?: string
+  /** The vault's own list of the copy's branch. */
+  remote?: boolean
+}
+
+export type SavesRead = { ok: boolean; rows: SaveRow[]; out: string }
+
+/** A one-shot run ends at 8 MiB of output; a longer read is streamed. */
+const STREAM_FROM = 2000
+
+/** One history read of the engine, newest first. A run that failed after listing saves still gives those. */
+export async function readSaves(
+  copy: string,
+  asked: SavesAsked,
+  run: { offline: boolean; timeoutMs: number },
+): Promise<SavesRead> {
+  const args = ['--json', ...(asked.remote ? ['--remote'] : []), 'history', String(asked.count)]
+  if (asked.branch !== undefined) args.push('--branch', asked.branch, '--only-branch')
+  if (asked.revision !== undefined) args.push('--revision', String(asked.revision))
+  if (asked.count < STREAM_FROM) {
+    const { ok, out } = await kelm(copy, args, run)
+    return { ok, out, rows: parseHistoryJson(out, copy) }
+  }
+  const reader = saveReader(copy, basename(copy))
+  const { ok, out } = await kelmStream(copy, args, {
+    offline: run.offline,
+    ceilingMs: run.timeoutMs,
+    onLine: line => reader.take(line),
+  })
+  return { ok, out, rows: reader.rows }
+}
+
+/** Whether the vault can be asked for what this copy lacks. */
+export async function canAskVault(copy: string): Promise<boolean> {
+  return isPublished(copy) && (await vaultReachable(copy))
+}

@@ -1,0 +1,63 @@
+import { createHash } from 'node:crypto'
+import { existsSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathKey } from '../../install/path-key.ts'
+import { vaultDir } from '../engine/vault-paths.ts'
+import { dirBytes } from './dir-bytes.ts'
+
+/** The most lately used folders, which are never removed. */
+const ALWAYS_KEPT = 2
+
+/** Where this machine keeps files of older saves: one folder per copy and save. */
+export function shadowRoot(): string {
+  return join(vaultDir(), '.cache', 'shadow')
+}
+
+export function shadowFolder(copy: string, save: string): string {
+  const name = createHash('sha256').update(pathKey(copy)).digest('hex').slice(0, 12)
+  return join(shadowRoot(), `${name}-${save.slice(0, 16)}`)
+}
+
+export function isShadowed(copy: string, save: string): boolean {
+  return existsSync(shadowFolder(copy, save))
+}
+
+/** Notes that a folder was used just now. */
+export function touchShadow(folder: string): void {
+  try {
+    utimesSync(folder, new Date(), new Date())
+  } catch {
+    // It only looks older than it is.
+  }
+}
+
+/** Removes the folders used longest ago until the rest is within the budget; the one just written stays. */
+export function pruneShadow(written: string, budget: number): void {
+  const folders = usedFolders().sort((a, b) => b.usedAt - a.usedAt)
+  let total = folders.reduce((sum, folder) => sum + folder.bytes, 0)
+  for (const folder of folders.slice(ALWAYS_KEPT).reverse()) {
+    if (total <= budget) return
+    if (folder.path === written) continue
+    try {
+      rmSync(folder.path, { recursive: true, force: true })
+      total -= folder.bytes
+    } catch {
+      // The next file written tries again.
+    }
+  }
+}
+
+function usedFolders(): { path: string; usedAt: number; bytes: number }[] {
+  try {
+    return readdirSync(shadowRoot()).flatMap(name => {
+      const path = join(shadowRoot(), name)
+      try {
+        return [{ path, usedAt: statSync(path).mtimeMs, bytes: dirBytes(path) }]
+      } catch {
+        return []
+      }
+    })
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,68 @@
+import { resolve } from 'node:path'
+import { canAskVault, readSaves } from './read-saves.ts'
+import type { SaveRow } from './save-row.ts'
+
+const READS_A_CALL = 20
+const DEPTH = 50
+const MOST_KEPT = 2000
+
+/** The saves read back from merged-in parents, by copy and parent; the oldest first. */
+const sides = new Map<string, SaveRow[]>()
+
+/** Adds the saves of the other side of each automatic merge, which the engine's list only names. */
+export async function withSideSaves(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
+  if (!rows.some(row => row.merge)) return rows
+  const seen = new Set(rows.map(row => row.signature))
+  await readSides(copy, rows, seen)
+  const list: SaveRow[] = []
+  for (const [at, row] of rows.entries()) {
+    const added = row.merge && !seen.has(row.merge) ? sideOf(copy, row, row.merge, seen) : []
+    // After the last row there is nothing older for them to stand above.
+    if (at === rows.length - 1) list.push(...added, row)
+    else list.push(row, ...added)
+  }
+  return list
+}
+
+async function readSides(copy: string, rows: SaveRow[], seen: Set<string>): Promise<void> {
+  const merged = new Set(rows.map(row => row.merge).filter(id => id !== undefined))
+  const unread = [...merged].filter(id => !seen.has(id) && !sides.has(key(copy, id))).slice(0, READS_A_CALL)
+  if (unread.length === 0) return
+  const vault = canAskVault(copy)
+  await Promise.all(
+    unread.map(async revision => {
+      const asked = { count: DEPTH, revision }
+      let read = await readSaves(copy, asked, { offline: true, timeoutMs: 30_000 })
+      if (read.rows.length === 0 && (await vault))
+        read = await readSaves(copy, asked, { offline: false, timeoutMs: 30_000 })
+      if (read.rows.length > 0) keep(key(copy, revision), read.rows)
+    }),
+  )
+}
+
+function sideOf(copy: string, row: SaveRow, merge: string, seen: Set<string>): SaveRow[] {
+  const added: SaveRow[] = []
+  for (const save of sides.get(key(copy, merge)) ?? []) {
+    if (seen.has(save.signature) || (row.branchId && save.branchId !== row.branchId)) break
+    const { current: _, branch: __, ...rest } = save
+    const side: SaveRow = { ...rest, root: row.root, rootLabel: row.rootLabel, side: true }
+    if (row.branch !== undefined) side.branch = row.branch
+    seen.add(save.signature)
+    added.push(side)
+  }
+  return added
+}
+
+function keep(place: string, rows: SaveRow[]): void {
+  const oldest = sides.size >= MOST_KEPT ? sides.keys().next().value : undefined
+  if (oldest !== undefined) sides.delete(oldest)
+  sides.set(place, rows)
+}
+
+function key(copy: string, save: string): string {
+  return `${resolve(copy)}|${save}`
+}
+
+export function resetForTests(): void {
+  sides.clear()
+}
