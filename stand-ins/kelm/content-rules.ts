@@ -3,12 +3,16 @@ import { join } from 'node:path'
 import { ignoreTest, rulesOfText } from '../../src/vault/rules/never-share-rules.ts'
 import {
   compileViewLines,
+  inViewUnder,
   stepView,
   VIEW_START,
   type ViewRule,
   type ViewState,
 } from '../../src/vault/rules/view-matcher.ts'
+import type { Link } from '../store/saves.ts'
+import { openClashes, SIDECARS } from './clashes.ts'
 import type { Copy } from './copy.ts'
+import { linksNow } from './position.ts'
 
 /** What of a folder belongs to the project, as far as names tell. */
 export type ContentRules = {
@@ -17,11 +21,11 @@ export type ContentRules = {
   ignored(path: string, isFolder: boolean): boolean
   /** Kept out together with all that any rule could bring back below. */
   ignoredWhole(folder: string): boolean
-  /** Folders that other projects fill. */
-  links: Set<string>
+  /** Folders that other projects fill, and the sides of a clash beside its file. */
+  notOurs: Set<string>
 }
 
-export function contentRules(copy: Copy, links: Iterable<string>): ContentRules {
+export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): ContentRules {
   const own = rulesIn(join(copy.folder, '.quarnignore'))
   const engine = rulesIn(join(copy.dot, 'ignore'))
   const whole = ignoreTest(afterLastPutBack(own), { locked: afterLastPutBack(engine) })
@@ -29,7 +33,10 @@ export function contentRules(copy: Copy, links: Iterable<string>): ContentRules 
     view: compileViewLines(viewText(copy).split(/\r?\n/)),
     ignored: ignoreTest(own, { locked: engine }),
     ignoredWhole: folder => whole(folder, true),
-    links: new Set(links),
+    notOurs: new Set([
+      ...links.map(link => link.path),
+      ...openClashes(copy.store).flatMap(clash => SIDECARS.map(end => clash.path + end)),
+    ]),
   }
 }
 
@@ -40,6 +47,10 @@ export function viewText(copy: Copy): string {
 /** Names that no save takes and no save may write, at any depth. */
 export function isOwnName(name: string): boolean {
   return name.length <= 6 && /^\.(quarn|kelm)$/i.test(name)
+}
+
+export function inView(rules: ContentRules, path: string): boolean {
+  return inViewUnder(rules.view, path)
 }
 
 /** The view's word on an entry, given that on its folder. */

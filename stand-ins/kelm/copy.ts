@@ -10,7 +10,7 @@ export const DOT = '.quarn'
 export type Copy = { folder: string; dot: string; repository: string; store: Store }
 
 const TABLES = `
-  create table if not exists staged (path text primary key, hash text, size integer, id text, executable integer) without rowid;
+  create table if not exists staged (path text primary key, hash text, size integer, id text, executable integer, merged integer not null) without rowid;
   create table if not exists changed (path text primary key) without rowid;
   create table if not exists seen (folder text primary key, files text not null) without rowid;
   create table if not exists clash (path text primary key, base text, mine text, theirs text, lifted integer not null default 0) without rowid;

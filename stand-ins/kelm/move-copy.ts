@@ -24,10 +24,7 @@ export function moveCopy(copy: Copy, branch: Branch, save: Save | undefined, edi
   const from = position.save?.files ?? EMPTY_LIST
   const to = save?.files ?? EMPTY_LIST
   const links = mergeLinks(position.save?.links ?? [], linksNow(copy), save?.links ?? [])
-  const rules = contentRules(
-    copy,
-    links.map(link => link.path),
-  )
+  const rules = contentRules(copy, links)
   const reset = edits === 'drop' || edits === 'clean'
   const plan = reset ? undefined : planMove(copy, rules, from, to)
   if (plan && edits === 'stop') stopAtEdits(plan.edited)

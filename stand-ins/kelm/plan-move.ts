@@ -1,10 +1,10 @@
 import { compareLists, type FileEntry, fileAt } from '../store/file-lists.ts'
 import { hasPiece, measureFile } from '../store/pieces.ts'
-import type { ContentRules } from './content-rules.ts'
+import { type ContentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
 import { fileOnDisk, type Replacement } from './replace-files.ts'
-import { inView, scan } from './scan.ts'
+import { scan } from './scan.ts'
 import { isAsSeen, type SeenFolder, seenFolder } from './seen.ts'
 
 /** What has to happen on disk for the working files to become another save's. */

@@ -1,8 +1,8 @@
 import { type Dirent, lstatSync, readdirSync, type Stats } from 'node:fs'
-import { inViewUnder, VIEW_START, type ViewState } from '../../src/vault/rules/view-matcher.ts'
+import { VIEW_START, type ViewState } from '../../src/vault/rules/view-matcher.ts'
 import { type FileEntry, fileAt, filesBelow, folderAt, readList } from '../store/file-lists.ts'
 import { measureFile } from '../store/pieces.ts'
-import { type ContentRules, isOwnName, outOfViewWhole, viewOf } from './content-rules.ts'
+import { type ContentRules, inView, isOwnName, outOfViewWhole, viewOf } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { isAsSeen, keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
@@ -58,7 +58,7 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
   let above = ''
   for (const name of names.slice(0, -1)) {
     above = above === '' ? name : `${above}/${name}`
-    if (isOwnName(name) || rules.links.has(above)) return
+    if (isOwnName(name) || rules.notOurs.has(above)) return
     view = viewOf(rules.view, view, above, name, true)
     // A folder that is a link, or another project, holds nothing of this one.
     if (!isFolderOfOurs(copy, above)) {
@@ -67,7 +67,7 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
     }
   }
   const name = names.at(-1)!
-  if (isOwnName(name) || rules.links.has(path)) return
+  if (isOwnName(name) || rules.notOurs.has(path)) return
   const stats = lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
   if (stats?.isDirectory()) {
     const list = folderAt(copy.store, files, path)?.list
@@ -108,10 +108,6 @@ function loseFolder(rules: ContentRules, found: Scan, files: Iterable<[string, F
   for (const [path, before] of files) if (inView(rules, path)) found.changes.push({ path, before, after: undefined })
 }
 
-export function inView(rules: ContentRules, path: string): boolean {
-  return inViewUnder(rules.view, path)
-}
-
 function scanFolder(scanner: Scanner, folder: string, files: string | undefined, view: ViewState): void {
   const { copy, rules, found } = scanner
   const { store } = copy
@@ -140,7 +136,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (isOwnName(name)) continue
     const path = prefix + name
     if (entry.isDirectory()) {
-      if (rules.links.has(path)) continue
+      if (rules.notOurs.has(path)) continue
       const below = list?.folders.get(name)?.list
       foldersHere.add(name)
       const belowView = viewOf(rules.view, view, path, name, true)
@@ -152,6 +148,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (!entry.isFile()) continue
     const before = list?.files.get(name)
     filesHere.add(name)
+    if (rules.notOurs.has(path)) continue
     if (!before && rules.ignored(path, false)) continue
     if (viewOf(rules.view, view, path, name, false).excluded) continue
     const stats = lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
@@ -171,7 +168,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     found.changes.push({ path, before, after: undefined })
   }
   for (const [name, below] of list.folders) {
-    if (foldersHere.has(name) || rules.links.has(prefix + name)) continue
+    if (foldersHere.has(name) || rules.notOurs.has(prefix + name)) continue
     loseFolder(rules, found, filesBelow(store, below.list, `${prefix}${name}/`))
   }
 }

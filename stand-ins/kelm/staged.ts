@@ -9,29 +9,51 @@ import type { DiskFile } from './scan.ts'
 export type Staged = { path: string; before: FileEntry | undefined; after: StagedFile | undefined }
 export type StagedFile = { hash: string; size: number; id: string | undefined; executable: boolean }
 
-type Row = { path: string; hash: string | null; size: number | null; id: string | null; executable: number | null }
+type Row = {
+  path: string
+  hash: string | null
+  size: number | null
+  id: string | null
+  executable: number | null
+  merged: number
+}
 
 export function stagedFiles(copy: Copy): Staged[] {
   const files = workingFiles(copy)
-  return sql<Row>(copy.store, 'select * from staged order by path')
-    .all()
-    .map(row => ({
-      path: row.path,
-      before: fileAt(copy.store, files, row.path),
-      after:
-        row.hash === null
-          ? undefined
-          : { hash: row.hash, size: row.size ?? 0, id: row.id ?? undefined, executable: row.executable === 1 },
-    }))
+  return stagedRows(copy, '').map(row => ({
+    path: row.path,
+    before: fileAt(copy.store, files, row.path),
+    after:
+      row.hash === null
+        ? undefined
+        : { hash: row.hash, size: row.size ?? 0, id: row.id ?? undefined, executable: row.executable === 1 },
+  }))
 }
 
-export function stageFile(copy: Copy, path: string, after: DiskFile | undefined, id?: string): void {
-  sql(copy.store, 'insert or replace into staged values (?, ?, ?, ?, ?)').run(
+/** `id` names the file when it is known; `merged` marks what a waiting merge staged. */
+export function stageFile(
+  copy: Copy,
+  path: string,
+  after: DiskFile | undefined,
+  { id, merged = false }: { id?: string | undefined; merged?: boolean } = {},
+): void {
+  sql(copy.store, 'insert or replace into staged values (?, ?, ?, ?, ?, ?)').run(
     path,
     after?.hash ?? null,
     after?.size ?? null,
     id ?? null,
     after?.executable ? 1 : 0,
+    merged ? 1 : 0,
+  )
+}
+
+/** The rows at or below a path; all of them for `''`. */
+export function stagedRows(copy: Copy, path: string): Row[] {
+  if (path === '') return sql<Row>(copy.store, 'select * from staged order by path').all()
+  return sql<Row>(copy.store, 'select * from staged where path = ? or (path >= ? and path < ?)').all(
+    path,
+    `${path}/`,
+    `${path}0`,
   )
 }
 
@@ -39,8 +61,22 @@ export function unstageFile(copy: Copy, path: string): void {
   sql(copy.store, 'delete from staged where path = ?').run(path)
 }
 
-export function anythingStaged(copy: Copy): boolean {
-  return sql(copy.store, 'select 1 from staged limit 1').get() !== undefined
+/** Paths known to differ from the working save, staged or not. */
+export function changedPaths(copy: Copy): string[] {
+  return sql<{ path: string }>(copy.store, 'select path from changed')
+    .all()
+    .map(row => row.path)
+}
+
+export function noteChanged(copy: Copy, path: string): void {
+  sql(copy.store, 'insert or ignore into changed values (?)').run(path)
+}
+
+/** Forgets what was known at and below a path that is being looked at again. */
+export function forgetChanged(copy: Copy, path: string): void {
+  if (path === '') sql(copy.store, 'delete from changed').run()
+  else
+    sql(copy.store, 'delete from changed where path = ? or (path >= ? and path < ?)').run(path, `${path}/`, `${path}0`)
 }
 
 /** New paths and where their files come from: new bytes that are those of a file now gone are that file, moved. */

@@ -1,6 +1,6 @@
 import { createHash, hash as hashOnce } from 'node:crypto'
 import { closeSync, openSync, readFileSync, readSync, writeSync } from 'node:fs'
-import { atomically, type Store, sql } from './database.ts'
+import { type Store, sql } from './database.ts'
 
 /**
  * The content of files, each once, under the SHA-256 of its bytes. Content is kept in parts, so that no file has to fit
@@ -69,6 +69,27 @@ export function keepLarge(store: Store, hash: string, parts: Iterable<Buffer>): 
     return true
   }
   if (!hasPiece(store, hash)) dropPiece(store, hash)
+  return false
+}
+
+/** Keeps a part of a piece that is still arriving. */
+export function keepLaterPart(store: Store, hash: string, part: number, bytes: Buffer): void {
+  if (part > 0) keepPart(store, hash, part, bytes)
+}
+
+/** Makes an arriving piece whole with its first part, when all of it is what the hash says. */
+export function finishPiece(store: Store, hash: string, first: Buffer): boolean {
+  const digest = createHash('sha256').update(first)
+  for (let part = 1; ; part++) {
+    const bytes = partOf(store, hash, part)
+    if (!bytes) break
+    digest.update(bytes)
+  }
+  if (digest.digest('hex') === hash) {
+    keepPart(store, hash, 0, first)
+    return true
+  }
+  dropPiece(store, hash)
   return false
 }
 
@@ -143,27 +164,4 @@ function* partsOfFile(path: string): Generator<Buffer> {
 
 function* cut(bytes: Buffer): Generator<Buffer> {
   for (let at = 0; at < bytes.length; at += PART_BYTES) yield bytes.subarray(at, at + PART_BYTES)
-}
-
-/** Runs the work in batches that are whole for themselves, so that a killed run goes on where it stopped. */
-export function inBatches<T>(
-  store: Store,
-  things: Iterable<T>,
-  weight: (thing: T) => number,
-  work: (thing: T) => void,
-): void {
-  const rest = things[Symbol.iterator]()
-  for (let more = true; more; ) {
-    atomically(store, () => {
-      for (let load = 0; load < 64 * 1024 * 1024; ) {
-        const next = rest.next()
-        if (next.done) {
-          more = false
-          return
-        }
-        work(next.value)
-        load += weight(next.value) + 256
-      }
-    })
-  }
 }

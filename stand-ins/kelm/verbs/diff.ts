@@ -8,7 +8,7 @@ import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
 import { projectPath } from '../named-paths.ts'
-import { linksNow, workingFiles } from '../position.ts'
+import { workingFiles } from '../position.ts'
 import { fileOnDisk } from '../replace-files.ts'
 import { needPieces, type Run, readCopy } from '../run.ts'
 import { type DiskChange, keepScan, scan } from '../scan.ts'
@@ -20,10 +20,7 @@ export async function diff(run: Run): Promise<void> {
 
 /** Each file on disk that is not that of the working save. */
 function wholeCopy({ out }: Run, copy: Copy): void {
-  const rules = contentRules(
-    copy,
-    linksNow(copy).map(link => link.path),
-  )
+  const rules = contentRules(copy)
   const found = scan(copy, rules, workingFiles(copy), [''])
   keepScan(copy, found)
   const moves = pairMoves(

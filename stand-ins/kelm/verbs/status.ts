@@ -1,5 +1,5 @@
-import { sql } from '../../store/database.ts'
 import { getSave } from '../../store/saves.ts'
+import { openClashes } from '../clashes.ts'
 import type { Copy } from '../copy.ts'
 import { positionOf, waitingMerge } from '../position.ts'
 import { type Run, readCopy } from '../run.ts'
@@ -39,13 +39,11 @@ function lines({ out }: Run, copy: Copy): void {
   out.line('Changes staged for commit:')
   for (const { path, before, after } of stagedFiles(copy)) out.line(`${letter(before, after)} ${path}`)
   for (const link of changedLinks(copy)) out.line(`${link.letter} ${link.path}`)
-  const clashes = sql<ClashRow>(copy.store, 'select * from clash order by path').all()
+  const clashes = openClashes(copy.store)
   if (clashes.length > 0) out.line('Changes in conflict:')
   for (const { path, base, mine, theirs } of clashes)
     out.line(`${letter(base, mine)} ${path} (${letter(base, theirs)})!`)
 }
-
-type ClashRow = { path: string; base: string | null; mine: string | null; theirs: string | null }
 
 function letter(before: unknown, after: unknown): string {
   return after ? (before ? 'M' : 'A') : 'D'

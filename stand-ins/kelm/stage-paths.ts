@@ -1,0 +1,93 @@
+import type { Store } from '../store/database.ts'
+import { hasPiece, keepFile } from '../store/pieces.ts'
+import { type OpenClash, openClashes, settleClash } from './clashes.ts'
+import { contentRules, inView } from './content-rules.ts'
+import type { Copy } from './copy.ts'
+import { Failure } from './failure.ts'
+import { workingFiles } from './position.ts'
+import { fileOnDisk } from './replace-files.ts'
+import { type DiskChange, keepScan, type Reader, scan } from './scan.ts'
+import { forgetChanged, noteChanged, stagedRows, stageFile, unstageFile } from './staged.ts'
+
+/**
+ * Stages what the disk holds at these paths, `''` being the whole project. Answers the files that could not be read;
+ * when they were asked for by name, nothing is staged.
+ */
+export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (text: string) => void): string[] {
+  const { store } = copy
+  const rules = contentRules(copy)
+  store.database.exec('begin immediate')
+  try {
+    const found = scan(copy, rules, workingFiles(copy), paths, keepingReader(store, tell))
+    if (byName && found.unreadable[0] !== undefined) {
+      throw new Failure(`${found.unreadable[0]} can't be read: nothing was changed`)
+    }
+    keepScan(copy, found)
+    const clashes = new Map(openClashes(store).map(clash => [clash.path, clash]))
+    const changes = new Map(found.changes.map(change => [change.path, change]))
+    const before = new Map(paths.flatMap(path => stagedRows(copy, path)).map(row => [row.path, row]))
+    for (const path of paths) forgetChanged(copy, path)
+    for (const path of before.keys()) {
+      if (!changes.has(path) && !clashes.has(path) && inView(rules, path)) unstageFile(copy, path)
+    }
+    for (const change of changes.values()) {
+      if (!clashes.has(change.path)) stageChange(copy, change, before.get(change.path))
+    }
+    for (const path of byName ? paths : []) {
+      const clash = clashes.get(path)
+      if (clash?.lifted) stageSettled(copy, clash)
+    }
+    store.database.exec('commit')
+    return found.unreadable
+  } finally {
+    if (store.database.inTransaction) store.database.exec('rollback')
+  }
+}
+
+/** Keeps content as it is read, and now and then commits it: a killed run goes on where it stopped. */
+function keepingReader(store: Store, tell: (text: string) => void): Reader {
+  let told = Date.now()
+  let files = 0
+  let load = 0
+  return {
+    mustRead: hash => !hasPiece(store, hash),
+    read: (path, size) => {
+      const kept = keepFile(store, path, size)
+      files++
+      load += kept.size
+      if (load > 256 * 1024 * 1024) {
+        store.database.exec('commit; begin immediate')
+        load = 0
+      }
+      if (Date.now() - told > 1000) {
+        tell(`Read ${files} files`)
+        told = Date.now()
+      }
+      return kept
+    },
+  }
+}
+
+function stageChange(
+  copy: Copy,
+  { path, before, after }: DiskChange,
+  row: ReturnType<typeof stagedRows>[0] | undefined,
+): void {
+  // What a merge staged keeps the id that the file has on the other side.
+  const id = before?.id ?? (after && row?.hash === after.hash ? (row.id ?? undefined) : undefined)
+  stageFile(copy, path, after, { id, merged: row?.merged === 1 })
+  noteChanged(copy, path)
+}
+
+/** A clashing file as the person left it; the clash is settled by it. */
+function stageSettled(copy: Copy, { path, base, mine, theirs }: OpenClash): void {
+  const stats = fileOnDisk(copy, path)
+  const kept = stats && keepFile(copy.store, `${copy.folder}/${path}`, stats.size)
+  if (!stats || !kept) {
+    if (mine) stageFile(copy, path, undefined, { merged: true })
+  } else if (kept.hash !== mine?.hash) {
+    const id = mine?.id ?? theirs?.id ?? base?.id
+    stageFile(copy, path, { ...kept, executable: (stats.mode & 0o100) !== 0 }, { id, merged: true })
+  }
+  settleClash(copy.store, path)
+}

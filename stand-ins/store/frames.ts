@@ -1,0 +1,52 @@
+/**
+ * How records and content travel between stores: a short JSON header, then bytes. Both lengths stand in front, so a
+ * reader knows at once whether it has all of a frame.
+ */
+export type Frame = { head: FrameHead; bytes: Buffer }
+export type FrameHead =
+  | { kind: 'save' | 'list' }
+  /** Content comes in parts; `last` tells that the piece is whole. */
+  | { kind: 'piece'; hash: string; part: number; last: boolean }
+  /** Content that was erased from the history. */
+  | { kind: 'erased'; hash: string }
+  | { kind: 'answer' }
+
+const MOST_HEAD = 64 * 1024
+const MOST_BYTES = 512 * 1024 * 1024
+
+export function frame(head: FrameHead, bytes: Uint8Array | string = ''): Buffer {
+  const body = typeof bytes === 'string' ? Buffer.from(bytes) : bytes
+  const text = Buffer.from(JSON.stringify(head))
+  const lengths = Buffer.alloc(8)
+  lengths.writeUInt32LE(text.length, 0)
+  lengths.writeUInt32LE(body.length, 4)
+  return Buffer.concat([lengths, text, body])
+}
+
+export async function* readFrames(chunks: AsyncIterable<Buffer>): AsyncGenerator<Frame> {
+  let waiting: Buffer[] = []
+  let length = 0
+  let needed = 8
+  for await (const chunk of chunks) {
+    waiting.push(chunk)
+    length += chunk.length
+    if (length < needed) continue
+    let all = waiting.length === 1 ? chunk : Buffer.concat(waiting)
+    for (;;) {
+      needed = all.length < 8 ? 8 : frameLength(all)
+      if (all.length < needed) break
+      const end = 8 + all.readUInt32LE(0)
+      yield { head: JSON.parse(all.toString('utf8', 8, end)) as FrameHead, bytes: all.subarray(end, needed) }
+      all = all.subarray(needed)
+    }
+    waiting = [all]
+    length = all.length
+  }
+  if (length > 0) throw new Error('the transfer broke off')
+}
+
+function frameLength(bytes: Buffer): number {
+  const [head, body] = [bytes.readUInt32LE(0), bytes.readUInt32LE(4)]
+  if (head > MOST_HEAD || body > MOST_BYTES) throw new Error('this is no transfer of saves')
+  return 8 + head + body
+}

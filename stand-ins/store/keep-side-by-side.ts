@@ -1,0 +1,117 @@
+import { createHash, randomBytes } from 'node:crypto'
+import type { Store } from './database.ts'
+import { type FileEntry, fileAt } from './file-lists.ts'
+import type { Merged } from './merge-lists.ts'
+import { keepBytes, readPiece } from './pieces.ts'
+import { metadataOf, type Save } from './saves.ts'
+
+const RECORD = '.velloran/superposed'
+const VERSIONS = '.velloran/versions/'
+
+type Version = {
+  by: string
+  whoId?: string
+  save: string
+  at: string | null
+  deleted?: true
+  base?: string
+  against: string
+}
+type Entry = { kept: { by: string; whoId?: string; save: string }; versions: Version[] }
+type ClashRecord = { v: 1; paths: Record<string, Entry>; settled?: string[] }
+
+/**
+ * Turns the clashes of a merge into files of the project: the branch's version stays at the path, the pushed one is set
+ * aside beside the record that names both, as every copy of the project reads it.
+ */
+export function keepSideBySide(
+  store: Store,
+  { kept, other }: { kept: Save; other: Save },
+  base: string | undefined,
+  merged: Merged,
+): void {
+  const record = joinRecords(readRecord(store, kept), readRecord(store, other))
+  const taken = (path: string) => merged.edits.get(path) !== undefined || fileAt(store, kept.files, path) !== undefined
+  for (const { path, mine, theirs } of merged.clashes) {
+    if (path === RECORD || (!mine && !theirs)) continue
+    const entry = (record.paths[path] ??= { kept: { ...makerOf(kept), save: kept.id }, versions: [] })
+    const version = { ...makerOf(mine ? other : kept), save: mine ? other.id : kept.id, ...(base ? { base } : {}) }
+    const against = mine ? kept.id : other.id
+    if (mine && theirs) {
+      const at = versionPath(path, version.by, taken)
+      merged.edits.set(at, { ...theirs, id: newFileId() })
+      entry.versions.push({ ...version, at, against })
+    } else {
+      if (theirs) {
+        merged.edits.set(path, theirs)
+        entry.kept = { ...makerOf(other), save: other.id }
+      }
+      entry.versions.push({ ...version, at: null, deleted: true, against })
+    }
+  }
+  merged.edits.set(RECORD, recordFile(store, record, fileAt(store, kept.files, RECORD)))
+}
+
+function readRecord(store: Store, save: Save): ClashRecord {
+  const file = fileAt(store, save.files, RECORD)
+  const bytes = file && readPiece(store, file.hash)
+  try {
+    const record = JSON.parse(bytes?.toString() ?? '') as ClashRecord
+    if (record.v === 1 && typeof record.paths === 'object' && !Array.isArray(record.paths)) return record
+  } catch {
+    // A record that does not read is an empty one, here as in every copy.
+  }
+  return { v: 1, paths: {} }
+}
+
+function joinRecords(a: ClashRecord, b: ClashRecord): ClashRecord {
+  const settled = [...new Set([...(a.settled ?? []), ...(b.settled ?? [])])].slice(-500)
+  const paths = { ...b.paths, ...a.paths }
+  for (const [path, entry] of Object.entries(paths)) {
+    const known = new Set<string>()
+    const versions = [...(a.paths[path]?.versions ?? []), ...(b.paths[path]?.versions ?? [])].filter(version => {
+      const key = `${version.save}|${version.at}|${version.by}`
+      return !settled.includes(`${version.save}|${version.by}`) && !known.has(key) && known.add(key)
+    })
+    if (versions.length > 0) paths[path] = { kept: entry.kept, versions }
+    else delete paths[path]
+  }
+  return { ...b, ...a, paths, ...(settled.length > 0 ? { settled } : {}) }
+}
+
+function recordFile(store: Store, record: ClashRecord, before: FileEntry | undefined): FileEntry {
+  const bytes = Buffer.from(`${JSON.stringify(record, null, 2)}\n`)
+  return { hash: keepBytes(store, bytes), id: before?.id ?? newFileId(), size: bytes.length }
+}
+
+function versionPath(path: string, by: string, taken: (path: string) => boolean): string {
+  if (path.startsWith(VERSIONS)) return firstFree(path, '', taken)
+  return firstFree(VERSIONS + path, `~${by}`, taken)
+}
+
+function firstFree(path: string, mark: string, taken: (path: string) => boolean): string {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  const dot = name.lastIndexOf('.')
+  const end = dot > 0 ? name.slice(dot) : ''
+  const stem = path.slice(0, path.length - end.length) + mark
+  for (let count = mark === '' ? 2 : 1; ; count++) {
+    const candidate = count === 1 ? stem + end : `${stem}-${count}${end}`
+    if (!taken(candidate)) return candidate
+  }
+}
+
+/** A short word for the person who made a save, and the id by which their own copies know them. */
+function makerOf(save: Save): { by: string; whoId?: string } {
+  const author = String(metadataOf(save, 'created-by') ?? '').trim()
+  const address = /<([^>]*)>/.exec(author)?.[1]?.toLowerCase()
+  const clean = (text = '') => text.toLowerCase().replace(/[^a-z0-9-]/g, '')
+  const word = clean(author.split('<')[0]?.trim().split(/\s+/)[0])
+  const seed = address ? `email:${address}` : word && `name:${author.toLowerCase()}`
+  if (!seed) return { by: `save-${save.id.slice(0, 8)}` }
+  const by = (address ? `${word || 'someone'}-${clean(address).slice(0, 4)}` : word).slice(0, 32)
+  return { by, whoId: createHash('sha256').update(seed).digest('hex').slice(0, 16) }
+}
+
+function newFileId(): string {
+  return `f${randomBytes(16).toString('hex').slice(1)}`
+}

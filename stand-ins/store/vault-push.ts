@@ -1,0 +1,188 @@
+import { type Branch, branchById, branchByName, keepBranch } from './branches.ts'
+import { flushed, type Store, sql } from './database.ts'
+import { compareLists, EMPTY_LIST, editList } from './file-lists.ts'
+import { keepSideBySide } from './keep-side-by-side.ts'
+import { type Merged, mergeLinks, mergeLists } from './merge-lists.ts'
+import { commonSave, holds, makeSave, metadataOf, needSave, type Save } from './saves.ts'
+import { vaultChanges, vaultSave } from './vault-saves.ts'
+import type { AcceptedPush, BranchMove, PushAsked, PushJudgement, VaultAccess } from './vault-types.ts'
+
+/** A push as the engine offers it. */
+export type Offer = {
+  branch: { id: string; name: string; start: { branch: string; save: string } | undefined }
+  head: string
+  /** Let the vault merge when the branch has moved on; without it such a push is refused. */
+  mayMerge: boolean
+  /** Take a branch although the save it began at is not on its parent here. */
+  unchecked: boolean
+  /** Erased paths that may come back; true for any. */
+  bringBack: string[] | true
+}
+
+export type PushAnswer =
+  | { outcome: 'nothing' | 'pushed' | 'merged' | 'accepted'; branch: string; latest: string }
+  | { outcome: 'refused'; message: string }
+
+type Asker = { repository: string; account: string; token: string | undefined }
+
+/** The vault's word on an offered push whose saves are here; undefined when it may land. */
+export async function refusalOf(
+  store: Store,
+  asker: Asker,
+  offer: Offer,
+  saves: Save[],
+  access: VaultAccess,
+): Promise<{ refusal: string } | { judgement: PushJudgement & { take: true }; before: string | undefined }> {
+  const known = branchOnVault(store, offer)
+  const before = known?.latest
+  if (before === undefined && offer.branch.start && !offer.unchecked) {
+    const parent = branchById(store, offer.branch.start.branch)
+    if (!holds(store, parent?.latest, offer.branch.start.save)) {
+      return { refusal: 'the save it starts from is not on that branch of the vault' }
+    }
+  }
+  if (before !== undefined && holds(store, before, offer.head)) return { judgement: { take: true }, before }
+  const behind = before !== undefined && !holds(store, offer.head, before)
+  const clashes = behind ? mergeOf(store, before, offer.head).clashes.map(clash => clash.path) : []
+  const back = erasedComingBack(store, before, offer)
+  if (back.length > 0) {
+    return { refusal: `this save brings back ${back.join(', ')}, erased from history: name them to bring them back` }
+  }
+  const asked: PushAsked = {
+    ...asker,
+    branch: known?.id ?? offer.branch.id,
+    branchName: known?.name ?? offer.branch.name,
+    branchKnown: known !== undefined,
+    before,
+    head: offer.head,
+    saves: saves.map(vaultSave),
+    changes: vaultChanges(store, before, offer.head),
+    behind,
+    clashes,
+  }
+  const judgement = await access.judge(asked)
+  if (!judgement.take) return { refusal: judgement.message }
+  if (behind && !offer.mayMerge) return { refusal: 'not a fast-forward: the branch moved on' }
+  if (behind && judgement.whenBehind === 'diverged') return { refusal: 'the branch has diverged: sync to merge' }
+  if (clashes.length > 0 && judgement.whenBehind !== 'later') {
+    return { refusal: 'fast-forward merge has conflicts: sync and merge locally' }
+  }
+  return { judgement, before }
+}
+
+function branchOnVault(store: Store, { branch }: Offer): Branch | undefined {
+  return branchById(store, branch.id) ?? branchByName(store, branch.name)
+}
+
+function erasedComingBack(store: Store, before: string | undefined, offer: Offer): string[] {
+  const { bringBack } = offer
+  if (bringBack === true || !sql(store, 'select 1 from erased limit 1').get()) return []
+  const isErased = sql(store, 'select 1 from erased where hash = ?')
+  const from = before === undefined ? EMPTY_LIST : needSave(store, before).files
+  const found: string[] = []
+  for (const { path, after } of compareLists(store, from, needSave(store, offer.head).files)) {
+    if (after && !bringBack.includes(path) && isErased.get(after.hash)) found.push(path)
+  }
+  return found
+}
+
+/** Moves the branch to the pushed save, or merges it in, and tells the cloud. */
+export function landPush(
+  store: Store,
+  asker: Asker,
+  offer: Offer,
+  judgement: PushJudgement & { take: true },
+  access: VaultAccess,
+): PushAnswer {
+  const known = branchOnVault(store, offer)
+  const branch: Branch = known ?? { ...offer.branch, latest: undefined, gone: false, remote: undefined }
+  const before = branch.latest
+  if (before !== undefined && holds(store, before, offer.head)) {
+    return { outcome: 'nothing', branch: branch.id, latest: before }
+  }
+  const behind = before !== undefined && !holds(store, offer.head, before)
+  if (behind && judgement.whenBehind === 'later') {
+    access.accepted({ repository: asker.repository, account: asker.account, branch: branch.id, save: offer.head })
+    return { outcome: 'accepted', branch: branch.id, latest: before }
+  }
+  const latest = flushed(store, () => {
+    const head = behind ? mergeOnto(store, branch, before, offer.head).id : offer.head
+    keepBranch(store, { ...branch, latest: head, gone: false })
+    return head
+  })
+  access.moved(moveOf(store, asker, branch, before, latest, { merged: [], superposed: [], superposedPaths: [] }))
+  return { outcome: behind ? 'merged' : 'pushed', branch: branch.id, latest }
+}
+
+/** Merges a push that was accepted earlier; what clashes is kept in both versions. */
+export function landAccepted(store: Store, push: AcceptedPush, access: VaultAccess): void {
+  const branch = branchById(store, push.branch)
+  const before = branch?.latest
+  if (!branch || (before !== undefined && holds(store, before, push.save))) return
+  let paths: string[] = []
+  const latest = flushed(store, () => {
+    let head = push.save
+    if (before !== undefined && !holds(store, head, before)) {
+      const merged = mergeOf(store, before, head)
+      paths = merged.clashes.map(clash => clash.path)
+      const both = { kept: needSave(store, before), other: needSave(store, push.save) }
+      if (paths.length > 0) keepSideBySide(store, both, commonSave(store, before, head)?.id, merged)
+      head = mergeOnto(store, branch, before, head, merged).id
+    }
+    keepBranch(store, { ...branch, latest: head })
+    return head
+  })
+  const superposed = paths.length > 0 ? [push.save] : []
+  const merged = paths.length > 0 ? [] : [push.save]
+  access.moved(moveOf(store, push, branch, before, latest, { merged, superposed, superposedPaths: paths }))
+}
+
+function moveOf(
+  store: Store,
+  { repository, account }: { repository: string; account: string },
+  branch: Branch,
+  before: string | undefined,
+  head: string,
+  landed: Pick<BranchMove, 'merged' | 'superposed' | 'superposedPaths'>,
+): BranchMove {
+  const { number } = needSave(store, head)
+  return { repository, account, branch: branch.id, branchName: branch.name, before, head, number, ...landed }
+}
+
+function mergeOf(store: Store, mine: string, theirs: string): Merged {
+  const base = commonSave(store, mine, theirs)
+  const merged = mergeLists(
+    store,
+    base?.files ?? EMPTY_LIST,
+    needSave(store, mine).files,
+    needSave(store, theirs).files,
+  )
+  // A file against a folder is left for a person: it counts as a clash at that path.
+  if (merged.blocked !== undefined) {
+    merged.clashes.push({ path: merged.blocked, base: undefined, mine: undefined, theirs: undefined })
+  }
+  return merged
+}
+
+function mergeOnto(
+  store: Store,
+  branch: Branch,
+  mine: string,
+  theirs: string,
+  merged = mergeOf(store, mine, theirs),
+): Save {
+  const [ours, other] = [needSave(store, mine), needSave(store, theirs)]
+  const by = metadataOf(other, 'created-by')
+  return makeSave(store, {
+    parents: [mine, theirs],
+    branch: branch.id,
+    files: editList(store, ours.files, merged.edits),
+    links: mergeLinks(commonSave(store, mine, theirs)?.links ?? [], ours.links, other.links),
+    metadata: [
+      ...(by === undefined ? [] : [['created-by', by] as [string, string | number]]),
+      ['message', 'merge'],
+      ['timestamp', Date.now()],
+      ['branch', branch.id],
+    ],
+  })
+}

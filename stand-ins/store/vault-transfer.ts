@@ -1,0 +1,237 @@
+import { once } from 'node:events'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { branchById, branchByName, branches } from './branches.ts'
+import { atomically, type Store, sql } from './database.ts'
+import { newSaves, recordFrames, takeRecord } from './exchange.ts'
+import { compareLists, EMPTY_LIST } from './file-lists.ts'
+import { type Frame, frame, readFrames } from './frames.ts'
+import { missingParts, partFrames, takePart } from './piece-transfer.ts'
+import { getSave, needSave, type Save, savesByPrefix } from './saves.ts'
+import { landPush, type Offer, refusalOf } from './vault-push.ts'
+import { storeOf } from './vault-repository.ts'
+import type { Refusal, Vault, VaultAccess, Visit } from './vault-types.ts'
+
+/** Every request of the engine goes to an address that begins so. */
+export const TRANSFER_PREFIX = '/v1/engine/'
+
+/** What a request asks, in its header `x-engine-ask`; the saves or content that it brings are its body. */
+export type Ask = {
+  repository?: string
+  address?: string
+  /** `learn`: branches whose saves are wanted (by id or name), single saves, and what the asker holds. */
+  branches?: string[] | 'all'
+  saves?: string[]
+  have?: string[]
+  /** `pieces`: what is wanted, each with the number of parts after the first that are there already. */
+  pieces?: [hash: string, parts: number][]
+  offer?: Offer
+}
+
+/** Answers one request of the engine. Never rejects: a refusal or a defect becomes an answer of its own. */
+export async function handleVaultTransfer(
+  request: IncomingMessage,
+  response: ServerResponse,
+  vault: Vault,
+  access: VaultAccess,
+): Promise<void> {
+  try {
+    const what = new URL(request.url ?? '', 'http://vault').pathname.slice(TRANSFER_PREFIX.length)
+    const job = Object.hasOwn(JOBS, what) ? JOBS[what] : undefined
+    if (!job || request.method !== 'POST')
+      return refuse(response, { kind: 'other', message: 'the vault knows no such request' })
+    const frames = readFrames(request)
+    const first = await frames.next()
+    const ask = JSON.parse(first.done ? '{}' : first.value.bytes.toString()) as Ask
+    const visit = visitOf(request, what, ask)
+    const entry = await access.enter(visit)
+    if (!entry.ok) return refuse(response, entry.why)
+    const store = storeOf(vault.create(entry.repository))
+    const asker = { repository: entry.repository, account: entry.account, token: visit.token }
+    await job({ store, ask, asker, frames, access, response })
+    response.end()
+  } catch (error) {
+    if (response.headersSent) response.destroy()
+    else refuse(response, { kind: 'other', message: `the vault met a fault: ${(error as Error).message}` })
+  }
+}
+
+type Job = {
+  store: Store
+  ask: Ask
+  asker: { repository: string; account: string; token: string | undefined }
+  frames: AsyncGenerator<Frame>
+  access: VaultAccess
+  response: ServerResponse
+}
+
+const JOBS: Record<string, (job: Job) => Promise<void>> = { create, learn, pieces, offer, land }
+
+function visitOf(request: IncomingMessage, what: string, { repository, address }: Ask): Visit {
+  const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1]
+  const purpose = what === 'create' ? 'create' : what === 'offer' || what === 'land' ? 'push' : 'read'
+  return { token, purpose, ...(repository ? { repository } : {}), ...(address ? { address } : {}) }
+}
+
+const STATUS: Record<Refusal['kind'], number> = {
+  unauthenticated: 401,
+  token_stale: 401,
+  deleted: 404,
+  unknown: 404,
+  taken_down: 403,
+  no_access: 403,
+  busy: 503,
+  already_exists: 409,
+  other: 400,
+}
+
+function refuse(response: ServerResponse, why: Refusal): void {
+  response.writeHead(STATUS[why.kind], { 'content-type': 'application/json' })
+  response.end(JSON.stringify(why))
+}
+
+async function send(response: ServerResponse, frames: Iterable<Buffer>): Promise<void> {
+  for (const one of frames) {
+    if (response.destroyed) throw new Error('the engine went away')
+    if (!response.write(one)) await once(response, 'drain')
+  }
+}
+
+function answer(value: unknown): Buffer[] {
+  return [frame({ kind: 'answer' }, JSON.stringify(value))]
+}
+
+async function create({ response, asker }: Job): Promise<void> {
+  await send(response, answer({ repository: asker.repository }))
+}
+
+/** All branches by name, and the saves that the asker wants and lacks. */
+async function learn({ store, ask, asker, response }: Job): Promise<void> {
+  const all = branches(store).filter(branch => !branch.gone)
+  const wanted =
+    ask.branches === 'all' ? all : all.filter(({ id, name }) => ask.branches?.some(one => one === id || one === name))
+  const saves = (ask.saves ?? []).flatMap(word => saveOf(store, word) ?? [])
+  await send(response, answer({ repository: asker.repository, branches: all, saves: saves.map(save => save.id) }))
+  const heads = [...wanted.flatMap(branch => branch.latest ?? []), ...saves.map(save => save.id)]
+  await send(response, recordFrames(store, heads, ask.have ?? []))
+  await send(response, answer({ whole: true }))
+}
+
+function saveOf(store: Store, word: string): Save | undefined {
+  const found = getSave(store, word)
+  if (found) return found
+  const some = /^[0-9a-f]{6,63}$/.test(word) ? savesByPrefix(store, word) : []
+  return some.length === 1 ? some[0] : undefined
+}
+
+async function pieces({ store, ask, response }: Job): Promise<void> {
+  for (const [hash, parts] of ask.pieces ?? []) await send(response, partFrames(store, hash, parts))
+  await send(response, answer({ whole: true }))
+}
+
+/** Takes the saves of a push, judges it, and says which content is still to come. */
+async function offer({ store, ask, asker, frames, access, response }: Job): Promise<void> {
+  const saves = await takeRecords(store, frames)
+  const made = ask.offer!
+  const judged = await refusalOf(store, asker, made, saves, access)
+  if ('refusal' in judged) {
+    await send(response, answer({ outcome: 'refused', message: judged.refusal }))
+    return
+  }
+  judgements.set(`${asker.repository} ${made.head}`, judged)
+  const tips = branches(store).flatMap(branch => branch.latest ?? [])
+  const wanted = missingContent(store, newSaves(store, [made.head], tips))
+  return send(
+    response,
+    answer({ wanted, behind: newSaves(store, [made.head], judged.before ? [judged.before] : []).length }),
+  )
+}
+
+/** What was said to an offer stands for the push that follows, while its branch stays where it was. */
+const judgements = new Map<string, Exclude<Awaited<ReturnType<typeof refusalOf>>, { refusal: string }>>()
+
+async function takeRecords(store: Store, frames: AsyncGenerator<Frame>): Promise<Save[]> {
+  const saves: Save[] = []
+  let waiting: Frame[] = []
+  const keep = () => {
+    atomically(store, () => {
+      for (const { head, bytes } of waiting) {
+        const save = takeRecord(store, head, bytes)
+        if (save) saves.push(save)
+      }
+    })
+    waiting = []
+  }
+  for await (const one of frames) if (waiting.push(one) >= 1000) keep()
+  keep()
+  return saves
+}
+
+/** Content that new saves name and the store lacks, each piece with the parts that an earlier attempt brought. */
+function missingContent(store: Store, saves: Save[]): [hash: string, parts: number][] {
+  const missing = new Map<string, number>()
+  for (const save of saves) {
+    const before = save.parents[0] === undefined ? EMPTY_LIST : needSave(store, save.parents[0]).files
+    addMissing(store, before, save.files, missing)
+  }
+  return [...missing]
+}
+
+function addMissing(store: Store, before: string, after: string, missing: Map<string, number>): void {
+  const isErased = sql(store, 'select 1 from erased where hash = ?')
+  for (const change of compareLists(store, before, after)) {
+    const hash = change.after?.hash
+    if (hash === undefined || missing.has(hash) || isErased.get(hash)) continue
+    const parts = missingParts(store, hash)
+    if (parts !== undefined) missing.set(hash, parts)
+  }
+}
+
+/** Keeps the content that is still to come, and then moves the branch. */
+async function land({ store, ask, asker, frames, access, response }: Job): Promise<void> {
+  let waiting: Frame[] = []
+  let load = 0
+  const keep = () => {
+    atomically(store, () => {
+      for (const one of waiting) takePart(store, one)
+    })
+    waiting = []
+    load = 0
+  }
+  for await (const one of frames) {
+    waiting.push(one)
+    load += one.bytes.length
+    if (load > 16 * 1024 * 1024) keep()
+  }
+  keep()
+  const made = ask.offer!
+  const now = (branchById(store, made.branch.id) ?? branchByName(store, made.branch.name))?.latest
+  // Older saves may have lost content for good; the newest one must be whole.
+  const lacking = new Map<string, number>()
+  addMissing(
+    store,
+    now === undefined ? EMPTY_LIST : needSave(store, now).files,
+    needSave(store, made.head).files,
+    lacking,
+  )
+  if (lacking.size > 0) {
+    const message = 'Failed to store fragments: some of the content did not arrive; push again'
+    await send(response, answer({ outcome: 'refused', message }))
+    return
+  }
+  const key = `${asker.repository} ${made.head}`
+  let judged = judgements.get(key)
+  judgements.delete(key)
+  if (!judged || judged.before !== now) {
+    const again = await refusalOf(store, asker, made, [], access)
+    if ('refusal' in again) {
+      await send(response, answer({ outcome: 'refused', message: again.refusal }))
+      return
+    }
+    judged = again
+  }
+  const done = landPush(store, asker, made, judged.judgement, access)
+  await send(response, answer(done))
+  // A merge made here is news to the one who pushed.
+  if (done.outcome === 'merged')
+    await send(response, recordFrames(store, [done.latest], [made.head, ...(ask.have ?? [])]))
+}
