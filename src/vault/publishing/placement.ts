@@ -1,7 +1,22 @@
-import type { PublishIntent } from '../cloud/publish-intent.ts'
-import type { Region } from '../cloud/regions.ts'
+import { setTimeout as wait } from 'node:timers/promises'
+import { signedHeaders } from '../cloud/client-identity.ts'
+import { currentShareCredential } from '../cloud/credential.ts'
+import { asFields, fieldsOf, jsonOf, words } from '../cloud/json-of.ts'
+import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
+import { cleanIntent, type PublishIntent } from '../cloud/publish-intent.ts'
+import { isRegion, type Region } from '../cloud/regions.ts'
+import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
+import { mintSlug, recordAddress, slugFor } from '../projects/cloud-address.ts'
+import { loadProjects, type ProjectRecord, projectOf, projectsNow, saveProjects } from '../projects/projects-file.ts'
 
+const QUESTION_MS = 2500
+const INTENT_MS = 15_000
+const ADDRESSES_TRIED = 4
+const OFFLINE_WAITS_MS = [1000, 3000]
+
+/** Where a project that is not published yet is to go, in words for the person. */
 export type Placement = {
+  /** Empty when one of `choose` has to be named. */
   team: string
   publicLink: boolean
   chosen: boolean
@@ -9,15 +24,117 @@ export type Placement = {
   region?: Region
 }
 
-/** The placement that a project not yet published is to get, in words for the person. */
-export function placementNames(_folder: string): Promise<Placement | null> {
-  throw new Error('not built yet')
+/** The placement that a project is to get; null when signed out or when no team is known. */
+export async function placementNames(folder: string): Promise<Placement | null> {
+  const home = projectOf(projectsNow(), folder)?.home
+  const credential = currentShareCredential()
+  if (credential === '') return null
+  const shown = { publicLink: home?.publicLink === true, ...(home?.region ? { region: home.region } : {}) }
+  let team = home?.team
+  if (!team) {
+    const { teams } = await askApi('/api/teams', credential)
+    const all = Array.isArray(teams) ? teams.map(asFields) : []
+    if (all.length > 1) return { team: '', chosen: false, choose: all.map(({ name }) => String(name)), ...shown }
+    team = words(all[0]?.id)
+  }
+  if (!team) return null
+  const said = await askApi(`/api/teams/${encodeURIComponent(team)}`, credential)
+  const name = words(asFields(said.team).name)
+  return name ? { team: name, chosen: home !== undefined, ...shown } : null
+}
+
+/** What the API says, or nothing when it does not say yes in time. */
+async function askApi(route: string, credential: string): Promise<Record<string, unknown>> {
+  try {
+    const answer = await fetch(apiOrigin() + route, {
+      headers: { ...signedHeaders(credential), origin: keptOrigins().auth },
+      signal: AbortSignal.timeout(QUESTION_MS),
+    })
+    const said = fieldsOf(await answer.text())
+    return answer.ok && said.ok !== false ? said : {}
+  } catch {
+    return {}
+  }
 }
 
 /** Keeps, or with null forgets, what a project is to get when it is published. */
 export function setHome(
-  _folder: string,
-  _intent: unknown,
+  folder: string,
+  given: unknown,
 ): { ok: true; home: PublishIntent | null } | { ok: false; error: string } {
-  throw new Error('not built yet')
+  const file = loadProjects()
+  const record = projectOf(file, folder)
+  if (!record) return { ok: false, error: 'project not found' }
+  if (record.vaultAt && !record.cloudDeletedAt && !record.remoteGoneAt) {
+    const error =
+      "this project is hosted: its team is fixed, and its team's owner switches it between private and public with `quarn visibility`"
+    return { ok: false, error }
+  }
+  const home = given === null ? null : cleanIntent(given)
+  if (given !== null && !home) return { ok: false, error: 'name a team, public or private, or a region' }
+  if (home) record.home = home
+  else delete record.home
+  const saved = saveProjects(file)
+  return saved.ok ? { ok: true, home } : saved
+}
+
+export type ChosenAddress = { ok: true; slug: string; registered: boolean } | { ok: false; error: string }
+
+/** Finds a project the cloud address it can be published at; `registered` when the vault holds that for it already. */
+export async function chooseAddress(folder: string, repository: string, record: ProjectRecord): Promise<ChosenAddress> {
+  let slug = slugFor(folder)
+  if (record.vaultAt || record.hostedUrl) return { ok: true, slug, registered: true }
+  for (let tried = 0; tried < ADDRESSES_TRIED; tried++) {
+    const holder = await holderOf(slug)
+    if (holder.ok && holder.repository === repository) return { ok: true, slug, registered: true }
+    if (!holder.ok && holder.code === 'unknown') return { ok: true, slug, registered: false }
+    if (!holder.ok && holder.code === 'offline') {
+      return { ok: false, error: `could not ask the vault whether the address ${slug} is free: ${holder.error}` }
+    }
+    if (record.slugFromLink) return { ok: false, error: heldWords(slug, holder) }
+    slug = mintSlug(folder)
+    recordAddress(loadProjects(), repository, slug)
+  }
+  return { ok: false, error: 'could not find a free address for this project' }
+}
+
+async function holderOf(slug: string): Promise<HostedAddress> {
+  let holder = await resolveHostedAddress(slug)
+  for (const ms of OFFLINE_WAITS_MS) {
+    if (holder.ok || holder.code !== 'offline') break
+    await wait(ms)
+    holder = await resolveHostedAddress(slug)
+  }
+  return holder
+}
+
+function heldWords(slug: string, holder: HostedAddress): string {
+  return !holder.ok && holder.code === 'deleted'
+    ? `the address ${slug} belonged to a project that was deleted, and an address is never reused. Choose another (\`--as <name>\`)`
+    : `the address ${slug} belongs to another project. Choose another (\`--as <name>\`)`
+}
+
+/** Tells the site what the project that is about to be made at an address gets; answers its region. */
+export async function declareIntent(
+  slug: string,
+  intent: PublishIntent,
+): Promise<{ ok: true; region?: Region } | { ok: false; error: string; status?: number }> {
+  const credential = currentShareCredential()
+  if (credential === '') return { ok: false, error: 'sign in first' }
+  const { team, region } = intent
+  try {
+    const answer = await fetch(`${apiOrigin()}/api/projects/intent`, {
+      method: 'POST',
+      headers: { ...signedHeaders(credential), origin: keptOrigins().auth, 'content-type': 'application/json' },
+      body: JSON.stringify({ name: slug, team, publicLink: intent.publicLink === true, region }),
+      signal: AbortSignal.timeout(INTENT_MS),
+    })
+    const said = asFields(jsonOf(await answer.text()))
+    if (answer.ok && said.ok === true) return { ok: true, ...(isRegion(said.region) ? { region: said.region } : {}) }
+    const { status } = answer
+    const error = words(said.error) ?? `the project's team, who opens it and its region could not be set (${status})`
+    return { ok: false, status, error }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message.slice(0, 160) }
+  }
 }

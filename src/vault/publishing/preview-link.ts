@@ -1,7 +1,32 @@
+import { shareLink } from '../cloud/share-links.ts'
+import { fetchShareTree } from '../cloud/share-listing.ts'
+import { DOT_IGNORE } from '../never-share/ignore-file.ts'
+import { MANIFEST_FILE } from '../projects/manifest.ts'
+
+const PREVIEW_REQUESTS = 256
+const LINK = /^(?:vellorans?:\/\/[^/]+|https?:\/\/[^/]+\/[sfp])\/([\w.-]+)\/?$/i
+
 export type LinkPreview =
   { ok: true; name: string; leaves: { path: string; size: number }[]; bytes: number } | { ok: false; error: string }
 
 /** Lists what a shared link holds without receiving it. */
-export function previewLink(_link: string): Promise<LinkPreview> {
-  throw new Error('not built yet')
+export async function previewLink(link: string): Promise<LinkPreview> {
+  const address = LINK.exec(link.trim().split('?', 1)[0] ?? '')?.[1]
+  if (!address) return { ok: false, error: 'that does not look like a share link' }
+  const read = await fetchShareTree(shareLink(address), undefined, { maxRequests: PREVIEW_REQUESTS })
+  if (!read.ok) return { ok: false, error: read.error || 'that link did not describe itself' }
+  if (read.partial) {
+    const error = 'this project is too big to list here; receive it whole, or name the folders you want with a view'
+    return { ok: false, error }
+  }
+  const leaves = read.index.files
+    .map(({ path, size }) => ({
+      path: String(path).replaceAll('\\', '/').replace(/^\/+/, ''),
+      size: Number(size) || 0,
+    }))
+    .filter(({ path }) => path !== '' && path !== MANIFEST_FILE && path !== DOT_IGNORE)
+    .sort((a, b) => a.path.localeCompare(b.path))
+  if (leaves.length === 0) return { ok: false, error: 'that project holds no files yet' }
+  const bytes = leaves.reduce((sum, { size }) => sum + size, 0)
+  return { ok: true, name: read.index.name ?? address, leaves, bytes }
 }

@@ -1,27 +1,204 @@
-import type { PublishIntent } from '../cloud/publish-intent.ts'
-import type { Region } from '../cloud/regions.ts'
+import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { safeSegment } from '../../base/safe-segment.ts'
+import { REMOTE_GONE, REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
+import { DEFAULT_BRANCH_NAME, type PublishIntent, REGION_FIXED, regionFixedWords } from '../cloud/publish-intent.ts'
+import { isRegion, type Region } from '../cloud/regions.ts'
+import { resolveHostedAddress } from '../cloud/resolve-address.ts'
+import { clearVaultJwt } from '../cloud/vault-tokens.ts'
+import { pushFailedAtWall } from '../copy/moves/wall-refusal.ts'
+import { holdSwapped } from '../copy/record/swapped-edits.ts'
+import { commitRefusal, foundNothing } from '../copy/saving/commit-words.ts'
+import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
+import { type PublishProgress, tellPublish } from '../engine/buses.ts'
+import { kelm } from '../engine/kelm.ts'
+import { kelmTransfer } from '../engine/kelm-transfer.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { vaultBaseFor, vaultDir } from '../engine/vault-paths.ts'
+import { renameProject } from '../folders/rename-project.ts'
+import { rootReachable } from '../folders/root-clash.ts'
+import { readBranchList } from '../history/branch-list.ts'
+import { currentBranchOf } from '../history/current-branch.ts'
+import { slugFor } from '../projects/cloud-address.ts'
+import { ensureRepoId } from '../projects/project-fields.ts'
+import { folderNameFor } from '../projects/project-names.ts'
+import { changeProject, type ProjectRecord, projectsNow } from '../projects/projects-file.ts'
+import { runtime, waitForCycleSlot } from '../projects/runtime.ts'
+import { startDoorbell } from '../watching/project-doorbell.ts'
+import { chooseAddress, declareIntent } from './placement.ts'
 
-export type Published = { ok: true; region?: Region } | { ok: false; error: string; code?: string }
+const SAVE_MS = 30 * 60_000
+const CREATE_MS = 120_000
+/** A first push sends everything: the engine need not ask the vault what it has. */
+const FIRST_PUSH_ENV = { KELM_UNCHECKED_MAX: '0' }
 
-export type Hosted =
-  | {
-      ok: true
-      url: string
-      files?: number
-      bytes?: number
-      partial?: true
-      publicLink: boolean
-      note?: string
-      region?: Region
-    }
-  | { ok: false; error: string; code?: string }
+type Refused = { ok: false; error: string; code?: string }
+
+export type Published = { ok: true; region?: Region } | Refused
 
 /** Sends a project to the vault, making its cloud copy when it has none. */
-export function publishToVault(_folder: string, _intent?: PublishIntent): Promise<Published> {
-  throw new Error('not built yet')
+export async function publishToVault(folder: string, given: PublishIntent = {}): Promise<Published> {
+  const record = recordAt(folder)
+  if (!record) return refused('project not found')
+  const intent = intentFor(record, given)
+  if (record.cloudDeletedAt || record.remoteGoneAt) {
+    const ways =
+      'A deleted cloud copy cannot be reconnected: `quarn republish` publishes this project again as a new copy, `quarn disconnect` keeps it local.'
+    return { ...refused(`${REMOTE_GONE_WORDS} ${ways}`), code: REMOTE_GONE }
+  }
+  if (record.vaultAt && isRegion(record.region) && intent.region && intent.region !== record.region) {
+    return { ...refused(regionFixedWords(record.name, record.region)), code: REGION_FIXED }
+  }
+  if (!(await waitForCycleSlot(folder))) return refused('busy, try again in a moment')
+  if (!rootReachable(folder)) return refused("this project's folder is not reachable right now")
+  const entry = runtime.get(folder)
+  if (entry) Object.assign(entry, { busy: true, status: 'importing', detail: 'publishing' })
+  try {
+    return await saveAndSend(folder, record, intent)
+  } finally {
+    if (entry) {
+      Object.assign(entry, { busy: false, status: 'ready' })
+      delete entry.detail
+    }
+  }
 }
 
-/** Publishes a project and waits until its share link serves the newest save. */
-export function publishToHosted(_folder: string, _intent?: PublishIntent): Promise<Hosted> {
-  throw new Error('not built yet')
+/** The record of exactly this folder. */
+export function recordAt(folder: string): ProjectRecord | undefined {
+  return projectsNow().projects.find(({ path }) => path === folder)
+}
+
+/** What the caller asks for, and for the rest what the person chose before. */
+function intentFor({ home }: ProjectRecord, given: PublishIntent): PublishIntent {
+  return {
+    team: given.team ?? home?.team,
+    publicLink: given.publicLink ?? home?.publicLink,
+    region: given.region ?? home?.region,
+  }
+}
+
+async function saveAndSend(folder: string, record: ProjectRecord, intent: PublishIntent): Promise<Published> {
+  const first = !record.vaultAt
+  const notSaved = await saveAll(folder)
+  if (notSaved) return refused(notSaved)
+  const repository = repoIdAt(folder)
+  if (!repository) return refused('this project has no local history yet')
+  const address = await chooseAddress(folder, repository, record)
+  if (!address.ok) return address
+  let region = isRegion(record.region) ? record.region : undefined
+  if (first) {
+    const declared = await declareIntent(address.slug, intent)
+    if (!declared.ok) return refused(declared.error)
+    region = declared.region ?? region
+    const notMade = await createOnVault(folder, repository, address)
+    if (notMade) return refused(notMade)
+  }
+  const notSent = await push(folder, ['push'], first)
+  if (notSent) return refused(notSent.words)
+  const stayed = first ? await pushFurtherBranches(folder, record) : null
+  if (stayed) return refused(stayed)
+  changeProject(folder, project => {
+    project.vaultAt = Date.now()
+    delete project.unpushedAt
+    delete project.home
+    if (region) project.region = region
+  })
+  // The site knows a new project by its address: it gets the name that the project has here.
+  if (record.name !== folderNameFor(slugFor(folder))) await renameProject(folder, record.name).catch(() => {})
+  void ensureRepoId(folder).catch(() => {})
+  startDoorbell(folder)
+  return { ok: true, ...(region ? { region } : {}) }
+}
+
+/** Saves the whole folder; answers why it could not be saved. */
+async function saveAll(folder: string): Promise<string | null> {
+  tellPublish({ path: folder, phase: 'saving' })
+  const staged = await kelm(folder, ['stage', '.', '--scan'], { offline: true, timeoutMs: SAVE_MS })
+  await holdSwapped(folder)
+  const saved = await commitMaybeInParts(folder, 'initial version', staged.out, SAVE_MS)
+  if (saved.ok) return null
+  if (!foundNothing(saved.out)) return commitRefusal(saved.out)
+  // Nothing to save is fine, unless the engine never got to look.
+  return staged.ok ? null : commitRefusal(staged.out)
+}
+
+/** Has the engine make the repository on the vault; answers why it was not made. */
+async function createOnVault(
+  folder: string,
+  repository: string,
+  { slug, registered }: { slug: string; registered: boolean },
+): Promise<string | null> {
+  const desk = join(vaultDir(), 'register', safeSegment(slug))
+  rmSync(desk, { recursive: true, force: true })
+  mkdirSync(desk, { recursive: true })
+  const address = `${vaultBaseFor(folder)}/${slug}`
+  const made = await kelm(desk, ['repository', 'create', address, '--id', repository], { timeoutMs: CREATE_MS })
+  if (!made.ok && !(registered && /already exist/i.test(made.out))) return createRefusal(made.out)
+  const found = await resolveHostedAddress(slug)
+  if (!found.ok || found.repository !== repository) {
+    const why = found.ok ? 'no answer' : found.error || found.code
+    return `the vault did not register the address ${slug} for this project (${why}); nothing was published`
+  }
+  // Tokens minted before know nothing of the new repository.
+  clearVaultJwt()
+  return null
+}
+
+function createRefusal(out: string): string {
+  if (/authentication credentials|authorization header|not authorized|unauthenticated/i.test(out)) {
+    return "sign in to publish: this creates the project's repository in the cloud"
+  }
+  const lines = out.trim().split('\n')
+  return (lines.find(line => line.includes('[Error]')) ?? lines[0] ?? '').trim().slice(0, 600)
+}
+
+/** Why a push failed; at the wall when the account may not send more. */
+type NotSent = { words: string; atWall: boolean }
+
+/** Pushes, telling how far it is. */
+async function push(folder: string, args: string[], first: boolean): Promise<NotSent | null> {
+  tellPublish({ path: folder, phase: 'pushing' })
+  const sent = await kelmTransfer(folder, args, {
+    ...(first ? { env: FIRST_PUSH_ENV } : {}),
+    onLine(line) {
+      const progress = pushedSoFar(line)
+      if (progress) tellPublish({ path: folder, phase: 'pushing', ...progress })
+    },
+  })
+  if (sent.ok) return null
+  const wall = await pushFailedAtWall(sent.out, folder)
+  return { words: wall ?? sent.out.slice(-200), atWall: wall !== null }
+}
+
+function pushedSoFar(line: string): Partial<PublishProgress> | undefined {
+  const begun = /^Pushing (\d+) fragment/.exec(line)
+  if (begun) return { complete: 0, count: Number(begun[1]) }
+  const [, complete, count, bytesDone, bytesTotal] =
+    /\[Debug\] Push (\d+)\/(\d+) fragment\(s\), (.+?)\/(.+?)\s*$/.exec(line) ?? []
+  if (bytesDone && bytesTotal) return { complete: Number(complete), count: Number(count), bytesDone, bytesTotal }
+  const ended = /^Pushed (\d+) fragment/.exec(line)
+  return ended ? { complete: Number(ended[1]), count: Number(ended[1]) } : undefined
+}
+
+/** A first push sends the branch the copy is on; a share link shows main, and a bundle came with all its branches. */
+async function pushFurtherBranches(folder: string, record: ProjectRecord): Promise<string | null> {
+  const on = await currentBranchOf(folder)
+  const current = on.ok ? on.branch : DEFAULT_BRANCH_NAME
+  const here = (await readBranchList(folder, true)).out.filter(({ remote }) => !remote)
+  const branches = here.map(({ name }) => name)
+  if (current !== DEFAULT_BRANCH_NAME && branches.includes(DEFAULT_BRANCH_NAME)) {
+    const failed = await push(folder, ['branch', 'push', DEFAULT_BRANCH_NAME], true)
+    if (failed) return `${current} was sent, but main, the version a link shows, was not: ${failed.words}`
+  }
+  if (!record.fromBundle) return null
+  for (const name of branches) {
+    if (name === current || name === DEFAULT_BRANCH_NAME) continue
+    const failed = await push(folder, ['branch', 'push', name], true)
+    if (failed) return failed.atWall ? failed.words : `the branch ${name} was not sent: ${failed.words}`
+  }
+  return null
+}
+
+function refused(error: string): Refused {
+  return { ok: false, error }
 }

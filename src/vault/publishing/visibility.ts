@@ -1,7 +1,23 @@
+import { resolve } from 'node:path'
+import { setVaultAccess } from '../cloud/vault-access.ts'
+import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { setHome } from './placement.ts'
+
 export type VisibilitySet =
   { ok: true; publicLink: boolean; changed?: true } | { ok: false; error: string; code?: string }
 
 /** Switches a project between private and public, on the cloud or for when it is published. */
-export function setVisibility(_folder: string, _visibility: 'public' | 'private'): Promise<VisibilitySet> {
-  throw new Error('not built yet')
+export async function setVisibility(folder: string, visibility: 'public' | 'private'): Promise<VisibilitySet> {
+  const publicLink = visibility === 'public'
+  const repository = isPublished(resolve(folder)) ? repoIdAt(folder) : null
+  if (!repository) {
+    const kept = setHome(folder, { ...projectOf(projectsNow(), folder)?.home, publicLink })
+    return kept.ok ? { ok: true, publicLink, changed: true } : kept
+  }
+  const set = await setVaultAccess(repository, { publicLink })
+  if (!set.ok) return set
+  forgetVaultJwt(repository)
+  return { ok: true, publicLink }
 }
