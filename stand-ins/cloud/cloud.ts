@@ -22,9 +22,10 @@ program
     const lines = Object.entries(running.env).map(([name, value]) => `export ${name}=${value}\n`)
     replaceFile(options.env, lines.join(''))
     console.log(`the cloud listens at ${running.origin}`)
-    for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-      process.once(signal, () => running.close().then(() => process.exit(0)))
-    }
+    const end = () => running.close().then(() => process.exit(0))
+    for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)
+    // A program that started it with a channel takes it along when it ends.
+    process.once('disconnect', end)
     if (options.forTests) endWithStarter()
   })
 

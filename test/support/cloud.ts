@@ -52,8 +52,11 @@ export async function startCloud(): Promise<TestCloud> {
   const start = async () => {
     rmSync(file, { force: true })
     running = spawn(process.execPath, [PROGRAM, '--data', data, '--env', file, '--for-tests'], {
-      stdio: ['ignore', 'ignore', 'inherit'],
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     })
+    // The channel ends the cloud with the test process, however that ends; it keeps neither of them alive.
+    running.unref()
+    running.channel?.unref()
     await appears(file, running)
     cloud.env = exportedLines(readFileSync(file, 'utf8'))
     cloud.origin = cloud.env.VELLORAN_AUTH_ORIGIN!
