@@ -1,11 +1,50 @@
-import type { SaveResult } from './save-cycle.ts'
+import { isAbsolute, resolve } from 'node:path'
+import { hasDot } from '../../engine/vault-paths.ts'
+import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
+import { releaseKept } from '../record/kept-copies.ts'
+import { readSwaps } from '../record/swaps-record.ts'
+import { heldOutWhy } from '../saving/held-out.ts'
+import { namedChanges, nameKey } from '../saving/named-changes.ts'
+import { inRoot } from '../saving/pick.ts'
+import { nothingToSave, type SaveResult, saveNow, saveTheseFiles } from './save-cycle.ts'
 
-/** The save a person asks for: of the files named, or of what is staged. */
+/** The save a person asks for: of the changed files that the names select, or of what is staged. */
 export async function commitPaths(
-  _root: string,
-  _names?: readonly string[],
-  _message?: string,
-  _options?: { all?: boolean; yes?: boolean },
+  root: string,
+  names: readonly string[] = [],
+  message?: string,
+  options: { all?: boolean; yes?: boolean } = {},
 ): Promise<SaveResult> {
-  throw new Error('not built')
+  const folder = resolve(root)
+  if (!hasDot(folder)) return { ok: false, error: 'this folder has no repository yet' }
+  if (names.length === 0) return saveNow(folder, message, options)
+
+  const named = await namedChanges(folder, names)
+  if (!named.ok) return { ok: false, error: named.error }
+  const { unknown } = named
+  if (unknown.length > 0) {
+    const error = `not changed, so nothing to save: ${unknown.join(', ')} (nothing was saved)`
+    return { ok: false, code: 'not_changed', unknown, error }
+  }
+  const selected = [...new Set(named.byRoot.get(folder))]
+  if (selected.length === 0)
+    return { ok: false, code: 'not_changed', error: `nothing in ${names.join(', ')} is changed: nothing to save` }
+
+  const held = new Set(heldOutOfSaves(folder).map(nameKey))
+  const released = keptCopiesNamed(folder, names)
+  const staysOut = (path: string) => held.has(nameKey(path)) && !released.has(nameKey(path))
+  const heldOut = heldOutWhy(folder, selected.filter(staysOut))
+  const paths = selected.filter(path => !staysOut(path))
+  if (paths.length === 0) return nothingToSave(heldOut)
+
+  const result = await saveTheseFiles(folder, message, paths, options.yes === true)
+  if (result.ok && result.saved !== false) releaseKept(folder, paths)
+  return heldOut.length > 0 ? { ...result, heldOut } : result
+}
+
+/** A copy kept with the person's edits is saved like any file once it is named by exactly its own path. */
+function keptCopiesNamed(root: string, names: readonly string[]): Set<string> {
+  const exact = new Set(names.map(name => nameKey(isAbsolute(name.trim()) ? inRoot(root, name.trim()) : name.trim())))
+  const kept = (readSwaps(root).kept ?? []).map(copy => nameKey(copy.path))
+  return new Set(kept.filter(path => exact.has(path)))
 }

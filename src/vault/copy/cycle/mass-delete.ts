@@ -1,15 +1,70 @@
+import { type Dirent, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { viewRulesOf } from '../../history/view-rules-file.ts'
+import { neverShareLines } from '../../never-share/ignore-file.ts'
+import { KELM_DIR, QUARN_DIR } from '../../rules/never-share-rules.ts'
+import { compileViewLines, stepView, VIEW_START, type ViewRule, type ViewState } from '../../rules/view-matcher.ts'
+import { stagedAdditions } from '../saving/stage-summary.ts'
+
+/** A save that deletes more files than this is compared with what the last save holds here. */
 export const MASS_DELETE_SOME = 100
+/** A save that deletes more files than this always needs a yes. */
 export const MASS_DELETE_ANY = 1000
 
-/** What a save would delete, and of how many files. */
+/** How many files a save would delete, and of how many; null when they can't be counted. */
 export type MassDelete = { deleting: number; of: number | null }
 
-export async function massDelete(_root: string, _deleting: number, _stageOutput: string): Promise<MassDelete | null> {
-  throw new Error('not built')
+/** Whether a save deletes so much that it needs a yes: more than a thousand files, or a quarter of the last save. */
+export function massDelete(root: string, deleting: number, stageOutput: string): MassDelete | null {
+  if (deleting <= MASS_DELETE_SOME) return null
+  const of = deleting > MASS_DELETE_ANY ? null : parentFilesHere(root, deleting, stagedAdditions(stageOutput))
+  return of === null || deleting * 4 >= of ? { deleting, of } : null
 }
-export async function parentFilesHere(_root: string, _deleting: number, _adding: number): Promise<number | null> {
-  throw new Error('not built')
+
+/** How many files the last save holds in this copy: what is on disk, less what this save adds, plus what it deletes. */
+export function parentFilesHere(root: string, deleting: number, adding: number): number | null {
+  const lists = [viewRulesOf(root).rules, neverShareLines(root) ?? []].map(compileViewLines)
+  const onDisk = countFiles(root, '', 1, lists, [VIEW_START, VIEW_START])
+  return onDisk === null ? null : Math.max(0, onDisk - adding) + deleting
 }
-export function massDeleteWords(_deleting: number, _of: number | null): string {
-  throw new Error('not built')
+
+const OWN_FOLDERS = new Set([QUARN_DIR, KELM_DIR])
+
+function countFiles(
+  root: string,
+  folder: string,
+  depth: number,
+  lists: readonly ViewRule[][],
+  states: readonly ViewState[],
+): number | null {
+  const entries = entriesOf(join(root, folder))
+  if (!entries) return folder === '' ? null : 0
+  // A folder with an engine folder of its own is another project.
+  if (folder !== '' && entries.some(entry => entry.name.toLowerCase() === QUARN_DIR)) return 0
+  let files = 0
+  for (const entry of entries) {
+    const name = entry.name.toLowerCase()
+    if (OWN_FOLDERS.has(name) || !(entry.isDirectory() || entry.isFile())) continue
+    const path = folder === '' ? entry.name : `${folder}/${entry.name}`
+    const here = lists.map((rules, index) =>
+      stepView(rules, states[index] as ViewState, path.toLowerCase(), name, entry.isDirectory(), depth),
+    )
+    if (entry.isDirectory()) files += countFiles(root, path, depth + 1, lists, here) ?? 0
+    else if (!here.some(state => state.excluded)) files++
+  }
+  return files
+}
+
+function entriesOf(folder: string): Dirent[] | undefined {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return undefined
+  }
+}
+
+/** The refusal in words for the person. */
+export function massDeleteWords(deleting: number, of: number | null): string {
+  const ofThese = of ? ` of the ${of.toLocaleString('en-US')} the last save holds here` : ''
+  return `this save would delete ${deleting.toLocaleString('en-US')} files${ofThese}, so nothing was saved: if you meant it, save again saying yes (the app asks; \`quarn commit --yes\`, the MCP's yes); if not, every one is still in this copy's last save and in the cloud, and \`quarn restore <project> <path>\` puts a file or a folder back`
 }

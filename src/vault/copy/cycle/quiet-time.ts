@@ -1,28 +1,130 @@
+import { projectsNow } from '../../projects/projects-file.ts'
+
+/** How long a folder must be quiet before its changes are saved, and the bounds of a project's own quiet time. */
 export const IDLE_DEFAULT_MS = 180_000
 export const IDLE_FLOOR_MS = 15_000
 export const IDLE_CEIL_MS = 1_800_000
 
+/** No change waits longer than this for its save. */
+const FORCED_CHECKPOINT_MS = 1_800_000
+/** More changed names than this are dropped, and the whole folder is read instead. */
+const JOURNAL_MOST = 100_000
+
 /** Why the changed names are not known: the watch lost them, or there were too many. */
 export type Overflow = 'watch' | 'most'
 
-/** The project's quiet time, as the watcher clamped it. */
-export function setQuietTime(_root: string, _idleMs: number): void {
-  throw new Error('not built')
+/** Changes that wait for the next save. */
+export type PendingChanges = { names: string[]; overflow?: Overflow | undefined }
+
+type QuietTime = {
+  idleMs: number
+  names: Set<string>
+  overflow?: Overflow | undefined
+  /** When the oldest change that is not saved yet came in. */
+  firstAt?: number | undefined
+  timer?: NodeJS.Timeout | undefined
 }
 
-/** The watch reported a change without a name: the next checkpoint scans the whole folder. */
-export function markOverflow(_root: string, _why: Overflow): void {
-  throw new Error('not built')
+const projects = new Map<string, QuietTime>()
+
+function quietTimeOf(root: string): QuietTime {
+  const known = projects.get(root) ?? { idleMs: IDLE_DEFAULT_MS, names: new Set() }
+  projects.set(root, known)
+  return known
+}
+
+export function setQuietTime(root: string, idleMs: number): void {
+  quietTimeOf(root).idleMs = idleMs
 }
 
 /** The quiet time kept in the project's record. */
-export function persistedIdleFor(_root: string): number | undefined {
-  throw new Error('not built')
+export function persistedIdleFor(root: string): number | undefined {
+  try {
+    return projectsNow().projects.find(record => record.path === root)?.idleMs
+  } catch {
+    return undefined
+  }
+}
+
+/** Names can't tell what changed any more: the next checkpoint reads the whole folder. */
+export function markOverflow(root: string, why: Overflow): void {
+  const quiet = quietTimeOf(root)
+  quiet.names.clear()
+  quiet.overflow ??= why
+}
+
+export function addChanges(root: string, { names, overflow }: PendingChanges): void {
+  const quiet = quietTimeOf(root)
+  if (overflow) markOverflow(root, overflow)
+  if (quiet.overflow) return
+  for (const name of names) quiet.names.add(name)
+  if (quiet.names.size > JOURNAL_MOST) markOverflow(root, 'most')
+}
+
+export function changesWait(root: string): boolean {
+  const quiet = projects.get(root)
+  return quiet !== undefined && (quiet.names.size > 0 || quiet.overflow !== undefined)
+}
+
+export function takeChanges(root: string): PendingChanges {
+  const quiet = quietTimeOf(root)
+  const taken = { names: [...quiet.names], overflow: quiet.overflow }
+  quiet.names.clear()
+  quiet.overflow = undefined
+  return taken
+}
+
+/** Runs the step once the folder has been quiet; at once when changes have waited for too long. */
+export function afterQuietTime(root: string, step: () => void): void {
+  const quiet = quietTimeOf(root)
+  quiet.firstAt ??= Date.now()
+  if (Date.now() - quiet.firstAt < FORCED_CHECKPOINT_MS) {
+    armTimer(root, step)
+    return
+  }
+  stopQuietTimer(root)
+  step()
+}
+
+/** Runs the step after one more quiet time, however long the changes have waited. */
+export function armTimer(root: string, step: () => void): void {
+  const quiet = quietTimeOf(root)
+  clearTimeout(quiet.timer)
+  quiet.timer = setTimeout(() => {
+    quiet.timer = undefined
+    step()
+  }, quiet.idleMs)
+}
+
+/** Everything that changed is saved. */
+export function nothingWaits(root: string): void {
+  quietTimeOf(root).firstAt = undefined
+}
+
+export function stopQuietTimer(root: string): void {
+  const quiet = projects.get(root)
+  clearTimeout(quiet?.timer)
+  if (quiet) quiet.timer = undefined
+}
+
+/** Stops every quiet time, when the vault ends. */
+export function stopQuietTimes(): void {
+  for (const root of projects.keys()) stopQuietTimer(root)
 }
 
 /** Drops everything remembered of a project that is removed. */
-export function forgetQuietTime(_root: string): void {
-  throw new Error('not built')
+export function forgetQuietTime(root: string): void {
+  stopQuietTimer(root)
+  projects.delete(root)
 }
 
-export function resetForTests(): void {}
+/** What is known of a project's quiet time, for a diagnosis. */
+export function quietTimeNow(root: string): { waiting: number; timer: boolean; idleMs?: number } {
+  const quiet = projects.get(root)
+  return { waiting: quiet?.names.size ?? 0, timer: quiet?.timer !== undefined, ...(quiet && { idleMs: quiet.idleMs }) }
+}
+
+export function resetForTests(): void {
+  stopQuietTimes()
+  projects.clear()
+}

@@ -1,0 +1,33 @@
+import { join, resolve } from 'node:path'
+import { LockNotHad, withHeldFileLock } from '../../../base/file-lock.ts'
+
+const WAIT_MS = 600_000
+
+/** Another process kept the save lock for too long. */
+export const CYCLE_LOCKED = 'locked'
+
+/** The folders whose save lock this process holds at the moment. */
+const held = new Set<string>()
+
+/**
+ * Runs a step while no other process saves the folder. A step inside such a step runs at once: this process doesn't
+ * wait for itself.
+ */
+export async function underSaveLock<T>(root: string, step: () => Promise<T>): Promise<T | typeof CYCLE_LOCKED> {
+  const folder = resolve(root)
+  if (held.has(folder)) return step()
+  const holding = async () => {
+    held.add(folder)
+    try {
+      return await step()
+    } finally {
+      held.delete(folder)
+    }
+  }
+  try {
+    return await withHeldFileLock(join(folder, '.quarn', 'velloran-save'), holding, WAIT_MS)
+  } catch (error) {
+    if (error instanceof LockNotHad) return CYCLE_LOCKED
+    throw error
+  }
+}
