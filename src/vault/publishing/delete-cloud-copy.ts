@@ -1,0 +1,52 @@
+import { oneAtATime } from '../../base/one-at-a-time.ts'
+import { forgetHostedRepository } from '../cloud/hosted-repository.ts'
+import { clearVaultJwt } from '../cloud/vault-tokens.ts'
+import { myRung, type Rung } from '../projects/access.ts'
+import { slugFor } from '../projects/cloud-address.ts'
+import { changeProject } from '../projects/projects-file.ts'
+import { repoIdOf } from '../projects/repo-id.ts'
+import { stopDoorbell } from '../watching/project-doorbell.ts'
+import { recordAt } from './publish.ts'
+
+export type CloudCopyDeleted = { ok: true; restoreUntil?: number } | { ok: false; error: string; code?: string }
+
+/** Deletes a project's cloud copy; the vault can bring it back for a time, and the copy here stays. */
+export const deleteFromVault = oneAtATime('delete of the cloud copy', deleteFromVaultOnce)
+
+async function deleteFromVaultOnce(folder: string): Promise<CloudCopyDeleted> {
+  const record = recordAt(folder)
+  if (!record) return { ok: false, error: 'project not found' }
+  if (!record.vaultAt && !record.hostedUrl) return { ok: true }
+  const notAllowed = deleteRefusal(await myRung(folder))
+  if (notAllowed) return notAllowed
+  const repository = repoIdOf(folder) ?? recordedId(record.repoId)
+  if (!repository) return { ok: false, error: 'this project has no repository id on disk or on record' }
+  const forgotten = await forgetHostedRepository(repository, slugFor(folder))
+  if (!forgotten.ok) return forgotten
+  const { restoreUntil } = forgotten
+  changeProject(folder, project => {
+    const link = project.hostedUrl
+    for (const field of ['vaultAt', 'hostedUrl', 'hostedAt', 'remoteGoneAt'] as const) delete project[field]
+    project.cloudDeletedAt = Date.now()
+    if (restoreUntil === undefined) delete project.cloudDeletedUntil
+    else project.cloudDeletedUntil = restoreUntil
+    if (link === undefined) delete project.cloudDeletedLink
+    else project.cloudDeletedLink = link
+  })
+  stopDoorbell(folder)
+  clearVaultJwt()
+  return { ok: true, ...(restoreUntil === undefined ? {} : { restoreUntil }) }
+}
+
+/** Only what the site says now counts: a kept answer may be older than the person's rights. */
+function deleteRefusal(rung: Rung): { ok: false; error: string; code?: string } | null {
+  if (!rung.live) return { ok: false, error: rung.error ?? 'could not ask the site whether you may delete it' }
+  if (rung.may.delete) return null
+  const error =
+    'deleting a project from the cloud is for the owner of the team that pays for it, on a project they can open. You can uninstall your local copy instead.'
+  return { ok: false, code: 'rung_too_low', error }
+}
+
+function recordedId(id: string | undefined): string | null {
+  return id && /^[0-9a-f]{32}$/.test(id) ? id : null
+}

@@ -1,0 +1,36 @@
+import { clearVaultJwt } from '../cloud/vault-tokens.ts'
+import { forgetProjectCaches } from '../projects/forget-project.ts'
+import { loadProjects, projectOf, saveProjects } from '../projects/projects-file.ts'
+import { stopDoorbell } from '../watching/project-doorbell.ts'
+import { isWatched } from '../watching/watched.ts'
+import { takeUpAgain } from './take-up-again.ts'
+
+export type Disconnected =
+  | { ok: true; wasPublished: boolean; cloudDeleted: boolean }
+  | { ok: false; error: string; wasPublished: false; cloudDeleted: false }
+
+/** Keeps a project here as a local one, with its history, and forgets its cloud copy. */
+export async function disconnectFromCloud(given: string): Promise<Disconnected> {
+  const refused = (error: string) => ({
+    ok: false as const,
+    error,
+    wasPublished: false as const,
+    cloudDeleted: false as const,
+  })
+  const file = loadProjects()
+  const record = projectOf(file, given)
+  if (!record) return refused('project not found')
+  const folder = record.path
+  const wasPublished = Boolean(record.vaultAt || record.hostedUrl)
+  // A copy that was found gone counts as deleted from here on.
+  if (record.remoteGoneAt && !record.cloudDeletedAt) record.cloudDeletedAt = record.remoteGoneAt
+  for (const field of ['vaultAt', 'hostedUrl', 'hostedAt', 'remoteGoneAt', 'unpushedAt'] as const) delete record[field]
+  const saved = saveProjects(file)
+  if (!saved.ok) return refused(saved.error)
+  const watched = isWatched(folder)
+  forgetProjectCaches(folder)
+  stopDoorbell(folder)
+  clearVaultJwt()
+  takeUpAgain(folder, watched)
+  return { ok: true, wasPublished, cloudDeleted: record.cloudDeletedAt !== undefined }
+}

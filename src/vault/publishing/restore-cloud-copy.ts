@@ -1,0 +1,61 @@
+import { oneAtATime } from '../../base/one-at-a-time.ts'
+import { dayOf } from '../cloud/cloud-words.ts'
+import { restoreHostedRepository } from '../cloud/hosted-repository.ts'
+import { resolveHostedAddress } from '../cloud/resolve-address.ts'
+import { clearVaultJwt } from '../cloud/vault-tokens.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { recordAddress } from '../projects/cloud-address.ts'
+import { forgetProjectCaches } from '../projects/forget-project.ts'
+import { changeProject, loadProjects, type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { isWatched } from '../watching/watched.ts'
+import { publishToHosted } from './publish-hosted.ts'
+import { takeUpAgain } from './take-up-again.ts'
+
+export type CloudCopyRestored =
+  | { ok: true; publicLink: true; url: string }
+  | { ok: true; publicLink: false; error?: string }
+  | { ok: false; error: string; code?: string }
+
+/** Brings a deleted cloud copy back with its history, and its link when it had one. */
+export const restoreFromVault = oneAtATime('restore of the cloud copy', restoreFromVaultOnce)
+
+async function restoreFromVaultOnce(given: string): Promise<CloudCopyRestored> {
+  const record = projectOf(projectsNow(), given)
+  if (!record) return { ok: false, error: 'project not found' }
+  const folder = record.path
+  const error = notRestorable(record)
+  if (error) return { ok: false, error }
+  const repository = repoIdAt(folder)
+  if (!repository) return { ok: false, error: 'this project has no repository id on disk' }
+  const restored = await restoreHostedRepository(repository)
+  if (!restored.ok) return restored
+  const found = await resolveHostedAddress(repository)
+  if (found.ok && found.repository === repository && found.slug) {
+    recordAddress(loadProjects(), repository, found.slug)
+  }
+  let hadLink = false
+  changeProject(folder, project => {
+    hadLink = project.cloudDeletedLink !== undefined
+    project.vaultAt = Date.now()
+    const ended = ['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink', 'remoteGoneAt'] as const
+    for (const field of ended) delete project[field]
+  })
+  forgetProjectCaches(folder)
+  clearVaultJwt()
+  takeUpAgain(folder, isWatched(folder))
+  if (!hadLink) return { ok: true, publicLink: false }
+  const served = await publishToHosted(folder)
+  return served.ok
+    ? { ok: true, publicLink: true, url: served.url }
+    : { ok: true, publicLink: false, error: served.error }
+}
+
+function notRestorable({ cloudDeletedAt, cloudDeletedUntil, vaultAt }: ProjectRecord): string | null {
+  if (!cloudDeletedAt) {
+    return vaultAt
+      ? 'this project is in the cloud already'
+      : 'this copy did not delete the project from the cloud; `quarn push` publishes it'
+  }
+  if (cloudDeletedUntil === undefined || cloudDeletedUntil >= Date.now()) return null
+  return `the restore window closed on ${dayOf(cloudDeletedUntil)}; \`quarn republish\` publishes it again as a new copy`
+}
