@@ -19,6 +19,8 @@ export function newPerson(name: string): Person {
     VELLORAN_USER_DATA: userData,
     VELLORAN_SAVE_AS: `${name} <${name.toLowerCase()}@example.com>`,
     VELLORAN_KELM_DIR: join(HOUSE, 'bin'),
+    // The daemon that the tool starts for this person soon leaves again.
+    VELLORAN_KELM_DAEMON_IDLE_MS: '30000',
   }
   return { name, home, userData, env }
 }

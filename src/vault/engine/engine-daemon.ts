@@ -19,6 +19,7 @@ const LEAVE_MS = 500
 const VAULT_MODULE = join(dirname(fileURLToPath(import.meta.url)), 'vault.js')
 
 let starting: { at: number; served: Promise<boolean> } | undefined
+let beat: NodeJS.Timeout | undefined
 let leaving = false
 
 /**
@@ -66,7 +67,7 @@ export async function watchAsDaemon(serving: Promise<boolean>): Promise<void> {
   const builtAt = modifiedAt(bin)
   const idleMs = switches().daemonIdleMs
   dlog(`started; idle=${idleMs}ms bin=${bin}`)
-  setInterval(() => {
+  beat = setInterval(() => {
     const idleFor = Date.now() - lastPipeActivity()
     const { pids, working } = residentsNow()
     dlog(`beat: residents=${pids.length} busy=${working} idleFor=${idleFor}ms`)
@@ -99,4 +100,10 @@ function leave(): void {
   killResidents()
   closePipeServer()
   setTimeout(() => process.exit(0), LEAVE_MS)
+}
+
+export function resetForTests(): void {
+  clearInterval(beat)
+  starting = undefined
+  leaving = false
 }

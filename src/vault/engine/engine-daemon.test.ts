@@ -1,0 +1,95 @@
+import { execFile } from 'node:child_process'
+import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { build } from 'esbuild'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { HOUSE, newPerson } from '../../../test/support/person.ts'
+import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { resetForTests, watchAsDaemon } from './engine-daemon.ts'
+
+const run = promisify(execFile)
+
+/** The vault module and a program that makes one engine run, built side by side as the tool and the module are. */
+async function builtTool(): Promise<string> {
+  const house = tempFolder('house')
+  const folder = join(house, 'dist', 'quarn', 'program')
+  mkdirSync(folder, { recursive: true })
+  // What tells a program that it lies in a checkout, where VELLORAN_KELM_DIR counts.
+  mkdirSync(join(house, 'src/vault/cloud'), { recursive: true })
+  writeFileSync(join(house, 'src/vault/cloud/origins.ts'), '')
+  symlinkSync(join(HOUSE, 'node_modules'), join(house, 'node_modules'))
+  const kelm = JSON.stringify(join(HOUSE, 'src/vault/engine/kelm.ts'))
+  const start = JSON.stringify(join(HOUSE, 'src/vault/start.ts'))
+  writeFileSync(
+    join(folder, 'tool.ts'),
+    `import { kelm } from ${kelm}
+    import { startVault } from ${start}
+    startVault()
+    const { out } = await kelm(process.argv[2]!, ['--json', 'status'], { offline: true })
+    console.log(out.trim())`,
+  )
+  writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
+  await build({
+    entryPoints: { tool: join(folder, 'tool.ts'), vault: join(HOUSE, 'src/vault/index.ts') },
+    outdir: folder,
+    bundle: true,
+    splitting: true,
+    format: 'esm',
+    platform: 'node',
+    target: 'node20',
+    external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
+    banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
+    define: { __VERSION__: '"0.1.0"', __BUILD_STAMP__: '"development"' },
+    logLevel: 'error',
+  })
+  return join(folder, 'tool.js')
+}
+
+test('the tool starts a daemon that keeps the engine for the runs that follow', async () => {
+  const root = tempFolder('copy')
+  mkdirSync(join(root, '.quarn'))
+  const kelm = scriptedKelm(`out(process.ppid + (process.argv.includes('--stdio') ? ' stays' : ' is a child'))`)
+  const env = { ...process.env, ...newPerson('Ann').env, VELLORAN_KELM_DIR: kelm }
+  const tool = await builtTool()
+  const first = await run(process.execPath, [tool, root], { env })
+  expect(first.stdout).toMatch(/^\d+ stays\n$/)
+  const daemon = Number.parseInt(first.stdout, 10)
+  try {
+    expect((await run(process.execPath, [tool, root], { env })).stdout).toBe(first.stdout)
+  } finally {
+    process.kill(daemon)
+  }
+  const alone = await run(process.execPath, [tool, root], { env: { ...env, VELLORAN_KELM_DAEMON: '0' } })
+  expect(alone.stdout).toMatch(/ is a child\n$/)
+})
+
+let kelm: string
+const exit = vi.spyOn(process, 'exit')
+
+beforeEach(() => {
+  kelm = scriptedKelm('')
+  vi.stubEnv('VELLORAN_KELM_DIR', kelm)
+  exit.mockReset().mockImplementation(() => undefined as never)
+  vi.useFakeTimers()
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+  resetForTests()
+})
+
+test.each([
+  ['another process serves the pipe', false, () => {}, 499, 500],
+  ['it had no work for 5 minutes', true, () => {}, 299_000, 315_500],
+  ['the engine program was replaced', true, () => utimesSync(join(kelm, 'kelm'), 1, 1), 14_999, 15_500],
+])('the daemon leaves when %s', async (_, serves, happens, notBefore, by) => {
+  await watchAsDaemon(Promise.resolve(serves))
+  happens()
+  vi.advanceTimersByTime(notBefore)
+  expect(exit).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(by - notBefore)
+  expect(exit).toHaveBeenCalledWith(0)
+})
