@@ -3,6 +3,23 @@
 import { startedAsDaemon } from './engine/engine-daemon.ts'
 import { startVault } from './start.ts'
 
+export { catchUp } from './copy/cycle/catch-up.ts'
+export { commitPaths } from './copy/cycle/commit-paths.ts'
+export { MASS_DELETE_ANY, MASS_DELETE_SOME } from './copy/cycle/mass-delete.ts'
+export { restorePartialBackups } from './copy/cycle/partial-save.ts'
+export { saveNow } from './copy/cycle/save-cycle.ts'
+export { blockText, diffBlocks } from './copy/saving/block-listing.ts'
+export { commitRefusal, refusalLine } from './copy/saving/commit-words.ts'
+export { setFirstVersionMessage } from './copy/saving/first-save-message.ts'
+export { globRegex } from './copy/saving/glob.ts'
+export { neverShareVerdict } from './copy/saving/never-share-verdict.ts'
+export { readParts, readPick } from './copy/saving/pick.ts'
+export { BYTES_PER_SAVE, FILES_PER_SAVE, planSaveParts } from './copy/saving/save-parts.ts'
+export { stagePick } from './copy/saving/stage-pick.ts'
+export { stagedDeletions, stagedFileCount } from './copy/saving/stage-summary.ts'
+export { addedInStatus, stagedEntries, stagedFiles } from './copy/saving/staged-status.ts'
+export { addToTree, stagedTreeReader, treeOf } from './copy/saving/staged-tree.ts'
+export { stagedChanges, stagePaths, unstagePaths } from './copy/saving/staging-list.ts'
 export {
   onPublishProgress,
   onSwitchProgress,
@@ -30,6 +47,14 @@ export { vaultRemoteRefusal } from './engine/vault-address.ts'
 export { DOT, DOT_KELM, hasDot } from './engine/vault-paths.ts'
 export { UNREACHABLE, VAULT_BUSY } from './engine/vault-words.ts'
 export { verbIndex } from './engine/verbs.ts'
+export { heldBackWords } from './never-share/held-back.ts'
+export { DOT_IGNORE } from './never-share/ignore-file.ts'
+export { ignoreRulesOf, setIgnoreRules } from './never-share/ignore-rules.ts'
+export { lockEssentials, lockedBody } from './never-share/lock-block.ts'
+export { neverSharedTest } from './never-share/never-shared-test.ts'
+export { suggestIgnorePreset } from './never-share/suggest-preset.ts'
+export { ignorePresets } from './rules/ignore-presets.ts'
+export { lockedRulesOf } from './rules/never-share-rules.ts'
 export { startVault }
 
 if (startedAsDaemon()) startVault()

@@ -1,8 +1,10 @@
+import { stopQuietTimes } from './copy/cycle/quiet-time.ts'
 import { joinAroundRuns } from './engine/around-runs.ts'
 import { startedAsDaemon, watchAsDaemon } from './engine/engine-daemon.ts'
 import { joinFromAbove } from './engine/from-above.ts'
 import { setEngineDefaults } from './engine/kelm-env.ts'
 import { startPipeServer } from './engine/pipe-server.ts'
+import { joinStopVault } from './engine/stopping.ts'
 import { traceHttp } from './engine/trace.ts'
 import { linkedHere } from './projects/links.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
@@ -30,4 +32,5 @@ function joinParts(): void {
   joinFromAbove({ linkedHere, tellMoved })
   joinAroundRuns('linked push', { succeeded: run => afterLinkedPush(run.copy) })
   joinAroundRuns('links', { succeeded: (run, result) => linksAfterTransfer(run.copy, result.out) })
+  joinStopVault('quiet times', stopQuietTimes)
 }

@@ -12,14 +12,9 @@ import { targetList } from './target-list.ts'
 
 const LONG_MS = 1_800_000
 
-/** A save of more files is cut into parts. */
-export function filesPerSave(): number {
-  return limitFrom('VELLORAN_FILES_PER_SAVE', 400_000)
-}
-
-export function bytesPerSave(): number {
-  return limitFrom('VELLORAN_BYTES_PER_SAVE', 100 * 1024 ** 3)
-}
+/** A save of more than this is cut into parts. */
+export const FILES_PER_SAVE = limitFrom('VELLORAN_FILES_PER_SAVE', 400_000)
+export const BYTES_PER_SAVE = limitFrom('VELLORAN_BYTES_PER_SAVE', 100 * 1024 ** 3)
 
 function limitFrom(variable: string, otherwise: number): number {
   const given = Number(process.env[variable])
@@ -44,13 +39,13 @@ export async function commitMaybeInParts(
     const saved = await commitVersion(root, message, { timeoutMs, offline: true })
     return { ...saved, parts: saved.ok ? 1 : 0 }
   }
-  if ((stagedFileCount(stageOutput) ?? 0) <= filesPerSave()) return inOne()
+  if ((stagedFileCount(stageOutput) ?? 0) <= FILES_PER_SAVE) return inOne()
   const staged = await readStagedTree(root)
   if (!staged.ok) {
     const why = staged.out.slice(-200)
     return { ok: false, out: `the staged files could not be read to save them in parts: ${why}`, parts: 0 }
   }
-  const plan = planSaveParts(staged.tree, filesPerSave(), bytesPerSave())
+  const plan = planSaveParts(staged.tree, FILES_PER_SAVE, BYTES_PER_SAVE)
   return plan.length < 2 ? inOne() : commitParts(root, message, plan, timeoutMs, progress)
 }
 
