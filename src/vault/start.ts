@@ -1,4 +1,6 @@
+import { withClashMarks } from './copy/clashes/clash-marks.ts'
 import { stopQuietTimes } from './copy/cycle/quiet-time.ts'
+import { piecesAfterRun } from './downloads/piece-index.ts'
 import { joinAroundRuns } from './engine/around-runs.ts'
 import { startedAsDaemon, watchAsDaemon } from './engine/engine-daemon.ts'
 import { joinFromAbove } from './engine/from-above.ts'
@@ -6,6 +8,7 @@ import { setEngineDefaults } from './engine/kelm-env.ts'
 import { startPipeServer } from './engine/pipe-server.ts'
 import { joinStopVault } from './engine/stopping.ts'
 import { traceHttp } from './engine/trace.ts'
+import { addRowLayer } from './history/row-layers.ts'
 import { linkedHere } from './projects/links.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
 import { tellMoved } from './projects/tell-moved.ts'
@@ -32,5 +35,7 @@ function joinParts(): void {
   joinFromAbove({ linkedHere, tellMoved })
   joinAroundRuns('linked push', { succeeded: run => afterLinkedPush(run.copy) })
   joinAroundRuns('links', { succeeded: (run, result) => linksAfterTransfer(run.copy, result.out) })
+  joinAroundRuns('piece index', { succeeded: piecesAfterRun })
+  addRowLayer('clashes', withClashMarks)
   joinStopVault('quiet times', stopQuietTimes)
 }

@@ -1,14 +1,164 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathKey } from '../../install/path-key.ts'
+import { vaultHost } from '../../install/vault-host.ts'
+import type { EngineRun } from '../engine/around-runs.ts'
+import { fromAbove } from '../engine/from-above.ts'
+import { kelm } from '../engine/kelm.ts'
+import { kelmRows } from '../engine/kelm-rows.ts'
+import { insideDesktop } from '../engine/switches.ts'
+import { DOT, hasDot } from '../engine/vault-paths.ts'
+import { readPosition } from '../history/position.ts'
+import { projectStatusQuiet } from '../history/project-status.ts'
+import { versionDiffQuiet } from '../history/version-diff.ts'
+import { localWalk } from '../never-share/local-walk.ts'
+import { readServiceFile, serviceAlive } from '../projects/service-file.ts'
+import {
+  fileStamp,
+  type IndexedFile,
+  type Piece,
+  pieceIndexDir,
+  staleInCopy,
+  updatePieceIndex,
+} from './piece-shards.ts'
+
+/** How many files are read before what was found is written. */
+const FILES_A_STEP = 5000
+const PIECE_VERBS = new Set(['commit', 'sync', 'clone', 'reset', 'pull', 'restore', 'revert'])
+const NO_SUCH_FLAG = /unexpected argument '--pieces'|unrecognized|not a valid|unknown flag|unknown option/i
+
+/** Copies being indexed, and whether one more run is wanted. */
+const running = new Map<string, { again: boolean }>()
+let engineCannot = false
+
 /** Whether this process keeps the piece index: the background service, or a process inside the desktop runtime. */
 export function keepsPieces(): boolean {
-  throw new Error('not built')
+  return fromAbove().isServiceProcess() || insideDesktop()
 }
 
-/** Indexes the copy after an engine run that changed its files. */
-export function piecesAfterRun(root: string, args: string[]): void {
-  throw new Error('not built')
+/** Indexes the copy after an engine run that changed its files, unless a background service does so. */
+export function piecesAfterRun({ verb, copy }: Pick<EngineRun, 'verb' | 'copy'>): void {
+  if (!keepsPieces() || !PIECE_VERBS.has(verb)) return
+  const service = fromAbove().isServiceProcess() ? null : readServiceFile(vaultHost().userDataDir())
+  if (!service || !serviceAlive(service)) keepPieceIndex(copy)
 }
 
 /** Brings the copy's piece index up to date: one run per copy at a time, and at most one more waiting. */
 export function keepPieceIndex(copy: string): void {
-  throw new Error('not built')
+  const index = pieceIndexDir(vaultHost().userDataDir())
+  if (!index || engineCannot || !hasDot(copy)) return
+  const key = pathKey(copy)
+  const current = running.get(key)
+  if (current) {
+    current.again = true
+    return
+  }
+  const run = { again: false }
+  running.set(key, run)
+  indexCopyPieces(index, copy)
+    .catch(error => console.warn(`[pieces] ${copy}: ${error instanceof Error ? error.message : error}`))
+    .finally(() => {
+      running.delete(key)
+      if (run.again) keepPieceIndex(copy)
+    })
+}
+
+/** Indexes what changed in the copy since it was last indexed. */
+export async function indexCopyPieces(index: string, copy: string): Promise<void> {
+  const save = (await readPosition(copy))?.revision.toLowerCase() ?? ''
+  if (!/^[0-9a-f]{64}$/.test(save)) return
+  const marker = join(copy, DOT, 'velloran-pieces-at')
+  const indexedAt = markedSave(marker)
+  if (indexedAt === save) return
+  const { changed, removed } = await changesSince(copy, indexedAt, save)
+  // Stamped before the copy's changes are read: a file edited meanwhile shows by its stamp.
+  const stamped = changed.flatMap(rel => stampedFile(copy, rel))
+  const unsaved = await unsavedPaths(copy)
+  if (!unsaved) return
+  const files = stamped.filter(file => !unsaved.has(file.rel))
+  const gone = [...new Set([...removed, ...staleInCopy(copy)])]
+  for (let at = 0; at === 0 || at < files.length; at += FILES_A_STEP) {
+    const found: IndexedFile[] = []
+    for (const file of files.slice(at, at + FILES_A_STEP)) {
+      const pieces = await readPieces(copy, file.rel)
+      if (engineCannot) return
+      if (pieces && isUnchanged(file)) found.push({ ...file, pieces })
+    }
+    await updatePieceIndex(index, copy, found, at === 0 ? gone : [])
+  }
+  writeFileSync(marker, save)
+}
+
+/** The pieces in a file dump; nothing when a record of it is malformed. */
+export function piecesFromDump(out: string): Piece[] | undefined {
+  const pieces = kelmRows(out, 'fileDump').map(({ address, offset, sizeContent }) => ({
+    hash: String(address ?? '')
+      .split('-', 1)[0]!
+      .toLowerCase(),
+    offset: Number(offset),
+    length: Number(sizeContent),
+  }))
+  const isSize = (size: number) => Number.isFinite(size) && size >= 0
+  const sound = pieces.every(
+    ({ hash, offset, length }) => /^[0-9a-f]{64}$/.test(hash) && isSize(offset) && isSize(length),
+  )
+  return sound ? pieces : undefined
+}
+
+type StampedFile = Omit<IndexedFile, 'pieces'>
+
+function stampedFile(copy: string, rel: string): StampedFile[] {
+  const path = join(copy, rel)
+  const stamp = fileStamp(path)
+  return stamp ? [{ rel, path, ...stamp }] : []
+}
+
+function isUnchanged({ path, size, mtime }: StampedFile): boolean {
+  const now = fileStamp(path)
+  return now?.size === size && now.mtime === mtime
+}
+
+async function readPieces(copy: string, rel: string): Promise<Piece[] | undefined> {
+  const run = await kelm(copy, ['--json', 'file', 'dump', '--path', rel, '--pieces'], { offline: true })
+  if (run.ok) return piecesFromDump(run.out)
+  if (NO_SUCH_FLAG.test(run.out) && !engineCannot) {
+    engineCannot = true
+    console.warn(
+      "[pieces] this kelm cannot list a file's pieces (fork patch 91): the piece index is not kept in this process",
+    )
+  }
+  return undefined
+}
+
+async function changesSince(
+  copy: string,
+  from: string | undefined,
+  to: string,
+): Promise<{ changed: readonly string[]; removed: string[] }> {
+  const diff = from ? await versionDiffQuiet(copy, from, to).catch(() => undefined) : undefined
+  if (!diff?.ok) return { changed: localWalk(copy)(''), removed: [] }
+  const isRemoved = (change: string) => change.toLowerCase().startsWith('d')
+  return {
+    changed: diff.files.filter(file => !isRemoved(file.change)).map(file => file.path),
+    removed: diff.files.filter(file => isRemoved(file.change)).map(file => file.path),
+  }
+}
+
+/** Files whose content on disk is not what the save holds; nothing when that is not wholly known. */
+async function unsavedPaths(copy: string): Promise<Set<string> | undefined> {
+  const status = await projectStatusQuiet(copy)
+  return status.ok && !status.partial ? new Set(status.files.map(file => file.rel)) : undefined
+}
+
+function markedSave(marker: string): string | undefined {
+  try {
+    return readFileSync(marker, 'utf8').trim().toLowerCase() || undefined
+  } catch {
+    return undefined
+  }
+}
+
+export function resetForTests(): void {
+  running.clear()
+  engineCannot = false
 }

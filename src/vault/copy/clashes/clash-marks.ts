@@ -1,0 +1,79 @@
+import { statSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { readPosition } from '../../history/position.ts'
+import type { SaveRow } from '../../history/save-row.ts'
+import { SUPERPOSED_FILE } from '../record/superposition-record.ts'
+import { type ClashHistory, superposedClashes } from './clash-history.ts'
+
+/** What a save did to a clash that was kept side by side. */
+export type ClashMark = { clash: 'opened' | 'settled'; clashOpen?: true }
+export type ClashMarks = Map<string, ClashMark>
+
+/** The marks of a copy, for as long as neither its position nor the record of clashes changes. */
+const memo = new Map<string, { key: string; marks: ClashMarks }>()
+const reads = new Map<string, { key: string; marks: Promise<ClashMarks> }>()
+
+/** History rows with the marks of the clashes that their saves opened or settled. */
+export async function withClashMarks(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
+  const marks = await clashMarks(copy)
+  if (marks.size === 0) return rows
+  return rows.map(row => {
+    const mark = marks.get(row.signature.toLowerCase())
+    return mark ? { ...row, ...mark } : row
+  })
+}
+
+export async function clashMarks(copy: string): Promise<ClashMarks> {
+  const path = resolve(copy)
+  const position = await readPosition(copy)
+  const key = [position?.tip ?? '', position?.revision ?? '', recordStamp(copy)].join('|')
+  const kept = memo.get(path)
+  if (kept?.key === key) return kept.marks
+  const running = reads.get(path)
+  if (running?.key === key) return running.marks
+  const read = { key, marks: readMarks(copy, kept?.marks ?? new Map()) }
+  reads.set(path, read)
+  try {
+    const marks = await read.marks
+    memo.set(path, { key, marks })
+    return marks
+  } finally {
+    if (reads.get(path) === read) reads.delete(path)
+  }
+}
+
+/** A history must be shown also when its clashes cannot be read: the marks known before then stand. */
+async function readMarks(copy: string, before: ClashMarks): Promise<ClashMarks> {
+  try {
+    const here = await superposedClashes(copy, { all: true, local: true })
+    const isWhole = here.open.every(clash => clash.opened)
+    return marksOf(isWhole ? here : await superposedClashes(copy, { all: true }))
+  } catch {
+    return before
+  }
+}
+
+function marksOf({ open, settled }: ClashHistory): ClashMarks {
+  const marks: ClashMarks = new Map()
+  for (const clash of settled) {
+    if (clash.settled) marks.set(clash.settled.save.toLowerCase(), { clash: 'settled' })
+    const opened = clash.opened?.save.toLowerCase()
+    if (opened && !marks.has(opened)) marks.set(opened, { clash: 'opened' })
+  }
+  for (const { opened } of open) if (opened) marks.set(opened.save.toLowerCase(), { clash: 'opened', clashOpen: true })
+  return marks
+}
+
+function recordStamp(copy: string): string {
+  try {
+    const { mtimeMs, size } = statSync(join(copy, SUPERPOSED_FILE))
+    return `${mtimeMs}|${size}`
+  } catch {
+    return ''
+  }
+}
+
+export function resetForTests(): void {
+  memo.clear()
+  reads.clear()
+}
