@@ -11,6 +11,7 @@ import type {
 import type { Cloud } from './cloud-context.ts'
 import { enterProject, staleness, tokenHolder } from './project-entry.ts'
 import { dropAccepted, keepAccepted } from './state/accepted-pushes.ts'
+import { accountById } from './state/accounts.ts'
 import { isAddress, nameOfAddress } from './state/address.ts'
 import { takeIntent } from './state/intents.ts'
 import { accessOf, insertProject, projectAt, projectById, raiseScope, touchProject } from './state/projects.ts'
@@ -64,14 +65,15 @@ function createProject(cloud: Cloud, visit: Visit): Entry {
     .immediate()
 }
 
+/** The token was judged when the engine entered; here is asked what its holder may push. */
 function judge(cloud: Cloud, push: PushAsked): PushJudgement {
-  const entry = enterProject(cloud, { token: push.token, repository: push.repository, purpose: 'push' })
-  if (!entry.ok) return { take: false, message: 'Not authorized to access repository' }
-  if (push.branchName === 'main' && !entry.access.pushesMain) {
+  const project = projectById(cloud.state, push.repository)
+  const account = accountById(cloud.state, push.account)
+  if (!project || !account) return { take: false, message: 'Not authorized to access repository' }
+  if (push.branchName === 'main' && !accessOf(cloud.state, project, account).pushesMain) {
     return { take: false, message: 'main is protected on this project' }
   }
-  const { pushRefused } = entry.account
-  if (pushRefused !== null) return { take: false, message: `the upload was refused: ${pushRefused}` }
+  if (account.pushRefused !== null) return { take: false, message: `the upload was refused: ${account.pushRefused}` }
   const forced = cloud.switches.pushes
   if (forced.times <= 0) return { take: true }
   forced.times--

@@ -9,6 +9,7 @@ import { placement } from './placement.ts'
 import { projectAccess } from './project-access.ts'
 import { projectList } from './project-list.ts'
 import { saves } from './saves.ts'
+import { session } from './session.ts'
 import { shareArchive } from './share-archive.ts'
 import { shareLink } from './share-link.ts'
 import { signedFiles } from './signed-files.ts'
@@ -23,6 +24,7 @@ import { vaultRoot } from './vault-root.ts'
 export const ROUTES: Route[] = [
   // site and API
   ...clientFloor,
+  ...session,
   ...people,
   ...projectAccess,
   ...projectList,
