@@ -24,6 +24,10 @@ export function disarmFollow(path: string): void {
   timers.delete(path)
 }
 
+export function isFollowed(path: string): boolean {
+  return timers.has(path)
+}
+
 export function disarmAllFollows(): void {
   for (const path of [...timers.keys()]) disarmFollow(path)
 }

@@ -1,0 +1,24 @@
+import { quietTimeNow } from '../copy/cycle/quiet-time.ts'
+import { detailSaid } from '../engine/older-saves.ts'
+import { runtime } from '../projects/runtime.ts'
+import { isFollowed } from './follow-tick.ts'
+import { watches } from './watched.ts'
+
+/** What this process knows of a project right now, for a diagnosis. The folder is taken as registered. */
+export function debugRoot(path: string) {
+  const entry = runtime.get(path)
+  const quiet = quietTimeNow(path)
+  return {
+    known: entry !== undefined,
+    status: entry?.status,
+    detail: detailSaid(entry?.detail),
+    busy: entry?.busy,
+    pushPending: entry?.pushPending,
+    versionCount: entry?.versionCount,
+    watcher: watches.has(path),
+    followTimer: isFollowed(path),
+    debounceTimer: quiet.timer,
+    pendingEvents: quiet.waiting,
+    idleMs: quiet.idleMs,
+  }
+}
