@@ -1,7 +1,49 @@
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { isAbsolute, resolve } from 'node:path'
+import { pathKey } from '../../install/path-key.ts'
+import { uniqueHome } from '../projects/project-names.ts'
+import type { ProjectsFile } from '../projects/project-record.ts'
+import { loadProjects } from '../projects/projects-file.ts'
+import { NAME_MAX } from './add-folder.ts'
+import { beginImport, registerProject } from './register.ts'
+
+export type Created = { ok: true; path: string } | { ok: false; error: string }
+
 /** Makes and registers a new empty project, in the folder given or in one of its own. */
-export function createProject(
-  _name: string,
-  _folder?: string,
-): { ok: true; path: string } | { ok: false; error: string } {
-  throw new Error('not built')
+export function createProject(name: string, folder?: string): Created {
+  const called = name.trim().slice(0, NAME_MAX)
+  if (called === '') return refuse('give the project a name')
+  const file = loadProjects()
+  if (file.projects.some(record => record.name.toLowerCase() === called.toLowerCase()))
+    return refuse('a project with that name exists here')
+  const chosen = folder?.trim()
+  const refusal = chosen ? chosenRefusal(file, chosen) : undefined
+  if (refusal) return refuse(refusal)
+  const path = chosen ? resolve(chosen) : uniqueHome(called)
+  try {
+    mkdirSync(path, { recursive: true })
+  } catch (error) {
+    return refuse(`could not create the folder: ${(error as Error).message}`)
+  }
+  const saved = registerProject(path, called)
+  if (!saved.ok) return saved
+  beginImport(path)
+  return { ok: true, path }
+}
+
+function chosenRefusal(file: ProjectsFile, folder: string): string | undefined {
+  if (!isAbsolute(folder)) return 'give a full path for the folder'
+  const key = pathKey(folder)
+  if (file.projects.some(record => pathKey(record.path) === key)) return 'a project already lives in that folder'
+  try {
+    return existsSync(folder) && readdirSync(folder).length > 0
+      ? 'that folder is not empty. Switch to Existing folder to take a folder that already has files in it'
+      : undefined
+  } catch (error) {
+    return `could not read that folder: ${(error as Error).message}`
+  }
+}
+
+function refuse(error: string): { ok: false; error: string } {
+  return { ok: false, error }
 }

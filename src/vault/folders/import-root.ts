@@ -1,6 +1,93 @@
-import type { WatchSpec } from '../watching/folder-watch.ts'
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { lastLine } from '../../base/last-line.ts'
+import { keptOrigins } from '../cloud/origins.ts'
+import { commitFailDetail, foundNothing } from '../copy/saving/commit-words.ts'
+import { takeFirstVersionMessage } from '../copy/saving/first-save-message.ts'
+import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
+import { asTransfer } from '../engine/buses.ts'
+import { kelm } from '../engine/kelm.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { refreshVersionCount } from '../history/version-count.ts'
+import { DOT_IGNORE } from '../never-share/ignore-file.ts'
+import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
+import { slugFor } from '../projects/cloud-address.ts'
+import { ensureRepoId } from '../projects/project-fields.ts'
+import { forgetRepoIdMemo } from '../projects/repo-id.ts'
+import { type ProjectRuntime, runtimeOf } from '../projects/runtime.ts'
+import { startWatcher, type WatchSpec } from '../watching/folder-watch.ts'
+import { adoptByRepositoryId } from './adopt.ts'
+import { hasOwnFiles } from './root-clash.ts'
 
-/** Makes a registered folder a copy with its first save, and watches it. */
-export async function importRoot(_spec: WatchSpec): Promise<void> {
-  throw new Error('not built')
+const CREATE_MS = 120_000
+const FIRST_SAVE_MS = 1_800_000
+
+/** Makes a registered folder a copy with its first save, and watches it. A folder that already is a copy is taken as it is. */
+export function importRoot(spec: WatchSpec): Promise<void> {
+  return asTransfer('import', async () => {
+    const entry = runtimeOf(spec.path)
+    entry.busy = true
+    try {
+      await importSteps(spec, entry)
+    } finally {
+      entry.busy = false
+    }
+  })
+}
+
+async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void> {
+  const { path } = spec
+  const stop = (detail: string) => void Object.assign(entry, { status: 'error', detail })
+  Object.assign(entry, { status: 'importing', detail: 'preparing' })
+  await giveIgnoreRules(path)
+
+  if (hasDot(path)) {
+    entry.detail = 'checking the cloud'
+    const adopted = await adoptByRepositoryId(path)
+    if (adopted) entry.detail = adopted
+  } else {
+    const refusal = await createRepository(path)
+    if (refusal) return stop(refusal)
+  }
+  if (hasOwnFiles(path)) {
+    entry.detail = 'saving first version'
+    const refusal = await saveFirstVersion(path, entry)
+    if (refusal) return stop(refusal)
+    entry.lastVersionAt = Date.now()
+  }
+
+  entry.status = 'ready'
+  delete entry.detail
+  await refreshVersionCount(path)
+  startWatcher(spec)
+  await ensureRepoId(path)
+}
+
+async function giveIgnoreRules(path: string): Promise<void> {
+  const file = join(path, DOT_IGNORE)
+  if (existsSync(file)) return
+  const { patterns } = await suggestIgnorePreset(path)
+  writeFileSync(file, `${patterns.join('\n')}\n`)
+}
+
+/** Makes the folder a copy under the address it will have in the cloud; answers why it could not. */
+async function createRepository(path: string): Promise<string | undefined> {
+  forgetRepoIdMemo(path)
+  const address = `${keptOrigins().vault}/${slugFor(path)}`
+  const { ok, out } = await kelm(path, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
+  if (!ok && !/already exists/i.test(out)) return out.slice(0, 200)
+  // The address that was only kept for the folder is recorded for its repository now.
+  slugFor(path)
+  return undefined
+}
+
+async function saveFirstVersion(path: string, entry: ProjectRuntime): Promise<string | undefined> {
+  const staged = await kelm(path, ['stage', '.', '--scan'], { offline: true, timeoutMs: FIRST_SAVE_MS })
+  const message = takeFirstVersionMessage(path) ?? 'initial version'
+  const saved = await commitMaybeInParts(path, message, staged.out, FIRST_SAVE_MS, (part, of) => {
+    entry.detail = `saving first version, part ${part} of ${of}`
+  })
+  if (saved.ok) return undefined
+  if (!foundNothing(saved.out)) return commitFailDetail(path, saved.out)
+  return staged.ok ? undefined : `could not save: ${lastLine(staged.out, 200)}`
 }

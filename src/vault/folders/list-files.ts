@@ -1,6 +1,24 @@
+import { type Dirent, readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+
 export type ListedFile = { name: string; isDir: boolean; size: number }
 
-/** The direct entries of a project's folder, folders first. */
-export function listFiles(_path: string): ListedFile[] {
-  throw new Error('not built')
+const MOST = 500
+const OWN = new Set(['.quarn', '.quarnignore', '.velloran.json'])
+
+/** The direct entries of a project's folder, folders first, then by name. */
+export function listFiles(path: string): ListedFile[] {
+  try {
+    return readdirSync(path, { withFileTypes: true })
+      .filter(entry => !OWN.has(entry.name))
+      .map(entry => ({ name: entry.name, isDir: entry.isDirectory(), size: sizeOf(path, entry) }))
+      .sort((a, b) => Number(b.isDir) - Number(a.isDir) || a.name.localeCompare(b.name))
+      .slice(0, MOST)
+  } catch {
+    return []
+  }
+}
+
+function sizeOf(folder: string, entry: Dirent): number {
+  return entry.isFile() ? (statSync(join(folder, entry.name), { throwIfNoEntry: false })?.size ?? 0) : 0
 }

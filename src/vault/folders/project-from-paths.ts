@@ -1,6 +1,63 @@
-export type FromPaths = { ok: boolean; path?: string; adopted?: boolean; moved?: number; error?: string }
+import { mkdirSync } from 'node:fs'
+import { basename, dirname, resolve } from 'node:path'
+import { pathKey } from '../../install/path-key.ts'
+import { loadProjects, projectOf } from '../projects/projects-file.ts'
+import { addFolder, isFolder } from './add-folder.ts'
+import { addToProject } from './add-to-project.ts'
+import { renameProject } from './rename-project.ts'
+import { rootClash } from './root-clash.ts'
+
+/** `adopted` says that the folder was no project before; `error` is the first thing that could not be moved. */
+export type FromPaths =
+  | { ok: true; path: string; adopted: boolean; moved: number; error?: string }
+  | { ok: false; error: string; path?: string }
 
 /** Makes, or takes, a folder as a project and moves files and folders into it. */
-export async function projectFromPaths(_folder: string, _paths: string[], _name?: string): Promise<FromPaths> {
-  throw new Error('not built')
+export async function projectFromPaths(folder: string, paths: string[], name?: string): Promise<FromPaths> {
+  const path = resolve(folder.trim())
+  if (folder.trim() === '' || dirname(path) === path) return refuse('choose a folder for this project first')
+  const made = makeFolder(path)
+  if (made) return refuse(made)
+  const adopted = !projectOf(loadProjects(), path)
+  if (adopted) {
+    const clash = rootClash(loadProjects(), path)
+    if (clash) return refuse(clash)
+    const added = await addFolder(path)
+    if (!added.ok) return added
+    if (name?.trim()) await renameProject(path, name)
+  }
+  const { moved, failures } = await moveAll(path, paths)
+  const [error] = failures
+  if (error === undefined) return { ok: true, path, adopted, moved }
+  return moved === 0 ? { ok: false, path, error } : { ok: true, path, adopted, moved, error }
+}
+
+function makeFolder(path: string): string | undefined {
+  if (isFolder(path)) return undefined
+  try {
+    mkdirSync(path, { recursive: true })
+    return undefined
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    return code === 'EEXIST' ? 'that is a file, not a folder' : `could not make ${basename(path)}: ${message}`
+  }
+}
+
+async function moveAll(project: string, paths: string[]): Promise<{ moved: number; failures: string[] }> {
+  const seen = new Set([pathKey(project)])
+  const failures: string[] = []
+  let moved = 0
+  for (const path of paths.filter(given => given !== '').map(given => resolve(given))) {
+    const key = pathKey(path)
+    if (seen.has(key)) continue
+    seen.add(key)
+    const added = await addToProject(project, path)
+    if (added.ok) moved++
+    else failures.push(`${basename(path)}: ${added.error}`)
+  }
+  return { moved, failures }
+}
+
+function refuse(error: string): { ok: false; error: string } {
+  return { ok: false, error }
 }

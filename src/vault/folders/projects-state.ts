@@ -1,8 +1,16 @@
-import type { CloudProjectEntry, ListMode } from '../cloud/cloud-list.ts'
+import { existsSync } from 'node:fs'
+import { type CloudProjectEntry, cloudList, cloudOnlyOf, type ListMode } from '../cloud/cloud-list.ts'
 import type { SaveRow } from '../engine/history-records.ts'
+import { detailSaid } from '../engine/older-saves.ts'
+import { repositoriesHere } from '../projects/cloud-address.ts'
+import { lastOpenFor } from '../projects/project-fields.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
-import type { ProjectRuntime } from '../projects/runtime.ts'
+import { loadProjects } from '../projects/projects-file.ts'
+import { type ProjectRuntime, runtime } from '../projects/runtime.ts'
+import { takeCloudNames } from './cloud-names.ts'
+import { getSuggestions, type Suggestion } from './suggestions.ts'
 
+/** A save on the vault that a copy lacks. */
 export type IncomingSave = Pick<SaveRow, 'date' | 'message' | 'author' | 'branchId' | 'parents' | 'by' | 'agent'> & {
   label: string
   sha: string
@@ -21,8 +29,6 @@ export type ProjectEntry = ProjectRecord &
     roots: [{ path: string } & Shown]
   }
 
-export type Suggestion = { path: string; name: string; lastActiveTs?: number }
-
 export type ProjectsState = {
   lastOpen: { path: string | null }
   projects: ProjectEntry[]
@@ -33,6 +39,64 @@ export type ProjectsState = {
 }
 
 /** Every project with its status, the most recent first. */
-export async function getProjectsState(_options: { cloud?: ListMode } = {}): Promise<ProjectsState> {
-  throw new Error('not built')
+export async function getProjectsState(options: { cloud?: ListMode } = {}): Promise<ProjectsState> {
+  const mode = options.cloud ?? 'none'
+  const listed = mode === 'none' ? undefined : await cloudList.get(mode)
+  if (listed?.body) takeCloudNames(listed.body)
+  const file = loadProjects()
+  const state: ProjectsState = {
+    lastOpen: lastOpenFor(file),
+    projects: [...file.projects].sort((a, b) => recency(b) - recency(a)).map(entryOf),
+  }
+  if (file.projects.length <= 1) state.suggestions = await getSuggestions(file.projects.map(record => record.path))
+  if (listed) state.cloudOnly = listed.body && cloudOnlyOf(listed.body, repositoriesHere(file))
+  if (listed?.error) state.cloudError = listed.error
+  return state
+}
+
+function recency({ path, openedAt = 0, addedAt = 0 }: ProjectRecord): number {
+  return Math.max(openedAt, runtime.get(path)?.lastVersionAt ?? 0, addedAt)
+}
+
+function entryOf(record: ProjectRecord): ProjectEntry {
+  const entry = runtime.get(record.path)
+  const shown = shownOf(record.path, entry)
+  return {
+    ...record,
+    ...shown,
+    ...(entry?.behindAt && { behindAt: entry.behindAt }),
+    ...(entry?.hostedAt && { hostedRefreshedAt: entry.hostedAt }),
+    incoming: entry?.incoming?.map(incomingOf) ?? null,
+    checkedAt: entry?.incomingAt ?? null,
+    incomingError: entry?.incomingError ?? null,
+    roots: [{ path: record.path, ...shown }],
+  }
+}
+
+function shownOf(path: string, entry: ProjectRuntime | undefined): Shown {
+  const there = existsSync(path)
+  const detail = there ? detailSaid(entry?.detail) : 'folder not found'
+  return {
+    status: there ? (entry?.status ?? 'ready') : 'error',
+    ...(detail && { detail }),
+    ...(entry?.lastVersionAt !== undefined && { lastVersionAt: entry.lastVersionAt }),
+    ...(entry?.versionCount !== undefined && { versionCount: entry.versionCount }),
+    ...(entry?.conflictFiles && { conflictFiles: entry.conflictFiles }),
+  }
+}
+
+function incomingOf(row: SaveRow): IncomingSave {
+  const { version, signature, date, message, author, branchId, parents, by, agent } = row
+  return {
+    label: `v${version}`,
+    sha: signature,
+    date,
+    message,
+    rev: version,
+    parents,
+    ...(author !== undefined && { author }),
+    ...(branchId !== undefined && { branchId }),
+    ...(by && { by }),
+    ...(agent && { agent }),
+  }
 }

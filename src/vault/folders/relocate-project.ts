@@ -1,7 +1,152 @@
-export type Relocated =
-  { ok: true; path: string; leftover?: string } | { ok: false; error: string; blockers?: string[] }
+import { existsSync, readdirSync } from 'node:fs'
+import { mkdir, rename, rm, rmdir } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+import { forgetProjectCaches } from '../projects/forget-project.ts'
+import { isOsClutter } from '../projects/os-clutter.ts'
+import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
+import { loadProjects, saveProjects } from '../projects/projects-file.ts'
+import { runtime, waitForCycleSlot } from '../projects/runtime.ts'
+import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
+import { isFolder } from './add-folder.ts'
+import { copyWhole } from './add-to-project.ts'
+import { isInside } from './root-clash.ts'
+
+const SLOT_WAIT_MS = 15_000
+const BLOCKERS_SHOWN = 6
+
+type Refused = { ok: false; error: string; blockers?: string[] }
+/** `leftover` is the old folder when it could not be deleted. */
+export type Relocated = { ok: true; path: string; leftover?: string } | Refused
 
 /** Moves a project's folder to another place on disk. */
-export async function relocateProject(_path: string, _target: string): Promise<Relocated> {
-  throw new Error('not built')
+export async function relocateProject(path: string, target: string): Promise<Relocated> {
+  const file = loadProjects()
+  const record = file.projects.find(known => folded(known.path) === folded(path))
+  if (!record) return refuse('that project is not in the vault')
+  const from = resolve(record.path)
+  const to = resolve(target)
+  const refusal = placeRefusal(file, record, to) ?? targetRefusal(to)
+  if (refusal) return refusal
+  // A registry that cannot be written would go on naming the old place.
+  const writable = saveProjects(file)
+  if (!writable.ok) return writable
+  if (!(await waitForCycleSlot(record.path, SLOT_WAIT_MS)))
+    return refuse('the project is saving right now. Try again in a moment.')
+
+  stopWatcher(record.path)
+  forgetProjectCaches(record.path)
+  // Whatever waits for the project goes on waiting while its folder moves.
+  runtime.set(record.path, { status: 'ready', busy: true })
+  const moved = await moveFolder(from, to)
+  runtime.delete(record.path)
+  if (!moved.ok) {
+    resume(record, record.path)
+    return moved
+  }
+  const saved = movedInRegistry(record.path, to)
+  if (!saved.ok) return refuse(`${saved.error}. The project's folder is at ${to} now`)
+  resume(record, to)
+  return moved
+}
+
+function placeRefusal(file: ProjectsFile, record: ProjectRecord, to: string): Refused | undefined {
+  const from = folded(record.path)
+  const place = folded(to)
+  if (!existsSync(record.path))
+    return refuse("the project's folder is not where it used to be, so there is nothing to move")
+  if (place === from) return refuse('it is already there')
+  if (isInside(place, from))
+    return refuse('that folder is inside the project, so it cannot also be where the project goes')
+  for (const other of file.projects) {
+    if (other === record) continue
+    const taken = folded(other.path)
+    if (place === taken) return refuse(`"${other.name}" is already there`)
+    if (isInside(place, taken) || isInside(taken, place))
+      return refuse(`that overlaps "${other.name}", which is already a project`)
+  }
+  return undefined
+}
+
+function targetRefusal(to: string): Refused | undefined {
+  if (!existsSync(to)) return isFolder(dirname(to)) ? undefined : refuse('the folder that would hold it is not there')
+  if (!isFolder(to)) return refuse('that is a file, not a folder')
+  try {
+    const blockers = readdirSync(to).filter(name => !isOsClutter(name))
+    return blockers.length > 0 ? occupied(blockers) : undefined
+  } catch {
+    return refuse('that folder cannot be read')
+  }
+}
+
+function occupied(blockers: string[]): Refused {
+  return {
+    ok: false,
+    error:
+      'that folder already has things in it, and moving a project onto them would write over work that is in no version anywhere. Pick an empty folder, or move those files out first.',
+    blockers: blockers.slice(0, BLOCKERS_SHOWN),
+  }
+}
+
+async function moveFolder(from: string, to: string): Promise<Relocated> {
+  const existed = existsSync(to)
+  const refusal = existed ? await clearTarget(to) : undefined
+  if (refusal) return refusal
+  try {
+    await rename(from, to)
+    return { ok: true, path: to }
+  } catch {}
+  try {
+    // Fails when somebody made the folder meanwhile: the copy must not write over what is theirs.
+    await mkdir(to)
+  } catch (error) {
+    return targetRefusal(to) ?? notCopied(error)
+  }
+  try {
+    await copyWhole(from, to)
+  } catch (error) {
+    if (existed) await mkdir(to, { recursive: true }).catch(() => {})
+    return notCopied(error)
+  }
+  try {
+    await rm(from, { recursive: true, maxRetries: 3 })
+    return { ok: true, path: to }
+  } catch {
+    return { ok: true, path: to, leftover: from }
+  }
+}
+
+function notCopied(error: unknown): Refused {
+  return refuse(`could not copy the project across: ${(error as Error).message || 'unknown error'}`)
+}
+
+/** Takes away an empty target. What was put into it since it was looked at stays, and keeps the project out. */
+async function clearTarget(to: string): Promise<Refused | undefined> {
+  try {
+    for (const name of readdirSync(to).filter(isOsClutter)) await rm(join(to, name), { force: true })
+    await rmdir(to)
+    return undefined
+  } catch {
+    return targetRefusal(to) ?? refuse('that folder cannot be read')
+  }
+}
+
+function movedInRegistry(from: string, to: string): ReturnType<typeof saveProjects> {
+  const file = loadProjects()
+  for (const record of file.projects) if (record.path === from) record.path = to
+  if (file.lastOpen?.path === from) file.lastOpen = { path: to }
+  return saveProjects(file)
+}
+
+function resume(record: ProjectRecord, path: string): void {
+  runtime.set(path, { status: 'ready' })
+  startWatcher({ path, autoVersion: record.autoVersion === true, idleMs: record.idleMs })
+}
+
+/** Paths that differ in letter case alone count as one place on every platform. */
+function folded(path: string): string {
+  return resolve(path).toLowerCase()
+}
+
+function refuse(error: string): Refused {
+  return { ok: false, error }
 }

@@ -1,6 +1,50 @@
+import { signedHeaders } from '../cloud/client-identity.ts'
+import { currentShareCredential } from '../cloud/credential.ts'
+import { fieldsOf, words } from '../cloud/json-of.ts'
+import { apiOrigin } from '../cloud/origins.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { writeManifest } from '../projects/manifest.ts'
+import { isPublished, loadProjects, saveProjects } from '../projects/projects-file.ts'
+import { NAME_MAX } from './add-folder.ts'
+
+const TIMEOUT_MS = 10_000
+
 export type Renamed = { ok: true } | { ok: false; error: string; code?: string }
 
 /** Gives a project a new name, on the site too when it is hosted. */
-export async function renameProject(_path: string, _name: string): Promise<Renamed> {
-  throw new Error('not built')
+export async function renameProject(path: string, name: string): Promise<Renamed> {
+  const called = name.trim().slice(0, NAME_MAX)
+  if (called === '') return { ok: false, error: 'give the project a name' }
+  if (!loadProjects().projects.some(record => record.path === path)) return { ok: false, error: 'project not found' }
+  const repository = isPublished(path) ? repoIdAt(path) : null
+  const refusal = repository ? await renameOnSite(repository, called) : undefined
+  if (refusal) return refusal
+
+  const file = loadProjects()
+  const record = file.projects.find(known => known.path === path)
+  if (!record) return { ok: false, error: 'project not found' }
+  record.name = called
+  const saved = saveProjects(file)
+  if (saved.ok) writeManifest(record)
+  return saved
+}
+
+async function renameOnSite(repository: string, name: string): Promise<Renamed | undefined> {
+  const credential = currentShareCredential()
+  if (!credential) return { ok: false, error: 'sign in to rename a hosted project' }
+  try {
+    const answer = await fetch(`${apiOrigin()}/api/vault/rename`, {
+      method: 'POST',
+      headers: { ...signedHeaders(credential), 'content-type': 'application/json' },
+      body: JSON.stringify({ repository, name }),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    })
+    const said = fieldsOf(await answer.text())
+    if (answer.ok && said.ok === true) return undefined
+    const code = words(said.code)
+    const error = words(said.error) ?? `the rename was refused (${answer.status})`
+    return { ok: false, error, ...(code && { code }) }
+  } catch (error) {
+    return { ok: false, error: `could not reach the site: ${(error as Error).message.slice(0, 140)}` }
+  }
 }

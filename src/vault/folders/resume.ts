@@ -1,4 +1,71 @@
-/** Takes up every project again, once per process. */
+import { existsSync } from 'node:fs'
+import { restorePartialBackups } from '../copy/cycle/partial-save.ts'
+import { versionCycle } from '../copy/cycle/version-cycle.ts'
+import { readPick } from '../copy/saving/pick.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { refreshVersionCount } from '../history/version-count.ts'
+import { needsManifest, writeManifest } from '../projects/manifest.ts'
+import { ensureRepoId } from '../projects/project-fields.ts'
+import type { ProjectRecord } from '../projects/project-record.ts'
+import { loadProjects } from '../projects/projects-file.ts'
+import { type ProjectRuntime, runtime } from '../projects/runtime.ts'
+import { startWatcher } from '../watching/folder-watch.ts'
+import { armFollow } from '../watching/follow-tick.ts'
+import { importRoot } from './import-root.ts'
+
+let resumed = false
+let takeUpRuns: () => Promise<void> = async () => {}
+
+/** Gives what takes up the action runs that this machine held when it stopped. */
+export function joinHeldRuns(takeUp: () => Promise<void>): void {
+  takeUpRuns = takeUp
+}
+
+/** Takes up every project again, once per process: what changed meanwhile is saved, and each folder is watched. */
 export async function resumeProjects(): Promise<void> {
-  throw new Error('not built')
+  if (resumed) return
+  resumed = true
+  inBackground('[runner] the runs held here were not taken up', takeUpRuns())
+  for (const record of loadProjects().projects) {
+    if (!existsSync(record.path)) {
+      runtime.set(record.path, { status: 'error', detail: 'folder not found' })
+      continue
+    }
+    await resumeProject(record)
+  }
+}
+
+async function resumeProject(record: ProjectRecord): Promise<void> {
+  const { path, idleMs } = record
+  const spec = { path, autoVersion: record.autoVersion === true, idleMs }
+  const entry: ProjectRuntime = { status: 'ready' }
+  runtime.set(path, entry)
+  await restorePartialBackups(path).catch(() => {})
+  if (hasDot(path)) {
+    if (readPick(path).length === 0)
+      inBackground(`[vault] ${path}: changes made while away`, saveChangesWhileAway(path))
+    startWatcher(spec)
+    if (record.autoPush && record.unpushedAt && record.vaultAt) {
+      entry.pushPending = true
+      armFollow(path)
+    }
+  } else {
+    inBackground(`[vault] ${path}: the import failed`, importRoot(spec))
+  }
+  if (needsManifest(path)) writeManifest(record)
+  if (!record.repoId) inBackground(`[vault] ${path}: its repository id`, ensureRepoId(path))
+}
+
+async function saveChangesWhileAway(path: string): Promise<void> {
+  await versionCycle(path, null, 'auto: changes while away')
+  await refreshVersionCount(path)
+}
+
+function inBackground(what: string, work: Promise<unknown>): void {
+  work.catch(error => console.warn(`${what}: ${(error as Error).message}`))
+}
+
+export function resetForTests(): void {
+  resumed = false
+  takeUpRuns = async () => {}
 }

@@ -1,15 +1,35 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { resolve, sep } from 'node:path'
+import { hasDot } from '../engine/vault-paths.ts'
 import type { ProjectsFile } from '../projects/project-record.ts'
 
 /** Why a folder cannot become a project: it is one, lies in one, or holds one. */
-export function rootClash(_file: Readonly<ProjectsFile>, _folder: string): string | undefined {
-  throw new Error('not built')
+export function rootClash(file: Readonly<ProjectsFile>, folder: string): string | undefined {
+  const path = resolve(folder)
+  const others = file.projects.map(record => record.path)
+  if (others.includes(path)) return 'already a project'
+  return others.some(other => isInside(path, other) || isInside(other, path))
+    ? 'overlaps a folder that is already a project'
+    : undefined
 }
 
-export function rootReachable(_folder: string): boolean {
-  throw new Error('not built')
+/** Whether a path lies below a folder, by their texts. */
+export function isInside(path: string, folder: string): boolean {
+  return path.startsWith(folder.endsWith(sep) ? folder : folder + sep)
 }
+
+/** Whether a folder is there and is a copy. */
+export function rootReachable(folder: string): boolean {
+  return existsSync(folder) && hasDot(folder)
+}
+
+const SYSTEM_NAMES = new Set(['.quarn', '.quarnignore', '.velloran', '.velloran.json'])
 
 /** Whether a folder holds anything that is not the system's own. */
-export function hasOwnFiles(_folder: string): boolean {
-  throw new Error('not built')
+export function hasOwnFiles(folder: string): boolean {
+  try {
+    return readdirSync(folder).some(name => !SYSTEM_NAMES.has(name))
+  } catch {
+    return false
+  }
 }

@@ -6,8 +6,5 @@ export const autoVersionSet = eventList<[path: string, on: boolean, idleMs: numb
 /** A project's quiet time was changed. */
 export const quietTimeSet = eventList<[path: string, idleMs: number]>()
 
-/** A push of a project did not go through and is owed: it is tried again by itself. */
-export const pushOwed = eventList<[path: string]>()
-
 /** A project left its folder or this list: whatever a process remembers of it is to be dropped. */
 export const projectForgotten = eventList<[path: string]>()

@@ -4,6 +4,7 @@ import { PROJECT_TABS, type ProjectRecord, type ProjectsFile, type ProjectTab } 
 import { changeProject, loadProjects, projectOf, projectsNow, saveProjects } from './projects-file.ts'
 import { repoIdOf } from './repo-id.ts'
 
+/** The bounds of a project's own quiet time. */
 export const IDLE_FLOOR_MS = 15_000
 export const IDLE_CEIL_MS = 1_800_000
 const OPENED_AGAIN_MS = 60_000

@@ -6,6 +6,7 @@ import {
   markOverflow,
   persistedIdleFor,
   setQuietTime,
+  stopQuietTimer,
 } from '../copy/cycle/quiet-time.ts'
 import { scheduleCycle } from '../copy/cycle/version-cycle.ts'
 import { tellTreeChanged } from '../engine/buses.ts'
@@ -56,6 +57,7 @@ export function startWatcher(spec: WatchSpec): void {
 export function stopWatcher(path: string): void {
   closeWatch(path)
   specs.delete(path)
+  stopQuietTimer(path)
   disarmFollow(path)
   stopDoorbell(path)
 }

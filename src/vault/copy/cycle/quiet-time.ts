@@ -1,9 +1,9 @@
 import { projectsNow } from '../../projects/projects-file.ts'
 
-/** How long a folder must be quiet before its changes are saved, and the bounds of a project's own quiet time. */
+export { IDLE_CEIL_MS, IDLE_FLOOR_MS } from '../../projects/project-fields.ts'
+
+/** How long a folder must be quiet before its changes are saved. */
 export const IDLE_DEFAULT_MS = 180_000
-export const IDLE_FLOOR_MS = 15_000
-export const IDLE_CEIL_MS = 1_800_000
 
 /** No change waits longer than this for its save. */
 const FORCED_CHECKPOINT_MS = 1_800_000

@@ -1,0 +1,21 @@
+import { writeManifest } from '../projects/manifest.ts'
+import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/projects-file.ts'
+import { runtimeOf } from '../projects/runtime.ts'
+import { importRoot } from './import-root.ts'
+
+/** Puts a folder on the list of projects, with saves made by hand. */
+export function registerProject(path: string, name: string): ProjectsSaved {
+  const file = loadProjects()
+  const record = { path, name, autoVersion: false, addedAt: Date.now(), shareMode: 'manual' }
+  file.projects.push(record)
+  const saved = saveProjects(file)
+  if (saved.ok) writeManifest(record)
+  return saved
+}
+
+/** Imports a registered folder while its caller goes on; what went wrong stands in the project's status. */
+export function beginImport(path: string): void {
+  importRoot({ path, autoVersion: false }).catch(error => {
+    Object.assign(runtimeOf(path), { status: 'error', detail: `the import failed: ${(error as Error).message}` })
+  })
+}
