@@ -1,5 +1,13 @@
 import { withClashMarks } from './copy/clashes/clash-marks.ts'
-import { stopQuietTimes } from './copy/cycle/quiet-time.ts'
+import { detectConflict } from './copy/clashes/detect-conflict.ts'
+import { pushOwed } from './copy/cycle/cycle-events.ts'
+import { forgetQuietTime, setQuietTime, stopQuietTimes } from './copy/cycle/quiet-time.ts'
+import { liftSwaps } from './copy/record/lift-swaps.ts'
+import { restoreSwaps } from './copy/record/restore-swaps.ts'
+import { swapOwnAfterTransfer } from './copy/record/swap.ts'
+import { forgetFollowing, markSynced } from './copy/record/synced-mark.ts'
+import { joinClashReader } from './copy/transfer/clash-reader.ts'
+import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
 import { piecesAfterRun } from './downloads/piece-index.ts'
 import { joinAroundRuns } from './engine/around-runs.ts'
 import { startedAsDaemon, watchAsDaemon } from './engine/engine-daemon.ts'
@@ -11,7 +19,13 @@ import { traceHttp } from './engine/trace.ts'
 import { addRowLayer } from './history/row-layers.ts'
 import { linkedHere } from './projects/links.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
+import { autoVersionSet, projectForgotten, quietTimeSet } from './projects/project-events.ts'
 import { tellMoved } from './projects/tell-moved.ts'
+import { startWatcher, stopWatcher } from './watching/folder-watch.ts'
+import { armFollow, disarmAllFollows } from './watching/follow-tick.ts'
+import { stopAllDoorbells } from './watching/project-doorbell.ts'
+import { isServiceLinked } from './watching/service-link.ts'
+import { closeAllWatches, isWatched } from './watching/watched.ts'
 
 let started = false
 
@@ -32,10 +46,28 @@ export function startVault(): void {
 
 /** Hands the lower parts what they ask of the higher ones. */
 function joinParts(): void {
-  joinFromAbove({ linkedHere, tellMoved })
+  joinFromAbove({ linkedHere, tellMoved, hearsOfEveryMove: root => isServiceLinked() && isWatched(root) })
+  joinAroundRuns('swaps', {
+    before: run => liftSwaps(run.root),
+    always: (run, lifted) => restoreSwaps(run.root, lifted),
+  })
+  joinAroundRuns('superposition record', {
+    before: recordBeforeMerge,
+    succeeded: (run, _, before) => keepEveryRecord(run.root, before),
+  })
+  joinAroundRuns('synced mark', { succeeded: markSynced, failed: forgetFollowing })
   joinAroundRuns('linked push', { succeeded: run => afterLinkedPush(run.copy) })
   joinAroundRuns('links', { succeeded: (run, result) => linksAfterTransfer(run.copy, result.out) })
+  joinAroundRuns('own versions', { succeeded: async run => void (await swapOwnAfterTransfer(run.copy)) })
   joinAroundRuns('piece index', { succeeded: piecesAfterRun })
+  joinClashReader(detectConflict)
   addRowLayer('clashes', withClashMarks)
+  joinStopVault('folder watches', closeAllWatches)
   joinStopVault('quiet times', stopQuietTimes)
+  joinStopVault('follow timers', disarmAllFollows)
+  joinStopVault('doorbells', stopAllDoorbells)
+  autoVersionSet.on((path, on, idleMs) => (on ? startWatcher({ path, autoVersion: on, idleMs }) : stopWatcher(path)))
+  quietTimeSet.on(setQuietTime)
+  projectForgotten.on(forgetQuietTime)
+  pushOwed.on(armFollow)
 }
