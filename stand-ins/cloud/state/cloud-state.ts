@@ -23,8 +23,11 @@ export function openCloudState(data: string): CloudState {
 
 /** A value kept under a name, made by `first` when there is none yet. */
 export function setting(state: CloudState, name: string, first: () => string): string {
+  const known = readSetting(state, name)
+  if (known !== undefined) return known
+  // Of two processes that make it at once, one wins for both.
   state.prepare('INSERT OR IGNORE INTO settings (name, value) VALUES (?, ?)').run(name, first())
-  return state.prepare('SELECT value FROM settings WHERE name = ?').pluck().get(name) as string
+  return readSetting(state, name)!
 }
 
 export function putSetting(state: CloudState, name: string, value: string): void {
