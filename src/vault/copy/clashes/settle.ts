@@ -1,20 +1,39 @@
-import type { LaterSave } from './since-clash.ts'
+import { RecordPathError } from '../../../base/stored-path.ts'
+import { myIdentityIds } from '../../../install/author.ts'
+import { tellTreeChanged } from '../../engine/buses.ts'
+import { scrubKelm } from '../../engine/scrub.ts'
+import { refreshVersionCount } from '../../history/version-count.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { type ProjectRuntime, runtimeOf } from '../../projects/runtime.ts'
+import { filesMoving } from '../record/lift-swaps.ts'
+import { settledKey, unionSettled } from '../record/record-union.ts'
+import { dropTmp } from '../record/scratch.ts'
+import { stageByName } from '../record/stage-by-name.ts'
+import {
+  readSuperposed,
+  refusedWords,
+  SUPERPOSED_FILE,
+  type SuperpositionRecord,
+  writeSuperposed,
+} from '../record/superposition-record.ts'
+import { carrySwappedEdits, holdSwapped } from '../record/swapped-edits.ts'
+import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
+import { commitVersion } from '../saving/commit.ts'
+import { commitRefusal } from '../saving/commit-words.ts'
+import { waitingMerge } from './detect-conflict.ts'
+import { pushClashSave } from './push-clash-save.ts'
+import { applySettling } from './settle-apply.ts'
+import { SETTLED_WORDS, type SettleChoice } from './settle-choice.ts'
+import { type Drop, dropWords } from './settle-drops.ts'
+import { planSettling, type SettleOptions, type SettlePlan, SettleRefusal } from './settle-plan.ts'
 
-export const SETTLE_CHOICES = ['kept', 'other', 'mine', 'theirs', 'both', 'file'] as const
-export type SettleChoice = (typeof SETTLE_CHOICES)[number]
-
-export type SettleOptions = { by?: string; onto?: string; confirm?: boolean }
-
-/** What a choice would throw away. */
-export type Drop = { path: string; by: string; saves: LaterSave[] }
+const ADDRESS_NOT_FOUND = /address not found/i
+const NOTHING_SAVED = /nothing staged|nothing to commit|no changes/i
 
 export type SettleAnswer =
+  /** `open`: how many clashes are left. */
   | { ok: true; settled: string[]; open: number; pushed: boolean }
   | { ok: false; error: string; code?: string; drops?: Drop[] }
-
-export function settleChoiceOf(word: string): SettleChoice | null {
-  throw new Error(`not built: ${word}`)
-}
 
 /** Ends clashes by a person's choice, as one save. No paths means every open clash. */
 export async function settleSuperposition(
@@ -23,5 +42,102 @@ export async function settleSuperposition(
   choice: SettleChoice,
   options: SettleOptions = {},
 ): Promise<SettleAnswer> {
-  throw new Error(`not built: ${root} ${paths} ${choice} ${options.by}`)
+  const runtime = runtimeOf(root)
+  try {
+    const record = readSuperposed(root)
+    const wanted = clashesNamed(record, paths)
+    if (runtime.busy || (await filesMoving(root)) || runtime.busy)
+      return { ok: false, error: 'busy saving, try again in a moment' }
+    runtime.busy = true
+    try {
+      return await settle(root, runtime, wanted, choice, options)
+    } finally {
+      runtime.busy = false
+    }
+  } catch (error) {
+    const { message } = error as Error
+    const code = error instanceof SettleRefusal || error instanceof RecordPathError ? error.code : undefined
+    return { ok: false, error: message, ...(code ? { code } : {}) }
+  }
+}
+
+function clashesNamed(record: SuperpositionRecord, paths: string[]): string[] {
+  const open = Object.keys(record.paths)
+  const wanted = paths.length > 0 ? [...new Set(paths.map(path => path.replaceAll('\\', '/')))] : open
+  if (wanted.length === 0) throw new SettleRefusal('nothing here is in superposition')
+  const missing = wanted.filter(path => !record.paths[path])
+  const refused = missing.map(path => refusedWords(record, path)).find(words => words !== null)
+  if (refused) throw new SettleRefusal(refused)
+  if (missing.length > 0) throw new SettleRefusal(`not in superposition: ${missing.slice(0, 5).join(', ')}`)
+  return wanted
+}
+
+async function settle(
+  root: string,
+  runtime: ProjectRuntime,
+  paths: string[],
+  choice: SettleChoice,
+  options: SettleOptions,
+): Promise<SettleAnswer> {
+  // A waiting merge would refuse the save, with the clashes already gone from the folder.
+  if (await waitingMerge(root))
+    throw new SettleRefusal('a merge waits here: finish it first (quarn resolve), then settle')
+  const lost = paths.find(path => carrySwappedEdits(root).failed.has(path))
+  if (lost) throw new SettleRefusal(`the edits at ${lost} could not be kept, so nothing was settled`)
+
+  const plans: SettlePlan[] = []
+  try {
+    const myIds = myIdentityIds()
+    for (const path of paths)
+      plans.push(await planSettling(root, path, readSuperposed(root).paths[path]!, choice, options, myIds))
+    const drops = plans.flatMap(plan => plan.drop ?? [])
+    if (drops.length > 0) return { ok: false, code: 'drops_later_saves', drops, error: await dropWords(root, drops) }
+    const staged = applyAll(root, plans)
+    await saveSettling(root, staged, messageFor(plans, choice))
+  } finally {
+    dropTmp(...plans.flatMap(plan => plan.kept ?? []))
+  }
+
+  const pushed = isPublished(root) && (await pushClashSave(root, runtime)).ok
+  delete runtime.superposed
+  runtime.lastVersionAt = Date.now()
+  tellTreeChanged(root)
+  await refreshVersionCount(root)
+  return { ok: true, settled: paths, open: Object.keys(readSuperposed(root).paths).length, pushed }
+}
+
+/** Settles the files one by one, noting each in both records at once, so that a failure leaves the others open and whole. */
+function applyAll(root: string, plans: SettlePlan[]): string[] {
+  const staged = [SUPERPOSED_FILE]
+  for (const plan of plans) {
+    const swaps = readSwaps(root)
+    staged.push(...applySettling(root, plan, swaps))
+    delete swaps.paths[plan.path]
+    writeSwaps(root, swaps)
+
+    const record = readSuperposed(root)
+    const sides = [plan.entry.kept, ...plan.entry.versions].map(settledKey)
+    record.settled = unionSettled(record, { v: 1, paths: {}, settled: sides })
+    delete record.paths[plan.path]
+    writeSuperposed(root, record)
+  }
+  return staged
+}
+
+function messageFor(plans: SettlePlan[], choice: SettleChoice): string {
+  const [first] = plans
+  const what = plans.length === 1 ? first!.path : `${plans.length} files`
+  const onto = plans.length === 1 && first!.onto ? ` onto ${first!.onto}` : ''
+  return `settled ${what}: ${SETTLED_WORDS[choice]}${onto}`
+}
+
+async function saveSettling(root: string, staged: string[], message: string): Promise<void> {
+  let stage = await stageByName(root, staged, { timeoutMs: 600_000 })
+  if (ADDRESS_NOT_FOUND.test(stage.out)) stage = await stageByName(root, staged, { timeoutMs: 600_000, offline: false })
+  await holdSwapped(root)
+  const commit = await commitVersion(root, message, { offline: true, timeoutMs: 600_000 })
+  if (commit.ok) return
+  if (!NOTHING_SAVED.test(commit.out)) throw new SettleRefusal(commitRefusal(commit.out))
+  const detail = scrubKelm(stage.out.slice(-200)).trim() || 'nothing was staged'
+  throw new SettleRefusal(`settled here, but the save did not take: ${detail}`)
 }

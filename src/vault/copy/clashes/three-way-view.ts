@@ -1,20 +1,177 @@
+import { copyFileSync, existsSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { insideCopy } from '../../../base/stored-path.ts'
+import { commonAncestor } from '../record/common-ancestor.ts'
+import { fileAt, keptTo } from '../record/file-at.ts'
+import { fileSha256 } from '../record/file-sha256.ts'
+import { keepAsOwn } from '../record/kept-copies.ts'
+import { filesMoving } from '../record/lift-swaps.ts'
+import { fileStamp, savedHere } from '../record/saved-here.ts'
+import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from '../record/superposition-record.ts'
+import { carrySwappedEdits, stopShowing } from '../record/swapped-edits.ts'
+import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
+import { unsavedFiles } from '../record/unsaved-files.ts'
+import { awaitOurPush } from '../transfer/await-our-push.ts'
+import { mergedView, type ThreeWayFiles, threeWayFiles } from './three-way-files.ts'
+
 export type ThreeWayView =
   | {
       ok: true
       path: string
+      /** The files beside it; an empty text for a side that has none. */
       sides: { branch: string; other: string; base: string | null }
+      /** The path now holds the merged text, with markers where the sides disagree. */
       merged: boolean
       conflicts?: number
+      /** The save both sides come from. */
       base: string | null
+      /** Whether the branch's version is the file as it stood here or the one of the copy's save. */
       branchFrom: 'path' | 'tip'
     }
   | { ok: false; error: string }
 
-/** Lays both versions and their ancestor beside a clashing file, and merges text onto its path. */
+/** Lays both versions of a clashing file and the text they come from beside it, and merges text onto its path. */
 export async function resolveThree(
   root: string,
   path: string,
-  options: { maker?: string } = {},
+  options: { maker?: string | undefined } = {},
 ): Promise<ThreeWayView> {
-  throw new Error(`not built: ${root} ${path} ${options.maker}`)
+  try {
+    await awaitOurPush(root)
+    return await view(root, path.replaceAll('\\', '/').replace(/^\.\//, ''), options.maker)
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
+}
+
+async function view(root: string, path: string, maker: string | undefined): Promise<ThreeWayView> {
+  const { entry, version } = sidesOf(root, path, maker)
+  const file = insideCopy(root, path, 'a superposed path')
+  if (await filesMoving(root)) throw new Error('busy saving, try again in a moment')
+  carrySwappedEdits(root)
+
+  const seen = fileStamp(file)
+  const shown = readSwaps(root).paths[path]
+  const branchFrom = !shown?.at && existsSync(file) ? 'path' : 'tip'
+  const files = threeWayFiles(path, version)
+  // What an earlier view merged onto the path is no version of its own: the branch's lies beside it since then.
+  const viewedBefore = branchFrom === 'path' && fileSha256(file) === shown?.viewed?.[path]
+  const branch = viewedBefore ? existsSync(join(root, files.branch)) : await layBranch(root, path, files, branchFrom)
+  const other = await layOther(root, path, files, version)
+  const ancestor = version.base ?? (await commonAncestor(root, entry.kept.save, version.save))
+  const base = await lay(root, path, files.base, async scratch => {
+    if (ancestor) await fileAt(root, path, ancestor, scratch)
+    return true
+  })
+
+  const labels = {
+    ours: `branch (${entry.kept.by})`,
+    base: ancestor ? `base ${ancestor.slice(0, 12)}` : 'base (none found)',
+    theirs: version.by,
+  }
+  const merged = branch && other ? mergedView(root, files, labels) : undefined
+  if (merged) showMerged(root, path, merged.text, seen)
+  return {
+    ok: true,
+    path,
+    sides: {
+      branch: branch ? join(root, files.branch) : '',
+      other: other ? join(root, files.other) : '',
+      base: base ? join(root, files.base) : null,
+    },
+    merged: merged !== undefined,
+    ...(merged ? { conflicts: merged.conflicts } : {}),
+    base: ancestor,
+    branchFrom,
+  }
+}
+
+function sidesOf(root: string, path: string, maker: string | undefined): { entry: ClashEntry; version: OtherVersion } {
+  const record = readSuperposed(root)
+  const entry = record.paths[path]
+  if (!entry)
+    throw new Error(
+      refusedWords(record, path) ??
+        `${path} is not in superposition: \`quarn swap <project folder name>\` lists what is`,
+    )
+  const version = maker === undefined ? entry.versions[0] : entry.versions.find(({ by }) => by === maker)
+  if (!version) throw new Error(`no version of ${path} by ${maker}: ${entry.versions.map(({ by }) => by).join(', ')}`)
+  if (version.at) insideCopy(root, version.at, "a set-aside version's place")
+  return { entry, version }
+}
+
+function layBranch(root: string, path: string, files: ThreeWayFiles, from: 'path' | 'tip'): Promise<boolean> {
+  return lay(root, path, files.branch, async scratch => {
+    if (from === 'path') {
+      copyFileSync(join(root, path), scratch)
+      // Edits that no save has are the person's own text, also where we copied them to.
+      return savedHere(root, path)
+    }
+    if ((await keptTo(root, path, scratch)) === 'failed')
+      throw new Error(`the branch's version of ${path} could not be read at its tip`)
+    return true
+  })
+}
+
+function layOther(root: string, path: string, files: ThreeWayFiles, version: OtherVersion): Promise<boolean> {
+  const { at, save, by, deleted } = version
+  return lay(root, path, files.other, async scratch => {
+    if (!at || deleted) return true
+    if (existsSync(join(root, at))) copyFileSync(join(root, at), scratch)
+    else if ((await fileAt(root, path, save, scratch)) === 'failed')
+      throw new Error(`${by}'s version of ${path} could not be read (save ${save.slice(0, 12)})`)
+    return true
+  })
+}
+
+/**
+ * Lays one file beside a clashing one; when `write` writes nothing, none lies there afterwards. `write` answers whether
+ * the text is somewhere else too. What lay there before goes only when that holds for it.
+ */
+async function lay(
+  root: string,
+  path: string,
+  beside: string,
+  write: (scratch: string) => Promise<boolean>,
+): Promise<boolean> {
+  const file = insideCopy(root, beside, 'a copy beside it')
+  const scratch = tmpIn(root, 'three')
+  try {
+    const alsoElsewhere = await write(scratch)
+    const digest = fileSha256(scratch)
+    if (existsSync(file) && fileSha256(file) !== digest) await clear(root, path, beside)
+    if (digest === null) return false
+    moveInto(scratch, file)
+    noteViewed(root, path, beside, alsoElsewhere ? digest : undefined)
+    return true
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
+async function clear(root: string, path: string, beside: string): Promise<void> {
+  const unsaved = await unsavedFiles(root, [beside], readSwaps(root).paths[path]?.viewed)
+  const swaps = readSwaps(root)
+  if (unsaved(beside)) keepAsOwn(root, beside, path, swaps, 'a new view takes its place')
+  else rmSync(join(root, beside), { force: true })
+  writeSwaps(root, swaps)
+}
+
+function showMerged(root: string, path: string, text: string, seen: string): void {
+  const file = join(root, path)
+  if (fileStamp(file) !== seen) throw new Error(`${path} was edited just now: ask again`)
+  stopShowing(root, [path])
+  const scratch = tmpIn(root, 'merged')
+  writeFileSync(scratch, text)
+  moveInto(scratch, file)
+  noteViewed(root, path, path, fileSha256(file) ?? undefined)
+}
+
+function noteViewed(root: string, path: string, written: string, digest: string | undefined): void {
+  const swaps = readSwaps(root)
+  const swap = swaps.paths[path] ?? {}
+  const { [written]: _, ...others } = swap.viewed ?? {}
+  swaps.paths[path] = { ...swap, viewed: digest ? { ...others, [written]: digest } : others }
+  writeSwaps(root, swaps)
 }

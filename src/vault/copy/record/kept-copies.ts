@@ -23,7 +23,13 @@ export function dropBesideCopy(
 }
 
 /** Gives a file with edits made here a name of the person's own, held out of saves until they save it by name. */
-export function keepAsOwn(root: string, edited: string, of: string, swaps: SwapsRecord): string | null {
+export function keepAsOwn(
+  root: string,
+  edited: string,
+  of: string,
+  swaps: SwapsRecord,
+  because = `${of} was settled`,
+): string | null {
   const path = keptPath(root, of)
   const from = placeInside(root, edited, 'a copy beside it')
   const to = placeInside(root, path, 'a kept copy')
@@ -38,7 +44,7 @@ export function keepAsOwn(root: string, edited: string, of: string, swaps: Swaps
   }
   swaps.kept = [...(swaps.kept ?? []), { path, from: edited, of, at: Date.now() }]
   console.warn(
-    `[superposition] ${root}: ${edited} was edited here; ${of} was settled, so it is kept as ${path}, a file of your own`,
+    `[superposition] ${root}: ${edited} was edited here; ${because}, so it is kept as ${path}, a file of your own`,
   )
   return path
 }

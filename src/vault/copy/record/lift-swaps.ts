@@ -9,24 +9,34 @@ import { fileStamp, savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
 import { carrySwappedEdits } from './swapped-edits.ts'
-import { type PathSwap, readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
+import { type PathSwap, readSwaps, SWAPS_FILE, type SwapsRecord, writeSwaps } from './swaps-record.ts'
 
 /** What was put at each lifted path, as `fileStamp` sees it. */
 export type LiftedSwaps = ReadonlyMap<string, string>
 
 /**
  * Puts the saved versions back at every swapped path before an engine run that moves files, so that the engine never
- * takes a version shown only here for an edit. Null when nothing was lifted.
+ * takes a version shown only here for an edit. Null when there is nothing to restore.
  */
 export async function liftSwaps(root: string): Promise<LiftedSwaps | null> {
-  if (await filesMoving(root)) return null
+  try {
+    return await lift(root)
+  } catch (error) {
+    console.warn(`[superposition] ${root}: the swaps could not be lifted: ${(error as Error).message}`)
+    return null
+  }
+}
+
+async function lift(root: string): Promise<LiftedSwaps | null> {
+  if (!existsSync(join(root, SWAPS_FILE)) || (await filesMoving(root))) return null
   const kept = await keptVersions(root, (_, swap) => swap.at !== undefined)
   try {
     // Nothing waits from here to the last rename, so no edit comes between its carrying and the rename.
     const { failed } = carrySwappedEdits(root)
     const swaps = readSwaps(root)
     const liftable = kept.filter(({ path }) => swaps.paths[path]?.at && !failed.has(path))
-    if (liftable.length === 0) return null
+    // Also with nothing to lift: copies beside a clash that the run finds settled must go, or the next save takes them.
+    if (liftable.length === 0) return new Map()
     for (const { path } of liftable) swaps.paths[path]!.lifted = true
     writeSwaps(root, { ...swaps, lifter: { pid: process.pid, at: Date.now() } })
     return new Map(liftable.map(version => [version.path, putBack(root, version)]))

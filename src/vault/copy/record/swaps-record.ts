@@ -5,8 +5,17 @@ import { noPaths, readSuperposed, type SuperpositionRecord } from './superpositi
 /** This computer's own view of the clashes; never saved with the project. */
 export const SWAPS_FILE = '.quarn/velloran-swaps'
 
-/** `at` is the set-aside version now at the path; `lifted` while an engine run has the kept one there. */
-export type PathSwap = { at?: string; beside?: string[]; besideHash?: Record<string, string>; lifted?: boolean }
+export type PathSwap = {
+  /** The set-aside version now at the path. */
+  at?: string
+  /** Copies of other versions next to it, with the digests they were written with. */
+  beside?: string[]
+  besideHash?: Record<string, string>
+  /** While an engine run has the kept version at the path. */
+  lifted?: boolean
+  /** The digests of what a three-way view wrote at the path and beside it: no text of the person's own. */
+  viewed?: Record<string, string>
+}
 
 /** A copy that held edits made here when its clash was settled, kept as a file of the person's own. */
 export type KeptCopy = { path: string; from: string; of: string; at: number }
@@ -29,7 +38,7 @@ export function readSwaps(root: string): SwapsRecord {
 export function writeSwaps(root: string, swaps: SwapsRecord): void {
   const file = join(root, SWAPS_FILE)
   const paths = noPaths<PathSwap>()
-  for (const [path, swap] of Object.entries(swaps.paths)) if (swap.at || swap.beside?.length) paths[path] = swap
+  for (const [path, swap] of Object.entries(swaps.paths)) if (saysSomething(swap)) paths[path] = swap
   const kept = (swaps.kept ?? []).filter(copy => existsSync(join(root, copy.path)))
   if (Object.keys(paths).length === 0 && kept.length === 0) {
     try {
@@ -43,6 +52,10 @@ export function writeSwaps(root: string, swaps: SwapsRecord): void {
   if (lifted && swaps.lifter) record.lifter = swaps.lifter
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, JSON.stringify(record, null, 2))
+}
+
+function saysSomething({ at, beside = [], viewed = {} }: PathSwap): boolean {
+  return at !== undefined || beside.length > 0 || Object.keys(viewed).length > 0
 }
 
 /** The swaps of paths that are still open in the superposition record. */

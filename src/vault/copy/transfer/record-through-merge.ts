@@ -46,7 +46,8 @@ export async function recordBeforeMerge(run: EngineRun): Promise<RecordBefore | 
 }
 
 /** Brings back into the record what the engine's merge of it dropped, as a save of its own. Never throws. */
-export async function keepEveryRecord(root: string, before: RecordBefore): Promise<void> {
+export async function keepEveryRecord(root: string, before: RecordBefore | null): Promise<void> {
+  if (!before) return
   try {
     const status = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
     if (/Changes in conflict|Pending merge/i.test(status.out)) return

@@ -1,0 +1,86 @@
+import { isMineId } from '../../../install/author.ts'
+import type { ClashEntry } from '../record/superposition-record.ts'
+
+export const SETTLE_CHOICES = ['kept', 'other', 'mine', 'theirs', 'both', 'file'] as const
+export type SettleChoice = (typeof SETTLE_CHOICES)[number]
+
+/** What each choice says in the save's message. */
+export const SETTLED_WORDS: Record<SettleChoice, string> = {
+  kept: 'kept the saved version',
+  other: 'kept the other version',
+  mine: 'kept mine',
+  theirs: 'kept theirs',
+  both: 'kept both as two files',
+  file: 'kept the file as it is',
+}
+
+export function settleChoiceOf(word: string): SettleChoice | null {
+  const wanted = word.trim().toLowerCase()
+  return SETTLE_CHOICES.find(choice => choice === wanted) ?? null
+}
+
+/** One side of a clash as settling sees it; `at` is null for the kept side and for a deletion. */
+export type Candidate = {
+  kind: 'kept' | 'version'
+  by: string
+  whoId?: string
+  save: string
+  at: string | null
+  deleted: boolean
+}
+
+export function candidatesOf({ kept, versions }: ClashEntry): { kept: Candidate; versions: Candidate[] } {
+  return {
+    kept: { kind: 'kept', ...named(kept), at: null, deleted: kept.deleted === true },
+    versions: versions.map(version => {
+      const deleted = version.deleted === true || !version.at
+      return { kind: 'version', ...named(version), at: deleted ? null : version.at, deleted }
+    }),
+  }
+}
+
+/** The side that a choice leaves at the path; null when the file stays as it is. Throws when there is no such side. */
+export function chooseSide(
+  path: string,
+  entry: ClashEntry,
+  choice: SettleChoice,
+  by: string | undefined,
+  myIds: string[],
+): Candidate | null {
+  const { kept, versions } = candidatesOf(entry)
+  const isMine = (side: Candidate) => isMineId(side.whoId, myIds)
+  switch (choice) {
+    case 'file':
+      return null
+    case 'kept':
+    case 'both':
+      return kept
+    case 'other': {
+      const other =
+        by === undefined
+          ? versions.at(-1)
+          : (versions.find(side => side.by === by.toLowerCase()) ?? versions.find(side => side.at === by))
+      return (
+        other ?? refuse(by === undefined ? `${path} has no other version to keep` : `no version of ${path} by ${by}`)
+      )
+    }
+    case 'mine':
+      return (
+        (isMine(kept) ? kept : versions.findLast(isMine)) ??
+        refuse(`none of the versions of ${path} is yours: say kept or other`)
+      )
+    case 'theirs':
+      return (
+        versions.findLast(side => !isMine(side)) ??
+        (isMine(kept) ? refuse(`every version of ${path} is yours: say kept or other`) : kept)
+      )
+  }
+}
+
+function named({ by, whoId, save }: { by: string; whoId?: string; save: string }) {
+  return { by, save, ...(whoId ? { whoId } : {}) }
+}
+
+function refuse(error: string): never {
+  throw new Error(error)
+}

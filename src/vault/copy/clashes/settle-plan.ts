@@ -1,0 +1,153 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { insideCopy } from '../../../base/stored-path.ts'
+import { besidePath } from '../record/copy-names.ts'
+import { keptTo } from '../record/file-at.ts'
+import { dropTmp, tmpIn } from '../record/scratch.ts'
+import type { ClashEntry } from '../record/superposition-record.ts'
+import { type PathSwap, readSwaps } from '../record/swaps-record.ts'
+import { unsavedFiles } from '../record/unsaved-files.ts'
+import { type Candidate, chooseSide, type SettleChoice } from './settle-choice.ts'
+import type { Drop } from './settle-drops.ts'
+import { goneSince, laterSavesOf } from './since-clash.ts'
+import { threeWayFiles } from './three-way-files.ts'
+
+export type SettleOptions = {
+  /** A maker's word or a set-aside place, for "other". */
+  by?: string | undefined
+  /** Where the file was moved since: the version goes there. */
+  onto?: string | undefined
+  /** Go ahead although later saves are dropped. */
+  confirm?: boolean | undefined
+}
+
+/** What settling one clash will do; nothing is touched until every clash has its plan. */
+export type SettlePlan = {
+  path: string
+  entry: ClashEntry
+  swap: PathSwap
+  /** What stays at the path; null leaves the file as it is. */
+  side: Candidate | null
+  /** The saved version's bytes, when another one is shown at the path; null when the save holds none. */
+  kept?: string | null
+  onto?: string
+  /** For "both": set-aside files and the places beside the file that they become. */
+  both: { from: string; to: string }[]
+  /** Missing here, and not because of this settling. */
+  wasGone: boolean
+  /** The files beside it that three-way views left. */
+  viewFiles: string[]
+  /** Whether a file holds text that would be lost with it. */
+  unsaved: (path: string) => boolean
+  /** What the choice throws away, when the person has not said yes to it. */
+  drop?: Drop
+}
+
+export class SettleRefusal extends Error {
+  readonly code: string | undefined
+
+  constructor(message: string, code?: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+export async function planSettling(
+  root: string,
+  path: string,
+  entry: ClashEntry,
+  choice: SettleChoice,
+  options: SettleOptions,
+  myIds: string[],
+): Promise<SettlePlan> {
+  const swap = readSwaps(root).paths[path] ?? {}
+  const side = chooseSide(path, entry, choice, options.by, myIds)
+  const onto = options.onto?.replaceAll('\\', '/').replace(/^\.\//, '')
+  const movedBy = onto === undefined ? null : await moveTo(root, path, entry, side, onto)
+  const both = choice === 'both' ? besidePlaces(root, path, entry, swap) : []
+  if (side?.at) asideFile(root, side.at)
+  checkPaths(root, path, entry, swap, both, onto)
+
+  const viewFiles = [...new Set(entry.versions.flatMap(version => Object.values(threeWayFiles(path, version))))]
+  const touched = [path, ...(onto ? [onto] : []), ...entry.versions.flatMap(({ at }) => at ?? []), ...viewFiles]
+  const plan: SettlePlan = {
+    path,
+    entry,
+    swap,
+    side,
+    ...(onto ? { onto } : {}),
+    both,
+    wasGone: !swap.at && !existsSync(join(root, path)),
+    viewFiles,
+    unsaved: await unsavedFiles(root, touched, swap.viewed),
+  }
+  if (side?.kind === 'version' && !options.confirm) {
+    const since =
+      onto && movedBy ? await laterSavesOf(root, onto, movedBy) : await laterSavesOf(root, path, entry.kept.save)
+    if (since) plan.drop = { path: onto ?? path, by: side.by, saves: since }
+  }
+  if (side?.kind === 'kept' && !side.deleted && swap.at) plan.kept = await keptFile(root, path)
+  return plan
+}
+
+/** The save that moved the file to where the version is to go. */
+async function moveTo(
+  root: string,
+  path: string,
+  entry: ClashEntry,
+  side: Candidate | null,
+  onto: string,
+): Promise<string> {
+  if (side?.kind !== 'version' || !side.at)
+    throw new SettleRefusal(
+      `onto ${onto}: only a set-aside version is put onto the place ${path} moved to (other, mine or theirs)`,
+    )
+  const since = entry.since ?? (await goneSince(root, path, entry.kept.save).catch(() => null))
+  if (since?.kind === 'moved' && since.movedTo === onto) return since.save
+  throw new SettleRefusal(
+    since?.movedTo
+      ? `${path} was moved to ${since.movedTo} since the clash, not to ${onto}`
+      : `${path} was not moved since the clash: settle it at its own path`,
+    'not_moved_there',
+  )
+}
+
+function besidePlaces(root: string, path: string, entry: ClashEntry, swap: PathSwap): SettlePlan['both'] {
+  const taken = new Set<string>()
+  return entry.versions.flatMap(({ at, by }) => {
+    if (!at) return []
+    asideFile(root, at)
+    const to = besidePath(root, path, by, swap.besideHash ?? {}, taken)
+    taken.add(to.toLowerCase())
+    return [{ from: at, to }]
+  })
+}
+
+function asideFile(root: string, place: string): void {
+  if (!existsSync(insideCopy(root, place, "a set-aside version's place")))
+    throw new SettleRefusal(`the kept version ${place} is missing here: sync, then settle`)
+}
+
+/** Every place that will be written or removed, before any file is touched. */
+function checkPaths(
+  root: string,
+  path: string,
+  entry: ClashEntry,
+  swap: PathSwap,
+  both: SettlePlan['both'],
+  onto: string | undefined,
+): void {
+  insideCopy(root, path, 'a superposed path')
+  if (onto !== undefined) insideCopy(root, onto, 'the place the path moved to')
+  for (const { at } of entry.versions) if (at) insideCopy(root, at, "a set-aside version's place")
+  for (const copy of [...both.map(({ to }) => to), ...(swap.beside ?? [])]) insideCopy(root, copy, 'a copy beside it')
+}
+
+async function keptFile(root: string, path: string): Promise<string | null> {
+  const scratch = tmpIn(root, 'settle')
+  const kept = await keptTo(root, path, scratch)
+  if (kept === 'written') return scratch
+  dropTmp(scratch)
+  if (kept === 'failed') throw new SettleRefusal(`could not read the saved version of ${path}`)
+  return null
+}

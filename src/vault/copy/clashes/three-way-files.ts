@@ -1,0 +1,30 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isMergeableText } from '../../rules/mergeable-text.ts'
+import { diff3Merge, type MergeLabels, type MergeResult } from '../../rules/three-way-merge.ts'
+import type { OtherVersion } from '../record/superposition-record.ts'
+
+/** The files that a three-way view lays beside a clashing file, as project paths. */
+export type ThreeWayFiles = { branch: string; other: string; base: string }
+
+export function threeWayFiles(path: string, version: OtherVersion): ThreeWayFiles {
+  // A maker of one of these names must not fall together with the file of that meaning.
+  const by = version.by === 'branch' || version.by === 'base' ? `${version.by}-2` : version.by
+  return { branch: `${path}~branch`, other: `${path}~${by}`, base: `${path}~base` }
+}
+
+/** The three texts of a view merged; nothing when a side is missing or is no text, or they lie too far apart. */
+export function mergedView(root: string, files: ThreeWayFiles, labels: MergeLabels): MergeResult | undefined {
+  const ours = textAt(root, files.branch)
+  const theirs = textAt(root, files.other)
+  const base = existsSync(join(root, files.base)) ? textAt(root, files.base) : ''
+  if (ours === null || theirs === null || base === null) return undefined
+  return diff3Merge(base, ours, theirs, labels)
+}
+
+function textAt(root: string, path: string): string | null {
+  const file = join(root, path)
+  if (!existsSync(file)) return null
+  const bytes = readFileSync(file)
+  return isMergeableText(bytes) ? bytes.toString('utf8') : null
+}
