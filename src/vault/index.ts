@@ -82,9 +82,11 @@ export { ignoreRulesOf, setIgnoreRules } from './never-share/ignore-rules.ts'
 export { lockEssentials, lockedBody } from './never-share/lock-block.ts'
 export { neverSharedTest } from './never-share/never-shared-test.ts'
 export { suggestIgnorePreset } from './never-share/suggest-preset.ts'
+export { areaOf, workFor } from './rules/agent-work.ts'
 export { ignorePresets } from './rules/ignore-presets.ts'
 export { lockedRulesOf } from './rules/never-share-rules.ts'
 export { viewLinesFor, viewLinesForEntries, viewRulesFor } from './rules/view-lines.ts'
+export { debugRoot } from './watching/debug-root.ts'
 export { startVault }
 
 if (startedAsDaemon()) startVault()
