@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { closeStore, openStore, type Store } from '../store/database.ts'
@@ -76,7 +76,8 @@ export function tryLockCopy(copy: Copy): Lock | undefined {
   }
 }
 
-/** Takes away a half-made copy. */
-export function dropCopy(folder: string): void {
-  rmSync(join(folder, DOT), { recursive: true, force: true })
+export function replaceIdFile(copy: Copy, repository: string): void {
+  const ready = join(copy.dot, 'id.new')
+  writeFileSync(ready, Buffer.from(repository, 'hex'))
+  renameSync(ready, join(copy.dot, 'id'))
 }

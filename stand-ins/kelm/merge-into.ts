@@ -9,11 +9,11 @@ import { keepClash, SIDECARS } from './clashes.ts'
 import { contentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
+import { needPieces } from './missing.ts'
 import { forgetStaged } from './move-copy.ts'
 import { planChanges, stopAtEdits } from './plan-move.ts'
 import { positionOf, setPosition, waitingMerge } from './position.ts'
 import { hashOnDisk, type Replacement, replaceFiles } from './replace-files.ts'
-import { needPieces } from './run.ts'
 import { stageFile } from './staged.ts'
 
 export type MergeResult = { save: Save | undefined; clashes: string[]; files: Replacement[] }

@@ -6,10 +6,10 @@ import { getSave, type Save } from '../store/saves.ts'
 import { contentRules } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
+import { needPieces } from './missing.ts'
 import { planMove, planReset, stopAtEdits } from './plan-move.ts'
 import { linksNow, positionOf, setPosition, waitingMerge } from './position.ts'
 import { type Replacement, replaceFiles } from './replace-files.ts'
-import { needPieces } from './run.ts'
 
 /**
  * What happens to unsaved edits in the way: `stop` refuses the move, `keep` leaves those files as they are, `drop` puts

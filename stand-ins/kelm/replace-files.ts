@@ -121,7 +121,8 @@ function writeFiles(copy: Copy, files: Replacement[]): Map<string, SeenFolder> {
   const ready = new Set<string>()
   const written: Replacement[] = []
   for (const [index, file] of files.entries()) {
-    if (file.hash === undefined) continue
+    // Content erased from the history leaves its file out.
+    if (file.hash === undefined || !hasPiece(copy.store, file.hash)) continue
     const folder = folderOf(file.path)
     if (!ready.has(folder)) makeFolder(copy, folder)
     ready.add(folder)

@@ -133,6 +133,7 @@ function partOf(store: Store, hash: string, part: number): Buffer | undefined {
 
 /** Writes a piece into a new file. */
 export function writePiece(store: Store, hash: string, path: string, mode = 0o666): void {
+  if (!hasPiece(store, hash)) throw new Error(`content is not here: ${hash}`)
   const file = openSync(path, 'wx', mode)
   try {
     for (const bytes of partsOfPiece(store, hash)) {

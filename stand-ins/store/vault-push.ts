@@ -4,24 +4,9 @@ import { compareLists, EMPTY_LIST, editList } from './file-lists.ts'
 import { keepSideBySide } from './keep-side-by-side.ts'
 import { type Merged, mergeLinks, mergeLists } from './merge-lists.ts'
 import { commonSave, holds, makeSave, metadataOf, needSave, type Save } from './saves.ts'
+import type { Offer, PushAnswer } from './vault-asks.ts'
 import { vaultChanges, vaultSave } from './vault-saves.ts'
 import type { AcceptedPush, BranchMove, PushAsked, PushJudgement, VaultAccess } from './vault-types.ts'
-
-/** A push as the engine offers it. */
-export type Offer = {
-  branch: { id: string; name: string; start: { branch: string; save: string } | undefined }
-  head: string
-  /** Let the vault merge when the branch has moved on; without it such a push is refused. */
-  mayMerge: boolean
-  /** Take a branch although the save it began at is not on its parent here. */
-  unchecked: boolean
-  /** Erased paths that may come back; true for any. */
-  bringBack: string[] | true
-}
-
-export type PushAnswer =
-  | { outcome: 'nothing' | 'pushed' | 'merged' | 'accepted'; branch: string; latest: string }
-  | { outcome: 'refused'; message: string }
 
 type Asker = { repository: string; account: string; token: string | undefined }
 

@@ -7,25 +7,10 @@ import { compareLists, EMPTY_LIST } from './file-lists.ts'
 import { type Frame, frame, readFrames } from './frames.ts'
 import { missingParts, partFrames, takePart } from './piece-transfer.ts'
 import { getSave, needSave, type Save, savesByPrefix } from './saves.ts'
-import { landPush, type Offer, refusalOf } from './vault-push.ts'
+import { type Ask, type Offered, TRANSFER_PREFIX } from './vault-asks.ts'
+import { landPush, refusalOf } from './vault-push.ts'
 import { storeOf } from './vault-repository.ts'
 import type { Refusal, Vault, VaultAccess, Visit } from './vault-types.ts'
-
-/** Every request of the engine goes to an address that begins so. */
-export const TRANSFER_PREFIX = '/v1/engine/'
-
-/** What a request asks, in its header `x-engine-ask`; the saves or content that it brings are its body. */
-export type Ask = {
-  repository?: string
-  address?: string
-  /** `learn`: branches whose saves are wanted (by id or name), single saves, and what the asker holds. */
-  branches?: string[] | 'all'
-  saves?: string[]
-  have?: string[]
-  /** `pieces`: what is wanted, each with the number of parts after the first that are there already. */
-  pieces?: [hash: string, parts: number][]
-  offer?: Offer
-}
 
 /** Answers one request of the engine. Never rejects: a refusal or a defect becomes an answer of its own. */
 export async function handleVaultTransfer(
@@ -107,8 +92,8 @@ async function create({ response, asker }: Job): Promise<void> {
 /** All branches by name, and the saves that the asker wants and lacks. */
 async function learn({ store, ask, asker, response }: Job): Promise<void> {
   const all = branches(store).filter(branch => !branch.gone)
-  const wanted =
-    ask.branches === 'all' ? all : all.filter(({ id, name }) => ask.branches?.some(one => one === id || one === name))
+  const named = ask.branches ?? []
+  const wanted = named === 'all' ? all : all.filter(({ id, name }) => named.includes(id) || named.includes(name))
   const saves = (ask.saves ?? []).flatMap(word => saveOf(store, word) ?? [])
   await send(response, answer({ repository: asker.repository, branches: all, saves: saves.map(save => save.id) }))
   const heads = [...wanted.flatMap(branch => branch.latest ?? []), ...saves.map(save => save.id)]
@@ -130,20 +115,24 @@ async function pieces({ store, ask, response }: Job): Promise<void> {
 
 /** Takes the saves of a push, judges it, and says which content is still to come. */
 async function offer({ store, ask, asker, frames, access, response }: Job): Promise<void> {
+  const say = (offered: Offered) => send(response, answer(offered))
+  const lost = (ask.have ?? []).filter(id => !getSave(store, id))
+  if (lost.length > 0) {
+    await say({ lost })
+    return
+  }
   const saves = await takeRecords(store, frames)
   const made = ask.offer!
+  const latest = (branchById(store, made.branch.id) ?? branchByName(store, made.branch.name))?.latest
   const judged = await refusalOf(store, asker, made, saves, access)
   if ('refusal' in judged) {
-    await send(response, answer({ outcome: 'refused', message: judged.refusal }))
+    await say({ outcome: 'refused', message: judged.refusal, latest })
     return
   }
   judgements.set(`${asker.repository} ${made.head}`, judged)
   const tips = branches(store).flatMap(branch => branch.latest ?? [])
   const wanted = missingContent(store, newSaves(store, [made.head], tips))
-  return send(
-    response,
-    answer({ wanted, behind: newSaves(store, [made.head], judged.before ? [judged.before] : []).length }),
-  )
+  await say({ wanted, behind: newSaves(store, [made.head], latest ? [latest] : []).length, latest })
 }
 
 /** What was said to an offer stands for the push that follows, while its branch stays where it was. */

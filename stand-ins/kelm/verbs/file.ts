@@ -6,10 +6,11 @@ import { line, needSave, type Save } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
+import { needPieces } from '../missing.ts'
 import { namedPaths, projectPath } from '../named-paths.ts'
 import { positionOf, workingFiles } from '../position.ts'
 import { fileOnDisk } from '../replace-files.ts'
-import { needPieces, type Run, readCopy } from '../run.ts'
+import { type Run, readCopy } from '../run.ts'
 import { printMetadata } from './history.ts'
 
 const VERBS: Record<string, (run: Run, copy: Copy) => void> = { info, hash, history, write, dump }

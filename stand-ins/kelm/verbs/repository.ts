@@ -1,26 +1,31 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { mainBranchId } from '../../store/branches.ts'
+import { branchByName, branches, keepBranch, mainBranchId } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
-import { closeCopy, DOT, layCopy } from '../copy.ts'
+import { askVault, VaultRefused } from '../../store/vault-client.ts'
+import { type Copy, closeCopy, DOT, layCopy, replaceIdFile } from '../copy.ts'
 import { Failure } from '../failure.ts'
-import { setPosition } from '../position.ts'
-import type { Run } from '../run.ts'
+import { positionOf, setPosition } from '../position.ts'
+import { changeCopy, type Run } from '../run.ts'
+import { talk } from '../vault.ts'
 import { vaultOrigin } from '../vault-address.ts'
 
 export async function repository(run: Run): Promise<void> {
   const [what, word = ''] = run.call.words
-  if (what === 'create') return create(run, word)
-  throw new Failure(`kelm has no verb "repository ${what ?? ''}"`)
+  if (what === 'create' && run.call.values.has('--id')) await register(run, word)
+  else if (what === 'create') create(run, word)
+  else if (what === 'rekey') await changeCopy(run, copy => rekey(copy, word))
+  else throw new Failure(`kelm has no verb "repository ${what ?? ''}"`)
 }
 
 /** A new repository in the run's folder: branch `main`, and no save yet. */
 function create(run: Run, address: string): void {
   if (existsSync(join(run.folder, DOT, 'id'))) throw new Failure(`a repository already exists in ${run.folder}`)
+  const origin = address === '' ? undefined : vaultOrigin(address)
   mkdirSync(join(run.folder, DOT), { recursive: true })
   const id = randomBytes(16).toString('hex')
-  const copy = layCopy(run.folder, id, address === '' ? undefined : vaultOrigin(address))
+  const copy = layCopy(run.folder, id, origin)
   const main = {
     id: mainBranchId(id),
     name: 'main',
@@ -32,4 +37,35 @@ function create(run: Run, address: string): void {
   atomically(copy.store, () => setPosition(copy, main, undefined))
   closeCopy(copy)
   run.out.line(`Repository ${id}`)
+}
+
+/** Has the vault make a project with this id at this address. Nothing is needed of the folder. */
+async function register(run: Run, address: string): Promise<void> {
+  const repository = run.call.values.get('--id')!.toLowerCase()
+  const origin = vaultOrigin(address)
+  const name = address.slice(origin.length).replace(/^\/+|\/+$/g, '')
+  if (!/^[0-9a-f]{32}$/.test(repository) || name === '') throw new Failure('a project needs an id and an address')
+  await talk(run, origin, async vault => {
+    try {
+      for await (const _ of askVault(vault, 'create', { repository, address: name.toLowerCase() }));
+    } catch (error) {
+      if (error instanceof VaultRefused && error.why.kind === 'deleted') {
+        throw new Failure('cannot create this repository (this project was deleted from the cloud)')
+      }
+      throw error
+    }
+  })
+  run.out.line(`Repository ${repository}`)
+}
+
+/** Gives the copy another project's id. Its history stays, and no vault is known to have any of it. */
+function rekey(copy: Copy, id: string): void {
+  if (!/^[0-9a-f]{32}$/i.test(id)) throw new Failure(`${id} is no id of a repository`)
+  const { branch, save } = positionOf(copy)
+  const main = branchByName(copy.store, 'main') ?? branches(copy.store)[0] ?? branch
+  atomically(copy.store, () => {
+    for (const one of branches(copy.store)) keepBranch(copy.store, { ...one, remote: undefined })
+    setPosition(copy, { ...main, remote: undefined }, save?.id)
+  })
+  replaceIdFile(copy, id.toLowerCase())
 }

@@ -1,0 +1,31 @@
+import { sql } from '../store/database.ts'
+import { ListNotHere } from '../store/file-lists.ts'
+import { hasPiece } from '../store/pieces.ts'
+import { SaveNotHere } from '../store/saves.ts'
+import type { Copy } from './copy.ts'
+
+export class PiecesNotHere extends Error {
+  constructor(readonly hashes: string[]) {
+    super('content is not here')
+  }
+}
+
+/** Refuses to go on, before anything has moved, while content that the run needs is not here. */
+export function needPieces(copy: Copy, hashes: Iterable<string | undefined>): void {
+  const missing = new Set<string>()
+  for (const hash of hashes)
+    if (hash !== undefined && !hasPiece(copy.store, hash) && !isErased(copy, hash)) missing.add(hash)
+  if (missing.size > 0) throw new PiecesNotHere([...missing])
+}
+
+/** Whether content was erased from the history, so that no store has it any more. */
+export function isErased(copy: Copy, hash: string): boolean {
+  return sql(copy.store, 'select 1 from erased where hash = ?').get(hash) !== undefined
+}
+
+/** What a run lacked, when that is why it stopped. */
+export function missingFrom(error: unknown): { save?: string; pieces?: string[] } | undefined {
+  if (error instanceof PiecesNotHere) return { pieces: error.hashes }
+  if (error instanceof SaveNotHere) return { save: error.save }
+  return error instanceof ListNotHere ? { save: error.hash } : undefined
+}

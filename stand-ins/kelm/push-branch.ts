@@ -1,0 +1,122 @@
+import { type Branch, branchById, keepBranch } from '../store/branches.ts'
+import { atomically, fact, setFact, sql } from '../store/database.ts'
+import { recordFrames } from '../store/exchange.ts'
+import { partFrames } from '../store/piece-transfer.ts'
+import { getSave, needSave } from '../store/saves.ts'
+import type { Offer, Offered, PushAnswer, Wanted } from '../store/vault-asks.ts'
+import { askVault, type Connection } from '../store/vault-client.ts'
+import type { Copy } from './copy.ts'
+import { Failure } from './failure.ts'
+import type { Run } from './run-context.ts'
+import { sizeWords } from './size-words.ts'
+import { answerIn, keepRecords } from './vault.ts'
+
+const NONE = '0'.repeat(64)
+
+/** Sends what the vault lacks of a branch, in two requests: its saves, then the content that the vault asks for. */
+export async function pushBranch(run: Run, copy: Copy, vault: Connection, branch: Branch): Promise<void> {
+  const { out } = run
+  const head = branch.latest
+  if (head === undefined) {
+    out.line('nothing to push: this branch holds no save')
+    return
+  }
+  const offer = offerOf(run, branch, head)
+  const wanted = await offerSaves(copy, vault, offer)
+  out.line(`Remote latest revision is ${wanted.latest ?? NONE}`)
+  if ('message' in wanted) throw new Failure(wanted.message)
+  const answer = await land(run, copy, vault, offer, wanted)
+  if (answer.outcome === 'refused') throw new Failure(answer.message)
+  settle(copy, branch, answer)
+  if (answer.outcome === 'nothing') {
+    out.line('already pushed and at remote latest')
+    return
+  }
+  if (answer.outcome === 'merged') out.line('fast-forward merged on server')
+  if (answer.outcome === 'accepted') out.line('Accepted: merged onto the branch behind this answer.')
+  out.line(`Pushed revision ${needSave(copy.store, head).number} -> ${head}`)
+}
+
+function offerOf({ call, env }: Run, { id, name, start }: Branch, head: string): Offer {
+  const back = env.KELM_BRING_BACK ?? ''
+  return {
+    branch: { id, name, start },
+    head,
+    mayMerge: call.flags.has('--fast-forward-merge'),
+    unchecked: env.KELM_UNCHECKED_MAX === '0',
+    bringBack: back === '1' ? true : back.split(',').filter(Boolean).map(decodeURIComponent),
+  }
+}
+
+async function offerSaves(copy: Copy, vault: Connection, offer: Offer): Promise<Exclude<Offered, { lost: string[] }>> {
+  const { store } = copy
+  const rows = sql<{ remote: string }>(store, 'select distinct remote from branch where remote is not null').all()
+  let have = rows.map(row => row.remote)
+  for (;;) {
+    const ask = { repository: copy.repository, offer, have }
+    const answers = askVault(vault, 'offer', ask, recordFrames(store, [offer.head], have))
+    const answer = answerIn<Offered>(await answers.next())
+    if (!('lost' in answer)) return answer
+    // A vault that was made anew does not have what this copy once sent.
+    const { lost } = answer
+    have = have.filter(id => !lost.includes(id))
+  }
+}
+
+async function land(
+  run: Run,
+  copy: Copy,
+  vault: Connection,
+  offer: Offer,
+  { wanted, behind }: Wanted,
+): Promise<PushAnswer> {
+  const { out } = run
+  if (behind > 0) {
+    out.line(`${behind} revision(s) ahead of remote`)
+    out.line(`Pushing ${wanted.length} fragment(s)`)
+    out.flush()
+  }
+  const sizeOf = sql<{ bytes: number }>(copy.store, 'select sum(length(bytes)) as bytes from piece where hash = ?')
+  const total = wanted.reduce((sum, [hash]) => sum + (sizeOf.get(hash)?.bytes ?? 0), 0)
+  function* content(): Generator<Buffer> {
+    let sent = 0
+    let told = 0
+    for (const [index, [hash, parts]] of wanted.entries()) {
+      for (const one of partFrames(copy.store, hash, parts)) {
+        yield one
+        sent = Math.min(total, sent + one.length)
+        if (Date.now() - told < 200) continue
+        out.progress(`Push ${index + 1}/${wanted.length} fragment(s), ${sizeWords(sent)}/${sizeWords(total)}`)
+        told = Date.now()
+      }
+    }
+  }
+  const ask = { repository: copy.repository, offer }
+  const answers = askVault(vault, 'land', ask, content())
+  const answer = answerIn<PushAnswer>(await answers.next())
+  if (answer.outcome !== 'refused' && answer.outcome !== 'nothing') {
+    out.progress(`Push ${wanted.length}/${wanted.length} fragment(s), ${sizeWords(total)}/${sizeWords(total)}`)
+    out.line(`Pushed ${wanted.length} fragment(s), ${sizeWords(total)}`)
+  }
+  await keepRecords(copy, answers)
+  return answer
+}
+
+/** Notes where the vault stands now, and the id that it knows the branch by. */
+function settle(
+  copy: Copy,
+  pushed: Branch,
+  answer: PushAnswer & { outcome: string; latest?: string; branch?: string },
+): void {
+  const { store } = copy
+  const { latest = pushed.latest, branch: id = pushed.id } = answer
+  atomically(store, () => {
+    const now = branchById(store, pushed.id) ?? pushed
+    const remote = latest !== undefined && getSave(store, latest) ? latest : now.remote
+    if (id !== pushed.id) {
+      sql(store, 'delete from branch where id = ?').run(pushed.id)
+      if (fact(store, 'branch') === pushed.id) setFact(store, 'branch', id)
+    }
+    keepBranch(store, { ...now, id, remote })
+  })
+}

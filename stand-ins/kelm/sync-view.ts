@@ -1,0 +1,88 @@
+import { readFileSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { compileViewLines, inViewUnder, type ViewRule } from '../../src/vault/rules/view-matcher.ts'
+import { sql } from '../store/database.ts'
+import { EMPTY_LIST, type FileEntry, filesBelow } from '../store/file-lists.ts'
+import { contentRules } from './content-rules.ts'
+import type { Copy } from './copy.ts'
+import { Failure } from './failure.ts'
+import { findSave } from './find-save.ts'
+import { needPieces } from './missing.ts'
+import { stopAtStaged } from './move-copy.ts'
+import { type Plan, planChanges, stopAtEdits } from './plan-move.ts'
+import { positionOf } from './position.ts'
+import { replaceFiles } from './replace-files.ts'
+import { changing, type Run, readCopy } from './run.ts'
+
+const STAGED = 3
+const LOCAL_CHANGES = 44
+
+/** Gives the copy another view: files that come into it are written, those that leave it go from the disk. */
+export async function syncView(run: Run, copy: Copy): Promise<void> {
+  const text = readFileSync(resolve(run.folder, run.call.values.get('--view')!), 'utf8')
+  if (run.call.flags.has('--dry-run')) {
+    await readCopy(run, here => rehearse(run, here, text))
+    return
+  }
+  await changing(run, copy, () => {
+    stopAtStaged(copy)
+    const plan = planView(run, copy, text)
+    stopAtEdits(plan.edited)
+    needPieces(
+      copy,
+      plan.files.map(file => file.hash),
+    )
+    replaceFiles(copy, plan.files, () => undefined, text)
+    run.out.line(`Calculating deltas: ${plan.files.length} files`)
+  })
+}
+
+function planView(run: Run, copy: Copy, text: string): Plan {
+  const word = run.call.words[0]
+  const working = positionOf(copy).save
+  if (word !== undefined && findSave(copy, word).id !== working?.id) {
+    throw new Failure('a view is changed at the save that the copy stands on')
+  }
+  const next = compileViewLines(text.split(/\r?\n/))
+  return planChanges(copy, viewChanges(copy, working?.files ?? EMPTY_LIST, contentRules(copy).view, next))
+}
+
+function* viewChanges(copy: Copy, files: string, old: ViewRule[], next: ViewRule[]): Generator<Change> {
+  for (const [path, file] of filesBelow(copy.store, files)) {
+    const [was, will] = [inViewUnder(old, path), inViewUnder(next, path)]
+    if (was !== will) yield { path, before: was ? file : undefined, after: will ? file : undefined }
+  }
+}
+
+type Change = { path: string; before: FileEntry | undefined; after: FileEntry | undefined }
+
+/** Says what the change would do, and what stands in its way. */
+function rehearse(run: Run, copy: Copy, text: string): void {
+  const { out } = run
+  const complete = (status: number, message = '') => out.record('complete', { status, error: { message } })
+  if (sql(copy.store, 'select 1 from staged limit 1').get()) {
+    const message = 'this copy has staged state: save it, or unstage it, first'
+    complete(STAGED, message)
+    throw new Failure(message, [], STAGED)
+  }
+  const plan = planView(run, copy, text)
+  const coming = plan.files.filter(file => file.hash !== undefined)
+  out.record('revisionSyncProgress', {
+    fileUpdateTotal: coming.length,
+    bytesUpdateTotal: coming.reduce((sum, file) => sum + file.size, 0),
+    fileDeleteTotal: plan.files.length - coming.length,
+  })
+  for (const { path, incoming } of plan.edited) {
+    const message =
+      incoming === undefined
+        ? `Deleted file is currently modified in file system: ${path}`
+        : `File has local changes: ${path} (incoming size ${incoming})`
+    out.record('log', { level: 'error', message })
+  }
+  if (plan.edited.length > 0) {
+    const message = 'Local modifications prevent synchronization'
+    complete(LOCAL_CHANGES, message)
+    throw new Failure(message, [], LOCAL_CHANGES)
+  }
+  complete(0)
+}

@@ -1,0 +1,120 @@
+import { branchById, branchByName, branches, keepBranch } from '../store/branches.ts'
+import { atomically, sql } from '../store/database.ts'
+import { takeRecord } from '../store/exchange.ts'
+import type { Frame } from '../store/frames.ts'
+import { missingParts, takePart } from '../store/piece-transfer.ts'
+import type { Ask, Learnt } from '../store/vault-asks.ts'
+import { askVault, type Connection, connect, disconnect, VaultRefused, VaultSilent } from '../store/vault-client.ts'
+import { type Copy, remoteUrl } from './copy.ts'
+import { Failure } from './failure.ts'
+import { isOnline, type Run } from './run-context.ts'
+import { sizeWords } from './size-words.ts'
+import { vaultOrigin } from './vault-address.ts'
+import { refusalWords } from './vault-words.ts'
+
+/** Speaks with the vault that this copy belongs to, and with no other: the run's token goes there. */
+export async function withVault<T>(run: Run, copy: Copy, work: (vault: Connection) => Promise<T>): Promise<T> {
+  const remote = remoteUrl(copy)
+  if (!isOnline(run) || !remote) throw new Failure('No remote configured')
+  return talk(run, vaultOrigin(remote), work)
+}
+
+export async function talk<T>(run: Run, address: string, work: (vault: Connection) => Promise<T>): Promise<T> {
+  const token = run.call.values.get('--access-token') ?? run.env.VELLORAN_VAULT_JWT
+  const vault = connect(address, token || undefined, run.env.VELLORAN_VAULT_JWT_NEXT)
+  try {
+    return await work(vault)
+  } catch (error) {
+    if (error instanceof VaultRefused) throw new Failure(refusalWords(error.why))
+    if (error instanceof VaultSilent) throw new Failure(`Disconnected: the vault at ${address} does not answer`)
+    throw error
+  } finally {
+    disconnect(vault)
+  }
+}
+
+/** Brings the saves of these branches, or single ones, that are not here yet, and notes where the vault's branches stand. */
+export async function learn(copy: Copy, vault: Connection, wanted: Pick<Ask, 'branches' | 'saves'>): Promise<Learnt> {
+  const { store } = copy
+  const have = branches(store).flatMap(({ latest, remote }) => [latest, remote].filter(id => id !== undefined))
+  const question: Ask = { repository: copy.repository, ...wanted, have: [...new Set(have)] }
+  const frames = askVault(vault, 'learn', question)
+  const learnt = answerIn<Learnt>(await frames.next())
+  await keepRecords(copy, frames)
+  atomically(store, () => {
+    for (const theirs of learnt.branches) {
+      const ours = branchById(store, theirs.id) ?? branchByName(store, theirs.name)
+      if (ours && isWanted(theirs, wanted.branches)) keepBranch(store, { ...ours, remote: theirs.latest })
+    }
+  })
+  return learnt
+}
+
+function isWanted({ id, name }: { id: string; name: string }, wanted: Ask['branches'] = []): boolean {
+  return wanted === 'all' || wanted.includes(id) || wanted.includes(name)
+}
+
+export async function keepRecords({ store }: Copy, frames: AsyncGenerator<Frame>): Promise<void> {
+  let waiting: Frame[] = []
+  const keep = () => {
+    atomically(store, () => {
+      for (const { head, bytes } of waiting) takeRecord(store, head, bytes)
+    })
+    waiting = []
+  }
+  for await (const one of frames) if (one.head.kind !== 'answer' && waiting.push(one) >= 1000) keep()
+  keep()
+}
+
+export function answerIn<T>(next: IteratorResult<Frame>): T {
+  if (next.done || next.value.head.kind !== 'answer') throw new VaultSilent('the vault gave no answer')
+  return JSON.parse(next.value.bytes.toString()) as T
+}
+
+/** Brings content that is not here. What arrived before a break stays, and is not asked for again. */
+export async function bringPieces(
+  run: Run,
+  copy: Copy,
+  vault: Connection,
+  hashes: string[],
+  repository = copy.repository,
+): Promise<void> {
+  const { store } = copy
+  const pieces = hashes.flatMap((hash): [string, number][] => {
+    const parts = missingParts(store, hash)
+    return parts === undefined ? [] : [[hash, parts]]
+  })
+  let waiting: Frame[] = []
+  let load = 0
+  let bytes = 0
+  let done = 0
+  let told = 0
+  const keep = () => {
+    atomically(store, () => {
+      for (const one of waiting) {
+        if (one.head.kind === 'erased') noteErased(copy, one.head.hash)
+        else takePart(store, one)
+      }
+    })
+    waiting = []
+    load = 0
+  }
+  for await (const one of askVault(vault, 'pieces', { repository, pieces })) {
+    if (one.head.kind === 'answer') continue
+    waiting.push(one)
+    load += one.bytes.length
+    bytes += one.bytes.length
+    if (one.head.kind === 'erased' || (one.head.kind === 'piece' && one.head.last)) done++
+    if (load > 16 * 1024 * 1024) keep()
+    if (Date.now() - told > 200) {
+      run.out.progress(`Syncing ${done}/${pieces.length} files, ${sizeWords(bytes)}/${sizeWords(bytes)}`)
+      told = Date.now()
+    }
+  }
+  keep()
+}
+
+/** Content that the vault has erased stays away here too; files that held it are left out. */
+function noteErased({ store }: Copy, hash: string): void {
+  sql(store, `insert or ignore into erased values (?, '', '')`).run(hash)
+}

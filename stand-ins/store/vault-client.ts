@@ -1,0 +1,178 @@
+import { readFileSync } from 'node:fs'
+import { Agent, request as ask, type ClientRequest, type IncomingMessage } from 'node:http'
+import { request as askSecurely, Agent as SecureAgent } from 'node:https'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type Frame, frame, readFrames } from './frames.ts'
+
+import { type Ask, TRANSFER_PREFIX } from './vault-asks.ts'
+import type { Refusal } from './vault-types.ts'
+
+/** A vault as one run reaches it: its address, and the run's own token. */
+export type Connection = {
+  /** `velloran://<host>` or `vellorans://<host>`. */
+  address: string
+  token: string | undefined
+  /** Where the successors of a token lie that ends during a long run. */
+  successors: string | undefined
+  agent: Agent
+}
+
+export class VaultRefused extends Error {
+  constructor(readonly why: Refusal) {
+    super(why.kind)
+  }
+}
+
+/** The vault did not answer, or the line broke. */
+export class VaultSilent extends Error {}
+
+export function connect(address: string, token: string | undefined, successors: string | undefined): Connection {
+  const isSecure = address.startsWith('vellorans:')
+  const agent = isSecure ? new SecureAgent({ keepAlive: true }) : new Agent({ keepAlive: true })
+  return { address, token, successors, agent }
+}
+
+export function disconnect(connection: Connection): void {
+  connection.agent.destroy()
+}
+
+const SILENCE_MS = 11_000
+
+/** Sends a request with what it brings, and answers the frames that come back. `patienceMs` bounds refused connections. */
+export async function* askVault(
+  connection: Connection,
+  what: string,
+  question: Ask,
+  frames: Iterable<Buffer> = [],
+  patienceMs = 2000,
+): AsyncGenerator<Frame> {
+  const answer = await openAnswer(connection, what, question, frames, Date.now() + patienceMs)
+  if (answer.statusCode !== 200) throw await refusalIn(answer)
+  try {
+    yield* readFrames(answer)
+  } catch (error) {
+    throw new VaultSilent((error as Error).message)
+  }
+}
+
+async function openAnswer(
+  connection: Connection,
+  what: string,
+  question: Ask,
+  frames: Iterable<Buffer>,
+  until: number,
+): Promise<IncomingMessage> {
+  for (;;) {
+    const { request, answer } = openRequest(connection, what)
+    try {
+      await connected(request)
+    } catch (error) {
+      if (Date.now() >= until) throw new VaultSilent((error as Error).message)
+      await wait(250)
+      continue
+    }
+    const sent = sendAll(request, question, frames)
+    // A refusal may come, and the line close, before all was sent.
+    sent.catch(() => undefined)
+    return answer
+  }
+}
+
+function openRequest(
+  connection: Connection,
+  what: string,
+): { request: ClientRequest; answer: Promise<IncomingMessage> } {
+  const url = `${connection.address.replace(/^velloran/, 'http')}${TRANSFER_PREFIX}${what}`
+  const token = currentToken(connection)
+  const send = url.startsWith('https:') ? askSecurely : ask
+  const request = send(url, {
+    method: 'POST',
+    agent: connection.agent,
+    headers: { 'content-type': 'application/octet-stream', ...(token ? { authorization: `Bearer ${token}` } : {}) },
+  })
+  const answer = new Promise<IncomingMessage>((resolve, reject) => {
+    request.on('response', resolve)
+    request.on('error', error => reject(new VaultSilent(error.message)))
+    request.on('close', () => reject(new VaultSilent('the line was closed')))
+    request.setTimeout(10 * 60_000, () => request.destroy(new Error('the vault fell silent')))
+  })
+  answer.catch(() => undefined)
+  return { request, answer }
+}
+
+function connected(request: ClientRequest): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const silence = setTimeout(() => request.destroy(new Error('no answer')), SILENCE_MS)
+    const settle = (done: () => void) => {
+      clearTimeout(silence)
+      done()
+    }
+    request.on('error', error => settle(() => reject(error)))
+    request.on('socket', socket => {
+      if (socket.connecting) socket.once('connect', () => settle(resolve))
+      else settle(resolve)
+    })
+    request.flushHeaders()
+  })
+}
+
+async function sendAll(request: ClientRequest, question: Ask, frames: Iterable<Buffer>): Promise<void> {
+  request.write(frame({ kind: 'answer' }, JSON.stringify(question)))
+  for (const one of frames) {
+    if (request.destroyed) return
+    if (!request.write(one))
+      await new Promise<void>(resolve => {
+        request.once('drain', resolve)
+        request.once('close', resolve)
+      })
+  }
+  request.end()
+}
+
+async function refusalIn(answer: IncomingMessage): Promise<Error> {
+  const chunks: Buffer[] = []
+  for await (const chunk of answer as AsyncIterable<Buffer>) chunks.push(chunk)
+  const text = Buffer.concat(chunks).toString()
+  try {
+    const why = JSON.parse(text) as Refusal
+    if (typeof why.kind === 'string') return new VaultRefused(why)
+  } catch {
+    // Something before the vault answered in its place.
+  }
+  const { statusCode = 0 } = answer
+  if (text.includes('token_stale')) return new VaultRefused({ kind: 'token_stale', message: text.slice(0, 400) })
+  if (statusCode === 401) return new VaultRefused({ kind: 'unauthenticated' })
+  if (statusCode >= 500 || statusCode === 429) return new VaultRefused({ kind: 'busy' })
+  return new VaultRefused({ kind: 'other', message: `the vault answered ${statusCode}` })
+}
+
+/** The token to send now: near its end, the one that was left for it, and so along the chain. */
+function currentToken(connection: Connection): string | undefined {
+  while (connection.token !== undefined && connection.successors !== undefined && endsSoon(connection.token)) {
+    const next = successorOf(connection.token, connection.successors)
+    if (next === undefined || next === connection.token) break
+    connection.token = next
+  }
+  return connection.token
+}
+
+function endsSoon(token: string): boolean {
+  try {
+    const { exp } = JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()) as { exp?: unknown }
+    return typeof exp === 'number' && exp * 1000 < Date.now() + 60_000
+  } catch {
+    return false
+  }
+}
+
+function successorOf(token: string, folder: string): string | undefined {
+  const name = Buffer.from(token.split('.')[2] ?? '', 'base64url')
+    .subarray(0, 16)
+    .toString('hex')
+  try {
+    return readFileSync(join(folder, name), 'utf8').trim() || undefined
+  } catch {
+    return undefined
+  }
+}
