@@ -1,6 +1,103 @@
-import type { Cloned, CloneOptions } from './clone.ts'
+import { rm } from 'node:fs/promises'
+import { deletedLinkWords } from '../cloud/cloud-words.ts'
+import { currentShareCredential } from '../cloud/credential.ts'
+import { TAKEN_DOWN_CODE } from '../cloud/gone-words.ts'
+import { addressRefusal, keptOrigins } from '../cloud/origins.ts'
+import { type HostedAddress, resolveAndMint, resolveHostedAddress } from '../cloud/resolve-address.ts'
+import { parseShareUrl, webLinkRefusal } from '../cloud/share-links.ts'
+import { rememberedLink } from '../engine/remembered-link.ts'
+import { removeProject } from '../folders/remove-project.ts'
+import { folderNameFor, receiveParentFor } from '../projects/project-names.ts'
+import { rememberLink } from '../projects/remember-link.ts'
+import { vaultHoldsAddress } from '../projects/vault-requests.ts'
+import { type Cloned, type CloneOptions, cloneFromVault } from './clone.ts'
 
-/** Receives the project behind a link into a folder; none named means the managed root. */
-export function addFromLink(_link: string, _parent?: string, _options?: CloneOptions): Promise<Cloned> {
-  throw new Error('not built yet')
+const VAULT_LINK = /^(vellorans?):\/\/([^/]+)\/([\w.-]+)\/?$/i
+
+type Refused = Cloned & { ok: false }
+
+/** Receives the project behind a link into a folder; none named means the folder for received projects. */
+export function addFromLink(given: string, parent = '', options: CloneOptions = {}): Promise<Cloned> {
+  const link = given.trim()
+  const into = parent.trim() === '' ? receiveParentFor() : parent
+  return /^https?:\/\//i.test(link) ? addFromWeb(link, into, options) : addFromVault(link, into, options)
+}
+
+async function addFromWeb(link: string, parent: string, options: CloneOptions): Promise<Cloned> {
+  const refusal = webLinkRefusal(link)
+  if (refusal) return refused(refusal)
+  const address = parseShareUrl(link)?.slug
+  if (!address) return refused('that does not look like a share link')
+  const cloneAs = (repository: string) => {
+    const base = keptOrigins().vault
+    return cloneFromVault(`${base}/${repository}`, parent, forLink(options, address, repository))
+  }
+  // A link met before starts at once; that it still names the same project is asked meanwhile.
+  const remembered = currentShareCredential() === '' ? null : rememberedLink(address)
+  const early = remembered ? cloneAs(remembered) : undefined
+  if (early && remembered && (await vaultHoldsAddress(remembered, address))) {
+    const clone = await early
+    if (clone.ok) return { ...clone, lane: 'clone' }
+  }
+  const found = await resolveAndMint(address)
+  if (found.ok) rememberLink(address, found.repository)
+  if (early) {
+    const clone = await early
+    if (found.ok && found.repository === remembered) return behindLink(clone)
+    if (clone.ok) await dropCopy(clone.path)
+  }
+  if (!found.ok) return notFound(found)
+  if (currentShareCredential() === '') {
+    const error = `sign in to clone a project (\`quarn auth login\`); \`quarn archive --remote ${link} -o <file>\` takes its files without an account`
+    return refused(error)
+  }
+  return behindLink(await cloneAs(found.repository))
+}
+
+function forLink(options: CloneOptions, address: string, repository: string | undefined): CloneOptions {
+  return { ...options, folderName: options.folderName?.trim() || folderNameFor(address), address, repository }
+}
+
+function behindLink(clone: Cloned): Cloned {
+  if (clone.ok) return { ...clone, lane: 'clone' }
+  return { ...clone, error: `could not clone the project behind that link: ${clone.error}` }
+}
+
+/** A copy of a project that the link no longer names. */
+async function dropCopy(folder: string): Promise<void> {
+  await removeProject(folder)
+  try {
+    await rm(folder, { recursive: true, force: true })
+  } catch (error) {
+    const why = (error as Error).message
+    console.warn(`[clone] ${folder}: the copy of the project this link used to name was not removed: ${why}`)
+  }
+}
+
+async function addFromVault(link: string, parent: string, options: CloneOptions): Promise<Cloned> {
+  const plain = link.split('?', 1)[0] ?? ''
+  const [, scheme, host, segment] = VAULT_LINK.exec(plain) ?? []
+  if (!scheme || !host || !segment) return refused('that does not look like a share link')
+  const refusal = addressRefusal(`${scheme}://${host}/`, 'vault')
+  if (refusal) return refused(`that link cannot be opened: ${refusal}`)
+  let repository = segment
+  let address = plain
+  if (!/^[0-9a-f]{32}$/.test(segment)) {
+    const found = await resolveHostedAddress(segment)
+    if (!found.ok) return notFound(found)
+    repository = found.repository
+    address = `${scheme}://${host}/${repository}`
+  }
+  const clone = await cloneFromVault(address, parent, forLink(options, segment, repository))
+  return clone.ok ? { ...clone, lane: 'clone' } : clone
+}
+
+function notFound({ code, error, restoreUntil }: HostedAddress & { ok: false }): Refused {
+  if (code === 'deleted') return refused(deletedLinkWords(restoreUntil))
+  if (code === 'taken_down') return { ...refused(error), code: TAKEN_DOWN_CODE }
+  return refused(code === 'offline' ? `could not ask the vault what that link points at: ${error}` : error)
+}
+
+function refused(error: string): Refused {
+  return { ok: false, error }
 }

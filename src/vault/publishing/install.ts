@@ -1,13 +1,36 @@
-import type { WeighedSubproject } from '../downloads/download-check.ts'
+import { mkdirSync, rmSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
+import { vaultHost } from '../../install/vault-host.ts'
+import { fetchShares, type SharesEntry } from '../cloud/cloud-list.ts'
+import { currentShareCredential } from '../cloud/credential.ts'
+import { keptOrigins } from '../cloud/origins.ts'
+import { shellWord } from '../cloud/shell-word.ts'
+import { downloadVerdict, headWeight, type WeighedSubproject } from '../downloads/download-check.ts'
+import { freeBytesFor } from '../engine/free-space.ts'
+import { kelmTransfer } from '../engine/kelm-transfer.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { scrubKelm } from '../engine/scrub.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { saveSignature } from '../history/save-signature.ts'
+import { ensureRepoId } from '../projects/project-fields.ts'
+import { folderNameFor, managedRoot } from '../projects/project-names.ts'
+import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { forgetRepoId, repoIdOf } from '../projects/repo-id.ts'
+import { accessWords } from './access-words.ts'
+import { freeDestination } from './clone.ts'
+import { registerCopy } from './register-copy.ts'
+import { keepingView, WHOLE_VIEW } from './view-file.ts'
 
 export type InstallOptions = {
   /** Make another copy of a project that is here already. */
-  further?: boolean
-  branch?: string
-  /** Start at this save: its number or id. */
-  at?: string
-  take?: 'all'
-  yes?: boolean
+  further?: boolean | undefined
+  branch?: string | undefined
+  /** Start at this save: its number or its id. */
+  at?: string | undefined
+  /** Every file; otherwise the copy holds its history and file list only. */
+  take?: 'all' | undefined
+  /** Bring down more than the download limit. */
+  yes?: boolean | undefined
 }
 
 export type Installed =
@@ -20,17 +43,155 @@ export type Installed =
       further?: true
       branch?: string | null
     }
-  | {
-      ok: false
-      error: string
-      code?: string
-      bytes?: number
-      limit?: number | null
-      free?: number | null
-      subprojects?: WeighedSubproject[]
-    }
+  | Refused
+
+type Refused = {
+  ok: false
+  error: string
+  code?: string
+  bytes?: number
+  limit?: number | null
+  free?: number | null
+  subprojects?: WeighedSubproject[]
+}
 
 /** Brings a cloud project of the account here by its name. */
-export function installFromVault(_name: string, _parent?: string, _options?: InstallOptions): Promise<Installed> {
-  throw new Error('not built yet')
+export async function installFromVault(given: string, into?: string, options: InstallOptions = {}): Promise<Installed> {
+  const name = given.trim()
+  if (name === '') return refused("install what? Give the project's name.")
+  const found = await findProject(name)
+  if (!found.ok) return found
+  const { project, folderName } = found
+  const parent = resolve(into || managedRoot())
+  if (projectOf(projectsNow(), join(parent, folderName))) return refused('that project is already installed here')
+  const here = copyHere(project.repositoryId)
+  if (here && !options.further) return { ...refused(copyHereWords(here, folderName)), code: 'copy_here' }
+  const start = await startingPoint(options, here)
+  if (!start.ok) return start
+  mkdirSync(parent, { recursive: true })
+  const tooMuch = options.take === 'all' ? await downloadRefusal(project.repositoryId, parent, options.yes) : null
+  if (tooMuch) return tooMuch
+  const destination = freeDestination(parent, folderName)
+  const shared = here ? ['--use-shared-store', '--shared-store-path', sharedStore()] : []
+  const notCloned = await cloneByName(project, destination, [...shared, ...start.args], options.take === 'all')
+  if (notCloned) return refused(notCloned)
+  return welcome(project, folderName, destination, here !== undefined, options)
+}
+
+type CloudProject = SharesEntry & { repositoryId: string; name: string }
+
+type Found = { ok: true; project: CloudProject; folderName: string } | Refused
+
+/** The account's project of that name, or the one whose address begins with it. */
+async function findProject(name: string): Promise<Found> {
+  const credential = currentShareCredential()
+  if (credential === '') return refused('sign in first')
+  let all: CloudProject[]
+  try {
+    const { projects = [], received = [] } = await fetchShares(credential)
+    all = [...projects, ...received].filter((entry): entry is CloudProject => !!entry.repositoryId && !!entry.name)
+  } catch (error) {
+    return refused(`could not read your cloud projects: ${(error as Error).message.slice(0, 120)}`)
+  }
+  const wanted = name.toLowerCase()
+  const exact = all.filter(entry => entry.name.toLowerCase() === wanted)
+  const matches = exact.length > 0 ? exact : all.filter(entry => entry.name.toLowerCase().startsWith(`${wanted}-`))
+  const [project] = matches
+  if (!project) {
+    return refused(
+      `nothing in your cloud account is named "${name}". \`quarn list\` shows every project you can open, here or not.`,
+    )
+  }
+  if (new Set(matches.map(({ repositoryId }) => repositoryId)).size > 1) {
+    const names = matches.map(match => match.name).join(', ')
+    return refused(`"${name}" matches ${matches.length} cloud projects (${names}). Use the full name.`)
+  }
+  return { ok: true, project, folderName: exact.length > 0 ? folderNameFor(project.name) : name }
+}
+
+function copyHere(repository: string): ProjectRecord | undefined {
+  return projectsNow().projects.find(({ repoId, path }) => repoId === repository || repoIdOf(path) === repository)
+}
+
+function copyHereWords({ name, path }: ProjectRecord, folderName: string): string {
+  return `that project is already on this computer, as ${name} (${path}); another copy of it in its own folder: \`quarn clone ${shellWord(folderName)} --into <folder> [--branch <b>]\``
+}
+
+/** The branch or the save that the copy starts on, as the engine is told. */
+async function startingPoint(
+  { branch, at }: InstallOptions,
+  here: ProjectRecord | undefined,
+): Promise<{ ok: true; args: string[] } | Refused> {
+  if (branch && at) return refused('a copy starts on a branch or at a save, not both')
+  if (!at) return { ok: true, args: branch ? ['--branch', branch] : [] }
+  const whole = /^[0-9a-f]{64}$/i.test(at.trim()) ? at.trim().toLowerCase() : null
+  const save = here ? await saveSignature(here.path, at) : whole
+  if (!save) return refused(`no save ${at} to start a copy at: \`quarn log\` lists them`)
+  return { ok: true, args: ['--revision', save] }
+}
+
+async function downloadRefusal(repository: string, parent: string, yes = false): Promise<Refused | null> {
+  const weight = await headWeight(repository)
+  if (!weight) return null
+  const verdict = downloadVerdict(weight.bytes, await freeBytesFor(parent), yes)
+  if (verdict.go) return null
+  const { code, error, bytes, limit, free } = verdict
+  const { subprojects } = weight
+  return { ok: false, code, error, bytes, limit, free, ...(subprojects.length > 0 ? { subprojects } : {}) }
+}
+
+/** Where several copies of one project keep what they share. */
+function sharedStore(): string {
+  return join(vaultHost().userDataDir(), 'kelm-shared')
+}
+
+/** Has the engine clone a project by its cloud name; answers why it did not. */
+async function cloneByName(
+  { name, repositoryId }: CloudProject,
+  destination: string,
+  args: string[],
+  whole: boolean,
+): Promise<string | null> {
+  const view = whole ? WHOLE_VIEW : keepingView([])
+  if (!view.ok) return view.error
+  try {
+    const address = `${keptOrigins().vault}/${name}`
+    const cloned = await kelmTransfer(dirname(destination), ['clone', address, destination, ...args, ...view.args], {
+      scopeTo: repositoryId,
+    })
+    if (cloned.ok && hasDot(destination)) return null
+    rmSync(destination, { recursive: true, force: true })
+    return scrubKelm(cloned.out).slice(0, 240) || 'could not reach the vault'
+  } finally {
+    view.done()
+  }
+}
+
+async function welcome(
+  project: CloudProject,
+  folderName: string,
+  destination: string,
+  further: boolean,
+  { branch, take }: InstallOptions,
+): Promise<Installed> {
+  forgetRepoId(destination)
+  const repository = repoIdAt(destination) ?? project.repositoryId
+  const projectName = project.displayName?.trim() || folderName
+  const label = basename(dirname(destination))
+  const name = registerCopy({
+    folder: destination,
+    repository,
+    address: project.name,
+    name: further ? `${projectName} (${label})` : projectName,
+    ...(further ? { more: { copyLabel: label, lastCloudName: projectName } } : {}),
+  })
+  void ensureRepoId(destination).catch(() => {})
+  const asked = further ? { further, branch: branch ?? null } : {}
+  if (take === 'all') return { ok: true, path: destination, ...asked }
+  const toGet = (await headWeight(repository))?.bytes ?? null
+  return { ok: true, path: destination, accessOnly: true, toGet, note: accessWords(name, toGet), ...asked }
+}
+
+function refused(error: string): Refused {
+  return { ok: false, error }
 }

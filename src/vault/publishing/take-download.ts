@@ -1,26 +1,110 @@
+import { basename, resolve } from 'node:path'
+import { vaultTipOf } from '../copy/moves/move-weight.ts'
+import { syncNow } from '../copy/moves/pull.ts'
+import { changeView } from '../copy/view/change-view.ts'
+import { getPaths } from '../copy/view/get-paths.ts'
+import { type SetAsideRun, setAsideWords } from '../copy/view/set-aside.ts'
+import { headWeight } from '../downloads/download-check.ts'
+import { freeBytesFor } from '../engine/free-space.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { projectStatusQuiet } from '../history/project-status.ts'
+import { saveSignature } from '../history/save-signature.ts'
+import { viewRulesOf } from '../history/view-rules-file.ts'
+import { isPublished } from '../projects/projects-file.ts'
+import { projectPath } from '../projects/vault-tree.ts'
+
 export type TakeRequest =
   { kind: 'latest' } | { kind: 'save'; revision: string } | { kind: 'folders' | 'files'; paths: string[] }
 
 export type Taken =
-  | { ok: true; written: number; bytes: number; setAside?: unknown; note?: string; keptNeverShare?: string[] }
-  | {
-      ok: false
-      error: string
-      code?: string
-      bytes?: number
-      limit?: number | null
-      free?: number | null
-      keptNeverShare?: string[]
-    }
+  | { ok: true; written: number; bytes: number; setAside?: SetAsideRun; note?: string; keptNeverShare?: string[] }
+  | Refused
+
+type Refused = {
+  ok: false
+  error: string
+  code?: string
+  bytes?: number
+  limit?: number | null
+  free?: number | null
+  keptNeverShare?: string[]
+}
+
+/** Brings files down into a copy that holds none, or not all: one save whole, or chosen folders and files. */
+export async function takeDownload(given: string, request: TakeRequest, yes = false): Promise<Taken> {
+  const folder = resolve(given)
+  if (!hasDot(folder)) return refused('that folder is not a project copy')
+  if (request.kind === 'folders' || request.kind === 'files') return takePaths(folder, request, yes)
+  if (!repoIdAt(folder)) return refused('this copy is not in the cloud: there is nothing more to download')
+  const revision = request.kind === 'save' ? request.revision : undefined
+  const target = revision === undefined ? await vaultTipOf(folder) : await saveSignature(folder, revision)
+  if (!target) {
+    return refused(
+      revision === undefined
+        ? "the line's newest save could not be read: try again"
+        : `no save ${revision} in ${basename(folder)}`,
+    )
+  }
+  const pulled = await syncNow(folder, { yes, ...(revision === undefined ? {} : { revision: target }) })
+  const kept = pulled.keptNeverShare ? { keptNeverShare: pulled.keptNeverShare } : {}
+  if (!pulled.ok) return { ...withSizes(pulled, 'the copy could not be brought to that save'), ...kept }
+  const widened = await changeView(folder, [], { yes })
+  if (!widened.ok) return { ...withSizes(widened, "the copy's view could not be widened"), ...kept }
+  const { written = 0, bytes = 0, setAside } = widened
+  const aside = setAside && setAside.files.length > 0 ? setAside : undefined
+  const note = [await deletedWords(folder), aside && setAsideWords(aside), widened.note].filter(Boolean).join('; ')
+  return { ok: true, written, bytes, ...(aside ? { setAside: aside } : {}), ...(note ? { note } : {}), ...kept }
+}
+
+async function takePaths(
+  folder: string,
+  { kind, paths }: { kind: 'folders' | 'files'; paths: string[] },
+  yes: boolean,
+): Promise<Taken> {
+  const named = paths.map(path => projectPath(path.trim())).filter(path => path !== '')
+  if (named.length === 0) return refused(`which ${kind}? name them`)
+  const got = await getPaths(folder, named, yes)
+  return got.ok ? { ...got, written: got.written ?? 0, bytes: got.bytes ?? 0 } : got
+}
+
+type Failure = { error?: string; code?: string; bytes?: number; limit?: number | null; free?: number | null }
+
+function withSizes({ error, code, bytes, limit = null, free = null }: Failure, otherwise: string): Refused {
+  return {
+    ok: false,
+    error: error || otherwise,
+    ...(code ? { code } : {}),
+    ...(bytes === undefined ? {} : { bytes, limit, free }),
+  }
+}
+
+/** Files that the person deleted in the copy stay deleted. */
+async function deletedWords(folder: string): Promise<string | null> {
+  const status = await projectStatusQuiet(folder)
+  const deleted = status.ok ? status.files.filter(({ change }) => change === 'D').map(({ rel }) => rel) : []
+  if (deleted.length === 0) return null
+  const more = deleted.length > 3 ? ` and ${deleted.length - 3} more` : ''
+  const [was, it] = deleted.length === 1 ? ['was', 'it'] : ['were', 'them']
+  return `${deleted.slice(0, 3).join(', ')}${more} ${was} deleted here and left deleted: save the deletion, or restore ${it} (\`quarn restore <project> <path>\`)`
+}
 
 export type Holdings = { ok: boolean; none: boolean; toGet: number | null; free: number | null; error?: string }
 
-/** Brings files down into a copy that holds none, or not all. */
-export function takeDownload(_folder: string, _request: TakeRequest, _yes?: boolean): Promise<Taken> {
-  throw new Error('not built yet')
+/** Whether a copy holds no file yet, and how much there is to get. */
+export async function copyHolds(given: string): Promise<Holdings> {
+  const folder = resolve(given)
+  if (!hasDot(folder)) {
+    return { ok: false, none: false, toGet: null, free: null, error: 'that folder is not a project copy' }
+  }
+  const repository = repoIdAt(folder)
+  const view = viewRulesOf(folder)
+  const free = await freeBytesFor(folder)
+  const none = view.ok && view.mode === 'keep' && !view.entries.some(({ inView }) => inView)
+  if (!repository || !isPublished(folder) || !none) return { ok: true, none: false, toGet: null, free }
+  return { ok: true, none: true, toGet: (await headWeight(repository))?.bytes ?? null, free }
 }
 
-/** Whether a copy holds no file yet, and how much there is to get. */
-export function copyHolds(_folder: string): Promise<Holdings> {
-  throw new Error('not built yet')
+function refused(error: string): Refused {
+  return { ok: false, error }
 }

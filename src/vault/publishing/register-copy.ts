@@ -1,0 +1,54 @@
+import { basename } from 'node:path'
+import { plainText } from '../../base/plain-text.ts'
+import { shareLink } from '../cloud/share-links.ts'
+import { fetchAllBranches, keepBranches } from '../history/branches.ts'
+import { refreshVersionCount } from '../history/version-count.ts'
+import { recordAddress } from '../projects/cloud-address.ts'
+import { manifestName } from '../projects/manifest.ts'
+import { uniqueNameIn } from '../projects/project-names.ts'
+import { loadProjects, type ProjectRecord, saveProjects } from '../projects/projects-file.ts'
+import { runtime } from '../projects/runtime.ts'
+
+export type ReceivedCopy = {
+  folder: string
+  repository: string
+  /** The project's cloud address, when it is known. */
+  address: string | null
+  /** The record's name; otherwise the project's own, made unique here. */
+  name?: string
+  more?: Partial<ProjectRecord>
+}
+
+/** Makes a copy that came from the vault a project here; answers its name. */
+export function registerCopy({ folder, repository, address, name, more }: ReceivedCopy): string {
+  const now = Date.now()
+  const file = loadProjects()
+  const record: ProjectRecord = {
+    path: folder,
+    name: name ?? uniqueNameIn(file, ownName(folder)),
+    autoVersion: false,
+    addedAt: now,
+    vaultAt: now,
+    ...(address ? { hostedUrl: shareLink(address), hostedAt: now } : {}),
+    slugFromLink: true,
+    repoId: repository,
+    ...more,
+  }
+  file.projects.push(record)
+  if (address) recordAddress(file, repository, address)
+  else saveProjects(file)
+  runtime.set(folder, { status: 'ready', lastVersionAt: now })
+  const branches = fetchAllBranches(folder, repository)
+  void branches.then(list => keepBranches(folder, list)).catch(() => {})
+  void refreshVersionCount(folder).catch(() => {})
+  return record.name
+}
+
+/** The name that the project gives itself, on one line as any other text of somebody else's. */
+function ownName(folder: string): string {
+  return (
+    plainText(manifestName(folder) ?? '')
+      .replace(/\s+/g, ' ')
+      .trim() || basename(folder)
+  )
+}
