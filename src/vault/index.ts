@@ -3,6 +3,30 @@
 import { startedAsDaemon } from './engine/engine-daemon.ts'
 import { startVault } from './start.ts'
 
+export { accountApi } from './cloud/account-api.ts'
+export { accountSummary } from './cloud/account-summary.ts'
+export { resolveAuthors } from './cloud/accounts.ts'
+export { doorbellRestartDelay, nextDoorbellFailures } from './cloud/doorbell.ts'
+export {
+  DOWNLOAD_LIMIT_DEFAULT,
+  downloadLimitGet,
+  downloadLimitSet,
+  unknownSizeFloor,
+} from './cloud/engine-settings.ts'
+export {
+  notOnItHow,
+  notOnItWords,
+  REMOTE_GONE,
+  REMOTE_GONE_WORDS,
+  remoteGoneHow,
+  remoteGoneWords,
+  SIGNED_OUT,
+  SIGNED_OUT_WORDS,
+  signedOutHow,
+} from './cloud/gone-words.ts'
+export { REGION_FIXED, regionFixedWords } from './cloud/publish-intent.ts'
+export { isRegion, REGION_LABEL, REGIONS, regionRefusal, regionWords } from './cloud/regions.ts'
+export { checkSignIn, signInRefused } from './cloud/vault-tokens.ts'
 export { catchUp } from './copy/cycle/catch-up.ts'
 export { commitPaths } from './copy/cycle/commit-paths.ts'
 export { MASS_DELETE_ANY, MASS_DELETE_SOME } from './copy/cycle/mass-delete.ts'
@@ -20,6 +44,8 @@ export { stagedDeletions, stagedFileCount } from './copy/saving/stage-summary.ts
 export { addedInStatus, stagedEntries, stagedFiles } from './copy/saving/staged-status.ts'
 export { addToTree, stagedTreeReader, treeOf } from './copy/saving/staged-tree.ts'
 export { stagedChanges, stagePaths, unstagePaths } from './copy/saving/staging-list.ts'
+export { downloadVerdict, keptWeight, unknownSizeVerdict } from './downloads/download-check.ts'
+export { dropPartialDownload, partialClone, partialDownloads } from './downloads/partial-downloads.ts'
 export { keepPieceIndex } from './downloads/piece-index.ts'
 export {
   onPublishProgress,
@@ -68,6 +94,7 @@ export { ensureNumberIndex } from './history/number-index.ts'
 export { outgoing, unsentRange } from './history/outgoing.ts'
 export { saveCount, vaultPosition } from './history/position.ts'
 export { projectStatus } from './history/project-status.ts'
+export { fileAtStreams, saveFolder, signedFileUrl, streamKey } from './history/published-files.ts'
 export { saveAt } from './history/save-at.ts'
 export { saveAtTime } from './history/save-at-time.ts'
 export { revisionBytes, revisionFileSizes } from './history/save-sizes.ts'
@@ -82,6 +109,8 @@ export { ignoreRulesOf, setIgnoreRules } from './never-share/ignore-rules.ts'
 export { lockEssentials, lockedBody } from './never-share/lock-block.ts'
 export { neverSharedTest } from './never-share/never-shared-test.ts'
 export { suggestIgnorePreset } from './never-share/suggest-preset.ts'
+export { hostedAccess, myRung, projectPeople, projectProtect, RUNG_KEPT_MS } from './projects/access.ts'
+export { copyOfPath } from './projects/copy-of-path.ts'
 export { areaOf, workFor } from './rules/agent-work.ts'
 export { ignorePresets } from './rules/ignore-presets.ts'
 export { lockedRulesOf } from './rules/never-share-rules.ts'

@@ -8,6 +8,7 @@ import { swapOwnAfterTransfer } from './copy/record/swap.ts'
 import { forgetFollowing, markSynced } from './copy/record/synced-mark.ts'
 import { joinClashReader } from './copy/transfer/clash-reader.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
+import { clearRefusedClone } from './downloads/partial-downloads.ts'
 import { piecesAfterRun } from './downloads/piece-index.ts'
 import { joinAroundRuns } from './engine/around-runs.ts'
 import { startedAsDaemon, watchAsDaemon } from './engine/engine-daemon.ts'
@@ -46,7 +47,12 @@ export function startVault(): void {
 
 /** Hands the lower parts what they ask of the higher ones. */
 function joinParts(): void {
-  joinFromAbove({ linkedHere, tellMoved, hearsOfEveryMove: root => isServiceLinked() && isWatched(root) })
+  joinFromAbove({
+    clearRefusedClone,
+    linkedHere,
+    tellMoved,
+    hearsOfEveryMove: root => isServiceLinked() && isWatched(root),
+  })
   joinAroundRuns('swaps', {
     before: run => liftSwaps(run.root),
     always: (run, lifted) => restoreSwaps(run.root, lifted),
