@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
 import { pathKey } from '../../install/path-key.ts'
 import { uniqueHome } from '../projects/project-names.ts'
@@ -20,13 +20,17 @@ export function createProject(name: string, folder?: string): Created {
   const refusal = chosen ? chosenRefusal(file, chosen) : undefined
   if (refusal) return refuse(refusal)
   const path = chosen ? resolve(chosen) : uniqueHome(called)
+  let made: string | undefined
   try {
-    mkdirSync(path, { recursive: true })
+    made = mkdirSync(path, { recursive: true })
   } catch (error) {
     return refuse(`could not create the folder: ${(error as Error).message}`)
   }
   const saved = registerProject(path, called)
-  if (!saved.ok) return saved
+  if (!saved.ok) {
+    if (made) rmSync(made, { recursive: true, force: true })
+    return saved
+  }
   beginImport(path)
   return { ok: true, path }
 }

@@ -1,0 +1,138 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { become, newPerson } from '../../../test/support/person.ts'
+import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { setQuietTime } from '../copy/cycle/quiet-time.ts'
+import { stopVault } from '../engine/stopping.ts'
+import { getHistoryWindowQuiet } from '../history/history-window.ts'
+import { setAutoVersion } from '../projects/project-fields.ts'
+import { loadProjects } from '../projects/projects-file.ts'
+import { runtime } from '../projects/runtime.ts'
+import { startVault } from '../start.ts'
+import { stopWatcher } from '../watching/folder-watch.ts'
+import { isWatched } from '../watching/watched.ts'
+import { addFolder } from './add-folder.ts'
+import { createProject } from './create-project.ts'
+import { getProjectsState } from './projects-state.ts'
+import { relocateProject } from './relocate-project.ts'
+import { removeProject } from './remove-project.ts'
+import * as resuming from './resume.ts'
+
+const ann = newPerson('Ann')
+
+beforeAll(() => {
+  become(ann)
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+})
+afterAll(stopVault)
+afterEach(async () => {
+  for (const { path } of loadProjects().projects) await removeProject(path)
+})
+
+async function until(condition: () => boolean | Promise<boolean>): Promise<void> {
+  for (const end = Date.now() + 20_000; !(await condition()); await new Promise(done => setTimeout(done, 50)))
+    if (Date.now() > end) throw new Error('it did not come about in time')
+}
+
+function folderWith(files: Record<string, string>): string {
+  const folder = join(tempFolder(), 'Plans')
+  mkdirSync(folder)
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text)
+  return folder
+}
+
+const messages = async (path: string) => (await getHistoryWindowQuiet(path, 'all', 10)).rows.map(row => row.message)
+
+test('a folder that is added gets its first save, and a change is saved after its quiet time', async () => {
+  const path = folderWith({ 'a.txt': 'one' })
+  expect(await addFolder(path, { awaitImport: true })).toEqual({ ok: true })
+  expect(runtime.get(path)).toMatchObject({ status: 'ready', busy: false, versionCount: 1 })
+  expect(loadProjects().projects[0]).toMatchObject({
+    path,
+    name: 'Plans',
+    autoVersion: false,
+    repoId: expect.any(String),
+  })
+  expect(JSON.parse(readFileSync(join(path, '.velloran.json'), 'utf8'))).toEqual({ name: 'Plans' })
+
+  setAutoVersion(path, true)
+  setQuietTime(path, 200)
+  writeFileSync(join(path, 'a.txt'), 'two')
+  await until(() => runtime.get(path)?.versionCount === 2)
+  expect(await messages(path)).toEqual(['checkpoint: 1 file', 'initial version'])
+})
+
+test('after a restart each project is taken up again: what changed meanwhile is saved, and the folder is watched', async () => {
+  const path = folderWith({ 'a.txt': 'one' })
+  const missing = folderWith({})
+  await addFolder(path, { awaitImport: true })
+  await addFolder(missing, { name: 'Gone', awaitImport: true })
+  for (const project of [path, missing]) stopWatcher(project)
+  runtime.clear()
+  rmSync(missing, { recursive: true })
+  writeFileSync(join(path, 'b.txt'), 'while away')
+  writeFileSync(join(path, '.velloran.json'), '{"name":"x","files":[]}')
+
+  resuming.resetForTests()
+  await resuming.resumeProjects()
+  expect(isWatched(path)).toBe(true)
+  await until(() => runtime.get(path)?.versionCount === 2)
+  expect(await messages(path)).toEqual(['auto: changes while away', 'initial version'])
+  expect(readFileSync(join(path, '.velloran.json'), 'utf8')).toBe('{\n  "name": "Plans"\n}')
+  const { projects } = await getProjectsState()
+  expect(projects.map(({ name, status, detail }) => [name, status, detail])).toEqual([
+    ['Plans', 'ready', undefined],
+    ['Gone', 'error', 'folder not found'],
+  ])
+})
+
+test('a project moves with its history, never onto things that lie at the target', async () => {
+  const path = folderWith({ 'a.txt': 'one' })
+  await addFolder(path, { awaitImport: true })
+  const taken = folderWith({ 'work.txt': 'mine', 'Thumbs.db': '' })
+  expect(await relocateProject(path, taken)).toMatchObject({ ok: false, blockers: ['work.txt'] })
+  expect(await relocateProject(path, path.toUpperCase())).toMatchObject({ ok: false, error: 'it is already there' })
+  expect(await relocateProject(path, join(path, 'inner'))).toMatchObject({ ok: false })
+
+  const clutter = folderWith({ 'desktop.ini': '', '.DS_Store': '' })
+  expect(await relocateProject(path, clutter)).toEqual({ ok: true, path: clutter })
+  expect([existsSync(path), isWatched(path), isWatched(clutter)]).toEqual([false, false, true])
+  expect(loadProjects().projects.map(record => record.path)).toEqual([clutter])
+  expect(await messages(clutter)).toEqual(['initial version'])
+})
+
+test('a registry that a newer build wrote refuses every change before anything is touched', async () => {
+  const path = folderWith({ 'a.txt': 'one' })
+  await addFolder(path, { awaitImport: true })
+  const registry = join(ann.userData, 'vault', 'projects.json')
+  const text = readFileSync(registry, 'utf8')
+  writeFileSync(registry, text.replace('"version": 8', '"version": 9'))
+  const target = join(tempFolder(), 'Elsewhere')
+  const refused = { ok: false, error: expect.stringContaining('written by a newer Velloran') }
+  expect(await relocateProject(path, target)).toEqual(refused)
+  expect(await addFolder(folderWith({}))).toEqual(refused)
+  expect(createProject('New', target)).toEqual(refused)
+  expect(existsSync(path)).toBe(true)
+  writeFileSync(registry, text)
+})
+
+test('a new project gets a folder of its own name, and an empty one has no save', async () => {
+  const made = createProject('Plans')
+  expect(made).toEqual({ ok: true, path: join(ann.home, 'Velloran', 'Plans') })
+  if (!made.ok) return
+  await until(() => runtime.get(made.path)?.status === 'ready')
+  expect(await messages(made.path)).toEqual([])
+  expect(createProject(' plans ')).toEqual({ ok: false, error: 'a project with that name exists here' })
+  expect(createProject('Other', folderWith({ a: '' }))).toMatchObject({ ok: false })
+  expect(createProject('Other', 'relative')).toEqual({ ok: false, error: 'give a full path for the folder' })
+  expect(await addFolder(join(ann.home, 'Velloran'))).toEqual({
+    ok: false,
+    error: 'overlaps a folder that is already a project',
+  })
+  await removeProject(made.path)
+  expect(createProject('Plans')).toEqual({ ok: true, path: `${made.path}-2` })
+  await until(() => runtime.get(`${made.path}-2`)?.status === 'ready')
+})
