@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { autoPush } from '../copy/transfer/auto-push.ts'
+import type { PushResult } from '../copy/transfer/push-with-merge.ts'
+import type { ProjectRecord } from '../projects/project-record.ts'
+import { loadProjects, resetForTests, saveProjects } from '../projects/projects-file.ts'
+import { vaultReachable } from '../projects/reachability.ts'
+import { type ProjectRuntime, runtime } from '../projects/runtime.ts'
+import { followTick } from './follow-tick.ts'
+
+// The push and the network answer what each case needs; both have their own tests against the real cloud.
+vi.mock('../copy/transfer/auto-push.ts', () => ({ autoPush: vi.fn() }))
+vi.mock('../projects/reachability.ts', () => ({ vaultReachable: vi.fn(async () => true) }))
+
+const NOW = 1_000_000_000
+let entry: ProjectRuntime
+
+beforeEach(() => {
+  vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
+  vi.useFakeTimers({ toFake: ['Date'], now: NOW })
+  resetForTests()
+  vi.mocked(autoPush).mockReset()
+  entry = { status: 'ready', pushPending: true }
+  runtime.set('/a', entry)
+})
+afterEach(() => void vi.useRealTimers())
+
+function listed(record: Partial<ProjectRecord> = {}): void {
+  const file = loadProjects()
+  file.projects.push({ path: '/a', name: 'a', addedAt: 1, unpushedAt: 5, ...record })
+  saveProjects(file)
+}
+
+const answers = (push: Partial<PushResult>) => vi.mocked(autoPush).mockResolvedValue({ ok: false, out: '', ...push })
+const record = () => loadProjects().projects[0]
+
+test('a push that fails is tried again after 15 s, then ever later up to 10 minutes', async () => {
+  listed()
+  answers({ out: 'broken' })
+  const delays = []
+  for (let n = 0; n < 8; n++) {
+    await followTick('/a')
+    delays.push(((entry.retryAt ?? 0) - Date.now()) / 1000)
+    await followTick('/a')
+    vi.setSystemTime(entry.retryAt ?? 0)
+  }
+  expect(delays).toEqual([15, 30, 60, 120, 240, 480, 600, 600])
+  expect(autoPush).toHaveBeenCalledTimes(8)
+  expect(entry.detail).toBe('saved here, but the upload was refused: broken')
+  expect(record()).not.toHaveProperty('lastPush')
+})
+
+test('a push that went through ends the tries and every note of it', async () => {
+  listed({ lastPush: { at: 1, state: 'queued' } })
+  Object.assign(entry, { retryTries: 3, retryAt: NOW, detail: 'not pushed yet' })
+  answers({ ok: true, merged: true })
+  await followTick('/a')
+  expect(entry).toEqual({ status: 'ready', pushPending: false, retryTries: 0 })
+  expect(record()).toMatchObject({ lastPush: { at: NOW, state: 'sent', outcome: 'merged' } })
+  expect(record()).not.toHaveProperty('unpushedAt')
+})
+
+test.each([
+  ['refused for good', { out: 'main_protected' }, { state: 'refused', outcome: 'refused' }, false],
+  ['ended in a clash', { conflicted: true }, { state: 'queued' }, false],
+  ['waits for its asker', { waiting: true }, { state: 'waiting', outcome: 'waiting' }, true],
+])('a push that %s', async (_name, push, lastPush, pending) => {
+  listed({ lastPush: { at: 1, state: 'queued' } })
+  answers(push)
+  await followTick('/a')
+  expect(record()?.lastPush).toMatchObject(lastPush)
+  expect(entry.pushPending).toBe(pending)
+  if (pending) expect(entry).toMatchObject({ retryAt: NOW + 15_000, detail: expect.stringContaining('sign-in') })
+})
+
+test('nothing is tried while the project is busy or the vault out of reach', async () => {
+  listed()
+  entry.busy = true
+  await followTick('/a')
+  entry.busy = false
+  vi.mocked(vaultReachable).mockResolvedValueOnce(false)
+  await followTick('/a')
+  expect(autoPush).not.toHaveBeenCalled()
+  expect(entry.retryTries).toBeUndefined()
+})
