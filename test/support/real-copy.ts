@@ -17,6 +17,8 @@ export type RealCopy = {
   /** Writes files and saves everything that changed; answers the new save's id. */
   save(message: string, files?: Record<string, string | null>, metadata?: Record<string, string>): string
   kelm(...args: string[]): string
+  /** The text of a file in the save that the copy stands on, or null when it holds none. */
+  saved(path: string): string | null
 }
 
 /** A new project of this person's with its own copy, in their list of projects. Needs `node tasks/run.mjs build kelm`. */
@@ -28,6 +30,7 @@ export function realCopy(person: Person, name = 'project'): RealCopy {
       cwd: root,
       encoding: 'utf8',
       env: { ...process.env, ...person.env },
+      stdio: 'pipe',
     })
   const write = (files: Record<string, string | null>) => {
     for (const [path, text] of Object.entries(files)) {
@@ -45,6 +48,18 @@ export function realCopy(person: Person, name = 'project'): RealCopy {
     root,
     write,
     kelm,
+    saved(path) {
+      const output = join(root, '.quarn', 'written-by-a-test')
+      try {
+        const revision = /^On branch .* -> (\w+)/m.exec(kelm('status'))?.[1] ?? ''
+        kelm('file', 'write', '--path', path, '--revision', revision, '--output', output)
+        return readFileSync(output, 'utf8')
+      } catch {
+        return null
+      } finally {
+        rmSync(output, { force: true })
+      }
+    },
     save(message, files = {}, metadata = {}) {
       write(files)
       kelm('stage', '.', '--scan')

@@ -1,0 +1,125 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
+import { diffBlocks } from '../saving/block-listing.ts'
+import { readPick } from '../saving/pick.ts'
+import { stagePick } from '../saving/stage-pick.ts'
+import { stagePaths } from '../saving/staging-list.ts'
+import { commitPaths } from './commit-paths.ts'
+import { restorePartialBackups } from './partial-save.ts'
+import { saveNow } from './save-cycle.ts'
+
+const ann = newPerson('Ann')
+become(ann)
+Object.assign(process.env, RESIDENT_ENGINE)
+
+const KEY = '-----BEGIN PRIVATE KEY-----\n'
+const LINES = Array.from({ length: 20 }, (_, index) => `line ${index + 1}\n`)
+const WHOLE = LINES.with(1, 'two\n').with(9, 'ten\n').with(18, 'nineteen\n').join('')
+
+const onDisk = (copy: RealCopy, path: string) => readFileSync(join(copy.root, path), 'utf8')
+
+/** A copy with one text changed in three places, two of which are staged. */
+async function stagedInPart(name: string, text = LINES.join(''), changed = WHOLE) {
+  const copy = realCopy(ann, name)
+  copy.save('first', { 'text.md': text, 'other.md': 'o' })
+  copy.write({ 'text.md': changed, 'other.md': 'changed' })
+  const listing = await diffBlocks(copy.root, ['TEXT.md'])
+  const ids = listing.files[0]?.blocks.map(block => block.id) ?? []
+  const staged = await stagePick(copy.root, { 'text.md': ids.slice(0, 2) })
+  return { copy, ids, staged }
+}
+
+test('a save of named files takes these alone and says what it made', async () => {
+  const copy = realCopy(ann, 'named')
+  copy.write({ 'src/a.md': 'a', 'src/b.md': 'b', 'c.md': 'c' })
+  expect(await commitPaths(copy.root, ['SRC', 'x.md'])).toMatchObject({
+    ok: false,
+    code: 'not_changed',
+    unknown: ['x.md'],
+  })
+  expect(await commitPaths(copy.root, ['SRC/*.md'], 'mine')).toMatchObject({
+    ok: true,
+    saved: true,
+    staged: 2,
+    number: 1,
+  })
+  expect(['src/a.md', 'src/b.md', 'c.md'].map(copy.saved)).toEqual(['a', 'b', null])
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, number: 2 })
+  expect(await saveNow(copy.root)).toEqual({ ok: true, saved: false })
+})
+
+test('a private key that is asked for by name is held back, not called saved', async () => {
+  const copy = realCopy(ann, 'key')
+  copy.save('first', { 'a.md': 'a' })
+  copy.write({ '-deploy.pem': KEY })
+  expect(await commitPaths(copy.root, ['-deploy.pem'])).toEqual({
+    ok: true,
+    saved: false,
+    staged: 1,
+    heldBack: 'never shared, a private key: -deploy.pem',
+  })
+  expect(copy.kelm('status')).not.toContain('deploy.pem')
+})
+
+test('of a file staged in part only the chosen blocks are saved, and the folder keeps them all', async () => {
+  const { copy, staged } = await stagedInPart('part')
+  expect(staged).toMatchObject({ ok: true, staged: [{ path: 'text.md', blocks: 2 }], refused: [] })
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, staged: 1 })
+  expect(copy.saved('text.md')).toBe(LINES.with(1, 'two\n').with(9, 'ten\n').join(''))
+  expect(copy.saved('other.md')).toBe('o')
+  expect(onDisk(copy, 'text.md')).toBe(WHOLE)
+  expect(readPick(copy.root)).toEqual([])
+})
+
+test('a block that was edited since it was staged refuses the save', async () => {
+  const { copy, ids } = await stagedInPart('stale')
+  copy.write({ 'text.md': WHOLE.replace('ten', 'TEN') })
+  const result = await saveNow(copy.root)
+  expect(result.error).toBe(
+    `text.md: its staged block ${ids[1]} changed since staged: list its blocks and stage them again`,
+  )
+  expect(onDisk(copy, 'text.md')).toContain('TEN')
+})
+
+test('text that is no UTF-8 is staged whole or not at all', async () => {
+  const copy = realCopy(ann, 'latin')
+  writeFileSync(join(copy.root, 'text.md'), Buffer.from('grüße\n', 'latin1'))
+  expect((await diffBlocks(copy.root)).files).toMatchObject([{ path: 'text.md', binary: true }])
+  expect((await stagePick(copy.root, { 'text.md': ['00000000'] })).refused).toMatchObject([{ path: 'text.md' }])
+})
+
+test('a save in part that was cut short is put back, unless the file was edited since', async () => {
+  const copy = realCopy(ann, 'cut')
+  const folder = join(copy.root, '.quarn/velloran-partial')
+  mkdirSync(folder)
+  for (const file of ['docs/a.md', 'docs/b.md']) {
+    copy.write({ [file]: 'partial' })
+    const backup = join(folder, encodeURIComponent(file))
+    writeFileSync(backup, 'whole')
+    writeFileSync(`${backup}.partial-sha256`, createHash('sha256').update('partial').digest('hex'))
+  }
+  copy.write({ 'docs/b.md': 'edited' })
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect(await restorePartialBackups(copy.root)).toEqual({ restored: ['docs/a.md'], kept: ['docs/b.md'] })
+  expect(said.mock.lastCall?.[0]).toContain('docs/b.md changed since a save of part of it was cut short')
+  expect(['docs/a.md', 'docs/b.md', 'docs/b.md.before-partial-save'].map(path => onDisk(copy, path))).toEqual([
+    'whole',
+    'edited',
+    'whole',
+  ])
+  expect(readdirSync(folder)).toEqual([])
+})
+
+test('a save of everything empties the staging list first', async () => {
+  const copy = realCopy(ann, 'list')
+  copy.save('first', { 'a/1.md': '1', 'a/2.md': '2', 'b.md': 'b' })
+  copy.write({ 'a/1.md': 'one', 'a/2.md': 'two', 'b.md': 'bee' })
+  expect(await stagePaths(copy.root, ['a', 'nothing'])).toEqual({ ok: true, staged: 2, unknown: ['nothing'] })
+  expect(await saveNow(copy.root, '', { all: true })).toMatchObject({ saved: true })
+  expect(copy.saved('b.md')).toBe('bee')
+  expect(readPick(copy.root)).toEqual([])
+})

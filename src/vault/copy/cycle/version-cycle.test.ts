@@ -1,0 +1,100 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterEach, expect, test, vi } from 'vitest'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { runtimeOf } from '../../projects/runtime.ts'
+import { writePick } from '../saving/pick.ts'
+import { resetForTests as forgetQuietTimes, markOverflow, quietTimeNow, setQuietTime } from './quiet-time.ts'
+import { scheduleCycle, versionCycle } from './version-cycle.ts'
+
+const ann = newPerson('Ann')
+become(ann)
+Object.assign(process.env, RESIDENT_ENGINE)
+
+const KEY = '-----BEGIN PRIVATE KEY-----\n'
+
+afterEach(forgetQuietTimes)
+
+function quietCopy(name: string) {
+  const copy = realCopy(ann, name)
+  setQuietTime(copy.root, 50)
+  return { copy, project: runtimeOf(copy.root) }
+}
+
+test('a folder that was changed is saved once it is quiet, without keys and never-shared files', async () => {
+  const { copy, project } = quietCopy('quiet')
+  copy.write({ 'a.md': 'a', '.env': 'SECRET=1', 'deploy.pem': KEY, 'site.pem': 'CERTIFICATE', 'new/server.KEY': KEY })
+  scheduleCycle(copy.root, ['a.md', '.env', 'deploy.pem'])
+  scheduleCycle(copy.root, ['site.pem', 'new/server.KEY'])
+  await vi.waitFor(
+    () => expect(project).toMatchObject({ lastSave: { number: 1 }, status: 'ready', busy: false }),
+    20_000,
+  )
+  expect(['a.md', 'site.pem'].map(copy.saved)).toEqual(['a', 'CERTIFICATE'])
+  expect(['.env', 'deploy.pem', 'new/server.KEY'].map(copy.saved)).toEqual([null, null, null])
+})
+
+test('changes that meet a busy project wait for the next quiet time, none is dropped', async () => {
+  const { copy, project } = quietCopy('busy')
+  copy.write({ 'a.md': 'a' })
+  project.busy = true
+  scheduleCycle(copy.root, ['a.md'])
+  await sleep(200)
+  project.busy = false
+  await vi.waitFor(() => expect(project.lastSave?.number).toBe(1), 20_000)
+})
+
+test('while files are staged no save is made by itself, and afterwards none of its changes is missing', async () => {
+  const { copy, project } = quietCopy('staged')
+  copy.write({ 'a.md': 'a', 'b.md': 'b' })
+  writePick(copy.root, ['a.md'])
+  scheduleCycle(copy.root, ['b.md'])
+  await vi.waitFor(() => expect(quietTimeNow(copy.root).timer).toBe(false))
+  expect(quietTimeNow(copy.root).waiting).toBe(1)
+  writePick(copy.root, [])
+  scheduleCycle(copy.root, ['a.md'])
+  await vi.waitFor(() => expect(project.lastSave).toBeDefined(), 20_000)
+  expect(copy.saved('b.md')).toBe('b')
+})
+
+test('a watch that lost track has the whole folder read', async () => {
+  const { copy, project } = quietCopy('lost')
+  copy.write({ 'deep/a.md': 'a' })
+  markOverflow(copy.root, 'watch')
+  scheduleCycle(copy.root, [])
+  await vi.waitFor(() => expect(project.lastSave).toBeDefined(), 20_000)
+  expect(copy.kelm('--json', 'history', '1')).toContain(
+    'checkpoint: files changed faster than the watch could name them',
+  )
+  expect(copy.saved('deep/a.md')).toBe('a')
+})
+
+test('a save that would delete a great part of the project needs a yes', async () => {
+  const { copy, project } = quietCopy('deletions')
+  const files = Array.from({ length: 404 }, (_, index) => `files/${index}.txt`)
+  copy.save('first', Object.fromEntries(files.map(file => [file, file])))
+  const remove = (from: number, to: number) => {
+    for (const file of files.slice(from, to)) rmSync(join(copy.root, file))
+  }
+  remove(0, 101)
+  await versionCycle(copy.root, null, 'tidy')
+  expect(project).toMatchObject({ status: 'error', refusal: { code: 'mass_delete', deleting: 101, of: 404 } })
+  expect(project.detail).toContain('this save would delete 101 files of the 404 the last save holds here')
+  expect(copy.kelm('status')).not.toContain('D files/')
+
+  writeFileSync(join(copy.root, files[0] as string), 'back')
+  await versionCycle(copy.root, null, 'tidy')
+  expect(project).toMatchObject({ status: 'ready', lastSave: { number: 2 } })
+  remove(101, 404)
+  await versionCycle(copy.root, null, 'tidy', undefined, { yes: true })
+  expect(project.lastSave?.number).toBe(3)
+})
+
+test('a folder that is gone is said to be unreachable', async () => {
+  const { copy, project } = quietCopy('gone')
+  rmSync(copy.root, { recursive: true })
+  await versionCycle(copy.root, null, 'x')
+  expect(project).toMatchObject({ status: 'error', detail: expect.stringContaining('Nothing was deleted.') })
+})
