@@ -111,10 +111,11 @@ export function viewLinesForEntries(mode: ViewMode, entries: ViewListEntry[]): s
   return [...heading(mode), ...lines]
 }
 
-/** Edits an existing list by name, leaving every other line as it stands. */
+/** Edits an existing list by name, leaving every other line as it stands. `folders` tells which names are folders. */
 export function editedViewLines(
   view: ViewRules,
-  change: { add?: string[]; remove?: string[] },
+  change: { add?: string[] | undefined; remove?: string[] | undefined },
+  folders: ReadonlyMap<string, boolean> = new Map(),
 ): { ok: true; lines: string[]; mode: ViewMode } | { ok: false; error: string } {
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
   if (view.mode === 'whole')
@@ -129,7 +130,7 @@ export function editedViewLines(
       const old = lines.findIndex(line => isNamedRule(line) && bare(line.trim()) === name)
       if (old >= 0) lines.splice(old, 1)
     }
-    const folder = /[/\\]$/.test(given.trim()) || looksLikeFolder(name)
+    const folder = folders.get(name) ?? (/[/\\]$/.test(given.trim()) || looksLikeFolder(name))
     lines.push(`${view.mode === 'keep' ? '!/' : '/'}${name}${folder ? '/' : ''}`)
     inView.set(name, view.mode === 'keep')
   }

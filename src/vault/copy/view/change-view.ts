@@ -1,4 +1,11 @@
+import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
+import { cleanViewRules, explicitRule, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
+import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
+import { narrowOrWiden } from './narrow-view.ts'
 import type { SetAsideRun } from './set-aside.ts'
+import { BOTH_WAYS_WORDS } from './view-dry-run.ts'
+import { intersectionRules, type ViewJudgement, viewChangeByKelm, viewChangeOf } from './view-judgement.ts'
+import { widenView } from './widen-view.ts'
 
 export type ViewChange =
   | {
@@ -8,6 +15,7 @@ export type ViewChange =
       written?: number
       bytes?: number
       setAside?: SetAsideRun
+      /** Not every file could be looked at that an earlier narrowing may have left. */
       leftoversUnchecked?: boolean
       /** Files with unsaved changes that left the view; they stay on disk. */
       unsavedLeaving?: string[]
@@ -26,5 +34,59 @@ export type ViewRefused = {
 
 /** Changes what a copy takes in. An empty list takes in the whole project; `yes` passes the download limit. */
 export async function changeView(copy: string, lines: string[], options: { yes?: boolean } = {}): Promise<ViewChange> {
-  throw new Error('not built')
+  const view = viewRulesOf(copy)
+  if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
+  const clean = cleanViewRules(lines)
+  if (!clean.ok) return clean
+  const rules = clean.cleaned
+  const [before, after] = [viewMeaning(view.rules), viewMeaning(rules)]
+  if (before.join('\n') === after.join('\n')) return rewrite(copy, rules)
+  const isPlain = [...before, ...after].every(explicitRule)
+  const judgement = isPlain ? judgeLocally(before, after) : await viewChangeByKelm(copy, rules)
+  if ('error' in judgement) return { ok: false, ...judgement }
+  if (!judgement.widens) return narrowOrWiden(copy, before, rules, options)
+  if (!judgement.narrows) return widenView(copy, before, rules, options)
+  const between = isPlain ? intersectionRules(before, after) : undefined
+  if (!between) return { ok: false, code: 'both_ways', error: BOTH_WAYS_WORDS }
+  return changeBothWays(copy, before, between, rules, options)
+}
+
+function rewrite(copy: string, rules: string[]): ViewChange {
+  const written = setViewRules(copy, rules)
+  return written.ok ? { ok: true, widened: false } : { ok: false, error: written.error || 'could not write the view' }
+}
+
+function judgeLocally(before: string[], after: string[]): ViewJudgement {
+  if (process.env.VELLORAN_TEST_VIEW_JUDGE === 'narrows') return { widens: false, narrows: true }
+  return viewChangeOf(before, after)
+}
+
+/** First leaves out what goes, so that the copy holds what both views keep, then takes in what comes. */
+async function changeBothWays(
+  copy: string,
+  before: string[],
+  between: string[],
+  rules: string[],
+  options: { yes?: boolean },
+): Promise<ViewChange> {
+  const narrowed = await narrowOrWiden(copy, before, between, options)
+  if (!narrowed.ok) return narrowed
+  const widened = await widenView(copy, viewMeaning(between), rules, options)
+  if (!widened.ok) return { ...widened, error: halfWayWords(widened.error, before, viewMeaning(rules)) }
+  const { unsavedLeaving } = narrowed
+  return { ...widened, widened: null, ...(unsavedLeaving ? { unsavedLeaving } : {}) }
+}
+
+/** The view stands between the two: says what left it and what is still to come. */
+function halfWayWords(error: string, before: string[], after: string[]): string {
+  const [from, to] = [compileViewLines(before), compileViewLines(after)]
+  const paths = [...new Set(rulePathsOf([...before, ...after]).map(rule => rule.path))]
+  const left = paths.filter(path => inViewUnder(from, path, true) && !inViewUnder(to, path, true)).slice(0, 5)
+  const coming = paths.filter(path => inViewUnder(to, path, true) && !inViewUnder(from, path, true)).slice(0, 5)
+  const gone =
+    left.length > 0
+      ? `${left.join(', ')} left its view (still on disk)`
+      : 'what the new rules leave out has left its view'
+  const missing = coming.length > 0 ? coming.join(', ') : 'what they take in'
+  return `${error || 'the rest could not be taken in'}. Meanwhile this copy keeps only what both views keep: ${gone}, and ${missing} ${coming.length === 1 ? 'is' : 'are'} not here yet: ask again to take in the rest`
 }

@@ -1,20 +1,126 @@
-import type { ViewRefused } from './change-view.ts'
-import type { SetAsideRun } from './set-aside.ts'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { kelm } from '../../engine/kelm.ts'
+import { pathArg } from '../../engine/path-arg.ts'
+import { projectStatusQuiet } from '../../history/project-status.ts'
+import { viewRulesOf } from '../../history/view-rules-file.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import {
+  literalViewPath,
+  looksLikeFolder,
+  normalViewPath,
+  type ViewListEntry,
+  type ViewRules,
+  viewLinesForEntries,
+} from '../../rules/view-lines.ts'
+import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
+import { changeView, type ViewChange, type ViewRefused } from './change-view.ts'
+import { pathKinds } from './saved-files.ts'
+import { setAsideWords } from './set-aside.ts'
 
 export type PathsGot =
-  | {
+  | ({
       ok: true
+      /** Paths on disk because of this call. */
       fetched: string[]
+      /** Paths left alone because they have unsaved changes. */
       kept: string[]
+      /** Paths that the copy's save does not hold. */
       missing: string[]
       note?: string
-      written?: number
-      bytes?: number
-      setAside?: SetAsideRun
-    }
+    } & Pick<Extract<ViewChange, { ok: true }>, 'written' | 'bytes' | 'setAside'>)
   | (ViewRefused & { fetched?: string[] })
+
+type Folders = ReadonlyMap<string, boolean>
 
 /** Brings named paths into the copy. */
 export async function getPaths(copy: string, paths: string[], yes = false): Promise<PathsGot> {
-  throw new Error('not built')
+  const asked = [...new Set(paths.map(path => normalViewPath(String(path).trim())))].filter(path => path !== '')
+  if (asked.length === 0) return { ok: false, error: 'which paths?' }
+  if (asked.some(path => path.split('/').some(part => part === '.' || part === '..')))
+    return { ok: false, error: 'name paths inside the project' }
+  const view = viewRulesOf(copy)
+  if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
+  const folders: Folders = (view.mode === 'whole' ? null : await pathKinds(copy, asked)) ?? new Map()
+  const rules = compileViewLines(view.rules)
+  const outside = asked.filter(path => !inViewUnder(rules, path, isFolder(path, folders)))
+  let change: Extract<ViewChange, { ok: true }> | undefined
+  if (outside.length > 0) {
+    const changed = await changeView(copy, linesWith(view, outside, folders), { yes })
+    if (!changed.ok) return changed
+    change = changed
+  }
+  const isHere = (path: string) => existsSync(join(copy, path))
+  const fetched = outside.filter(isHere)
+  const missing = outside.filter(path => !isHere(path))
+  const inside = asked.filter(path => !outside.includes(path))
+  const kept = await unsavedAmong(copy, inside.filter(isHere))
+  for (const path of inside.filter(path => !isHere(path))) {
+    const failure = await bringBack(copy, path)
+    if (failure === 'not in the save') missing.push(path)
+    else if (failure !== undefined) return { ok: false, error: failure, fetched }
+    else fetched.push(path)
+  }
+  const note = noteOf(kept, missing, change)
+  const { written, bytes, setAside } = change ?? {}
+  return {
+    ok: true,
+    fetched,
+    kept,
+    missing,
+    ...(note ? { note } : {}),
+    ...(written === undefined ? {} : { written }),
+    ...(bytes === undefined ? {} : { bytes }),
+    ...(setAside ? { setAside } : {}),
+  }
+}
+
+function isFolder(path: string, folders: Folders): boolean {
+  return folders.get(path) ?? looksLikeFolder(path)
+}
+
+/** The copy's rules with these paths in view. They are names, whatever characters they hold. */
+function linesWith(view: ViewRules, paths: string[], folders: Folders): string[] {
+  const added = paths.map(path => ({ path: literalViewPath(path), dir: isFolder(path, folders) }))
+  if (!view.faithful) return [...view.rules, ...added.map(({ path, dir }) => `!/${path}${dir ? '/' : ''}`)]
+  const entries = new Map<string, ViewListEntry>()
+  for (const { path, inView, line } of view.entries)
+    entries.set(path.toLowerCase(), { path, inView, dir: line.endsWith('/') })
+  for (const { path, dir } of added) {
+    const known = entries.get(path.toLowerCase())
+    entries.set(path.toLowerCase(), { path, dir, ...known, inView: true })
+  }
+  const list = [...entries.values()]
+  return view.mode === 'exclude' && list.every(entry => entry.inView) ? [] : viewLinesForEntries(view.mode, list)
+}
+
+/** The paths at which, or beneath which, something is not saved; all of them when that cannot be read. */
+async function unsavedAmong(copy: string, paths: string[]): Promise<string[]> {
+  if (paths.length === 0) return []
+  const status = await projectStatusQuiet(copy)
+  if (!status.ok) return paths
+  return paths.filter(path => status.files.some(({ rel }) => rel === path || rel.startsWith(`${path}/`)))
+}
+
+/** Fetches a path in view that is missing on disk. Answers why that failed, if it did. */
+async function bringBack(copy: string, path: string): Promise<string | undefined> {
+  const run = await kelm(copy, ['reset', pathArg(path)], { offline: !isPublished(copy), timeoutMs: 600_000 })
+  if (run.ok) return undefined
+  if ((await pathKinds(copy, [path]))?.size === 0) return 'not in the save'
+  return run.out.trim().split('\n').at(-1)?.trim().slice(0, 300) || `${path} could not be fetched`
+}
+
+function noteOf(kept: string[], missing: string[], change: Extract<ViewChange, { ok: true }> | undefined): string {
+  const parts: string[] = []
+  if (kept.length > 0) {
+    const [have, were, are] = kept.length > 1 ? ['have', 'they were', 'they are'] : ['has', 'it was', 'it is']
+    parts.push(
+      `${kept.join(', ')} ${have} changes not saved here, so ${were} left as ${are}: save first, then ask again`,
+    )
+  }
+  if (missing.length > 0)
+    parts.push(`${missing.join(', ')} ${missing.length > 1 ? 'are' : 'is'} not in the save this copy is on`)
+  if (change?.setAside) parts.push(setAsideWords(change.setAside))
+  if (change?.note) parts.push(change.note)
+  return parts.join('; ')
 }

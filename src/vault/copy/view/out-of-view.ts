@@ -1,8 +1,106 @@
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { type SizeOnDisk, sizeOnDisk } from '../../downloads/size-on-disk.ts'
+import { viewRulesOf, viewVerdict } from '../../history/view-rules-file.ts'
 import type { ViewMode } from '../../rules/view-lines.ts'
+import { compileViewLines, type ViewRule, viewGlobToRegExp } from '../../rules/view-matcher.ts'
 
 export type ViewDrift = { ok: boolean; mode: ViewMode; stillOnDisk: string[]; error?: string }
 
 /** Top-level names that are out of the copy's view and still on disk. */
 export function viewDrift(copy: string): ViewDrift {
-  throw new Error('not built')
+  const view = viewRulesOf(copy)
+  if (!view.ok) return { ok: false, mode: 'whole', stillOnDisk: [], ...errorOf(view) }
+  if (view.mode === 'whole') return { ok: true, mode: 'whole', stillOnDisk: [] }
+  const putBacks = compileViewLines(view.rules).filter(rule => rule.negated)
+  const stillOnDisk = topLevel(copy).filter(name => {
+    const isDir = isFolder(join(copy, name))
+    const verdict = viewVerdict(copy, name, isDir)
+    return verdict.ok && !verdict.inView && !(isDir && putBacks.some(rule => reachesUnder(rule, name.toLowerCase())))
+  })
+  return { ok: true, mode: view.mode, stillOnDisk }
+}
+
+export type ViewUnmatched = { ok: boolean; unmatched: string[]; allKeepsUnmatched: boolean; error?: string }
+
+/** Paths that the view names and that do not exist: a list that keeps none of its paths keeps nothing. */
+export function viewUnmatched(copy: string): ViewUnmatched {
+  const view = viewRulesOf(copy)
+  if (!view.ok) return { ok: false, unmatched: [], allKeepsUnmatched: false, ...errorOf(view) }
+  const named = view.entries.filter(
+    ({ path, line }) => !/[*?[{]/.test(path) && (/^!?\//.test(line) || path.includes('/')),
+  )
+  const isAbsent = (entry: { path: string }) => !existsSync(join(copy, entry.path))
+  const kept = named.filter(entry => entry.inView)
+  return {
+    ok: true,
+    unmatched: named.filter(isAbsent).map(entry => entry.path),
+    allKeepsUnmatched: view.mode === 'keep' && kept.length > 0 && kept.every(isAbsent),
+  }
+}
+
+export type Pruned = {
+  ok: boolean
+  mode: ViewMode
+  entries: ({ name: string } & SizeOnDisk)[]
+  bytes: number
+  /** Whether deletion was asked for. */
+  deleted: boolean
+  failed: string[]
+  error?: string
+}
+
+/** Weighs what a narrower view left on disk and, with `yes`, deletes it. */
+export function pruneOutOfView(copy: string, yes = false): Pruned {
+  const drift = viewDrift(copy)
+  if (!drift.ok)
+    return { ok: false, mode: 'whole', entries: [], bytes: 0, deleted: false, failed: [], ...errorOf(drift) }
+  const entries = drift.stillOnDisk.map(name => ({ name, ...sizeOnDisk(join(copy, name)) }))
+  const bytes = entries.reduce((sum, entry) => sum + entry.bytes, 0)
+  const answer: Pruned = { ok: true, mode: drift.mode, entries, bytes, deleted: yes, failed: [] }
+  if (!yes) return answer
+  for (const { name, isDir } of entries) {
+    // The view may have changed since it was read.
+    const verdict = viewVerdict(copy, name, isDir)
+    if (!verdict.ok || verdict.inView) continue
+    if (!isRemoved(join(copy, name))) answer.failed.push(name)
+  }
+  return answer
+}
+
+/** Whether a put-back keeps something inside a folder at the top. */
+function reachesUnder(rule: ViewRule, name: string): boolean {
+  const [first = ''] = rule.glob.split('/', 1)
+  if (rule.filename || first.includes('**') || first === name) return true
+  return /[*?[{]/.test(first) && viewGlobToRegExp(first).test(name)
+}
+
+function topLevel(copy: string): string[] {
+  try {
+    return readdirSync(copy).filter(name => !name.startsWith('.'))
+  } catch {
+    return []
+  }
+}
+
+/** What cannot be examined counts as a folder, which is listed less readily. */
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return true
+  }
+}
+
+function isRemoved(path: string): boolean {
+  try {
+    rmSync(path, { recursive: true, force: true })
+    return !existsSync(path)
+  } catch {
+    return false
+  }
+}
+
+function errorOf({ error }: { error?: string }): { error?: string } {
+  return error ? { error } : {}
 }

@@ -1,7 +1,92 @@
-/** Files moved out of the way by one widening. */
+import { randomBytes } from 'node:crypto'
+import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { fmtSize } from '../../../base/sizes.ts'
+import { insideCopy } from '../../../base/stored-path.ts'
+import { rememberPartial } from '../../downloads/partial-downloads.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { DOT } from '../../engine/vault-paths.ts'
+import { normalViewPath } from '../../rules/view-lines.ts'
+import { firstThree } from './view-dry-run.ts'
+
+const MOST_RECORDED = 1000
+
+/** Files moved out of the way by one widening, each at its own path inside the folder. */
 export type SetAsideRun = { folder: string; files: string[]; bytes: number }
 
+export type SetAside = { run: SetAsideRun; stuck: string[] }
+
+/** Moves files out of the way; those that could not be moved are `stuck`. */
+export function setAsideFiles(copy: string, paths: string[], given?: SetAsideRun): SetAside {
+  const run = given ?? newRun(copy)
+  const stuck: string[] = []
+  for (const named of paths) {
+    const path = normalViewPath(named)
+    if (path === '' || run.files.includes(path)) continue
+    try {
+      const from = insideCopy(copy, path)
+      const stats = lstatSync(from, { throwIfNoEntry: false })
+      if (!stats?.isFile()) continue
+      const to = join(run.folder, path)
+      mkdirSync(dirname(to), { recursive: true })
+      renameSync(from, to)
+      run.files.push(path)
+      run.bytes += stats.size
+    } catch {
+      stuck.push(path)
+    }
+  }
+  return { run, stuck }
+}
+
+/** Puts every file back in its place. A run that could not be emptied is kept on record. */
+export function restoreSetAside(copy: string, run: SetAsideRun): void {
+  let isEmpty = true
+  for (const path of run.files) {
+    const from = join(run.folder, path)
+    const to = join(copy, path)
+    try {
+      lstatSync(from)
+      mkdirSync(dirname(to), { recursive: true })
+      rmSync(to, { recursive: true, force: true })
+      renameSync(from, to)
+    } catch (error) {
+      isEmpty = false
+      console.warn(`[view] ${path} could not be put back from ${run.folder}: ${(error as Error).message}`)
+    }
+  }
+  if (isEmpty) rmSync(run.folder, { recursive: true, force: true })
+  else rememberSetAside(copy, run)
+}
+
+/** Puts the run on record, so that the person can find it and free its space. */
+export function rememberSetAside(copy: string, run: SetAsideRun): void {
+  rememberPartial({
+    path: run.folder,
+    repository: repoIdAt(copy) ?? '',
+    bytes: run.bytes,
+    at: Date.now(),
+    kind: 'set-aside',
+    project: copy,
+    files: run.files.slice(0, MOST_RECORDED),
+  })
+}
+
 /** Tells the person where the files in the way went. */
-export function setAsideWords(run: SetAsideRun): string {
-  throw new Error('not built')
+export function setAsideWords({ files, folder, bytes }: SetAsideRun): string {
+  const many = files.length > 1
+  const what = many ? `${files.length} files on disk were` : `${files.length} file on disk was`
+  const went = many ? 'so they were' : 'so it was'
+  return `${what} in the way (${firstThree(files)}: changed here, or left from before and changed or removed in the cloud since), ${went} set aside at ${folder}, ${fmtSize(bytes)}; nothing was lost, and \`quarn cache --drop "${folder}"\` frees the space`
+}
+
+/** The refusal when something holds a file that had to move. */
+export function inUseWords(stuck: string[]): string {
+  const [are, them] = stuck.length > 1 ? ['are', 'them'] : ['is', 'it']
+  return `${firstThree(stuck)} ${are} in the way of what comes into view and could not be moved aside: close what holds ${them} and try again; nothing moved`
+}
+
+function newRun(copy: string): SetAsideRun {
+  const name = `${Date.now().toString(36)}-${randomBytes(3).toString('hex')}`
+  return { folder: join(resolve(copy), DOT, 'velloran-set-aside', name), files: [], bytes: 0 }
 }

@@ -1,39 +1,146 @@
-import type { ViewMode } from '../../rules/view-lines.ts'
-import type { ViewRefused } from './change-view.ts'
-import type { SetAsideRun } from './set-aside.ts'
+import { viewRulesOf } from '../../history/view-rules-file.ts'
+import {
+  editedViewLines,
+  normalViewPath,
+  type ViewMode,
+  type ViewRules,
+  viewLinesFor,
+  viewLinesForEntries,
+} from '../../rules/view-lines.ts'
+import { changeView, type ViewChange, type ViewRefused } from './change-view.ts'
+import { viewDrift, viewUnmatched } from './out-of-view.ts'
+import { pathKinds } from './saved-files.ts'
 
 export type SparseOptions = {
-  mode?: ViewMode
+  mode?: ViewMode | undefined
   /** The whole list, each entry saying whether it is in view. */
-  entries?: { path: string; inView: boolean }[]
+  entries?: { path: string; inView: boolean }[] | undefined
   /** A whole new list. */
-  set?: string[]
-  add?: string[]
-  remove?: string[]
+  set?: string[] | undefined
+  add?: string[] | undefined
+  remove?: string[] | undefined
   /** Replaces rules that someone wrote by hand. */
   force?: boolean
   yes?: boolean
 }
 
 export type SparseAnswer =
-  | {
-      ok: true
+  | (Omit<Extract<ViewChange, { ok: true }>, 'leftoversUnchecked'> & {
       mode: ViewMode
+      /** The view as it reads afterwards. */
       paths: string[]
       rules: string[]
-      widened: boolean | null
+      /** Paths that the view names and that do not exist. */
       unmatched: string[]
       allKeepsUnmatched: boolean
       stillOnDisk: string[]
-      written?: number
-      bytes?: number
-      setAside?: SetAsideRun
-      unsavedLeaving?: string[]
-      note?: string
-    }
+    })
   | ViewRefused
 
 /** Replaces or edits a copy's view as a list. */
 export async function sparseSet(copy: string, options: SparseOptions): Promise<SparseAnswer> {
-  throw new Error('not built')
+  const view = viewRulesOf(copy)
+  if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
+  const { mode, set, add, remove, entries } = options
+  if (!set && !add && !remove && !entries && !mode)
+    return refused('usage', 'say what changes: a mode, a list, or the paths to add or remove')
+  if (mode === 'whole') {
+    if (set || add || remove || entries?.length)
+      return refused('usage', 'whole takes in everything, so there is no list to edit alongside it')
+    const change = await changeView(copy, [], { yes: options.yes === true })
+    if (!change.ok) return change
+    const nothing = { paths: [], rules: [], unmatched: [], stillOnDisk: [], allKeepsUnmatched: false }
+    return { ...told(change), ...nothing, mode }
+  }
+  const list = listMode(view, options)
+  if (typeof list !== 'string') return list
+  const lines = await newLines(copy, view, list, options)
+  if (!lines.ok) return lines
+  const change = await changeView(copy, lines.lines, { yes: options.yes === true })
+  if (!change.ok) return change
+  const now = viewRulesOf(copy)
+  const { unmatched, allKeepsUnmatched } = viewUnmatched(copy)
+  return {
+    ...told(change),
+    mode: now.mode === 'whole' ? 'whole' : list,
+    paths: now.paths,
+    rules: now.rules,
+    unmatched,
+    allKeepsUnmatched,
+    stillOnDisk: viewDrift(copy).stillOnDisk,
+  }
+}
+
+/** Which list the change is about, or why that is not clear enough to change anything. */
+function listMode(view: ViewRules, { mode, set, entries, force }: SparseOptions): 'keep' | 'exclude' | ViewRefused {
+  const isWhole = Boolean(set || entries)
+  if (isWhole && !mode)
+    return refused(
+      'mode_needed',
+      'a new list replaces the whole one, so say which list it is: --mode keep --set "..." takes in ONLY those, --mode exclude --set "..." takes in everything but those',
+    )
+  const list = mode ?? view.mode
+  if (list === 'whole')
+    return refused(
+      'mode_needed',
+      'this copy takes in the whole project, so --add has no list to join. Say which you mean: --mode keep --set "notes" or --mode exclude --set "notes"',
+    )
+  if (!isWhole && list !== view.mode) {
+    const now = { keep: 'is currently keep-only', exclude: 'is currently exclude-these', whole: 'takes in everything' }
+    const hint = `means saying the whole list: --mode ${list} --set "..."`
+    return refused('mode_needed', `this copy ${now[view.mode]}. Turning it into ${list} ${hint}`)
+  }
+  if ((isWhole || mode) && !view.faithful && !force) return refused('hand_written', handWrittenWords(view))
+  return list
+}
+
+async function newLines(
+  copy: string,
+  view: ViewRules,
+  mode: 'keep' | 'exclude',
+  { entries, set, add, remove }: SparseOptions,
+): Promise<{ ok: true; lines: string[] } | ViewRefused> {
+  const named = (entries?.map(entry => entry.path) ?? set ?? add ?? []).map(path => normalViewPath(path.trim()))
+  const folders = await foldersAmong(copy, view, named)
+  const withKind = <T extends { path: string }>(item: T): T & { dir?: boolean } => {
+    const dir = folders.get(normalViewPath(item.path.trim()))
+    return dir === undefined ? item : { ...item, dir }
+  }
+  if (entries) return { ok: true, lines: viewLinesForEntries(mode, entries.map(withKind)) }
+  if (set)
+    return {
+      ok: true,
+      lines: viewLinesFor(
+        mode,
+        set.map(path => withKind({ path })),
+      ),
+    }
+  const edited = editedViewLines(view, { add, remove }, folders)
+  return edited.ok ? edited : { ok: false, error: edited.error || 'could not write the view' }
+}
+
+/** Which of the names are folders: the copy's save knows, else the rule that names them already. Patterns are not asked. */
+async function foldersAmong(copy: string, view: ViewRules, names: string[]): Promise<Map<string, boolean>> {
+  const listed = new Map(view.entries.map(entry => [entry.path, entry.line.endsWith('/')]))
+  const folders = new Map(names.filter(name => listed.has(name)).map(name => [name, listed.get(name) === true]))
+  const plain = names.filter(name => name !== '' && !/[*?[{]/.test(name) && !name.split('/').includes('..'))
+  for (const [name, isFolder] of (await pathKinds(copy, plain)) ?? []) folders.set(name, isFolder)
+  return folders
+}
+
+function handWrittenWords(view: ViewRules): string {
+  return [
+    'this copy has rules someone wrote by hand that say more than a list can:',
+    ...view.rules.filter(line => !line.trim().startsWith('#')).map(line => `    ${line.trim()}`),
+    '  Replacing them would change what they mean. Keep managing them by hand in .quarn/view, or add and remove',
+    '  paths, which only touch the ones named. To replace the file anyway: --force',
+  ].join('\n')
+}
+
+function told({ leftoversUnchecked: _, ...change }: Extract<ViewChange, { ok: true }>) {
+  return change
+}
+
+function refused(code: string, error: string): ViewRefused {
+  return { ok: false, code, error }
 }

@@ -1,0 +1,31 @@
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { readPosition } from '../../history/position.ts'
+import { projectLinks } from '../../projects/links.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { vaultGet } from '../../projects/vault-requests.ts'
+import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
+
+type WeighedLink = { project?: unknown; via?: unknown; locked?: unknown; bytes?: unknown }
+
+/** What the linked projects weigh that come into view. */
+export async function enteringLinksWeight(copy: string, oldMeaning: string[], newMeaning: string[]): Promise<number> {
+  if (!isPublished(copy)) return 0
+  const listed = await projectLinks(copy)
+  const from = compileViewLines(oldMeaning)
+  const to = compileViewLines(newMeaning)
+  const entering = (listed.ok ? listed.links : []).filter(
+    link => !link.locked && !inViewUnder(from, link.path, true) && inViewUnder(to, link.path, true),
+  )
+  const repository = repoIdAt(copy)
+  if (entering.length === 0 || !repository) return 0
+  const branch = (await readPosition(copy))?.branchId?.toLowerCase() ?? ''
+  if (!/^[0-9a-f]{32}$/.test(branch)) return 0
+  const answer = await vaultGet(repository, `size?links=1&branch=${branch}`)
+  if (answer.status !== 200) return 0
+  const { links } = JSON.parse(answer.text) as { links?: WeighedLink[] }
+  const weights = new Map<string, number>()
+  for (const { project, via, locked, bytes } of links ?? [])
+    if (typeof project === 'string' && !via && locked !== true)
+      weights.set(project.toLowerCase(), typeof bytes === 'number' ? bytes : 0)
+  return entering.reduce((sum, link) => sum + (weights.get(link.project.toLowerCase()) ?? 0), 0)
+}

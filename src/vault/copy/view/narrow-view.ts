@@ -1,0 +1,68 @@
+import { readPosition } from '../../history/position.ts'
+import { projectStatusQuiet } from '../../history/project-status.ts'
+import { setViewRules } from '../../history/view-rules-file.ts'
+import { literalViewPath, viewMeaning } from '../../rules/view-lines.ts'
+import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
+import type { ViewChange, ViewRefused } from './change-view.ts'
+import { recordNarrowed } from './narrowed-record.ts'
+import { withTempLines } from './temp-list.ts'
+import { DONE, STOPPED_BY_FILES, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
+import { widenView } from './widen-view.ts'
+
+const ROUNDS = 3
+
+/** Narrows the view when the engine confirms that the change leaves things out only, else widens it. */
+export async function narrowOrWiden(
+  copy: string,
+  oldMeaning: string[],
+  lines: string[],
+  options: { yes?: boolean },
+): Promise<ViewChange> {
+  const said = await kelmSaysNarrowing(copy, lines)
+  if ('error' in said) return { ok: false, ...said }
+  if (!said.narrowing) return widenView(copy, oldMeaning, lines, options)
+  const narrowed = await narrowView(copy, lines, oldMeaning)
+  if (!narrowed.ok) return narrowed
+  const { unsavedLeaving } = narrowed
+  return { ok: true, widened: false, ...(unsavedLeaving.length > 0 ? { unsavedLeaving } : {}) }
+}
+
+/** Asks the engine whether a change takes nothing in. */
+export async function kelmSaysNarrowing(
+  copy: string,
+  lines: string[],
+): Promise<{ narrowing: boolean } | { error: string; code?: string }> {
+  const save = (await readPosition(copy))?.revision
+  if (!save) return { error: 'could not read which save this copy is on: nothing changed' }
+  const asked = [...lines]
+  for (let round = 0; round < ROUNDS; round++) {
+    const reading = await withTempLines('view', asked, file => viewSyncDry(copy, save, file))
+    if (reading.status === DONE) return { narrowing: reading.files === 0 && reading.inTheWay.length === 0 }
+    if (reading.status === STOPPED_BY_FILES && reading.inTheWay.length > 0) return { narrowing: false }
+    if (reading.status !== STOPPED_BY_FILES || reading.leavingUnsaved.length === 0) {
+      const refusal = viewSyncRefusal(reading)
+      return { ...refusal, error: `${refusal.error}; nothing changed` }
+    }
+    // Unsaved files stay on disk when they leave; kept in for the question, they no longer hide a pure narrowing.
+    asked.push(...reading.leavingUnsaved.map(path => `!/${literalViewPath(path)}`))
+  }
+  return { error: 'kelm could not say what this change would do: nothing changed' }
+}
+
+/** Rewrites the rules and nothing else: what leaves the view stays on disk. */
+export async function narrowView(
+  copy: string,
+  lines: string[],
+  oldMeaning: string[],
+): Promise<{ ok: true; unsavedLeaving: string[] } | ViewRefused> {
+  const save = (await readPosition(copy))?.revision
+  const status = await projectStatusQuiet(copy)
+  const [from, to] = [compileViewLines(oldMeaning), compileViewLines(viewMeaning(lines))]
+  const leaving = (status.ok ? status.files : [])
+    .map(file => file.rel)
+    .filter(path => inViewUnder(from, path) && !inViewUnder(to, path))
+  const written = setViewRules(copy, lines)
+  if (!written.ok) return { ok: false, error: written.error || 'could not write the view' }
+  if (save) recordNarrowed(copy, save)
+  return { ok: true, unsavedLeaving: [...new Set(leaving)].sort() }
+}

@@ -1,0 +1,79 @@
+import { join } from 'node:path'
+import { kelm } from '../../engine/kelm.ts'
+import type { KelmResult } from '../../engine/kelm-result.ts'
+import { kelmRows } from '../../engine/kelm-rows.ts'
+import { kelmStream } from '../../engine/kelm-stream.ts'
+import { ZERO_HASH } from '../../history/save-row.ts'
+import { MISSING_PIECE } from '../../history/store-error.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { normalViewPath } from '../../rules/view-lines.ts'
+import { withTempLines } from './temp-list.ts'
+
+const RUN_MS = 600_000
+/** Windows ends a command line at 32,767 characters. */
+const PATHS_A_RUN = 100
+
+type FileInfo = { path?: unknown; isFile?: unknown; isDir?: unknown; flagAdded?: unknown; hash?: unknown }
+
+/**
+ * The content hashes that a save (the copy's current one when none is named) holds, by path in lower case. Nothing when
+ * they could not be read.
+ */
+export async function savedHashes(
+  copy: string,
+  save: string | undefined,
+  paths: string[],
+): Promise<Map<string, string> | undefined> {
+  const read = async (list: string, offline: boolean) => {
+    const args = ['--json', 'file', 'info', '--targets', list, ...(save ? ['--revision', save] : [])]
+    return streamedRows<FileInfo>(copy, args, 'fileInfo', offline)
+  }
+  const { ok, rows } = await withTempLines('info', paths, async list => {
+    const here = await read(list, true)
+    return MISSING_PIECE.test(here.out) && isPublished(copy) ? read(list, false) : here
+  })
+  return ok ? hashesByPath(rows.filter(info => info.isFile === true && info.flagAdded !== true)) : undefined
+}
+
+/** The engine's hashes of files as they are on disk, by path in lower case. */
+export async function diskHashes(copy: string, paths: string[]): Promise<Map<string, string>> {
+  if (paths.length === 0) return new Map()
+  const { rows } = await withTempLines('hash', paths, list =>
+    streamedRows<FileInfo>(copy, ['--json', 'file', 'hash', '--targets', list], 'fileHash', true),
+  )
+  return hashesByPath(rows)
+}
+
+/** Which of these paths the copy's save holds, and whether each is a folder there; null when it could not be read. */
+export async function pathKinds(copy: string, paths: string[]): Promise<Map<string, boolean> | null> {
+  const kinds = new Map<string, boolean>()
+  for (let at = 0; at < paths.length; at += PATHS_A_RUN) {
+    const named = paths.slice(at, at + PATHS_A_RUN).map(path => join(copy, path))
+    const run = await kelm(copy, ['--json', 'file', 'info', ...named], { offline: true, timeoutMs: 60_000 })
+    if (!run.ok) return null
+    for (const info of kelmRows<FileInfo>(run.out, 'fileInfo'))
+      if (info.isDir || info.isFile) kinds.set(normalViewPath(String(info.path ?? '')), info.isDir === true)
+  }
+  return kinds
+}
+
+/** Streamed: a list of many files is longer than a one-shot run may print. */
+async function streamedRows<T>(
+  copy: string,
+  args: string[],
+  tagName: string,
+  offline: boolean,
+): Promise<KelmResult & { rows: T[] }> {
+  const rows: T[] = []
+  const onLine = (line: string) => rows.push(...kelmRows<T>(line, tagName))
+  const run = await kelmStream(copy, args, { offline, ceilingMs: RUN_MS, onLine, viaResident: true })
+  return { ...run, rows }
+}
+
+function hashesByPath(files: FileInfo[]): Map<string, string> {
+  const hashes = new Map<string, string>()
+  for (const { path, hash } of files)
+    if (typeof hash === 'string' && /^[0-9a-f]{64}$/.test(hash) && !ZERO_HASH.test(hash))
+      hashes.set(normalViewPath(String(path ?? '')).toLowerCase(), hash)
+  return hashes
+}

@@ -1,0 +1,160 @@
+import { basename } from 'node:path'
+import { downloadVerdict } from '../../downloads/download-check.ts'
+import { tellTreeChanged } from '../../engine/buses.ts'
+import { freeBytesFor } from '../../engine/free-space.ts'
+import { kelm } from '../../engine/kelm.ts'
+import type { KelmResult } from '../../engine/kelm-result.ts'
+import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { scrubKelm } from '../../engine/scrub.ts'
+import { UNREACHABLE, UNREACHABLE_PULL } from '../../engine/vault-words.ts'
+import { readPosition } from '../../history/position.ts'
+import { setViewRules, viewFileText } from '../../history/view-rules-file.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { vaultReachable } from '../../projects/reachability.ts'
+import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { viewMeaning } from '../../rules/view-lines.ts'
+import type { ViewChange, ViewRefused } from './change-view.ts'
+import { enteringLinksWeight } from './entering-links.ts'
+import { staleLeftovers } from './leftovers.ts'
+import { clearNarrowed } from './narrowed-record.ts'
+import { inUseWords, rememberSetAside, restoreSetAside, type SetAsideRun, setAsideFiles } from './set-aside.ts'
+import { withTempLines } from './temp-list.ts'
+import { DONE, STOPPED_BY_FILES, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
+
+const SET_ASIDE_ROUNDS = 4
+
+/** Takes more into the copy. Files in the way are moved aside first, and put back when nothing came of it. */
+export async function widenView(
+  copy: string,
+  oldMeaning: string[],
+  lines: string[],
+  options: { yes?: boolean } = {},
+): Promise<ViewChange> {
+  const project = runtimeOf(copy)
+  if (!(await waitForCycleSlot(copy)))
+    return { ok: false, error: `${basename(copy)} is still working: try again in a moment` }
+  project.busy = true
+  const widening: Widening = { copy, lines, oldMeaning, yes: options.yes === true }
+  try {
+    return await withTempLines('view', lines, viewFile => widen(widening, viewFile))
+  } finally {
+    delete project.busy
+  }
+}
+
+type Widening = {
+  copy: string
+  lines: string[]
+  oldMeaning: string[]
+  yes: boolean
+  setAside?: SetAsideRun
+  leftoversUnchecked?: boolean
+}
+
+async function widen(widening: Widening, viewFile: string): Promise<ViewChange> {
+  const save = (await readPosition(widening.copy))?.revision
+  if (!save) return { ok: false, error: 'could not read which save this copy is on' }
+  const coming = { files: 0, bytes: 0 }
+  let refusal: ViewRefused | undefined
+  try {
+    refusal = (await clearTheWay(widening, save, viewFile, coming)) ?? (await weigh(widening, coming))
+  } catch (error) {
+    putBack(widening)
+    throw error
+  }
+  if (refusal) {
+    putBack(widening)
+    return refusal
+  }
+  return takeIn(widening, save, viewFile, coming)
+}
+
+/** What the sync will write and bring down. */
+type Coming = { files: number; bytes: number }
+
+/** Moves aside what stands where files come in, until the engine says that the sync can be done. */
+async function clearTheWay(
+  widening: Widening,
+  save: string,
+  viewFile: string,
+  coming: Coming,
+): Promise<ViewRefused | undefined> {
+  const { copy, lines, oldMeaning } = widening
+  const leftovers = await staleLeftovers(copy, oldMeaning, viewMeaning(lines))
+  if (leftovers.capped) widening.leftoversUnchecked = true
+  let inTheWay = leftovers.files
+  for (let round = 0; ; round++) {
+    const stuck = moveAside(widening, inTheWay)
+    if (stuck.length > 0) return { ok: false, code: 'in_use', error: inUseWords(stuck) }
+    const reading = await viewSyncDry(copy, save, viewFile)
+    inTheWay = reading.inTheWay
+    if (reading.status === DONE) {
+      coming.files = reading.files
+      coming.bytes = reading.bytes
+      return undefined
+    }
+    const canClear = reading.status === STOPPED_BY_FILES && inTheWay.length > 0 && reading.leavingUnsaved.length === 0
+    if (!canClear || round === SET_ASIDE_ROUNDS) return { ok: false, ...viewSyncRefusal(reading) }
+  }
+}
+
+/** Judges the download, linked projects that come into view included. */
+async function weigh({ copy, lines, oldMeaning, yes }: Widening, coming: Coming): Promise<ViewRefused | undefined> {
+  coming.bytes += await enteringLinksWeight(copy, oldMeaning, viewMeaning(lines)).catch(() => 0)
+  const verdict = downloadVerdict(coming.bytes, await freeBytesFor(copy), yes)
+  if (!verdict.go) {
+    const { code, error, bytes, limit, free } = verdict
+    return { ok: false, code, error, bytes, limit, free }
+  }
+  if (isPublished(copy) && coming.files > 0 && !(await vaultReachable(copy)))
+    return { ok: false, code: UNREACHABLE, error: UNREACHABLE_PULL }
+  return undefined
+}
+
+async function takeIn(widening: Widening, save: string, viewFile: string, coming: Coming): Promise<ViewChange> {
+  const { copy, lines, setAside, leftoversUnchecked } = widening
+  const before = viewFileText(copy)
+  const run = await syncWithView(copy, save, viewFile)
+  if (!run.ok && viewFileText(copy) === before) {
+    putBack(widening)
+    const error = `the files could not all be written (${detailOf(run) || 'kelm stopped'}): this copy keeps what it kept before, and what was written stays out of its view until you ask again`
+    return { ok: false, code: 'stopped', error }
+  }
+  setViewRules(copy, lines)
+  if (viewMeaning(lines).length === 0) clearNarrowed(copy)
+  if (setAside) rememberSetAside(copy, setAside)
+  tellTreeChanged(copy)
+  const detail = run.ok ? undefined : detailOf(run) || 'kelm ended with an error'
+  return {
+    ok: true,
+    widened: true,
+    written: coming.files,
+    bytes: coming.bytes,
+    ...(setAside ? { setAside } : {}),
+    ...(leftoversUnchecked ? { leftoversUnchecked } : {}),
+    ...(detail ? { note: `this copy's view changed, but kelm ended with an error after writing it: ${detail}` } : {}),
+  }
+}
+
+function syncWithView(copy: string, save: string, viewFile: string): Promise<KelmResult> {
+  const args = ['sync', save, '--view', viewFile]
+  if (!isPublished(copy)) return kelm(copy, args, { offline: true, timeoutMs: 1_800_000 })
+  return kelmTransfer(copy, args, { scopeTo: repoIdAt(copy) ?? undefined })
+}
+
+function moveAside(widening: Widening, paths: string[]): string[] {
+  if (paths.length === 0) return []
+  const { run, stuck } = setAsideFiles(widening.copy, paths, widening.setAside)
+  if (run.files.length > 0) widening.setAside = run
+  return stuck
+}
+
+function putBack(widening: Widening): void {
+  if (widening.setAside) restoreSetAside(widening.copy, widening.setAside)
+}
+
+function detailOf(run: KelmResult): string {
+  const words = run.out.split('\n').filter(line => !line.startsWith('[Debug]'))
+  return scrubKelm(words.join('\n')).slice(0, 200)
+}
