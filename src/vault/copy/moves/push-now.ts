@@ -1,5 +1,29 @@
+import { basename } from 'node:path'
+import { oneAtATime } from '../../../base/one-at-a-time.ts'
+import { notOnItWords } from '../../cloud/gone-words.ts'
+import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { UNREACHABLE, unreachablePush } from '../../engine/vault-words.ts'
+import { readPosition } from '../../history/position.ts'
+import { myRung, projectProtect, RUNG_KEPT_MS, type Rung } from '../../projects/access.ts'
+import { goneOnVault } from '../../projects/gone-on-vault.ts'
+import { clearRemoteGone } from '../../projects/project-fields.ts'
+import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
+import { markPendingVerdict, markUnpushed } from '../../projects/push-records.ts'
+import { pushedTotals } from '../../projects/pushed-totals.ts'
+import { unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
+import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { afterPush } from '../transfer/auto-push.ts'
+import { type PushResult, pushWithMerge } from '../transfer/push-with-merge.ts'
+import { pushFailure } from './push-failure.ts'
+import { wallRefusal } from './wall-refusal.ts'
+
+const RUNG_MS = 3000
+const NO_METADATA = /Failed to load repository metadata/i
+const NOTHING_SENT = /already pushed and at remote latest|already at latest/i
+
 export type PushOutcome = {
   ok: boolean
+  /** Saves were sent. */
   changed: boolean
   outcome:
     | 'unpublished'
@@ -14,19 +38,132 @@ export type PushOutcome = {
     | 'nothing'
     | 'sent'
   code?: string
+  /** How many saves the vault lacked; absent when the engine did not say. */
   pushed?: number
   sent?: { fragments: number; bytes: number }
+  /** The vault took the push and merges it later; `save` is the one to hear of. */
   accepted?: boolean
   save?: string
   detail?: string
+  /** With `rung_too_low`: what this person may do instead. */
   rung?: 'read' | null
   manages?: boolean
   conflictFiles?: string[]
+  /** The erased files that a save would bring back. */
   paths?: string[]
+  /** The sentence for the person. */
   error?: string
 }
 
-/** Sends the copy's saves to the vault now; a second push of the same project meanwhile is refused. */
-export async function pushNow(root: string): Promise<PushOutcome> {
-  throw new Error(`not built: ${root}`)
+/** Sends the copy's saves to the vault now. A second push of the same project meanwhile is refused. */
+export const pushNow: (root: string) => Promise<PushOutcome> = oneAtATime(
+  'push',
+  pushNowOnce,
+  undefined,
+  (error): PushOutcome => ({ ok: false, changed: false, outcome: 'busy', code: 'already_running', error }),
+)
+
+async function pushNowOnce(root: string): Promise<PushOutcome> {
+  if (!isPublished(root)) {
+    const error = 'this project is on this machine only. Publish it to push to the cloud.'
+    return { ok: false, changed: false, outcome: 'unpublished', error }
+  }
+  const reach = vaultReachable(root)
+  const rung = myRung(root, { timeoutMs: RUNG_MS, maxAgeMs: RUNG_KEPT_MS })
+  if (!(await waitForCycleSlot(root)))
+    return { ok: false, changed: false, outcome: 'busy', error: `${basename(root)} is still working` }
+  const runtime = runtimeOf(root)
+  runtime.busy = true
+  try {
+    const push = await pushOrMend(root, runtime, reach)
+    if (push.unreachable) return unreachable(root, runtime)
+    const pushed = Number(/(\d+) revision\(s\) ahead of remote/i.exec(push.out)?.[1] ?? Number.NaN)
+    const counted = Number.isNaN(pushed) ? {} : { pushed }
+    if (push.ok) return { ...counted, ...(await sentOutcome(root, runtime, push)) }
+    return { ...counted, ...((await refusedPerson(root, await rung)) ?? (await failedOutcome(root, runtime, push))) }
+  } finally {
+    runtime.busy = false
+  }
+}
+
+/** A push that could not read the project on the vault, although it is there, is made once more after a sync. */
+async function pushOrMend(root: string, runtime: ProjectRuntime, reach: Promise<boolean>): Promise<PushResult> {
+  const push = await pushWithMerge(root, runtime, { reach })
+  if (push.ok || push.unreachable || !NO_METADATA.test(push.out) || (await goneOnVault(root))) return push
+  if ((await readPosition(root))?.branchName === 'main') {
+    const main = await projectProtect(root)
+    if (main.ok && main.protected && main.you === false)
+      return { ...push, out: `${push.out.trimEnd()}\nmain is protected on this project` }
+  }
+  await kelmTransfer(root, ['sync'])
+  return pushWithMerge(root, runtime)
+}
+
+function unreachable(root: string, runtime: ProjectRuntime): PushOutcome {
+  const waits = projectOf(projectsNow(), root)?.unpushedAt !== undefined
+  if (waits) runtime.pushPending = true
+  const why = unreachableWhy(root)
+  return {
+    ok: false,
+    changed: false,
+    outcome: 'unreachable',
+    code: UNREACHABLE,
+    error: unreachablePush(waits),
+    ...(why ? { detail: why } : {}),
+  }
+}
+
+/** Whether the push failed because this person, or their account, may not push at all. */
+async function refusedPerson(root: string, known: Rung): Promise<PushOutcome | undefined> {
+  const role = known.local || known.live ? known : await myRung(root, { timeoutMs: RUNG_MS })
+  const refused = { ok: false, changed: false, outcome: 'refused' } as const
+  if (role.live && !role.local && role.rung !== 'write') {
+    const { rung, manages } = role
+    const name = basename(root)
+    const reader = `push needs write on ${name}, and you are a reader${manages ? ' who manages it' : ''}. Nothing was attempted; ask whoever runs the project.`
+    return { ...refused, code: 'rung_too_low', rung, manages, error: rung === null ? notOnItWords(name) : reader }
+  }
+  const wall = await wallRefusal(root)
+  return wall ? { ...refused, error: wall } : undefined
+}
+
+async function failedOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
+  if (!push.conflicted) return pushFailure(root, runtime, push.out)
+  return {
+    ok: false,
+    changed: false,
+    outcome: 'conflict',
+    conflictFiles: runtime.conflictFiles ?? [],
+    error: runtime.detail ?? 'changed on both sides',
+  }
+}
+
+async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
+  afterPush(root, runtime, push)
+  runtime.pushPending = false
+  markUnpushed(root, null)
+  clearRemoteGone(root)
+  const nothing = NOTHING_SENT.test(push.out)
+  const outcome = push.merged ? 'merged' : push.fastForwarded ? 'fast-forwarded' : nothing ? 'nothing' : 'sent'
+  const save = push.accepted ? (await readPosition(root))?.revision.toLowerCase() : undefined
+  if (save) markPendingVerdict(root, { save, at: Date.now() })
+  else if (!nothing) markPendingVerdict(root, null)
+  return {
+    ok: true,
+    changed: outcome !== 'nothing',
+    outcome,
+    ...(outcome === 'nothing' ? { pushed: 0 } : {}),
+    sent: pushedTotals(push.out),
+    ...(save ? { accepted: true, save } : {}),
+    detail: lastLines(push.out),
+  }
+}
+
+function lastLines(out: string): string {
+  const lines = out.split('\n').map(line => line.trim())
+  return lines
+    .filter(line => line !== '')
+    .slice(-3)
+    .join(' | ')
+    .slice(0, 240)
 }

@@ -1,18 +1,273 @@
-import type { PushOutcome } from './push-now.ts'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { insideCopy, RecordPathError } from '../../../base/stored-path.ts'
+import { machineId } from '../../../install/machine-id.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { readPosition } from '../../history/position.ts'
+import { projectStatusQuiet } from '../../history/project-status.ts'
+import { parseHistoryJson } from '../../history/save-row.ts'
+import { versionDiffQuiet } from '../../history/version-diff.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { besidePath } from '../record/copy-names.ts'
+import { fileAt } from '../record/file-at.ts'
+import { fileSha256 } from '../record/file-sha256.ts'
+import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import {
+  endSettleFirst,
+  readSettleFirst,
+  type SettleFirstRecord,
+  writeSettleFirst,
+} from '../record/settle-first-record.ts'
+import { commitVersion } from '../saving/commit.ts'
+import { type PushOutcome, pushNow } from './push-now.ts'
+import { vaultBranch, vaultDiff, vaultSaves } from './vault-branch.ts'
+
+const SHARED_LOOK = 500
 
 export type SettleFirstAnswer =
   | { ok: boolean; settled: string[]; push: PushOutcome; error?: string; code?: string }
-  | {
-      ok: false
-      error: string
-      code?: string
-      clashes?: string[]
-      beside?: string[]
-      against?: string
-      againstNumber?: number
-    }
+  | WouldClash
+  | { ok: false; error: string; code?: string }
 
-/** Lays others' versions beside the person's before anything is pushed; once settled, saves those files and pushes. */
+export type WouldClash = {
+  ok: false
+  code: 'would_clash'
+  error: string
+  clashes: string[]
+  /** Where the other versions lie, and which files the others deleted. */
+  beside: string[]
+  against: string
+  againstNumber?: number
+}
+
+/**
+ * A push that meets no clash: what others changed too is first laid beside the person's files. Once they have settled
+ * them and ask again, those files are saved and pushed.
+ */
 export async function settleFirstPush(root: string): Promise<SettleFirstAnswer> {
-  throw new Error(`not built: ${root}`)
+  try {
+    const line = await readLine(root)
+    const { clashes, settled, earlier } = await findClashes(root, line)
+    if (clashes.length > 0) return await layTheirs(root, line, clashes, settled, earlier)
+    if (settled.length > 0) await saveSettled(root, line.newest, settled, earlier)
+    const push = await pushNow(root)
+    return {
+      ok: push.ok,
+      settled,
+      push,
+      ...(push.ok ? {} : { error: push.error ?? 'push failed', ...(push.code ? { code: push.code } : {}) }),
+    }
+  } catch (error) {
+    const { message } = error as Error
+    const code = error instanceof Refusal || error instanceof RecordPathError ? error.code : undefined
+    return { ok: false, error: message, ...(code ? { code } : {}) }
+  }
+}
+
+class Refusal extends Error {
+  readonly code: string | undefined
+
+  constructor(message: string, code?: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+/** The line of saves that a copy and the vault share. */
+type Line = {
+  repository: string
+  branch: string
+  /** The copy's save. */
+  here: string
+  /** The vault's newest save; empty while it has none. */
+  newest: string
+  number?: number
+  /** The newest save that both hold. */
+  shared?: string
+}
+
+async function readLine(root: string): Promise<Line> {
+  const repository = repoIdAt(root)
+  if (!repository || !isPublished(root))
+    throw new Refusal(
+      'settle first is for a project in the cloud: a project here alone has nothing to settle against',
+      'not_published',
+    )
+  const position = await readPosition(root)
+  if (!position?.branchId) throw new Error('could not read which line this copy is on')
+  const { latest, number } = await vaultBranch(repository, position.branchId)
+  const onVault = await vaultSaves(repository, position.branchId, SHARED_LOOK)
+  const known = new Set(onVault.map(save => String(save.signature).toLowerCase()))
+  const run = await kelm(root, ['--json', 'history', String(SHARED_LOOK)], { offline: true, timeoutMs: 600_000 })
+  const shared = parseHistoryJson(run.out, root).find(row => known.has(row.signature))?.signature
+  if (!shared && latest !== '')
+    throw new Error('this copy and the vault share no save in their last 500: get up to date first')
+  return {
+    repository,
+    branch: position.branchId,
+    here: position.revision,
+    newest: latest,
+    ...(number === undefined ? {} : { number }),
+    ...(shared ? { shared } : {}),
+  }
+}
+
+type Clashes = { clashes: string[]; settled: string[]; earlier: SettleFirstRecord | null }
+
+/** The files that others and this copy both changed, but for those that the person has settled since. */
+async function findClashes(root: string, line: Line): Promise<Clashes> {
+  const [theirs, mine] = [await changedByOthers(line), await changedHere(root, line)]
+  const earlier = readSettleFirst(root)
+  const settled = earlier ? await stillSettled(line, earlier) : []
+  const clashes = theirs.filter(
+    path => mine.has(path) && !/^\.(?:velloran|quarn)\//.test(path) && !settled.includes(path),
+  )
+  return { clashes: clashes.sort(), settled: settled.sort(), earlier }
+}
+
+async function changedByOthers({ repository, shared, newest, here }: Line): Promise<string[]> {
+  if (!shared || !/^[0-9a-f]{64}$/.test(newest) || newest === here || newest === shared) return []
+  const changed = await vaultDiff(repository, shared, newest)
+  if (!changed) throw new Error('could not read from the vault what others changed')
+  return changed
+}
+
+async function changedHere(root: string, { shared, here }: Line): Promise<Set<string>> {
+  const changed = new Set<string>()
+  if (shared && shared !== here) {
+    const diff = await versionDiffQuiet(root, shared, here)
+    if (!diff.ok) throw new Error(diff.error || 'could not read what this copy changed')
+    for (const { path, fromPath } of diff.files) for (const one of [path, fromPath]) if (one) changed.add(one)
+  }
+  for (const { rel } of await unsavedChanges(root)) changed.add(rel)
+  return changed
+}
+
+async function unsavedChanges(root: string) {
+  const status = await projectStatusQuiet(root)
+  return status.ok ? status.files : []
+}
+
+async function stillSettled({ repository, newest }: Line, earlier: SettleFirstRecord): Promise<string[]> {
+  if (earlier.against === newest) return [...earlier.paths]
+  const landed = await vaultDiff(repository, earlier.against, newest)
+  if (!landed) throw new Error('could not read from the vault what landed since you settled')
+  return earlier.paths.filter(path => !landed.includes(path))
+}
+
+type Theirs = { path: string; scratch: string; deleted: boolean }
+
+/** Lays the vault's versions beside the person's files. Nothing is laid when one of them can't be read. */
+async function layTheirs(
+  root: string,
+  line: Line,
+  clashes: string[],
+  settled: string[],
+  earlier: SettleFirstRecord | null,
+): Promise<WouldClash> {
+  const by = theirWord((await vaultSaves(line.repository, line.branch, 1))[0])
+  const theirs: Theirs[] = []
+  try {
+    const unread: string[] = []
+    for (const path of clashes) {
+      const scratch = tmpIn(root, 'theirs')
+      const read = await fileAt(root, path, line.newest, scratch, { online: true })
+      theirs.push({ path, scratch, deleted: read === 'absent' })
+      if (read === 'failed') unread.push(path)
+    }
+    if (unread.length > 0) throw new Error(`could not bring their version of ${unread.slice(0, 3).join(', ')} down`)
+
+    const besideHash: Record<string, string> = { ...earlier?.besideHash }
+    const listed = layFiles(root, theirs, by, besideHash)
+    const beside = [...new Set([...(earlier?.beside ?? []), ...Object.keys(besideHash)])]
+    const paths = [...new Set([...settled, ...clashes])]
+    writeSettleFirst(root, { against: line.newest, paths, beside, besideHash, at: Date.now() })
+    return {
+      ok: false,
+      code: 'would_clash',
+      clashes,
+      beside: listed,
+      against: line.newest,
+      ...(line.number === undefined ? {} : { againstNumber: line.number }),
+      error: clashWords(clashes, listed),
+    }
+  } finally {
+    dropTmp(...theirs.map(({ scratch }) => scratch))
+  }
+}
+
+/** Answers how each version is listed for the person; `digests` takes up the copies made. */
+function layFiles(root: string, theirs: Theirs[], by: string, digests: Record<string, string>): string[] {
+  const taken = new Set<string>()
+  const laid = theirs.map(({ path, scratch, deleted }) => {
+    const copy = besidePath(root, path, by, digests, taken)
+    taken.add(copy.toLowerCase())
+    return { path, scratch, deleted, copy, place: insideCopy(root, copy, "their version's place") }
+  })
+  return laid.map(({ path, scratch, deleted, copy, place }) => {
+    if (deleted) return `${path} (they deleted it)`
+    digests[copy] = fileSha256(scratch) ?? ''
+    moveInto(scratch, place)
+    return copy
+  })
+}
+
+/** A short word for whoever made the vault's newest save. */
+export function theirWord(save: Record<string, unknown> | undefined): string {
+  const author = [save?.author, save?.created_by, save?.creator, save?.by]
+    .map(value => (typeof value === 'string' ? value.trim() : ''))
+    .find(text => text !== '')
+  const word = /<([^<>@]*)@/.exec(author ?? '')?.[1] ?? author?.split(/[<@\s]/, 1)[0] ?? ''
+  return (
+    word
+      .toLowerCase()
+      .replace(/[^a-z0-9-]/g, '')
+      .slice(0, 32) || 'theirs'
+  )
+}
+
+function clashWords(clashes: string[], listed: string[]): string {
+  const what =
+    clashes.length === 1
+      ? `${clashes[0]} was changed by someone else too.`
+      : `${clashes.length} files were changed by someone else too.`
+  const entries = listed.slice(0, 3).join(', ') + (listed.length > 3 ? ', ...' : '')
+  return `${what} Their version is beside yours (${entries}): leave yours, copy theirs over it, or combine them, at the path, and do not save; then push with settle first again, which saves the settled files and pushes. Nothing was pushed.`
+}
+
+/** Saves the settled files, or a note of the settling when they were saved already. */
+async function saveSettled(
+  root: string,
+  newest: string,
+  settled: string[],
+  earlier: SettleFirstRecord | null,
+): Promise<void> {
+  if (!(await waitForCycleSlot(root))) throw new Error(`${basename(root)} is still working, try again in a moment`)
+  const runtime = runtimeOf(root)
+  runtime.busy = true
+  try {
+    const unsaved = new Set((await unsavedChanges(root)).map(({ rel }) => rel))
+    const changed = settled.filter(path => unsaved.has(path))
+    const what = settled.length === 1 ? settled[0] : `${settled.length} files`
+    const save = await commitVersion(root, `settled ${what} before pushing`, {
+      offline: true,
+      timeoutMs: 600_000,
+      paths: changed.length > 0 ? changed : [writeNote(root, newest, settled)],
+      metadata: { 'velloran.settled': JSON.stringify({ against: newest, paths: settled }) },
+    })
+    if (!save.ok) throw new Error(`could not save the settled files: ${save.out.trim().slice(0, 300)}`)
+    if (earlier) endSettleFirst(root, earlier)
+  } finally {
+    runtime.busy = false
+  }
+}
+
+function writeNote(root: string, against: string, paths: string[]): string {
+  const note = `.velloran/settled/${machineId()}.json`
+  const file = join(root, note)
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, `${JSON.stringify({ against, paths, at: new Date().toISOString() }, null, 2)}\n`)
+  return note
 }

@@ -1,9 +1,24 @@
-/** The account's own sentence when it may not push now. Never throws. */
+import { accountSummary } from '../../cloud/account-summary.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { scrubKelm } from '../../engine/scrub.ts'
+
+const OTHER_FREE_ACCOUNT = /we detected another free account pushing from this computer.*?https?:\/\/\S+/i
+const MAY_BE_ACCOUNT = /url|upload|denied|quota|limit|refus|permission/i
+
+/** The account's own sentence when it may not push now, or null. Never throws. */
 export async function wallRefusal(root: string): Promise<string | null> {
-  throw new Error(`not built: ${root}`)
+  try {
+    const account = await accountSummary(0, repoIdAt(root) ?? undefined)
+    if (!account.ok || !account.signedIn || account.push?.allow !== false) return null
+    return account.push.reason ?? 'refused by the hosting wall'
+  } catch {
+    return null
+  }
 }
 
-/** The refusal that a failed push's output shows: another free account here, or the account's allowance. */
+/** The refusal behind a failed push's output: another free account on this computer, or the account's allowance. */
 export async function pushFailedAtWall(out: string, root: string): Promise<string | null> {
-  throw new Error(`not built: ${out} ${root}`)
+  const other = OTHER_FREE_ACCOUNT.exec(scrubKelm(out))?.[0]
+  if (other) return other
+  return MAY_BE_ACCOUNT.test(out) ? wallRefusal(root) : null
 }

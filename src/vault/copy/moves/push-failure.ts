@@ -1,0 +1,82 @@
+import { currentShareCredential } from '../../cloud/credential.ts'
+import {
+  REMOTE_GONE,
+  REMOTE_GONE_WORDS,
+  remoteGoneWords,
+  SIGNED_OUT,
+  SIGNED_OUT_WORDS,
+} from '../../cloud/gone-words.ts'
+import { checkSignIn, mintRefused } from '../../cloud/vault-tokens.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { STALE_TOKEN } from '../../engine/token-retry.ts'
+import { VAULT_BUSY, VAULT_BUSY_OUT, VAULT_BUSY_PUSH } from '../../engine/vault-words.ts'
+import { goneOnVault, takenDownReason } from '../../projects/gone-on-vault.ts'
+import { markRemoteGone } from '../../projects/project-fields.ts'
+import type { ProjectRuntime } from '../../projects/runtime.ts'
+import type { PushOutcome } from './push-now.ts'
+import { pushFailedAtWall } from './wall-refusal.ts'
+
+const REQUIRED_ACTIONS = /main takes a save only once its required actions have passed: ([^\n]*)/i
+const BRINGS_BACK = /this save brings back ([^\n]*?), erased from history[^\n]*/i
+const MAIN_PROTECTED = /main is protected on this project/i
+const MAY_NOT_PUSH = /Failed to store fragments, remote error: Not authorized to access repository/i
+/** The cloud's keys begin like this, a sign-in's tokens do not. */
+const ACCESS_KEY = /^[a-z]{3}_/i
+
+const MAIN_PROTECTED_WORDS =
+  'main is protected on this project: only the people and badges it names push or merge there. Your saves stay here; put them on a branch of your own (`quarn branch <project> new <name>`, then push), and someone who may push main merges it.'
+const KEY_ONLY_READS =
+  'This key can read this project but not push to it: it was made without project:write. Your saves stay on this machine; push with a key that has project:write.'
+const BADGE_ONLY_READS =
+  'You can read this project but not push to it: your badge in its team only reads. Your saves stay on this machine; an admin of the team can change your badge.'
+
+/** Turns the output of a push that failed into what it means and what to do. */
+export async function pushFailure(root: string, runtime: ProjectRuntime, out: string): Promise<PushOutcome> {
+  const refusal = refusedByRules(out) ?? (await refusedByCloud(root, out))
+  if (refusal) return { ok: false, changed: false, ...refusal }
+  if (MAY_NOT_PUSH.test(out)) {
+    const error = ACCESS_KEY.test(currentShareCredential()) ? KEY_ONLY_READS : BADGE_ONLY_READS
+    return { ok: false, changed: false, outcome: 'refused', code: 'no_write', error }
+  }
+  runtime.pushPending = true
+  if (VAULT_BUSY_OUT.test(out)) {
+    const detail = out.slice(-600)
+    return { ok: false, changed: false, outcome: 'failed', code: VAULT_BUSY, error: VAULT_BUSY_PUSH, detail }
+  }
+  const wall = await pushFailedAtWall(out, root)
+  if (wall) return { ok: false, changed: false, outcome: 'refused', error: wall }
+  return { ok: false, changed: false, outcome: 'failed', error: out.slice(-240).trim() || 'push failed' }
+}
+
+type Refusal = Omit<PushOutcome, 'ok' | 'changed'>
+
+/** What the project's own rules refuse. */
+function refusedByRules(out: string): Refusal | undefined {
+  const actions = REQUIRED_ACTIONS.exec(out)?.[1]
+  if (actions !== undefined) {
+    const list = actions
+      .trim()
+      .replace(/\.$/, '')
+      .replace(/ \(save [0-9a-f]+\)$/i, '')
+    const error = `main takes a save only once its required actions have passed: ${list}. Your saves stay here; push them to a branch, let the actions pass there (\`quarn runs\`), then bring them to main.`
+    return { outcome: 'refused', code: 'required_actions', error }
+  }
+  const erased = BRINGS_BACK.exec(out)
+  if (erased) {
+    const paths = erased[1]!.startsWith('content') ? [] : erased[1]!.split(', ')
+    return { outcome: 'refused', code: 'obliterated', paths, error: erased[0].trimEnd() }
+  }
+  if (MAIN_PROTECTED.test(out)) return { outcome: 'refused', code: 'main_protected', error: MAIN_PROTECTED_WORDS }
+  return undefined
+}
+
+/** What the state of the sign-in or of the cloud copy refuses. */
+async function refusedByCloud(root: string, out: string): Promise<Refusal | undefined> {
+  if ((await checkSignIn()) === false) return { outcome: 'refused', code: SIGNED_OUT, error: SIGNED_OUT_WORDS }
+  const takenDown = await takenDownReason(root, out)
+  if (takenDown) return { outcome: 'refused', code: 'taken_down', error: takenDown }
+  const maybeGone = remoteGoneWords(out) || (STALE_TOKEN.test(out) && mintRefused(repoIdAt(root) ?? ''))
+  if (!maybeGone || !(await goneOnVault(root))) return undefined
+  markRemoteGone(root)
+  return { outcome: 'gone', code: REMOTE_GONE, error: REMOTE_GONE_WORDS, detail: out.slice(-600) }
+}

@@ -1,0 +1,32 @@
+import { asFields, fieldsOf } from '../../cloud/json-of.ts'
+import { vaultGet } from '../../projects/vault-requests.ts'
+
+/** A branch as the vault holds it. Every function here throws the sentence for the person when the vault won't say. */
+export type VaultBranch = { latest: string; number?: number }
+
+export async function vaultBranch(repository: string, branch: string): Promise<VaultBranch> {
+  const answer = await vaultGet(repository, `branches/${branch}`)
+  if (answer.status !== 200) throw new Error(`could not read the line's newest save from the vault (${answer.status})`)
+  const { latest, number } = asFields(fieldsOf(answer.text).branch)
+  return { latest: String(latest ?? '').toLowerCase(), ...(typeof number === 'number' ? { number } : {}) }
+}
+
+/** The branch's newest saves on the vault, newest first, as the vault describes them. */
+export async function vaultSaves(
+  repository: string,
+  branch: string,
+  limit: number,
+): Promise<Record<string, unknown>[]> {
+  const answer = await vaultGet(repository, `history?branch=${branch}&limit=${limit}`)
+  if (answer.status !== 200) throw new Error(`could not read the line's saves from the vault (${answer.status})`)
+  const { items } = fieldsOf(answer.text)
+  return Array.isArray(items) ? items.map(asFields) : []
+}
+
+/** The paths that differ between two saves on the vault, or null when it can't be read. */
+export async function vaultDiff(repository: string, from: string, to: string): Promise<string[] | null> {
+  const answer = await vaultGet(repository, `diff?from_signature=${from}&to_signature=${to}`).catch(() => null)
+  const { changes } = fieldsOf(answer?.text ?? '')
+  if (answer?.status !== 200 || !Array.isArray(changes)) return null
+  return changes.map(change => String(asFields(change).path ?? '').replace(/^\/+/, '')).filter(path => path !== '')
+}
