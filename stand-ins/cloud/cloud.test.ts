@@ -1,0 +1,331 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterEach, beforeAll, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { startCloud, type TestCloud } from '../../test/support/cloud.ts'
+import { HOUSE } from '../../test/support/person.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+
+type Json = Record<string, unknown>
+type Account = ReturnType<TestCloud['account']>
+
+let cloud: TestCloud
+let ann: Account
+let ben: Account
+
+beforeAll(async () => {
+  cloud = await startCloud()
+  ann = cloud.account('Ann')
+  ben = cloud.account('Ben')
+})
+
+afterEach(() => cloud.clear())
+
+/** Asks any service; the answer is the status and the body's fields. */
+async function ask(bearer: string | null, method: string, route: string, body?: Json) {
+  const response = await fetch(cloud.origin + route, {
+    method,
+    redirect: 'manual',
+    headers: { ...(bearer && { authorization: `Bearer ${bearer}` }), 'content-type': 'application/json' },
+    ...(body && { body: JSON.stringify(body) }),
+  })
+  const text = await response.text()
+  return {
+    status: response.status,
+    headers: response.headers,
+    text,
+    json: (text.startsWith('{') ? JSON.parse(text) : {}) as Json,
+  }
+}
+
+async function token(account: Account, scope: Json = { repository: '' }): Promise<string> {
+  const { json } = await ask(account.credential, 'POST', '/token/scoped', scope)
+  return String(json.token)
+}
+
+function kelm(folder: string, jwt: string | null, ...args: string[]): string {
+  const env = { ...process.env, ...cloud.env, ...(jwt && { VELLORAN_VAULT_JWT: jwt }) }
+  const all = [...(jwt ? [] : ['--offline']), '--non-interactive', ...args]
+  return execFileSync(join(HOUSE, 'bin', 'kelm'), all, {
+    cwd: folder,
+    env,
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+}
+
+type Published = { id: string; address: string; root: string }
+let made = 0
+
+/** Publishes a new project of these files in the way the product does it. */
+async function publish(account: Account, files: Record<string, string>, intent: Json = {}): Promise<Published> {
+  const address = `notes-${String(++made).padStart(12, '0')}`
+  const root = tempFolder('project')
+  kelm(root, null, 'repository', 'create', `${cloud.env.VELLORAN_VAULT_URL}/${address}`)
+  const id = readFileSync(join(root, '.quarn', 'id'))
+    .subarray(0, 16)
+    .toString('hex')
+  save(account, root, files)
+  const placed = await ask(account.credential, 'POST', '/api/projects/intent', {
+    name: address,
+    publicLink: false,
+    ...intent,
+  })
+  expect(placed.json).toMatchObject({ ok: true })
+  kelm(
+    tempFolder('register'),
+    await token(account),
+    'repository',
+    'create',
+    `${cloud.env.VELLORAN_VAULT_URL}/${address}`,
+    '--id',
+    id,
+  )
+  kelm(root, await token(account, { repository: id }), 'push')
+  return { id, address, root }
+}
+
+function save(account: Account, root: string, files: Record<string, string>): void {
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  kelm(root, null, 'stage', '.', '--scan')
+  kelm(root, null, '--identity', `${account.name} <${account.email}>`, 'commit', 'a save')
+}
+
+/** Opens a project's notification socket and gathers what it hears. */
+async function listen(jwt: string, project: string): Promise<{ heard: Json[]; until(kind: string): Promise<Json> }> {
+  const heard: Json[] = []
+  const socket = new WebSocket(`${cloud.origin.replace('http', 'ws')}/v1/repositories/${project}/doorbell`, {
+    headers: { authorization: `Bearer ${jwt}` },
+  })
+  socket.on('message', data => heard.push(JSON.parse(String(data)) as Json))
+  await new Promise((open, fail) => socket.once('open', open).once('error', fail))
+  const until = async (kind: string) => {
+    for (let tries = 0; tries < 250; tries++, await wait(20)) {
+      const found = heard.find(frame => frame.kind === kind)
+      if (found) return found
+    }
+    throw new Error(`heard ${JSON.stringify(heard)}, but no ${kind}`)
+  }
+  return { heard, until }
+}
+
+test('what was published is there after a power cut, at the same port', async () => {
+  const { id, address } = await publish(ann, { 'a.txt': 'one', 'art/b.txt': 'two' }, { region: 'oc' })
+  const before = cloud.origin
+  await cloud.kill()
+  await cloud.start()
+  expect(cloud.origin).toBe(before)
+  const found = await ask(ann.credential, 'GET', `/r/${address}`)
+  expect(found.json).toMatchObject({ ok: true, repository: id, slug: address, publicLink: false, manages: true })
+  expect((await ask(ann.credential, 'GET', `/api/vault/role?repository=${id}`)).json).toMatchObject({
+    role: 'write',
+    region: 'oc',
+  })
+  const jwt = await token(ann, { repository: id })
+  const branches = await ask(jwt, 'GET', `/v1/repositories/${id}/branches`)
+  const [main] = branches.json.branches as Json[]
+  expect(main).toMatchObject({ name: 'main', number: 1, deleted: false, stack: [] })
+  const tree = await ask(jwt, 'GET', `/v1/repositories/${id}/tree?signature=${main!.latest}&prefix=&page=0`)
+  expect(tree.json).toMatchObject({
+    header: { pages: 1 },
+    nodes: [
+      { path: 'art', size: 3, kind: 'dir' },
+      { path: 'a.txt', size: 3, kind: 'file' },
+    ],
+  })
+})
+
+test('a credential and a token open nothing but their own', async () => {
+  const { id, address } = await publish(ann, { 'a.txt': 'mine' })
+  const other = await publish(ben, { 'a.txt': 'his' })
+  const ours = await token(ben, { repository: other.id })
+  const forged = ours.replace(/\.[^.]+$/, `.${Buffer.alloc(32).toString('base64url')}`)
+  const refusals = await Promise.all([
+    ask(ben.credential, 'POST', '/token/scoped', { repository: id }),
+    ask(ben.credential, 'GET', `/r/${address}`),
+    ask(ben.credential, 'GET', `/api/vault/people?repository=${id}`),
+    ask(ben.credential, 'GET', `/api/p/${id}/file?path=a.txt&rev=1`),
+    ask(ben.credential, 'POST', '/api/projects/intent', { name: address, publicLink: false }),
+    ask(ours, 'GET', `/v1/repositories/${id}/branches`),
+    ask(ours, 'GET', `/v1/repositories?name=${address}`),
+    ask(ours, 'GET', '/usage/mine'),
+    ask(ours, 'GET', `/f/${address}/.vault/index.json`),
+    ask(forged, 'GET', `/v1/repositories/${other.id}/branches`),
+    ask(ben.credential, 'GET', `/v1/repositories/${other.id}/branches`),
+  ])
+  expect(refusals.map(({ status }) => status)).toEqual([403, 404, 404, 404, 409, 404, 404, 403, 401, 401, 401])
+  expect(() => kelm(tempFolder('theft'), ours, 'clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy')).toThrow()
+})
+
+test('a deleted project is gone for everybody, keeps its address, and comes back whole', async () => {
+  const { id, address } = await publish(ann, { 'a.txt': 'one' })
+  const account = await token(ann)
+  const jwt = await token(ann, { repository: id })
+  const socket = await listen(jwt, id)
+  expect((await ask(account, 'POST', '/usage/forget', { repository: id, confirm: 'another' })).status).toBe(400)
+  const gone = await ask(account, 'POST', '/usage/forget', { repository: id, confirm: address })
+  expect(gone.json.restore_until).toBeGreaterThan(Date.now() / 1000)
+  await socket.until('gone')
+  expect((await ask(null, 'GET', `/r/${address}`)).json).toMatchObject({ code: 'deleted' })
+  expect((await ask(jwt, 'GET', `/v1/repositories/${id}/tags`)).status).toBe(404)
+  expect((await ask(ann.credential, 'POST', '/token/scoped', { repository: id })).status).toBe(403)
+  expect((await ask(ann.credential, 'GET', '/api/me/shares')).text).not.toContain(id)
+  expect((await ask(ann.credential, 'POST', '/api/projects/intent', { name: address })).status).toBe(409)
+  expect((await ask(account, 'POST', '/usage/restore', { repository: id })).json).toMatchObject({ ok: true })
+  expect((await ask(ann.credential, 'GET', `/r/${address}`)).json).toMatchObject({ repository: id })
+})
+
+test('a change of access makes older tokens stale, tells the sockets, and holds for pushes', async () => {
+  cloud.team('Pair', `${ann.email}:owner`, `${ben.email}:editor`)
+  const { teams } = (await ask(ann.credential, 'GET', '/api/teams')).json as { teams: Json[] }
+  const team = teams.find(({ name }) => name === 'Pair')!
+  const { id, root } = await publish(ann, { 'a.txt': 'one' }, { team: team.id })
+  const old = await token(ben, { repository: id })
+  const socket = await listen(old, id)
+  const protection = await ask(ann.credential, 'POST', '/api/vault/protect', {
+    repository: id,
+    people: [ann.email],
+    badges: [],
+  })
+  expect(protection.json).toMatchObject({ protected: true, you: true })
+  expect(await socket.until('reconnect')).toMatchObject({ reason: 'scope' })
+  const stale = await ask(old, 'GET', `/v1/repositories/${id}/branches`)
+  expect(stale).toMatchObject({ status: 401, json: { code: 'token_stale', retry_after: 0 } })
+  expect(stale.text).toContain('changed since this token was minted')
+
+  const copy = join(tempFolder('ben'), 'copy')
+  const fresh = await token(ben, { repository: id })
+  kelm(dirname(copy), fresh, 'clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, copy)
+  save(ben, copy, { 'b.txt': 'two' })
+  expect(() => kelm(copy, fresh, 'push')).toThrow(/main is protected on this project/)
+  save(ann, root, { 'c.txt': 'three' })
+  expect(kelm(root, await token(ann, { repository: id }), 'push')).toContain('Pushed revision')
+})
+
+test('a push taken for later is merged when the cloud comes back from a power cut', async () => {
+  const { id, root } = await publish(ann, { 'a.txt': 'one' })
+  cloud.share(id, ben.email, 'write')
+  const copy = join(tempFolder('ben'), 'copy')
+  kelm(dirname(copy), await token(ben, { repository: id }), 'clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, copy)
+  save(ben, copy, { 'b.txt': 'two' })
+  kelm(copy, await token(ben, { repository: id }), 'push')
+  save(ann, root, { 'c.txt': 'three' })
+  await cloud.switches({ pushes: { times: 1, whenBehind: 'later' }, landAfterMs: null })
+  const said = kelm(root, await token(ann, { repository: id }), 'push', '--fast-forward-merge')
+  expect(said).toContain('Accepted: merged onto the branch behind this answer.')
+  await cloud.kill()
+  await cloud.start()
+  const jwt = await token(ann, { repository: id })
+  const history = await ask(jwt, 'GET', `/v1/repositories/${id}/history?limit=5`)
+  const [newest] = history.json.items as Json[]
+  expect(said).toContain(newest!.parent_other)
+})
+
+test('a tag call counts once, follows the file, and brings every copy up to date', async () => {
+  const { id } = await publish(ann, { 'a.txt': 'one', 'art/b.txt': 'two' })
+  const jwt = await token(ann, { repository: id })
+  const socket = await listen(jwt, id)
+  const tags = `/v1/repositories/${id}/tags`
+  const call = { op: 'one', paths: ['a.txt', 'art', 'nowhere'], add: [' Draft  one'], remove: [] }
+  const first = await ask(jwt, 'POST', tags, { calls: [call] })
+  const [answer] = first.json.answers as Json[]
+  expect(answer).toMatchObject({ ok: true, changed: 2, missing: ['nowhere'], version: 1 })
+  expect((await ask(jwt, 'POST', tags, { calls: [call] })).json.answers).toEqual([answer])
+  expect(await socket.until('tags')).toMatchObject({ prev: 0, seq: 1 })
+
+  const whole = await ask(jwt, 'GET', tags)
+  expect(whole.json).toMatchObject({
+    version: 1,
+    files: [{ path: 'a.txt', tags: ['draft one'] }],
+    folders: [{ path: 'art' }],
+  })
+  const changes = await ask(jwt, 'GET', `${tags}?since=0`)
+  expect(changes.json).toMatchObject({
+    since: 0,
+    version: 1,
+    changes: [
+      [expect.stringMatching(/^file\//), {}],
+      ['folder/art', {}],
+    ],
+  })
+  const again = await fetch(`${cloud.origin}${tags}?since=1`, {
+    headers: { authorization: `Bearer ${jwt}`, 'if-none-match': whole.headers.get('etag')! },
+  })
+  expect(again.status).toBe(304)
+})
+
+test('a signed address serves ranges to whoever holds it, until the access changes', async () => {
+  const { id } = await publish(ann, { 'a.txt': 'hello' })
+  const signed = await ask(ann.credential, 'GET', `/api/p/${id}/file?path=a.txt&rev=1`)
+  expect(signed.status).toBe(302)
+  const address = signed.headers.get('location')!
+  const part = await fetch(cloud.origin + address, { headers: { range: 'bytes=1-2' } })
+  expect([part.status, part.headers.get('content-range'), await part.text()]).toEqual([206, 'bytes 1-2/5', 'el'])
+  expect((await ask(null, 'GET', address.replace('a.txt', 'b.txt'))).status).toBe(403)
+  await ask(ann.credential, 'POST', '/api/vault/access', { repositoryId: id, publicLink: true })
+  expect((await ask(null, 'GET', address)).status).toBe(403)
+})
+
+test('a public link is read without an account, listed folder by folder when it is big, and taken as an archive', async () => {
+  const { address } = await publish(ann, { 'a.txt': 'one', 'art/b.txt': 'two!' }, { publicLink: true })
+  const files = `/f/${address.toUpperCase()}/.vault`
+  const whole = await ask(null, 'GET', `${files}/index.json`)
+  expect(whole.json).toMatchObject({
+    ok: true,
+    slug: address,
+    version: 1,
+    bytes: 7,
+    files: [{ path: 'a.txt', size: 3 }, { path: 'art/b.txt' }],
+  })
+  await cloud.switches({ listingMost: 1 })
+  expect((await ask(null, 'GET', `${files}/index.json`)).status).toBe(413)
+  expect((await ask(null, 'GET', `${files}/index.json?depth=1`)).json).toMatchObject({
+    folders: [{ path: 'art', size: 4 }],
+  })
+  expect((await ask(null, 'GET', `${files}/index.json?prefix=art`)).json).toMatchObject({
+    files: [{ path: 'art/b.txt' }],
+  })
+
+  const { url, total } = (await ask(null, 'GET', `${files}/zip.json`)).json as { url: string; total: number }
+  const archive = await fetch(url)
+  expect((await archive.arrayBuffer()).byteLength).toBe(total)
+  const rest = await fetch(url, { headers: { range: 'bytes=10-', 'if-range': archive.headers.get('etag')! } })
+  expect([rest.status, rest.headers.get('content-range')]).toEqual([206, `bytes 10-${total - 1}/${total}`])
+  const changed = await fetch(url, { headers: { range: 'bytes=10-', 'if-range': '"other"' } })
+  expect(changed.status).toBe(200)
+})
+
+test('erased content leaves every save and cannot be read any more', async () => {
+  const { id } = await publish(ann, { 'a.txt': 'secret', 'b.txt': 'plain' })
+  const jwt = await token(ann, { repository: id })
+  const { run } = (await ask(jwt, 'POST', `/v1/repositories/${id}/obliterate`, { paths: ['a.txt'] })).json
+  const done = await ask(jwt, 'GET', `/v1/repositories/${id}/tidy/${run}`)
+  expect(done.json).toMatchObject({
+    status: 'complete',
+    report: { found: [{ hash: expect.any(String) }], purged: true },
+  })
+  const signed = await ask(ann.credential, 'GET', `/api/p/${id}/file?path=a.txt&rev=1`)
+  expect((await ask(null, 'GET', signed.headers.get('location')!)).status).toBe(404)
+})
+
+test.each([
+  ['POST', '/token/scoped', { repository: 7, also: 'x' }],
+  ['POST', '/token/scoped', { team: { a: 1 } }],
+  ['GET', '/r/%E0%A4%A', undefined],
+  ['GET', '/r/-bad-', undefined],
+  ['GET', '/api/p/nope/file?rev=-1', undefined],
+  ['POST', '/api/vault/protect', { repository: null, people: 5 }],
+  ['POST', '/api/accounts/resolve', { ids: [1, null] }],
+  ['GET', '/v1/projects/x/changed?from=a&to=b', undefined],
+  ['DELETE', '/nowhere', undefined],
+])('%s %s with nonsense is answered, and the cloud goes on', async (method, route, body) => {
+  const answer = await ask(ann.credential, method, route, body)
+  expect(answer.status).toBeLessThan(500)
+  expect(answer.json).toHaveProperty('ok')
+  expect((await ask(null, 'GET', '/api/client/floor')).status).toBe(200)
+})
