@@ -20,7 +20,7 @@ export async function linksAfterTransfer(copy: string, output: string): Promise<
     const locked: LockedLink[] = []
     for (const link of listed.links) {
       const unfilled =
-        lockedBefore.some(before => before.path === link.path) || (saysLocked && isEmptyFolder(join(copy, link.path)))
+        lockedBefore.some(before => before.path === link.path) || (saysLocked && isUnfilled(join(copy, link.path)))
       const open = !link.locked && (!unfilled || (await fillLink(copy, link)))
       if (!open) locked.push({ path: link.path, project: link.project })
     }
@@ -51,10 +51,10 @@ function forgetTokenOf(copy: string): void {
   if (id) forgetVaultJwt(id)
 }
 
-function isEmptyFolder(folder: string): boolean {
+function isUnfilled(folder: string): boolean {
   try {
     return readdirSync(folder).length === 0
   } catch {
-    return false
+    return true
   }
 }

@@ -1,0 +1,116 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { become, newPerson } from '../../../test/support/person.ts'
+import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { clearVaultJwt } from '../cloud/vault-tokens.ts'
+import { joinAroundRuns } from '../engine/around-runs.ts'
+import { joinFromAbove } from '../engine/from-above.ts'
+import { kelm } from '../engine/kelm.ts'
+import { lockedLinksAt } from '../engine/locked-links.ts'
+import { rememberedLink } from '../engine/remembered-link.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { addProjectLink, linkEvents, linkedHere, projectLinks, removeProjectLink } from './links.ts'
+import { afterLinkedPush, linksAfterTransfer } from './links-after-run.ts'
+import { rememberLink } from './remember-link.ts'
+
+const cloud = await startCloud()
+const ann = { ...newPerson('Ann'), account: cloud.account('ann') }
+const bob = { ...newPerson('Bob'), account: cloud.account('bob') }
+
+function actAs(person: typeof ann): void {
+  become(person)
+  Object.assign(process.env, person.account.env, RESIDENT_ENGINE)
+  clearVaultJwt()
+}
+
+async function must(root: string, ...args: string[]): Promise<void> {
+  expect(await kelm(root, args)).toMatchObject({ ok: true, out: expect.anything() })
+}
+
+async function save(root: string, message: string): Promise<void> {
+  await must(root, 'stage', '.', '--scan')
+  await must(root, 'commit', message, '--non-interactive')
+}
+
+/** A project of the acting person's with one file, on the vault. */
+async function published(name: string): Promise<string> {
+  const root = join(tempFolder(), name)
+  mkdirSync(root)
+  const address = `${cloud.env.VELLORAN_VAULT_URL}/${name}-0123456789ab`
+  await must(root, 'repository', 'create', address)
+  await must(tempFolder(), 'repository', 'create', address, '--id', repoIdAt(root)!)
+  writeFileSync(join(root, `${name}.txt`), name)
+  await save(root, 'first')
+  await must(root, 'push')
+  return root
+}
+
+let main: string
+let art: string
+
+beforeAll(async () => {
+  joinFromAbove({ linkedHere })
+  joinAroundRuns('linked push', { succeeded: run => afterLinkedPush(run.copy) })
+  joinAroundRuns('links', { succeeded: (run, result) => linksAfterTransfer(run.copy, result.out) })
+  actAs(ann)
+  main = await published('main')
+  art = await published('art')
+})
+
+test('a folder is filled from another project and can be given up again', async () => {
+  const project = repoIdAt(art)!
+  expect(await addProjectLink(main, '/art\\', 'ART-0123456789ab')).toEqual({ ok: true, project })
+  expect(readFileSync(join(main, 'art', 'art.txt'), 'utf8')).toBe('art')
+  expect(await projectLinks(main)).toMatchObject({
+    ok: true,
+    links: [{ path: 'art', project, source: '/', locked: false }],
+  })
+  expect(await linkedHere(main)).toEqual([project])
+  expect(await removeProjectLink(main, 'art')).toEqual({ ok: true })
+  expect(await linkedHere(main)).toEqual([])
+
+  expect(await addProjectLink(main, ' / ', project)).toMatchObject({ ok: false })
+  expect(await addProjectLink(main, 'x', 'nothing-0123456789ab')).toMatchObject({ ok: false })
+  expect(await addProjectLink(main, `--repository=${art}`, project)).toEqual({
+    ok: false,
+    error: `--repository=${art} begins with a dash, so it cannot be part of a link`,
+  })
+})
+
+test('a link without access stays empty until access is given, and is then filled by the next sync', async () => {
+  actAs(ann)
+  await addProjectLink(main, 'art', repoIdAt(art)!)
+  await save(main, 'with art')
+  await must(main, 'push')
+  cloud.share(repoIdAt(main)!, bob.account.email, 'write')
+
+  actAs(bob)
+  const copy = join(tempFolder(), 'main')
+  await must(tempFolder(), 'clone', `${cloud.env.VELLORAN_VAULT_URL}/main-0123456789ab`, copy)
+  const link = { path: 'art', project: repoIdAt(art)! }
+  expect([existsSync(join(copy, 'art', 'art.txt')), lockedLinksAt(copy)]).toEqual([false, [link]])
+  expect(await removeProjectLink(copy, 'art')).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('locked link'),
+  })
+
+  cloud.share(repoIdAt(art)!, bob.account.email, 'read')
+  clearVaultJwt()
+  await must(copy, 'sync')
+  expect(readFileSync(join(copy, 'art', 'art.txt'), 'utf8')).toBe('art')
+  expect(existsSync(join(copy, '.quarn', 'velloran-locked'))).toBe(false)
+})
+
+test('links are found wherever the engine’s output has them, in either spelling', () => {
+  const out = 'text\n{"tagName":"x","data":[{"linkPath":"a","sourcePath":"/"}]}\n[{"link_path":"b"}]\n{broken'
+  expect(linkEvents(out)).toEqual([{ link_path: 'a', source_path: '/' }, { link_path: 'b' }])
+})
+
+test('of the addresses already resolved the newest 500 are remembered', () => {
+  const id = 'ab'.repeat(16)
+  for (let n = 0; n <= 500; n++) rememberLink(`HTTPS://host/${n}`, id)
+  expect([0, 1, 500].map(n => rememberedLink(`https://host/${n}`))).toEqual([null, id, id])
+})
