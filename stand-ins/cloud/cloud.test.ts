@@ -114,7 +114,7 @@ async function listen(jwt: string, project: string): Promise<{ heard: Json[]; un
   return { heard, until }
 }
 
-test('what was published is there after a power cut, at the same port', async () => {
+test('what was published is there after a kill, at the same port', async () => {
   const { id, address } = await publish(ann, { 'a.txt': 'one', 'art/b.txt': 'two' }, { region: 'oc' })
   const before = cloud.origin
   await cloud.kill()
@@ -207,7 +207,7 @@ test('a change of access makes older tokens stale, tells the sockets, and holds 
   expect(kelm(root, await token(ann, { repository: id }), 'push')).toContain('Pushed revision')
 })
 
-test('a push taken for later is merged when the cloud comes back from a power cut', async () => {
+test('a push taken for later is merged when the cloud comes back from a kill', async () => {
   const { id, root } = await publish(ann, { 'a.txt': 'one' })
   cloud.share(id, ben.email, 'write')
   const copy = join(tempFolder('ben'), 'copy')
@@ -224,6 +224,27 @@ test('a push taken for later is merged when the cloud comes back from a power cu
   const history = await ask(jwt, 'GET', `/v1/repositories/${id}/history?limit=5`)
   const [newest] = history.json.items as Json[]
   expect(said).toContain(newest!.parent_other)
+})
+
+test('what was answered as taken is there after kills at any moment', async () => {
+  const { id } = await publish(ann, { 'a.txt': 'one' })
+  const jwt = await token(ann, { repository: id })
+  const taken: string[] = []
+  for (let kills = 0; kills < 6; kills++) {
+    const write = async (word: string) => {
+      const calls = [{ op: word, paths: ['a.txt'], add: [word], remove: [] }]
+      const answer = await ask(jwt, 'POST', `/v1/repositories/${id}/tags`, { calls })
+      if (answer.status === 200) taken.push(word)
+    }
+    const writes = Array.from({ length: 200 }, (_, place) => write(`word ${kills} ${place}`).catch(() => {}))
+    await wait(5 + kills * 10)
+    await cloud.kill()
+    await Promise.all(writes)
+    await cloud.start()
+  }
+  const { files } = (await ask(jwt, 'GET', `/v1/repositories/${id}/tags`)).json as { files: { tags: string[] }[] }
+  expect(taken.length).toBeGreaterThan(0)
+  expect(files[0]!.tags).toEqual(expect.arrayContaining(taken))
 })
 
 test('a tag call counts once, follows the file, and brings every copy up to date', async () => {

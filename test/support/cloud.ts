@@ -36,7 +36,7 @@ export type TestCloud = {
   /** Undoes what rules and switches force, and forgets the requests seen. */
   clear(): Promise<void>
   requests(): Promise<SeenRequest[]>
-  /** Kills the cloud as a power cut does. */
+  /** Kills the cloud where it stands. */
   kill(): Promise<void>
   /** Starts it again on its data folder, at the same port. */
   start(): Promise<void>

@@ -15,7 +15,7 @@ export function openCloudState(data: string): CloudState {
   const state = new Database(file, { timeout: 20_000 })
   chmodSync(file, 0o600)
   state.pragma('journal_mode = WAL')
-  state.pragma('synchronous = NORMAL')
+  state.pragma('synchronous = FULL')
   state.pragma('foreign_keys = ON')
   state.transaction(() => state.exec(TABLES)).immediate()
   return state
