@@ -12,6 +12,7 @@ export type Call = {
 
 const WITH_VALUE = new Set([
   '--access-token',
+  '--address',
   '--branch',
   '--case',
   '--delta',
@@ -64,6 +65,10 @@ export function readArguments(given: readonly string[]): Call {
     return value.value
   }
   for (const word of rest) {
+    if (takesAll(call)) {
+      call.words.push(word)
+      continue
+    }
     const equals = word.startsWith('--') ? word.indexOf('=') : -1
     if (equals > 0 && WITH_VALUE.has(word.slice(0, equals)))
       call.values.set(word.slice(0, equals), word.slice(equals + 1))
@@ -78,4 +83,9 @@ export function readArguments(given: readonly string[]): Call {
     }
   }
   return call
+}
+
+/** The pairs after `revision metadata set` are taken as they stand. */
+function takesAll({ verb, words }: Call): boolean {
+  return verb === 'revision' && words[0] === 'metadata' && words[1] === 'set'
 }

@@ -9,7 +9,7 @@ import { Failure } from './failure.ts'
 import { needPieces } from './missing.ts'
 import { planMove, planReset, stopAtEdits } from './plan-move.ts'
 import { linksNow, positionOf, setPosition, waitingMerge } from './position.ts'
-import { type Replacement, replaceFiles } from './replace-files.ts'
+import { type Moved, type Replacement, replaceFiles } from './replace-files.ts'
 
 /**
  * What happens to unsaved edits in the way: `stop` refuses the move, `keep` leaves those files as they are, `drop` puts
@@ -18,7 +18,13 @@ import { type Replacement, replaceFiles } from './replace-files.ts'
 export type Edits = 'stop' | 'keep' | 'drop' | 'clean'
 
 /** Takes the copy to a save of a branch: its working files, and where it stands. Answers what moved on disk. */
-export function moveCopy(copy: Copy, branch: Branch, save: Save | undefined, edits: Edits): Replacement[] {
+export function moveCopy(
+  copy: Copy,
+  branch: Branch,
+  save: Save | undefined,
+  edits: Edits,
+  tell?: (moved: Moved) => void,
+): Replacement[] {
   const { store } = copy
   const position = positionOf(copy)
   const from = position.save?.files ?? EMPTY_LIST
@@ -33,12 +39,13 @@ export function moveCopy(copy: Copy, branch: Branch, save: Save | undefined, edi
     copy,
     files.map(file => file.hash),
   )
-  replaceFiles(copy, files, () => {
+  const state = () => {
     setPosition(copy, branch, save?.id)
     if (reset) forgetStaged(copy)
     const changed = !reset && fact(store, 'links') !== undefined
     setFact(store, 'links', changed ? JSON.stringify(links) : undefined)
-  })
+  }
+  replaceFiles(copy, files, state, { tell })
   return files
 }
 

@@ -28,13 +28,21 @@ export type Replacement = {
   was: string | null | undefined
 }
 
+/** How far a run is that replaces files: the one just done, and the counts so far. */
+export type Moved = { path: string; files: number; deleted: number; bytes: number; all: Replacement[] }
+
 type UndoRow = { path: string; hash: string | null; executable: number; becomes: string | null }
 
 /**
  * Replaces working files and then the copy's state, so that both happen or neither. What the files were is noted
  * first: a run that fails puts them back itself, and for one that was killed the next run does.
  */
-export function replaceFiles(copy: Copy, files: Replacement[], state: () => void, view?: string): void {
+export function replaceFiles(
+  copy: Copy,
+  files: Replacement[],
+  state: () => void,
+  { view, tell }: { view?: string; tell?: ((moved: Moved) => void) | undefined } = {},
+): void {
   const { store } = copy
   const oldView = view === undefined ? undefined : readView(copy)
   atomically(store, () => {
@@ -45,7 +53,7 @@ export function replaceFiles(copy: Copy, files: Replacement[], state: () => void
     if (view !== undefined) setFact(store, 'undo-view', JSON.stringify(oldView ?? null))
   })
   try {
-    const seen = writeFiles(copy, files)
+    const seen = writeFiles(copy, files, tell)
     if (view !== undefined) writeView(copy, view)
     atomically(store, () => {
       state()
@@ -103,17 +111,29 @@ function forgetUndo(copy: Copy): void {
 }
 
 /** Removals first, so that a file can take a folder's place and the other way round. */
-function writeFiles(copy: Copy, files: Replacement[]): Map<string, SeenFolder> {
+function writeFiles(copy: Copy, files: Replacement[], tell?: (moved: Moved) => void): Map<string, SeenFolder> {
+  const moved: Moved = { path: '', files: 0, deleted: 0, bytes: 0, all: files }
+  let told = 0
+  const done = (file: Replacement) => {
+    if (file.hash === undefined) moved.deleted++
+    else moved.files++
+    moved.path = file.path
+    moved.bytes += file.size
+    if (!tell || (moved.files + moved.deleted < files.length && Date.now() - told < 50)) return
+    told = Date.now()
+    tell(moved)
+  }
   const seen = new Map<string, SeenFolder>()
   const folderSeen = (folder: string): SeenFolder => {
     let records = seen.get(folder)
     if (!records) seen.set(folder, (records = seenFolder(copy.store, folder)))
     return records
   }
-  for (const { path, hash } of files) {
-    if (hash !== undefined) continue
-    removeFile(copy, path)
-    folderSeen(folderOf(path)).delete(nameOf(path))
+  for (const file of files) {
+    if (file.hash !== undefined) continue
+    removeFile(copy, file.path)
+    folderSeen(folderOf(file.path)).delete(nameOf(file.path))
+    done(file)
   }
   const scratch = join(copy.dot, 'incoming')
   rmSync(scratch, { recursive: true, force: true })
@@ -132,6 +152,7 @@ function writeFiles(copy: Copy, files: Replacement[]): Map<string, SeenFolder> {
     clearWay(target)
     renameSync(incoming, target)
     written.push(file)
+    done(file)
   }
   for (const { path, hash } of written) {
     const stats = lstatSync(join(copy.folder, path), { throwIfNoEntry: false })

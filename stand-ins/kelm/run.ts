@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
 import { Failure } from './failure.ts'
 import { missingFrom } from './missing.ts'
+import { positionOf } from './position.ts'
 import { recover, recoverLocked } from './replace-files.ts'
 import { isOnline, type Run } from './run-context.ts'
 
@@ -60,7 +61,7 @@ async function fetching<T>(run: Run, copy: Copy, work: () => T | Promise<T>): Pr
       asked = address
       const { bringPieces, learn, withVault } = await import('./vault.ts')
       await withVault(run, copy, async vault => {
-        if (missing.save) await learn(copy, vault, { saves: [missing.save] })
+        if (missing.save) await learn(copy, vault, { branches: [positionOf(copy).branch.name], saves: [missing.save] })
         else await bringPieces(run, copy, vault, missing.pieces!)
       })
     }

@@ -32,7 +32,7 @@ export async function syncView(run: Run, copy: Copy): Promise<void> {
       copy,
       plan.files.map(file => file.hash),
     )
-    replaceFiles(copy, plan.files, () => undefined, text)
+    replaceFiles(copy, plan.files, () => undefined, { view: text })
     run.out.line(`Calculating deltas: ${plan.files.length} files`)
   })
 }

@@ -7,7 +7,8 @@ export function refusalWords(why: Refusal): string {
       return 'Not authenticated: no authentication credentials'
     case 'token_stale': {
       const wait = why.retryAfter === undefined ? '' : ` {"retry_after": ${why.retryAfter}}`
-      return `token_stale: ${why.message ?? 'this token has ended'}${wait}`
+      const message = why.message ?? 'this token has ended'
+      return `${message.includes('token_stale') ? '' : 'token_stale: '}${message}${wait}`
     }
     case 'deleted':
       return 'not authorized for this repository (this project was deleted from the cloud)'

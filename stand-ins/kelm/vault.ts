@@ -4,7 +4,15 @@ import { takeRecord } from '../store/exchange.ts'
 import type { Frame } from '../store/frames.ts'
 import { missingParts, takePart } from '../store/piece-transfer.ts'
 import type { Ask, Learnt } from '../store/vault-asks.ts'
-import { askVault, type Connection, connect, disconnect, VaultRefused, VaultSilent } from '../store/vault-client.ts'
+import {
+  askVault,
+  type Connection,
+  connect,
+  disconnect,
+  type Patience,
+  VaultRefused,
+  VaultSilent,
+} from '../store/vault-client.ts'
 import { type Copy, remoteUrl } from './copy.ts'
 import { Failure } from './failure.ts'
 import { isOnline, type Run } from './run-context.ts'
@@ -13,20 +21,25 @@ import { vaultOrigin } from './vault-address.ts'
 import { refusalWords } from './vault-words.ts'
 
 /** Speaks with the vault that this copy belongs to, and with no other: the run's token goes there. */
-export async function withVault<T>(run: Run, copy: Copy, work: (vault: Connection) => Promise<T>): Promise<T> {
+export async function withVault<T>(run: Run, copy: Copy, work: Talk<T>, patience?: Patience): Promise<T> {
   const remote = remoteUrl(copy)
   if (!isOnline(run) || !remote) throw new Failure('No remote configured')
-  return talk(run, vaultOrigin(remote), work)
+  return talk(run, vaultOrigin(remote), work, patience)
 }
 
-export async function talk<T>(run: Run, address: string, work: (vault: Connection) => Promise<T>): Promise<T> {
+type Talk<T> = (vault: Connection) => Promise<T>
+
+/** The vault did not answer. */
+export class OutOfReach extends Failure {}
+
+export async function talk<T>(run: Run, address: string, work: Talk<T>, patience?: Patience): Promise<T> {
   const token = run.call.values.get('--access-token') ?? run.env.VELLORAN_VAULT_JWT
-  const vault = connect(address, token || undefined, run.env.VELLORAN_VAULT_JWT_NEXT)
+  const vault = connect(address, token || undefined, run.env.VELLORAN_VAULT_JWT_NEXT, patience)
   try {
     return await work(vault)
   } catch (error) {
     if (error instanceof VaultRefused) throw new Failure(refusalWords(error.why))
-    if (error instanceof VaultSilent) throw new Failure(`Disconnected: the vault at ${address} does not answer`)
+    if (error instanceof VaultSilent) throw new OutOfReach(`Disconnected: the vault at ${address} does not answer`)
     throw error
   } finally {
     disconnect(vault)

@@ -16,7 +16,12 @@ export type Connection = {
   /** Where the successors of a token lie that ends during a long run. */
   successors: string | undefined
   agent: Agent
+  patience: Patience
 }
+
+/** How long refused connections are tried again, and how long a connection may take that nobody answers. */
+export type Patience = { refusedMs: number; silentMs: number }
+const PATIENCE: Patience = { refusedMs: 2000, silentMs: 11_000 }
 
 export class VaultRefused extends Error {
   constructor(readonly why: Refusal) {
@@ -27,27 +32,29 @@ export class VaultRefused extends Error {
 /** The vault did not answer, or the line broke. */
 export class VaultSilent extends Error {}
 
-export function connect(address: string, token: string | undefined, successors: string | undefined): Connection {
+export function connect(
+  address: string,
+  token: string | undefined,
+  successors: string | undefined,
+  patience = PATIENCE,
+): Connection {
   const isSecure = address.startsWith('vellorans:')
   const agent = isSecure ? new SecureAgent({ keepAlive: true }) : new Agent({ keepAlive: true })
-  return { address, token, successors, agent }
+  return { address, token, successors, agent, patience }
 }
 
 export function disconnect(connection: Connection): void {
   connection.agent.destroy()
 }
 
-const SILENCE_MS = 11_000
-
-/** Sends a request with what it brings, and answers the frames that come back. `patienceMs` bounds refused connections. */
+/** Sends a request with what it brings, and answers the frames that come back. */
 export async function* askVault(
   connection: Connection,
   what: string,
   question: Ask,
   frames: Iterable<Buffer> = [],
-  patienceMs = 2000,
 ): AsyncGenerator<Frame> {
-  const answer = await openAnswer(connection, what, question, frames, Date.now() + patienceMs)
+  const answer = await openAnswer(connection, what, question, frames)
   if (answer.statusCode !== 200) throw await refusalIn(answer)
   try {
     yield* readFrames(answer)
@@ -61,12 +68,12 @@ async function openAnswer(
   what: string,
   question: Ask,
   frames: Iterable<Buffer>,
-  until: number,
 ): Promise<IncomingMessage> {
+  const until = Date.now() + connection.patience.refusedMs
   for (;;) {
     const { request, answer } = openRequest(connection, what)
     try {
-      await connected(request)
+      await connected(request, connection.patience.silentMs)
     } catch (error) {
       if (Date.now() >= until) throw new VaultSilent((error as Error).message)
       await wait(250)
@@ -101,9 +108,9 @@ function openRequest(
   return { request, answer }
 }
 
-function connected(request: ClientRequest): Promise<void> {
+function connected(request: ClientRequest, silentMs: number): Promise<void> {
   return new Promise((resolve, reject) => {
-    const silence = setTimeout(() => request.destroy(new Error('no answer')), SILENCE_MS)
+    const silence = setTimeout(() => request.destroy(new Error('no answer')), silentMs)
     const settle = (done: () => void) => {
       clearTimeout(silence)
       done()

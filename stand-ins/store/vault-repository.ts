@@ -1,21 +1,14 @@
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Branch, branchById, branchByName, branches, keepBranch } from './branches.ts'
-import { closeStore, flushed, openStore, type Store, sql } from './database.ts'
+import { closeStore, flushed, openStore, type Store } from './database.ts'
 import { fileAt, filesBelow, folderAt, readList, sizeOfList } from './file-lists.ts'
-import { dropPiece, hasPiece, readPiece } from './pieces.ts'
+import { obliteratePaths } from './obliterate.ts'
+import { readPiece } from './pieces.ts'
 import { getSave, holds, line, needSave, saveByNumber, savesByPrefix } from './saves.ts'
 import { landAccepted } from './vault-push.ts'
 import { vaultChanges, vaultSave } from './vault-saves.ts'
-import type {
-  Obliterated,
-  Vault,
-  VaultBranch,
-  VaultFile,
-  VaultFolder,
-  VaultRepository,
-  VaultSave,
-} from './vault-types.ts'
+import type { Vault, VaultBranch, VaultFile, VaultFolder, VaultRepository, VaultSave } from './vault-types.ts'
 
 const stores = new WeakMap<VaultRepository, Store>()
 
@@ -85,7 +78,7 @@ function openRepository(id: string, file: string): VaultRepository {
     size: save => sizeOfList(store, needSave(store, save).files),
     links: save => needSave(store, save).links.map(link => ({ pin: undefined, ...link })),
     land: (push, access) => landAccepted(store, push, access),
-    obliterate: paths => obliterate(store, paths),
+    obliterate: paths => obliteratePaths(store, paths),
   }
   stores.set(repository, store)
   return repository
@@ -131,42 +124,4 @@ function* take<T>(things: Iterable<T>, most: number): Generator<T> {
       yield thing
       if (++count >= most) return
     }
-}
-
-/** Takes the content of these paths, and of all they ever held, out of the store; saves keep their lists. */
-function obliterate(store: Store, paths: string[]): Obliterated {
-  // The bytes themselves must go, from the database and from its journal.
-  store.database.pragma('secure_delete = on')
-  const done = flushed(store, () => {
-    const wanted = new Map<string, { hash: string; context: string; path: string }>()
-    const shared = new Set<string>()
-    const all = sql<{ files: string }>(store, 'select distinct files from save').all()
-    const named = (path: string) => paths.some(one => path === one || path.startsWith(`${one}/`))
-    const visited = new Set<string>()
-    const visit = (list: string, prefix: string) => {
-      if (visited.has(prefix + list)) return
-      visited.add(prefix + list)
-      const { files, folders } = readList(store, list)
-      for (const [name, { hash, id }] of files) {
-        if (named(prefix + name)) wanted.set(`${hash}-${id}`, { hash, context: id, path: prefix + name })
-        else shared.add(hash)
-      }
-      for (const [name, folder] of folders) visit(folder.list, `${prefix + name}/`)
-    }
-    for (const { files } of all) visit(files, '')
-    const stayed = new Set<string>()
-    const found: Obliterated['found'] = []
-    for (const { hash, context, path } of wanted.values()) {
-      if (shared.has(hash)) {
-        stayed.add(path)
-        continue
-      }
-      if (hasPiece(store, hash)) dropPiece(store, hash)
-      sql(store, 'insert or replace into erased values (?, ?, ?)').run(hash, context, path)
-      found.push({ hash, context })
-    }
-    return { found, stayed: [...stayed].sort() }
-  })
-  store.database.pragma('wal_checkpoint(truncate)')
-  return done
 }

@@ -1,11 +1,18 @@
 import { randomBytes } from 'node:crypto'
 import { type Branch, branchById, branchByName, branches, keepBranch } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
+import { holds, needSave } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
+import { fillLinks } from '../links.ts'
+import { abortMerge, mergeInto } from '../merge-into.ts'
 import { latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
-import { positionOf } from '../position.ts'
-import { changeCopy, type Run, readCopy } from '../run.ts'
+import { positionOf, setPosition } from '../position.ts'
+import { pushBranch } from '../push-branch.ts'
+import type { Moved, Replacement } from '../replace-files.ts'
+import { changeCopy, changing, inCopy, type Run, readCopy } from '../run.ts'
+import { isOnline } from '../run-context.ts'
+import { learn, withVault } from '../vault.ts'
 
 const NO_BRANCH = '0'.repeat(32)
 
@@ -14,7 +21,9 @@ const VERBS: Record<string, (run: Run) => Promise<void>> = {
   create: run => changeCopy(run, copy => create(run, copy)),
   info: run => readCopy(run, copy => info(run, copy)),
   list: run => readCopy(run, copy => list(run, copy)),
-  switch: run => changeCopy(run, copy => switchTo(run, copy)),
+  merge: run => inCopy(run, copy => merge(run, copy)),
+  push: run => inCopy(run, copy => push(run, copy)),
+  switch: run => inCopy(run, copy => switchTo(run, copy)),
 }
 
 export async function branch(run: Run): Promise<void> {
@@ -24,11 +33,19 @@ export async function branch(run: Run): Promise<void> {
   await verb(run)
 }
 
-function list({ out }: Run, copy: Copy): void {
+/** The branches here and then, online, every branch of the vault. */
+async function list(run: Run, copy: Copy): Promise<void> {
+  const { out } = run
+  const isVaultsOnly = run.call.flags.has('--remote')
   const current = positionOf(copy).branch.id
-  for (const one of branches(copy.store)) {
+  const theirs = isOnline(run) ? (await withVault(run, copy, vault => learn(copy, vault, {}))).branches : []
+  for (const one of isVaultsOnly ? [] : branches(copy.store)) {
     if (out.json) out.record('branchListEntry', branchEntry(one, one.id === current, 'local'))
     else if (!one.gone) out.line(`${one.id === current ? '* ' : ''}${one.name}`)
+  }
+  for (const one of theirs) {
+    out.record('branchListEntry', branchEntry(one, false, 'remote'))
+    if (!out.json && (isVaultsOnly || !branchByName(copy.store, one.name))) out.line(one.name)
   }
 }
 
@@ -75,26 +92,78 @@ function branchName(name = ''): string {
   return name
 }
 
-function switchTo({ call, out }: Run, copy: Copy): void {
-  const name = branchName(call.words[1])
-  const target = branchByName(copy.store, name)
-  if (!target) throw new Failure(`Invalid branch ${name}`)
-  stopAtStaged(copy)
-  const moved = moveCopy(copy, target, latestSave(copy, target), 'stop')
-  const written = moved.filter(file => file.hash !== undefined)
-  const bytes = written.reduce((sum, file) => sum + file.size, 0)
-  for (const { path } of moved) out.record('revisionSyncFile', { path })
-  out.record('revisionSyncProgress', {
-    fileUpdate: written.length,
-    fileDelete: moved.length - written.length,
-    fileAutomerge: 0,
-    fileUpdateTotal: written.length,
-    fileDeleteTotal: moved.length - written.length,
-    bytesUpdate: bytes,
-    bytesUpdateTotal: bytes,
+async function switchTo(run: Run, copy: Copy): Promise<void> {
+  const name = branchName(run.call.words[1])
+  if (isOnline(run) && !branchByName(copy.store, name)) await fetchBranch(run, copy, name)
+  await changing(run, copy, () => {
+    const target = branchByName(copy.store, name)
+    if (!target) throw new Failure(`Invalid branch ${name}`)
+    stopAtStaged(copy)
+    const save = latestSave(copy, target)
+    if (run.call.flags.has('--bare')) atomically(copy.store, () => setPosition(copy, target, save?.id))
+    else moveCopy(copy, target, save, 'stop', moved => tellMoved(run, moved))
   })
-  out.record('branchSwitchEnd', { name })
-  if (!out.json) out.line(`Switched to branch ${name}`)
+  await fillLinks(run, copy)
+  run.out.record('branchSwitchEnd', { name })
+  if (!run.out.json) run.out.line(`Switched to branch ${name}`)
+}
+
+/** Makes a branch of the vault one of this copy's. */
+async function fetchBranch(run: Run, copy: Copy, name: string): Promise<void> {
+  const learnt = await withVault(run, copy, vault => learn(copy, vault, { branches: [name] }))
+  const theirs = learnt.branches.find(one => one.name === name)
+  if (theirs) atomically(copy.store, () => keepBranch(copy.store, { ...theirs, remote: theirs.latest }))
+}
+
+function tellMoved({ out }: Run, { path, files, deleted, bytes, all }: Moved): void {
+  const count = (part: Replacement[]) => part.filter(file => file.hash !== undefined)
+  out.record('revisionSyncFile', { path })
+  out.record('revisionSyncProgress', {
+    fileUpdate: files,
+    fileDelete: deleted,
+    fileAutomerge: 0,
+    fileUpdateTotal: count(all).length,
+    fileDeleteTotal: all.length - count(all).length,
+    bytesUpdate: bytes,
+    bytesUpdateTotal: count(all).reduce((sum, file) => sum + file.size, 0),
+  })
+}
+
+/** Merges the vault's newest save of a branch into the one that this copy is on. */
+async function merge(run: Run, copy: Copy): Promise<void> {
+  const { words, values } = run.call
+  const message = values.get('--message')
+  const name = branchName(words[1])
+  if (name === 'abort' && message === undefined) {
+    await changing(run, copy, () => abortMerge(copy))
+    run.out.line('The merge was dropped')
+    return
+  }
+  const learnt = isOnline(run)
+    ? await withVault(run, copy, vault => learn(copy, vault, { branches: [name] }))
+    : undefined
+  const incoming = learnt?.branches.find(one => one.name === name)?.latest ?? branchByName(copy.store, name)?.latest
+  if (incoming === undefined) throw new Failure(`there is no save on a branch named ${name}`)
+  await changing(run, copy, () => {
+    stopAtStaged(copy)
+    const { branch, save } = positionOf(copy)
+    if (save?.id !== branch.latest) throw new Failure('Branch has been advanced by another instance')
+    if (holds(copy.store, save?.id, incoming)) {
+      run.out.line(`Already on branch ${branch.name}: it holds all of ${name}`)
+      return
+    }
+    const merged = mergeInto(copy, needSave(copy.store, incoming), message ?? `merge ${name}`, values.get('--identity'))
+    run.out.line(`Starting merge of branch ${name}`)
+    run.out.line(`${merged.clashes.length} conflicted`)
+    if (merged.save) run.out.line(`Revision : ${merged.save.number}\nSignature : ${merged.save.id}`)
+  })
+}
+
+async function push(run: Run, copy: Copy): Promise<void> {
+  const word = run.call.words[1] ?? ''
+  const one = branchById(copy.store, word) ?? branchByName(copy.store, word)
+  if (!one) throw new Failure(`there is no branch ${word} here`)
+  await withVault(run, copy, vault => pushBranch(run, copy, vault, one))
 }
 
 function archive({ call, out }: Run, copy: Copy): void {

@@ -7,6 +7,7 @@ import type { Learnt } from '../../store/vault-asks.ts'
 import { askVault } from '../../store/vault-client.ts'
 import { type Copy, closeCopy, DOT, layCopy } from '../copy.ts'
 import { Failure } from '../failure.ts'
+import { fillLinks } from '../links.ts'
 import { moveCopy } from '../move-copy.ts'
 import { setPosition } from '../position.ts'
 import { changing } from '../run.ts'
@@ -44,7 +45,10 @@ export async function clone(run: Run): Promise<void> {
       const { on, save } = placeOf(copy, found, branch, revision)
       run.out.line(`Remote latest revision is ${on.remote ?? '0'.repeat(64)}`)
       if (flags.has('--bare')) atomically(copy.store, () => keepBranch(copy.store, on))
-      else await changing(run, copy, () => moveCopy(copy, on, save, 'clean'))
+      else {
+        await changing(run, copy, () => moveCopy(copy, on, save, 'clean'))
+        await fillLinks(run, copy)
+      }
     } finally {
       closeCopy(copy)
     }

@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { compareLists, EMPTY_LIST, type FileEntry, fileAt, folderAt } from '../../store/file-lists.ts'
+import { obliteratePaths, obliteratePiece } from '../../store/obliterate.ts'
 import { measureFile, writePiece } from '../../store/pieces.ts'
 import { line, needSave, type Save } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
@@ -9,17 +10,17 @@ import { findSave } from '../find-save.ts'
 import { needPieces } from '../missing.ts'
 import { namedPaths, projectPath } from '../named-paths.ts'
 import { positionOf, workingFiles } from '../position.ts'
-import { fileOnDisk } from '../replace-files.ts'
-import { type Run, readCopy } from '../run.ts'
+import { fileOnDisk, replaceFiles } from '../replace-files.ts'
+import { changeCopy, type Run, readCopy } from '../run.ts'
 import { printMetadata } from './history.ts'
 
-const VERBS: Record<string, (run: Run, copy: Copy) => void> = { info, hash, history, write, dump }
+const VERBS: Record<string, (run: Run, copy: Copy) => void> = { info, hash, history, write, dump, obliterate }
 
 export async function file(run: Run): Promise<void> {
   const [what = ''] = run.call.words
   const verb = Object.hasOwn(VERBS, what) ? VERBS[what] : undefined
   if (!verb) throw new Failure(`kelm has no verb "file ${what}"`)
-  await readCopy(run, copy => verb(run, copy))
+  await (what === 'obliterate' ? changeCopy : readCopy)(run, copy => verb(run, copy))
 }
 
 /** The files of the save named, or of the working save; paths that it lacks are passed over. */
@@ -114,6 +115,21 @@ function dump(run: Run, copy: Copy): void {
   const file = fileAt(copy.store, workingFiles(copy), path)
   if (!file) throw new Failure('file not found in that save')
   run.out.record('fileDump', { address: `${file.hash}-${file.id}`, sizeContent: file.size, offset: 0 })
+}
+
+/** Takes a file's content out of every save here, and the file off the disk; or one piece, by its address. */
+function obliterate(run: Run, copy: Copy): void {
+  const address = run.call.values.get('--address')
+  if (address !== undefined) {
+    const [hash = '', context = ''] = address.split('-')
+    if (!/^[0-9a-f]{64}$/.test(hash)) throw new Failure(`${address} is no address of a piece`)
+    obliteratePiece(copy.store, hash, context)
+  } else {
+    const path = projectPath(run, copy, needed(run, '--path'), true)
+    obliteratePaths(copy.store, [path])
+    replaceFiles(copy, [{ path, hash: undefined, size: 0, was: undefined }], () => undefined)
+  }
+  run.out.record('fileObliterate', { address: address ?? '' })
 }
 
 function needed(run: Run, flag: string): string {

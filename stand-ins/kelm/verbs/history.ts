@@ -1,35 +1,42 @@
-import { branchByName } from '../../store/branches.ts'
+import { type Branch, branchByName } from '../../store/branches.ts'
 import { line, type Save } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
-import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
 import type { Output } from '../output.ts'
 import { positionOf } from '../position.ts'
 import { type Run, readCopy } from '../run.ts'
+import { isOnline } from '../run-context.ts'
+import { learn, withVault } from '../vault.ts'
 
+/** Saves newest first, along first parents. */
 export async function history(run: Run): Promise<void> {
-  await readCopy(run, copy => {
-    const most = Number(run.call.words[0] ?? 50)
+  const { words, flags, values } = run.call
+  await readCopy(run, async copy => {
+    const named = values.get('--revision')
+    const branch = await branchAsked(run, copy)
+    const newest = flags.has('--remote')
+      ? branch?.remote
+      : values.has('--branch')
+        ? branch?.latest
+        : positionOf(copy).save?.id
+    const most = Number(words[0] ?? 50)
     let count = 0
-    for (const save of rows(run, copy)) {
-      if (count++ >= most) return
+    for (const save of line(copy.store, named === undefined ? newest : findSave(copy, named).id)) {
+      const isOlder = flags.has('--only-branch') && save.id === branch?.start?.save
+      if (isOlder || count++ >= most) return
       printSave(run.out, save)
     }
   })
 }
 
-function* rows(run: Run, copy: Copy): Generator<Save> {
-  const { values, flags } = run.call
-  const named = values.get('--revision')
-  const branchName = values.get('--branch')
-  const branch = branchName === undefined ? positionOf(copy).branch : branchByName(copy.store, branchName)
-  if (!branch) throw new Failure(`there is no branch ${branchName} here`)
-  const from = named !== undefined ? findSave(copy, named) : undefined
-  const start = from?.id ?? (branchName === undefined ? positionOf(copy).save?.id : branch.latest)
-  for (const save of line(copy.store, start)) {
-    if (flags.has('--only-branch') && save.id === branch.start?.save) return
-    yield save
-  }
+/** The branch that is spoken of: the copy's own or the one named. One that is not here is the vault's. */
+async function branchAsked(run: Run, copy: Copy): Promise<Branch | undefined> {
+  const name = run.call.values.get('--branch') ?? positionOf(copy).branch.name
+  const here = branchByName(copy.store, name)
+  if (!run.call.flags.has('--remote') && (here || !isOnline(run))) return here
+  const learnt = await withVault(run, copy, vault => learn(copy, vault, { branches: [name] }))
+  const theirs = learnt.branches.find(one => one.name === name || one.id === here?.id)
+  return theirs && { ...theirs, remote: theirs.latest }
 }
 
 export function printSave(out: Output, save: Save, more: Record<string, unknown> = {}): void {

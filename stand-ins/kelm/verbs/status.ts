@@ -1,19 +1,59 @@
-import { getSave } from '../../store/saves.ts'
+import { type Branch, keepBranch } from '../../store/branches.ts'
+import { atomically } from '../../store/database.ts'
+import { getSave, holds } from '../../store/saves.ts'
 import { openClashes } from '../clashes.ts'
 import type { Copy } from '../copy.ts'
+import { asFailure, type Failure } from '../failure.ts'
 import { positionOf, waitingMerge } from '../position.ts'
-import { type Run, readCopy } from '../run.ts'
+import { recover } from '../replace-files.ts'
+import { inCopy, type Run } from '../run.ts'
+import { isOnline } from '../run-context.ts'
 import { changedLinks, stagedFiles } from '../staged.ts'
+import { learn, OutOfReach, withVault } from '../vault.ts'
 
 const NONE = '0'.repeat(64)
 
 export async function status(run: Run): Promise<void> {
-  await readCopy(run, copy => (run.out.json ? record(run, copy) : lines(run, copy)))
+  await inCopy(run, async copy => {
+    recover(copy)
+    const heard: Heard = isOnline(run) ? await hear(run, copy) : { available: 0, authorized: 0 }
+    if (run.out.json) record(run, copy, heard)
+    else lines(run, copy)
+    if (heard.isBranchGone && !run.out.json) run.out.line('Remote branch does not exist')
+    if (heard.failure) throw heard.failure
+  })
 }
 
-function record({ out }: Run, copy: Copy): void {
+type Heard = { available: 0 | 1; authorized: 0 | 1; isBranchGone?: boolean; failure?: Failure }
+
+/** Asks the vault where it stands now. Out of reach, the copy's own lines are all there is to say, and at once. */
+async function hear(run: Run, copy: Copy): Promise<Heard> {
+  const { branch } = positionOf(copy)
+  const patience = { refusedMs: 0, silentMs: 3000 }
+  try {
+    const learnt = await withVault(run, copy, vault => learn(copy, vault, { branches: [branch.name] }), patience)
+    if (learnt.branches.some(one => one.name === branch.name || one.id === branch.id))
+      return { available: 1, authorized: 1 }
+    forgetRemote(copy, branch)
+    // A project that was only just made there has no branch yet.
+    if (branch.remote === undefined && learnt.branches.length === 0) return { available: 1, authorized: 1 }
+    return { available: 1, authorized: 1, isBranchGone: true }
+  } catch (error) {
+    if (error instanceof OutOfReach) return { available: 0, authorized: 0 }
+    forgetRemote(copy, branch)
+    return { available: 1, authorized: 0, failure: asFailure(error) }
+  }
+}
+
+/** The vault's save is named only on the vault's own word: copies are removed on it. */
+function forgetRemote(copy: Copy, branch: Branch): void {
+  atomically(copy.store, () => keepBranch(copy.store, { ...branch, remote: undefined }))
+}
+
+function record({ out }: Run, copy: Copy, heard: Heard): void {
   const { branch, save } = positionOf(copy)
   const numberOf = (id: string | undefined) => (id === undefined ? 0 : (getSave(copy.store, id)?.number ?? 0))
+  const isAhead = branch.latest !== undefined && !holds(copy.store, branch.remote, branch.latest)
   out.record('repositoryStatusRevision', {
     revision: save?.id ?? '',
     revisionNumber: save?.number ?? 0,
@@ -23,9 +63,9 @@ function record({ out }: Run, copy: Copy): void {
     revisionRemoteNumber: numberOf(branch.remote),
     branchName: branch.name,
     branch: branch.id,
-    isLocalAhead: 0,
-    remoteAvailable: 0,
-    remoteAuthorized: 0,
+    isLocalAhead: isAhead ? 1 : 0,
+    remoteAvailable: heard.available,
+    remoteAuthorized: heard.authorized,
   })
 }
 

@@ -3,6 +3,7 @@ import { holds, needSave, type Save } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
+import { fillLinks } from '../links.ts'
 import { mergeInto } from '../merge-into.ts'
 import { type Edits, latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
 import { positionOf } from '../position.ts'
@@ -29,6 +30,7 @@ export async function sync(run: Run): Promise<void> {
       else if (flags.has('--forward-changes')) forward(run, copy)
       else follow(run, copy)
     })
+    await fillLinks(run, copy)
   })
 }
 
@@ -104,13 +106,13 @@ function reset(run: Run, copy: Copy, named: string | undefined): void {
   const { branch } = positionOf(copy)
   if (named !== undefined) {
     const save = findSave(copy, named)
-    run.out.line(`Synchronizing to revision ${save.number}`)
     moveCopy(copy, branchFor(copy, save, true), save, 'drop')
+    run.out.line(`Synchronizing to revision ${save.number}`)
     return
   }
   const save = branch.remote === undefined ? latestSave(copy, branch) : needSave(copy.store, branch.remote)
-  if (save) run.out.line(`Synchronizing to revision ${save.number}`)
   moveCopy(copy, { ...branch, latest: save?.id }, save, 'clean')
+  if (save) run.out.line(`Synchronizing to revision ${save.number}`)
 }
 
 function goTo(run: Run, copy: Copy, save: Save | undefined, edits: Edits): void {
@@ -122,8 +124,8 @@ function goTo(run: Run, copy: Copy, save: Save | undefined, edits: Edits): void 
     return
   }
   stopAtStaged(copy)
-  run.out.line(`Synchronizing to revision ${save?.number ?? 0}`)
   moveCopy(copy, branch, save, edits)
+  run.out.line(`Synchronizing to revision ${save?.number ?? 0}`)
 }
 
 /** The branch on which a copy stands on this save: its own when that holds it, or grows to it, else one that does. */

@@ -1,0 +1,113 @@
+import { fact, setFact } from '../store/database.ts'
+import { compareLists, EMPTY_LIST, folderAt } from '../store/file-lists.ts'
+import { type Link, needSave } from '../store/saves.ts'
+import type { Learnt } from '../store/vault-asks.ts'
+import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
+import { contentRules, inView } from './content-rules.ts'
+import type { Copy } from './copy.ts'
+import { Failure } from './failure.ts'
+import { isErased } from './missing.ts'
+import { planChanges, stopAtEdits } from './plan-move.ts'
+import { linksNow } from './position.ts'
+import { replaceFiles } from './replace-files.ts'
+import { changing } from './run.ts'
+import { isOnline, type Run } from './run-context.ts'
+import { answerIn, bringPieces, keepRecords, withVault } from './vault.ts'
+
+/** What lies in a link's folder now: the save that filled it, and which of its folders; or that it is locked. */
+type Filled = { project: string; save?: string; source: string; locked?: true }
+
+export function filledLinks(copy: Copy): Record<string, Filled> {
+  return JSON.parse(fact(copy.store, 'filled-links') ?? '{}') as Record<string, Filled>
+}
+
+/** Brings every link's folder up to what its project holds, and empties those whose link is gone. */
+export async function fillLinks(run: Run, copy: Copy): Promise<void> {
+  const links = linksNow(copy)
+  const gone = Object.keys(filledLinks(copy)).filter(path => !links.some(link => link.path === path))
+  for (const path of gone) await emptyLink(run, copy, path)
+  if (links.length === 0 || !isOnline(run)) return
+  await withVault(run, copy, async vault => {
+    for (const link of links) {
+      if (!(await fillLink(run, copy, vault, link))) run.out.line(`${link.path} is locked: no access to its project`)
+    }
+  })
+}
+
+/** Fills one folder; answers false when the run's token does not open the linked project. */
+export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Link): Promise<boolean> {
+  const { store } = copy
+  const known = filledLinks(copy)[link.path]
+  const save = await linkedSave(copy, vault, link, known?.save)
+  if (save === undefined) {
+    await changing(run, copy, () =>
+      keepFilled(copy, link.path, { ...known, project: link.project, source: link.source, locked: true }),
+    )
+    return false
+  }
+  const before = listOf(copy, known)
+  const after = folderAt(store, needSave(store, save).files, link.source)?.list
+  if (after === undefined) throw new Failure(`${link.source} was not found in the linked project`)
+  const changes = [...compareLists(store, before, after, `${link.path}/`)]
+  await bringPieces(
+    run,
+    copy,
+    vault,
+    changes.flatMap(({ after }) => after?.hash ?? []),
+    link.project,
+  )
+  await changing(run, copy, () => {
+    const rules = contentRules(copy)
+    const plan = planChanges(
+      copy,
+      changes.filter(({ path, after }) => inView(rules, path) && !(after && isErased(copy, after.hash))),
+    )
+    if (!known?.save) stopAtEdits(plan.edited)
+    replaceFiles(copy, plan.files, () =>
+      keepFilled(copy, link.path, { project: link.project, source: link.source, save }),
+    )
+  })
+  return true
+}
+
+async function linkedSave(
+  copy: Copy,
+  vault: Connection,
+  link: Link,
+  known: string | undefined,
+): Promise<string | undefined> {
+  const wanted = link.pin === undefined ? { branches: [link.branch] } : { saves: [link.pin] }
+  try {
+    const answers = askVault(vault, 'learn', { repository: link.project, ...wanted, have: known ? [known] : [] })
+    const learnt = answerIn<Learnt>(await answers.next())
+    await keepRecords(copy, answers)
+    const found =
+      link.pin === undefined ? learnt.branches.find(one => one.name === link.branch)?.latest : learnt.saves[0]
+    if (found === undefined) throw new Failure('that save was not found in the linked project')
+    return found
+  } catch (error) {
+    if (error instanceof VaultRefused && ['no_access', 'unknown', 'deleted', 'taken_down'].includes(error.why.kind))
+      return undefined
+    throw error
+  }
+}
+
+/** The files that a link brought leave the disk; those that were changed since stay. */
+export async function emptyLink(run: Run, copy: Copy, path: string): Promise<void> {
+  await changing(run, copy, () => {
+    const changes = compareLists(copy.store, listOf(copy, filledLinks(copy)[path]), EMPTY_LIST, `${path}/`)
+    replaceFiles(copy, planChanges(copy, changes).files, () => keepFilled(copy, path, undefined))
+  })
+}
+
+function listOf(copy: Copy, filled: Filled | undefined): string {
+  if (filled?.save === undefined) return EMPTY_LIST
+  return folderAt(copy.store, needSave(copy.store, filled.save).files, filled.source)?.list ?? EMPTY_LIST
+}
+
+function keepFilled(copy: Copy, path: string, filled: Filled | undefined): void {
+  const all = filledLinks(copy)
+  if (filled) all[path] = filled
+  else delete all[path]
+  setFact(copy.store, 'filled-links', JSON.stringify(all))
+}
