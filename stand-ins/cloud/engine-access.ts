@@ -51,7 +51,9 @@ function createProject(cloud: Cloud, visit: Visit): Entry {
     .transaction((): Entry => {
       const known = projectById(cloud.state, id)
       if (known && known.deletedAt !== null) return refused({ kind: 'deleted' })
-      if (known && accessOf(cloud.state, known, account).role !== 'write') return refused({ kind: 'no_access' })
+      if (known && accessOf(cloud.state, known, account).role !== 'write') {
+        return refused({ kind: 'other', message: 'this project is in the cloud already, and you may not write to it' })
+      }
       if (known && known.address === address) return refused({ kind: 'already_exists' })
       if (known) return refused({ kind: 'other', message: `this project is in the cloud at ${known.address}` })
       if (projectAt(cloud.state, address)) {
