@@ -7,14 +7,18 @@ export type Glob = {
   /** The plain text before the first and after the last wildcard, for a quick refusal. */
   head: string
   tail: string
+  /** One "*" is its only wildcard. */
+  loneStar: boolean
 }
 
 export function compileGlob(pattern: string): Glob {
+  const steps = pattern.match(/\*\*\/|\*\*|./gsu) ?? []
   const plain = pattern.split(/\*\*\/|[*?]/)
   return {
-    steps: pattern.match(/\*\*\/|\*\*|./gsu) ?? [],
+    steps,
     head: plain[0] ?? '',
-    tail: plain.at(-1) ?? '',
+    tail: plain.length > 1 ? (plain.at(-1) ?? '') : '',
+    loneStar: plain.length === 2 && steps.includes('*'),
   }
 }
 
@@ -24,8 +28,9 @@ export function compileGlob(pattern: string): Glob {
  * bounded by the text times the pattern.
  */
 export function globMatches(glob: Glob, text: string): boolean {
-  if (!text.startsWith(glob.head) || !text.endsWith(glob.tail)) return false
-  const { steps } = glob
+  const { steps, head, tail } = glob
+  if (text.length < head.length + tail.length || !text.startsWith(head) || !text.endsWith(tail)) return false
+  if (glob.loneStar) return !text.slice(head.length, text.length - tail.length).includes('/')
   let here = new Uint8Array(steps.length + 1)
   let next = new Uint8Array(steps.length + 1)
   arrive(steps, here, 0)

@@ -55,48 +55,63 @@ function parseRule(line: string): Rule {
 }
 
 /**
- * Finds the last rule that matches one path itself. Most rules are plain names, plain paths or endings ("*.log"),
- * which are looked up; only the others are tried one by one, the last first.
+ * Finds the last rule that matches one path itself. Plain names and paths are looked up; of the globs only those are
+ * tried that end, or begin, with the path's own letter.
  */
 function rulesByShape(rules: readonly Rule[]): (path: string, name: string, isFolder: boolean) => number {
   const names = new Map<string, LastRules>()
   const paths = new Map<string, LastRules>()
-  const endingsByLastLetter = new Map<string, Map<string, LastRules>>()
-  const globs: (Rule & { compiled: Glob; index: number })[] = []
+  const byLastLetter = new Map<string, GlobRule[]>()
+  const byFirstLetter = new Map<string, GlobRule[]>()
+  const anyLetter: GlobRule[] = []
 
-  for (const [index, rule] of rules.entries()) {
-    const { glob, of } = rule
-    const ending = of === 'name' && /^\*[^*?]+$/.test(glob) ? glob.slice(1) : ''
-    if (glob === '') continue
-    if (!/[*?]/.test(glob)) setLast(of === 'name' ? names : paths, glob, rule, index)
-    else if (ending === '') globs.push({ ...rule, compiled: compileGlob(glob), index })
-    else {
-      const letter = ending.slice(-1)
-      const endings = endingsByLastLetter.get(letter) ?? new Map<string, LastRules>()
-      endingsByLastLetter.set(letter, endings)
-      setLast(endings, ending, rule, index)
+  // The last rule comes first in each group.
+  for (const [at, rule] of rules.toReversed().entries()) {
+    const index = rules.length - 1 - at
+    if (rule.glob === '') continue
+    if (!/[*?]/.test(rule.glob)) {
+      noteLast(rule.of === 'name' ? names : paths, rule, index)
+      continue
     }
+    const glob = { ...rule, ...compileGlob(rule.glob), index }
+    if (glob.tail !== '') addTo(byLastLetter, glob.tail.slice(-1), glob)
+    else if (glob.head !== '') addTo(byFirstLetter, glob.head.slice(0, 1), glob)
+    else anyLetter.push(glob)
   }
-  globs.reverse()
 
   return (path, name, isFolder) => {
     const kind = isFolder ? 'folder' : 'file'
     let last = Math.max(names.get(name)?.[kind] ?? NONE, paths.get(path)?.[kind] ?? NONE)
-    for (const [ending, rule] of endingsByLastLetter.get(name.slice(-1)) ?? []) {
-      if (rule[kind] > last && name.endsWith(ending)) last = rule[kind]
+    const look = (globs: readonly GlobRule[] | undefined) => {
+      for (const one of globs ?? []) {
+        if (one.index < last) return
+        if (one.foldersOnly && !isFolder) continue
+        if (globMatches(one, one.of === 'name' ? name : path)) last = one.index
+      }
     }
-    for (const one of globs) {
-      if (one.index < last) break
-      if (one.foldersOnly && !isFolder) continue
-      if (globMatches(one.compiled, one.of === 'name' ? name : path)) return one.index
-    }
+    look(byLastLetter.get(name.slice(-1)))
+    look(byFirstLetter.get(name.slice(0, 1)))
+    look(byFirstLetter.get(path.slice(0, 1)))
+    look(anyLetter)
     return last
   }
 }
 
+type GlobRule = Rule & Glob & { index: number }
+
 /** The last rule that names something, when it is a file and when it is a folder. */
 type LastRules = { file: number; folder: number }
 
-function setLast(table: Map<string, LastRules>, key: string, rule: Rule, index: number): void {
-  table.set(key, { file: rule.foldersOnly ? (table.get(key)?.file ?? NONE) : index, folder: index })
+function noteLast(table: Map<string, LastRules>, { glob, foldersOnly }: Rule, index: number): void {
+  const later = table.get(glob) ?? { file: NONE, folder: NONE }
+  table.set(glob, {
+    file: foldersOnly ? later.file : Math.max(later.file, index),
+    folder: Math.max(later.folder, index),
+  })
+}
+
+function addTo(groups: Map<string, GlobRule[]>, letter: string, rule: GlobRule): void {
+  const group = groups.get(letter)
+  if (group) group.push(rule)
+  else groups.set(letter, [rule])
 }
