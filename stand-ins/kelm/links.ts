@@ -21,12 +21,20 @@ export function filledLinks(copy: Copy): Record<string, Filled> {
   return JSON.parse(fact(copy.store, 'filled-links') ?? '{}') as Record<string, Filled>
 }
 
-/** Brings every link's folder up to what its project holds, and empties those whose link is gone. */
-export async function fillLinks(run: Run, copy: Copy): Promise<void> {
+/**
+ * Brings every link's folder up to what its project holds, and empties those whose link is gone. Answers whether any
+ * file moved.
+ */
+export async function fillLinks(run: Run, copy: Copy): Promise<boolean> {
   const links = linksNow(copy)
+  const before = JSON.stringify(filledLinks(copy))
   const gone = Object.keys(filledLinks(copy)).filter(path => !links.some(link => link.path === path))
   for (const path of gone) await emptyLink(run, copy, path)
-  if (links.length === 0 || !isOnline(run)) return
+  if (links.length > 0 && isOnline(run)) await fillAll(run, copy, links)
+  return JSON.stringify(filledLinks(copy)) !== before
+}
+
+async function fillAll(run: Run, copy: Copy, links: Link[]): Promise<void> {
   await withVault(run, copy, async vault => {
     for (const link of links) {
       if (!(await fillLink(run, copy, vault, link))) run.out.line(`${link.path} is locked: no access to its project`)
@@ -34,10 +42,10 @@ export async function fillLinks(run: Run, copy: Copy): Promise<void> {
   })
 }
 
-/** Fills one folder; answers false when the run's token does not open the linked project. */
-export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Link): Promise<boolean> {
+/** Fills one folder, `afresh` also with files that it had before and lost. Answers false when the run's token does not open the linked project. */
+export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Link, afresh = false): Promise<boolean> {
   const { store } = copy
-  const known = filledLinks(copy)[link.path]
+  const known = afresh ? undefined : filledLinks(copy)[link.path]
   const save = await linkedSave(copy, vault, link, known?.save)
   if (save === undefined) {
     await changing(run, copy, () =>

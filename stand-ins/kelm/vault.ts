@@ -1,4 +1,4 @@
-import { branchById, branchByName, branches, keepBranch } from '../store/branches.ts'
+import { branches, keepBranch } from '../store/branches.ts'
 import { atomically, sql } from '../store/database.ts'
 import { takeRecord } from '../store/exchange.ts'
 import type { Frame } from '../store/frames.ts'
@@ -54,17 +54,15 @@ export async function learn(copy: Copy, vault: Connection, wanted: Pick<Ask, 'br
   const frames = askVault(vault, 'learn', question)
   const learnt = answerIn<Learnt>(await frames.next())
   await keepRecords(copy, frames)
+  const named = wanted.branches ?? []
   atomically(store, () => {
-    for (const theirs of learnt.branches) {
-      const ours = branchById(store, theirs.id) ?? branchByName(store, theirs.name)
-      if (ours && isWanted(theirs, wanted.branches)) keepBranch(store, { ...ours, remote: theirs.latest })
+    for (const ours of branches(store)) {
+      if (named !== 'all' && !named.includes(ours.name) && !named.includes(ours.id)) continue
+      const theirs = learnt.branches.find(one => one.id === ours.id || one.name === ours.name)
+      keepBranch(store, { ...ours, remote: theirs?.latest })
     }
   })
   return learnt
-}
-
-function isWanted({ id, name }: { id: string; name: string }, wanted: Ask['branches'] = []): boolean {
-  return wanted === 'all' || wanted.includes(id) || wanted.includes(name)
 }
 
 export async function keepRecords({ store }: Copy, frames: AsyncGenerator<Frame>): Promise<void> {

@@ -7,7 +7,7 @@ import { line, needSave, type Save } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
-import { needPieces } from '../missing.ts'
+import { isErased, needPieces } from '../missing.ts'
 import { namedPaths, projectPath } from '../named-paths.ts'
 import { positionOf, workingFiles } from '../position.ts'
 import { fileOnDisk, replaceFiles } from '../replace-files.ts'
@@ -104,6 +104,7 @@ function write(run: Run, copy: Copy): void {
   const files = revision === undefined ? workingFiles(copy) : findSave(copy, revision).files
   const file = fileAt(copy.store, files, path)
   if (!file) throw new Failure('file not found in that save')
+  if (isErased(copy, file.hash)) throw new Failure(`the content of ${path} was erased from the history`)
   needPieces(copy, [file.hash])
   if (existsSync(output)) rmSync(output)
   writePiece(copy.store, file.hash, output)

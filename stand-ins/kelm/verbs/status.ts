@@ -1,5 +1,3 @@
-import { type Branch, keepBranch } from '../../store/branches.ts'
-import { atomically } from '../../store/database.ts'
 import { getSave, holds } from '../../store/saves.ts'
 import { openClashes } from '../clashes.ts'
 import type { Copy } from '../copy.ts'
@@ -17,8 +15,10 @@ export async function status(run: Run): Promise<void> {
   await inCopy(run, async copy => {
     recover(copy)
     const heard: Heard = isOnline(run) ? await hear(run, copy) : { available: 0, authorized: 0 }
-    if (run.out.json) record(run, copy, heard)
-    else lines(run, copy)
+    // Online, the vault's save is named only on the vault's own word: copies are removed on it.
+    const remote = isOnline(run) && !heard.authorized ? undefined : positionOf(copy).branch.remote
+    if (run.out.json) record(run, copy, heard, remote)
+    else lines(run, copy, remote)
     if (heard.isBranchGone && !run.out.json) run.out.line('Remote branch does not exist')
     if (heard.failure) throw heard.failure
   })
@@ -34,33 +34,26 @@ async function hear(run: Run, copy: Copy): Promise<Heard> {
     const learnt = await withVault(run, copy, vault => learn(copy, vault, { branches: [branch.name] }), patience)
     if (learnt.branches.some(one => one.name === branch.name || one.id === branch.id))
       return { available: 1, authorized: 1 }
-    forgetRemote(copy, branch)
     // A project that was only just made there has no branch yet.
     if (branch.remote === undefined && learnt.branches.length === 0) return { available: 1, authorized: 1 }
     return { available: 1, authorized: 1, isBranchGone: true }
   } catch (error) {
     if (error instanceof OutOfReach) return { available: 0, authorized: 0 }
-    forgetRemote(copy, branch)
     return { available: 1, authorized: 0, failure: asFailure(error) }
   }
 }
 
-/** The vault's save is named only on the vault's own word: copies are removed on it. */
-function forgetRemote(copy: Copy, branch: Branch): void {
-  atomically(copy.store, () => keepBranch(copy.store, { ...branch, remote: undefined }))
-}
-
-function record({ out }: Run, copy: Copy, heard: Heard): void {
+function record({ out }: Run, copy: Copy, heard: Heard, remote: string | undefined): void {
   const { branch, save } = positionOf(copy)
   const numberOf = (id: string | undefined) => (id === undefined ? 0 : (getSave(copy.store, id)?.number ?? 0))
-  const isAhead = branch.latest !== undefined && !holds(copy.store, branch.remote, branch.latest)
+  const isAhead = branch.latest !== undefined && !holds(copy.store, remote, branch.latest)
   out.record('repositoryStatusRevision', {
     revision: save?.id ?? '',
     revisionNumber: save?.number ?? 0,
     revisionLocal: branch.latest ?? '',
     revisionLocalNumber: numberOf(branch.latest),
-    revisionRemote: branch.remote ?? NONE,
-    revisionRemoteNumber: numberOf(branch.remote),
+    revisionRemote: remote ?? NONE,
+    revisionRemoteNumber: numberOf(remote),
     branchName: branch.name,
     branch: branch.id,
     isLocalAhead: isAhead ? 1 : 0,
@@ -69,11 +62,11 @@ function record({ out }: Run, copy: Copy, heard: Heard): void {
   })
 }
 
-function lines({ out }: Run, copy: Copy): void {
+function lines({ out }: Run, copy: Copy, remote: string | undefined): void {
   const { branch, save } = positionOf(copy)
   out.line(`Repository ${copy.repository}`)
   out.line(`On branch ${branch.name}${save ? ` revision ${save.number} -> ${save.id}` : ''}`)
-  if (branch.remote) out.line(`Remote revision ${getSave(copy.store, branch.remote)?.number ?? 0} -> ${branch.remote}`)
+  if (remote) out.line(`Remote revision ${getSave(copy.store, remote)?.number ?? 0} -> ${remote}`)
   const merge = waitingMerge(copy)
   if (merge) out.line(`Pending merge, incoming revision ${merge.incoming}`)
   out.line('Changes staged for commit:')

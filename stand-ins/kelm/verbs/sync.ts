@@ -24,15 +24,18 @@ export async function sync(run: Run): Promise<void> {
     }
     const named = words[0] === '@LATEST' ? undefined : words[0]
     if (isOnline(run) && (named === undefined || !isHere(copy, named))) await hearVault(run, copy, named)
-    await changing(run, copy, () => {
-      if (flags.has('--reset')) reset(run, copy, named)
-      else if (named !== undefined) goTo(run, copy, findSave(copy, named), 'stop')
-      else if (flags.has('--forward-changes')) forward(run, copy)
-      else follow(run, copy)
+    const done = await changing(run, copy, () => {
+      if (flags.has('--reset')) return reset(copy, named)
+      if (named !== undefined) return goTo(copy, findSave(copy, named), 'stop')
+      return flags.has('--forward-changes') ? forward(copy) : follow(run, copy)
     })
-    await fillLinks(run, copy)
+    const linksMoved = await fillLinks(run, copy)
+    run.out.line(linksMoved && done.startsWith(ALREADY) ? 'Calculating deltas of links' : done)
   })
 }
+
+/** Callers take this line to mean that no file has moved. */
+const ALREADY = 'Already on branch'
 
 function isHere(copy: Copy, word: string): boolean {
   try {
@@ -60,36 +63,33 @@ async function hearVault(run: Run, copy: Copy, save: string | undefined): Promis
 }
 
 /** To the newest save of the branch, the vault's or this copy's; when both have saves of their own, a merge. */
-function follow(run: Run, copy: Copy): void {
+function follow(run: Run, copy: Copy): string {
   const { branch, save } = positionOf(copy)
   const { latest, remote } = branch
   if (run.env.KELM_SYNC_FAST_FORWARD_ONLY === '1' && latest !== undefined && !holds(copy.store, remote, latest)) {
     throw new Failure("Not a fast-forward: the remote does not hold this copy's saves yet")
   }
   stopAtStaged(copy)
-  if (remote === undefined || holds(copy.store, latest, remote)) {
-    goTo(run, copy, latestSave(copy, branch), 'stop')
-    return
-  }
+  if (remote === undefined || holds(copy.store, latest, remote)) return goTo(copy, latestSave(copy, branch), 'stop')
   const theirs = needSave(copy.store, remote)
-  if (latest === undefined || holds(copy.store, remote, latest)) {
-    goTo(run, copy, theirs, 'stop')
-    return
-  }
-  if (save?.id !== latest) goTo(run, copy, latestSave(copy, branch), 'stop')
-  run.out.line(`Starting merge of branch ${branch.name}`)
+  if (latest === undefined || holds(copy.store, remote, latest)) return goTo(copy, theirs, 'stop')
+  if (save?.id !== latest) goTo(copy, latestSave(copy, branch), 'stop')
   const merged = mergeInto(copy, theirs, 'merge')
+  const merging = `Starting merge of branch ${branch.name}`
   if (merged.clashes.length > 0) {
-    throw new Failure(
-      `${merged.clashes.length} files are in conflict`,
-      merged.clashes.map(path => `in conflict: ${path}`),
-    )
+    const lines = merged.clashes.map(path => `in conflict: ${path}`)
+    throw new Failure(`${merged.clashes.length} files are in conflict`, [merging, ...lines])
   }
-  run.out.line(`Synchronizing to revision ${merged.save!.number}`)
+  run.out.line(merging)
+  return movedTo(merged.save)
+}
+
+function movedTo(save: Save | undefined): string {
+  return `Synchronizing to revision ${save?.number ?? 0}`
 }
 
 /** To the newest save, past unsaved edits, which stay in the folder. */
-function forward(run: Run, copy: Copy): void {
+function forward(copy: Copy): string {
   const { branch, save } = positionOf(copy)
   stopAtStaged(copy)
   const ahead =
@@ -98,44 +98,44 @@ function forward(run: Run, copy: Copy): void {
   if (save && !holds(copy.store, target?.id, save.id)) {
     throw new Failure('this copy stands on a save that its branch does not hold: sync to merge it first')
   }
-  goTo(run, copy, target, 'keep')
+  return goTo(copy, target, 'keep')
 }
 
 /** The working files become those of a save, whatever lies on disk. */
-function reset(run: Run, copy: Copy, named: string | undefined): void {
+function reset(copy: Copy, named: string | undefined): string {
   const { branch } = positionOf(copy)
   if (named !== undefined) {
     const save = findSave(copy, named)
-    moveCopy(copy, branchFor(copy, save, true), save, 'drop')
-    run.out.line(`Synchronizing to revision ${save.number}`)
-    return
+    const on = branchFor(copy, save)
+    moveCopy(copy, on.latest === undefined ? { ...on, latest: save.id } : on, save, 'drop')
+    return movedTo(save)
   }
   const save = branch.remote === undefined ? latestSave(copy, branch) : needSave(copy.store, branch.remote)
   moveCopy(copy, { ...branch, latest: save?.id }, save, 'clean')
-  if (save) run.out.line(`Synchronizing to revision ${save.number}`)
+  return movedTo(save)
 }
 
-function goTo(run: Run, copy: Copy, save: Save | undefined, edits: Edits): void {
+function goTo(copy: Copy, save: Save | undefined, edits: Edits): string {
   const position = positionOf(copy)
-  const branch = save ? branchFor(copy, save, false) : position.branch
-  if (save?.id === position.save?.id && branch.id === position.branch.id) {
-    if (branch.latest !== position.branch.latest) moveCopy(copy, branch, save, 'keep')
-    run.out.line(`Already on branch ${branch.name}`)
-    return
+  let branch = save ? branchFor(copy, save) : position.branch
+  // The branch grows to a save that holds its newest one; any other leaves it as it is.
+  if (save && branch.latest !== save.id && (branch.latest === undefined || holds(copy.store, save.id, branch.latest))) {
+    branch = { ...branch, latest: save.id }
   }
+  const isThere = save?.id === position.save?.id && branch.id === position.branch.id
+  if (isThere && branch.latest === position.branch.latest) return `${ALREADY} ${branch.name}`
   stopAtStaged(copy)
   moveCopy(copy, branch, save, edits)
-  run.out.line(`Synchronizing to revision ${save?.number ?? 0}`)
+  return isThere ? `${ALREADY} ${branch.name}` : movedTo(save)
 }
 
-/** The branch on which a copy stands on this save: its own when that holds it, or grows to it, else one that does. */
-function branchFor(copy: Copy, save: Save, fixed: boolean): Branch {
+/** The branch on which a copy stands on this save: its own when that can hold it, else one that does. */
+function branchFor(copy: Copy, save: Save): Branch {
   const { store } = copy
   const { branch } = positionOf(copy)
-  if (holds(store, branch.latest, save.id)) return branch
+  const isOurs = (one: Branch) => holds(store, one.latest, save.id) || holds(store, one.remote, save.id)
   const grows = branch.latest === undefined || holds(store, save.id, branch.latest)
-  const isOurs = save.branch === branch.id || holds(store, branch.remote, save.id)
-  if (isOurs || grows) return grows && (!fixed || branch.latest === undefined) ? { ...branch, latest: save.id } : branch
+  if (isOurs(branch) || save.branch === branch.id || grows) return branch
   const others = branches(store).filter(one => !one.gone)
-  return others.find(one => holds(store, one.latest, save.id)) ?? others.find(one => one.id === save.branch) ?? branch
+  return others.find(isOurs) ?? others.find(one => one.id === save.branch) ?? branch
 }
