@@ -1,0 +1,59 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { repoIdAt } from '../../src/vault/engine/repo-id-at.ts'
+import { addFolder } from '../../src/vault/folders/add-folder.ts'
+import { addFromLink } from '../../src/vault/publishing/add-from-link.ts'
+import { publishToHosted } from '../../src/vault/publishing/publish-hosted.ts'
+import type { TestCloud } from './cloud.ts'
+import { folderWith, member, writeAt } from './member.ts'
+import { become, type Person } from './person.ts'
+import { tempFolder } from './temp-folder.ts'
+
+/** One person's copy of a shared project. */
+export type SharedCopy = Person & {
+  root: string
+  /** Does something as this person; the test's process is theirs until somebody else does something. */
+  does<Answer>(work: (root: string) => Answer): Answer
+  write(path: string, text: string): void
+  read(path: string): string | null
+}
+
+/** A project in the cloud with a copy for each of these people; all of them may write to it. */
+export async function sharedProject(
+  cloud: TestCloud,
+  name: string,
+  files: Record<string, string>,
+  ...people: string[]
+): Promise<SharedCopy[]> {
+  const [owner, ...others] = people.map(person => member(cloud, person))
+  become(owner!)
+  const root = folderWith(name, files)
+  expect(await addFolder(root, { awaitImport: true })).toEqual({ ok: true })
+  const published = await publishToHosted(root, { publicLink: true })
+  expect(published).toMatchObject({ ok: true })
+  const copies = [sharedCopy(owner!, root)]
+  for (const person of others) {
+    cloud.share(repoIdAt(root)!, `${person.name.toLowerCase()}@example.com`, 'write')
+    become(person)
+    const clone = await addFromLink(published.ok ? published.url : '', tempFolder(`copy-${person.name}`), {
+      take: 'all',
+    })
+    expect(clone).toMatchObject({ ok: true })
+    copies.push(sharedCopy(person, clone.ok ? clone.path : ''))
+  }
+  return copies
+}
+
+function sharedCopy(person: Person, root: string): SharedCopy {
+  return {
+    ...person,
+    root,
+    does(work) {
+      become(person)
+      return work(root)
+    },
+    write: (path, text) => writeAt(join(root, path), text),
+    read: path => (existsSync(join(root, path)) ? readFileSync(join(root, path), 'utf8') : null),
+  }
+}

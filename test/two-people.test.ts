@@ -1,0 +1,80 @@
+import { beforeAll, expect, test } from 'vitest'
+import { superposedClashes } from '../src/vault/copy/clashes/clash-history.ts'
+import { superpositionsLabelled, superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
+import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
+import { resolveThree } from '../src/vault/copy/clashes/three-way-view.ts'
+import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
+import { pushNow } from '../src/vault/copy/moves/push-now.ts'
+import { swapSuperposition } from '../src/vault/copy/record/swap.ts'
+import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
+import { startVault } from '../src/vault/start.ts'
+import { startCloud } from './support/cloud.ts'
+import { type SharedCopy, sharedProject } from './support/shared-project.ts'
+
+const cloud = await startCloud()
+beforeAll(startVault)
+
+const FIRST = 'one\ntwo\nthree\nfour\nfive\n'
+const ANNS = FIRST.replace('two', 'two by ann')
+const BOBS = FIRST.replace('two', 'two by bob').replace('five', 'five by bob')
+const ASIDE = '.velloran/versions/a~bob.txt'
+
+async function save(copy: SharedCopy, message: string): Promise<void> {
+  expect(await copy.does(root => saveNow(root, message))).toMatchObject({ ok: true, saved: true })
+  expect(await copy.does(pushNow)).toMatchObject({ ok: true })
+}
+
+async function sync(copy: SharedCopy): Promise<void> {
+  expect(await copy.does(root => syncOnce(root))).toMatchObject({ ok: true })
+}
+
+test('two people change one file: both versions are kept, shown, viewed three ways and settled', async () => {
+  const [ann, bob] = (await sharedProject(cloud, 'Plans', { 'a.txt': FIRST }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ann.write('a.txt', ANNS)
+  bob.write('a.txt', BOBS)
+  await save(ann, 'ann edits')
+  await save(bob, 'bob edits')
+
+  // The vault's version stays at the path for everybody; Bob goes on seeing his own.
+  expect(bob.read('a.txt')).toBe(BOBS)
+  expect(bob.does(superpositionsOf).open).toMatchObject([{ path: 'a.txt', here: ASIDE, kept: { by: 'ann' } }])
+  await sync(ann)
+  expect([ann.read('a.txt'), ann.read(ASIDE)]).toEqual([ANNS, BOBS])
+  const listed = await ann.does(superpositionsLabelled)
+  expect(listed.open).toMatchObject([
+    { path: 'a.txt', here: 'kept', savedSince: 0, kept: { label: 'ann' }, versions: [{ label: 'bob', at: ASIDE }] },
+  ])
+
+  // What Bob goes on writing is his version's, and travels as such.
+  bob.write('a.txt', `${BOBS}six by bob\n`)
+  await save(bob, 'bob goes on')
+  await sync(ann)
+  expect([ann.read('a.txt'), ann.read(ASIDE)]).toEqual([ANNS, `${BOBS}six by bob\n`])
+
+  const swap = (options = {}) => ann.does(root => swapSuperposition(root, 'a.txt', options))
+  expect(await swap()).toEqual({ ok: true, here: ASIDE })
+  expect(ann.read('a.txt')).toBe(`${BOBS}six by bob\n`)
+  expect(await swap()).toEqual({ ok: true, here: 'kept' })
+  expect(await swap({ beside: true, all: true })).toMatchObject({ besides: ['a~bob.txt', 'a~original.txt'] })
+  expect([ann.read('a.txt'), ann.read('a~original.txt')]).toEqual([ANNS, FIRST])
+
+  const view = await ann.does(root => resolveThree(root, 'a.txt'))
+  expect(view).toMatchObject({ ok: true, merged: true, conflicts: 1, branchFrom: 'path' })
+  expect(ann.read('a.txt')).toMatch(/^one\n<{7} .*\ntwo by ann\n\|{7} .*\ntwo\n={7}\ntwo by bob\n>{7} .*\nthree\n/)
+  const agreed = FIRST.replace('two', 'two by both').replace('five', 'five by bob')
+  ann.write('a.txt', agreed)
+  expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'file'))).toEqual({
+    ok: true,
+    settled: ['a.txt'],
+    open: 0,
+    pushed: true,
+  })
+  for (const left of ['a~bob.txt', 'a~original.txt', 'a.txt~branch', 'a.txt~bob', 'a.txt~base', ASIDE])
+    expect([left, ann.read(left)]).toEqual([left, null])
+
+  await sync(bob)
+  expect([bob.read('a.txt'), bob.read(ASIDE)]).toEqual([agreed, null])
+  expect(bob.does(superpositionsOf).open).toEqual([])
+  const past = await bob.does(root => superposedClashes(root, { all: true }))
+  expect(past).toMatchObject({ open: [], settled: [{ path: 'a.txt', opened: { number: 3 }, settled: { number: 5 } }] })
+}, 300_000)
