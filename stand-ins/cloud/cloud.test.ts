@@ -280,6 +280,30 @@ test('a tag call counts once, follows the file, and brings every copy up to date
   expect(again.status).toBe(304)
 })
 
+test('a board takes an entry once, finds its thread by every name, and stays closed to visitors', async () => {
+  const team = cloud.team('Board', `${ann.email}:owner`, `${ben.email}:visitor`)
+  const { id } = await publish(ann, { 'art/b.txt': 'two' }, { team })
+  const jwt = await token(ann, { team })
+  const board = `/v1/teams/${team}/board`
+  const agent = { client: 'coder', session: 's1', name: 'amber-otter-3f2' }
+  const call = { op: 'one', on: { project: id, path: 'art' }, text: 'hello', at: 1234, by: 'agent', agent }
+  const first = (await ask(jwt, 'POST', board, { calls: [call] })).json.answers as Json[]
+  expect(first).toMatchObject([{ ok: true, number: 1, thread: { level: 'folder', label: 'art' } }])
+  expect((await ask(jwt, 'POST', board, { calls: [call] })).json.answers).toEqual([{ ...first[0], replayed: true }])
+  const thread = await ask(jwt, 'GET', `${board}?level=folder&key=${id}:art`)
+  expect(thread.json).toMatchObject({
+    thread: { tk: (first[0]!.thread as Json).tk },
+    entries: [{ id: first[0]!.id, at: 1234, text: 'hello', author: { kind: 'agent', name: agent.name, of: 'Ann' } }],
+    more: false,
+  })
+  expect((await ask(jwt, 'GET', `${board}?since=0`)).json).toMatchObject({
+    version: 1,
+    entries: [{ entry: { seq: 1 } }],
+  })
+  expect((await ask(jwt, 'GET', `${board}?since=999999999999999`)).json).toMatchObject({ version: 1, entries: [] })
+  expect((await ask(ben.credential, 'POST', '/token/scoped', { team })).status).toBe(403)
+})
+
 test('a signed address serves ranges to whoever holds it, until the access changes', async () => {
   const { id } = await publish(ann, { 'a.txt': 'hello' })
   const signed = await ask(ann.credential, 'GET', `/api/p/${id}/file?path=a.txt&rev=1`)
