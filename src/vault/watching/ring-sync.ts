@@ -2,10 +2,13 @@ import type { BellMessage } from '../cloud/doorbell.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { readPosition } from '../history/position.ts'
-import { saveAt } from '../history/save-at.ts'
+import { readSaves } from '../history/read-saves.ts'
 import { vaultBranch } from '../history/vault-branch.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
+
+/** A copy with more saves of its own that were not sent yet is synced once too often. */
+const UNSENT_MOST = 200
 
 /** What the latest ring told that is not synced yet. */
 type RingNews = { save?: string | undefined; head?: string | undefined }
@@ -49,7 +52,7 @@ export async function followOnOpen(path: string): Promise<boolean> {
     if (!position?.branchId) return false
     const { latest } = await vaultBranch(repository, position.branchId)
     if (!latest || latest === position.tip.toLowerCase()) return false
-    if (await saveAt(path, latest, { localOnly: true })) return false
+    if (await isInHistory(path, position.tip, latest)) return false
     console.warn(
       `[follow] ${path}: the vault's head ${latest.slice(0, 12)} is past this copy's at the bell's (re)connect; syncing`,
     )
@@ -58,6 +61,15 @@ export async function followOnOpen(path: string): Promise<boolean> {
   } catch {
     return false
   }
+}
+
+/**
+ * Whether a save is among the newest that lead to the copy's tip. Asking the engine for that save alone would not tell: it also knows
+ * saves that it only read of on the vault.
+ */
+async function isInHistory(path: string, tip: string, save: string): Promise<boolean> {
+  const { rows } = await readSaves(path, { count: UNSENT_MOST, revision: tip }, { offline: true, timeoutMs: 30_000 })
+  return rows.some(row => row.signature === save)
 }
 
 /** Remembers the head a ring tells of, and notes when a ring before it was missed. */

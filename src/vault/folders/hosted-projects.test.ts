@@ -1,0 +1,104 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { become, newPerson } from '../../../test/support/person.ts'
+import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { kelm } from '../engine/kelm.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { stopVault } from '../engine/stopping.ts'
+import { slugFor } from '../projects/cloud-address.ts'
+import { loadProjects } from '../projects/projects-file.ts'
+import { startVault } from '../start.ts'
+import { addFolder } from './add-folder.ts'
+import { getProjectsState } from './projects-state.ts'
+import { renameProject } from './rename-project.ts'
+
+const cloud = await startCloud()
+
+beforeAll(() => {
+  become(newPerson('Ann'))
+  Object.assign(process.env, cloud.account('ann').env, RESIDENT_ENGINE)
+  startVault()
+})
+afterAll(stopVault)
+
+/** A copy with a repository on the vault that no project of this machine is of yet. */
+async function hostedCopy(name: string): Promise<string> {
+  const root = join(tempFolder(), name)
+  mkdirSync(root)
+  const address = `${cloud.env.VELLORAN_VAULT_URL}/${name}-0123456789ab`
+  for (const run of [
+    () => kelm(root, ['repository', 'create', address]),
+    () => kelm(tempFolder(), ['repository', 'create', address, '--id', repoIdAt(root)!]),
+    async () => writeFileSync(join(root, 'a.txt'), name),
+    () => kelm(root, ['stage', '.', '--scan']),
+    () => kelm(root, ['commit', 'first', '--non-interactive']),
+    () => kelm(root, ['push']),
+  ])
+    expect((await run())?.ok ?? true).toBe(true)
+  return root
+}
+
+const recordOf = (path: string) => loadProjects().projects.find(record => record.path === path)
+
+test('a folder whose repository is hosted is taken up as that project, and its names follow each other', async () => {
+  const path = await hostedCopy('plans')
+  expect(await addFolder(path, { awaitImport: true })).toEqual({ ok: true })
+  expect(recordOf(path)).toMatchObject({
+    name: 'plans',
+    vaultAt: expect.any(Number),
+    slugFromLink: true,
+    repoId: repoIdAt(path),
+  })
+  expect(slugFor(path)).toBe('plans-0123456789ab')
+
+  expect(await renameProject(path, ' Our Plans ')).toEqual({ ok: true })
+  const listed = async () => {
+    const { projects, cloudOnly } = await getProjectsState({ cloud: 'fresh' })
+    return [projects[0]?.name, cloudOnly]
+  }
+  expect(await listed()).toEqual(['Our Plans', []])
+
+  const renameOnSite = (name: string) =>
+    fetch(`${cloud.env.VELLORAN_AUTH_ORIGIN}/api/vault/rename`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${process.env.VELLORAN_TOKEN}`, 'content-type': 'application/json' },
+      body: JSON.stringify({ repository: repoIdAt(path), name }),
+    })
+  expect((await renameOnSite('Plans 2027')).ok).toBe(true)
+  expect(await listed()).toEqual(['Plans 2027', []])
+  expect(JSON.parse(readFileSync(join(path, '.velloran.json'), 'utf8'))).toEqual({ name: 'Plans 2027' })
+
+  await cloud.rule({
+    service: 'api',
+    path: '/api/vault/rename',
+    status: 403,
+    json: { ok: false, code: 'no_write', error: 'not yours' },
+  })
+  expect(await renameProject(path, 'Mine')).toEqual({ ok: false, code: 'no_write', error: 'not yours' })
+  expect(recordOf(path)?.name).toBe('Plans 2027')
+  await cloud.clear()
+})
+
+test('a folder whose cloud copy was deleted is taken up as such', async () => {
+  const path = await hostedCopy('old')
+  await cloud.change('delete-project', { project: repoIdAt(path), restoreUntil: 1_900_000_000_000 })
+  await addFolder(path, { awaitImport: true })
+  expect(recordOf(path)).toMatchObject({
+    cloudDeletedAt: expect.any(Number),
+    cloudDeletedUntil: 1_900_000_000_000,
+    repoId: repoIdAt(path),
+  })
+  expect(recordOf(path)).not.toHaveProperty('vaultAt')
+})
+
+test('the state goes on without the cloud and says why', async () => {
+  await cloud.rule({ path: '/api/me/shares', status: 500, json: { error: 'the site rests' } })
+  expect(await getProjectsState({ cloud: 'fresh' })).toMatchObject({
+    cloudError: expect.stringContaining('the site rests'),
+  })
+  expect(await getProjectsState()).not.toHaveProperty('cloudOnly')
+  await cloud.clear()
+})
