@@ -1,6 +1,7 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { HOUSE, type Person } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
 
@@ -16,13 +17,15 @@ export type RealCopy = {
   write(files: Record<string, string | null>): void
   /** Writes files and saves everything that changed; answers the new save's id. */
   save(message: string, files?: Record<string, string | null>, metadata?: Record<string, string>): string
+  /** Makes this many saves, each of one new file, with messages "1", "2" and so on. */
+  many(count: number): Promise<void>
   kelm(...args: string[]): string
   /** The text of a file in the save that the copy stands on, or null when it holds none. */
   saved(path: string): string | null
 }
 
 /** A new project of this person's with its own copy, in their list of projects. Needs `node tasks/run.mjs build kelm`. */
-export function realCopy(person: Person, name = 'project'): RealCopy {
+export function realCopy(person: Person, name = 'project', address = `vellorans://vault.example/${name}`): RealCopy {
   const root = join(tempFolder('copy'), name)
   mkdirSync(root)
   const kelm = (...args: string[]) =>
@@ -42,11 +45,29 @@ export function realCopy(person: Person, name = 'project'): RealCopy {
       }
     }
   }
-  kelm('repository', 'create', `vellorans://vault.example/${name}`)
+  const identity = ['--identity', `${person.name} <${person.name}@example.com>`]
+  const many = async (count: number) => {
+    const numbers = Array.from({ length: count }, (_, at) => String(at + 1))
+    write(Object.fromEntries(numbers.map(number => [`many/${number}.txt`, number])))
+    const argvs = numbers.flatMap(number => [
+      ['--offline', 'stage', `many/${number}.txt`],
+      ['--offline', ...identity, 'commit', number],
+    ])
+    const engine = spawn(process.execPath, [PROGRAM, '-P', 'service', 'run', '--stdio'], {
+      env: { ...process.env, ...person.env },
+      stdio: ['pipe', 'pipe', 'inherit'],
+    })
+    engine.stdin.write(argvs.map(argv => `${JSON.stringify({ argv, cwd: root })}\n`).join(''))
+    let left = argvs.length
+    for await (const line of createInterface({ input: engine.stdout }))
+      if (line.includes('kelmStdioDone') && --left === 0) engine.stdin.end()
+  }
+  kelm('repository', 'create', address)
   listProject(person, root, name)
   return {
     root,
     write,
+    many,
     kelm,
     saved(path) {
       const output = join(root, '.quarn', 'written-by-a-test')
@@ -64,7 +85,7 @@ export function realCopy(person: Person, name = 'project'): RealCopy {
       write(files)
       kelm('stage', '.', '--scan')
       const marks = Object.entries(metadata).flatMap(([key, value]) => ['--metadata', key, value])
-      const out = kelm('--identity', `${person.name} <${person.name}@example.com>`, 'commit', message, ...marks)
+      const out = kelm(...identity, 'commit', message, ...marks)
       return /Signature : (\w+)/.exec(out)?.[1] ?? ''
     },
   }
