@@ -3,6 +3,22 @@
 import { startedAsDaemon } from './engine/engine-daemon.ts'
 import { startVault } from './start.ts'
 
+export { ALREADY_RUNNING } from '../base/one-at-a-time.ts'
+export { parseSize } from '../base/sizes.ts'
+export { AI_KEYS, aiTag, detectedAgent, tagSession } from '../install/ai-tag.ts'
+export {
+  AUTHOR_DOMAIN,
+  authorAccountId,
+  authorLine,
+  authorName,
+  identityIds,
+  isMineAuthor,
+  makerWord,
+  myAddresses,
+  myIdentityIds,
+  whoAmI,
+} from '../install/author.ts'
+export { machineId } from '../install/machine-id.ts'
 export { accountApi } from './cloud/account-api.ts'
 export { accountSummary } from './cloud/account-summary.ts'
 export { resolveAuthors } from './cloud/accounts.ts'
@@ -101,6 +117,17 @@ export { vaultRemoteRefusal } from './engine/vault-address.ts'
 export { DOT, DOT_KELM, hasDot } from './engine/vault-paths.ts'
 export { UNREACHABLE, VAULT_BUSY } from './engine/vault-words.ts'
 export { verbIndex } from './engine/verbs.ts'
+export { addFolder } from './folders/add-folder.ts'
+export { addToProject } from './folders/add-to-project.ts'
+export { createProject } from './folders/create-project.ts'
+export { listFiles } from './folders/list-files.ts'
+export { projectFromPaths } from './folders/project-from-paths.ts'
+export { getProjectsState } from './folders/projects-state.ts'
+export { relocateProject } from './folders/relocate-project.ts'
+export { removeProject } from './folders/remove-project.ts'
+export { renameProject } from './folders/rename-project.ts'
+export { resumeProjects } from './folders/resume.ts'
+export { rootReachable } from './folders/root-clash.ts'
 export { branchesOf } from './history/branches.ts'
 export { cacheLimits, setCacheLimits } from './history/cache-limits.ts'
 export { chainBroken } from './history/chain.ts'
@@ -137,12 +164,31 @@ export { lockEssentials, lockedBody } from './never-share/lock-block.ts'
 export { neverSharedTest } from './never-share/never-shared-test.ts'
 export { suggestIgnorePreset } from './never-share/suggest-preset.ts'
 export { hostedAccess, myRung, projectPeople, projectProtect, RUNG_KEPT_MS } from './projects/access.ts'
+export { atSaveOf, atSavePath, STREAM_AT_BYTES } from './projects/at-save-address.ts'
+export { engineStamp } from './projects/build-stamp.ts'
 export { copyOfPath } from './projects/copy-of-path.ts'
+export { addProjectLink, projectLinks, removeProjectLink } from './projects/links.ts'
+export {
+  markOpened,
+  rememberTab,
+  setAutoPush,
+  setAutoVersion,
+  setIdleThreshold,
+  setProjectIcon,
+  setProjectIconSeed,
+} from './projects/project-fields.ts'
+export { defaultHome, receiveParentFor } from './projects/project-names.ts'
+export { projectTree } from './projects/project-tree.ts'
+export { ASKED_SIGNIN_ENDED, heldForAsker, lastPushOf, nextLastPush } from './projects/push-records.ts'
+export { onPushVerdict, takeVerdicts } from './projects/push-verdicts.ts'
+export { repoIdOf } from './projects/repo-id.ts'
+export { getShareInfo } from './projects/share-info.ts'
 export { areaOf, workFor } from './rules/agent-work.ts'
 export { ignorePresets } from './rules/ignore-presets.ts'
 export { lockedRulesOf } from './rules/never-share-rules.ts'
 export { viewLinesFor, viewLinesForEntries, viewRulesFor } from './rules/view-lines.ts'
 export { debugRoot } from './watching/debug-root.ts'
+export { followOnOpen, syncOnRing } from './watching/ring-sync.ts'
 export { startVault }
 
 if (startedAsDaemon()) startVault()
