@@ -9,8 +9,8 @@ import { vaultReachable } from '../projects/reachability.ts'
 import { vaultGet } from '../projects/vault-requests.ts'
 import { historyPageQuiet } from './history-page.ts'
 import { refreshIncoming } from './incoming.ts'
+import { placeInLine } from './place-in-line.ts'
 import { readPosition, topNumber } from './position.ts'
-import { saveAt } from './save-at.ts'
 import { type VaultBranch, vaultBranch } from './vault-branch.ts'
 
 const LOCAL_SAVES = 2000
@@ -89,25 +89,40 @@ async function judge(
   const behind = (saves: number): Found => ({ state: 'behind', behind: Math.max(1, saves) })
   if (latest === position.tip.toLowerCase())
     return working === latest ? { state: 'up-to-date' } : behind(position.tipNumber - position.revisionNumber)
-  const held = latest ? await saveAt(copy, latest, { localOnly: true }) : null
-  if (latest && !held) return apart(copy, repository, branchId)
-  const ahead = topNumber(position) - (held?.version ?? 0)
+  const place = latest ? await placeInLine(copy, latest) : null
+  if (latest && place === null) {
+    refreshIncoming(copy).catch(() => {})
+    const counts = await countApart(copy, repository, branchId)
+    return counts.ahead > 0 ? { state: 'diverged', ...counts } : behind(counts.behind)
+  }
+  // What the vault has was merged in here: its numbers run beside this copy's.
+  if (place === 'merged in')
+    return { state: 'ahead', ahead: Math.max(1, (await countApart(copy, repository, branchId)).ahead) }
+  const number = place ?? 0
+  const ahead = topNumber(position) - number
   if (ahead > 0) return { state: 'ahead', ahead }
-  return working === latest || !held ? { state: 'up-to-date' } : behind(held.version - position.revisionNumber)
+  return working === latest || number === 0 ? { state: 'up-to-date' } : behind(number - position.revisionNumber)
 }
 
-/** The vault's newest save is not in this copy: counts on both sides down to the first save they share. */
-async function apart(copy: string, repository: string, branchId: string): Promise<Found> {
+/** Counts on both sides down to the first save they share. */
+async function countApart(
+  copy: string,
+  repository: string,
+  branchId: string,
+): Promise<{ behind: number; ahead: number }> {
   // Pages follow the copy's own line; a window would count the saves of its other branches too.
   const [page, vault] = await Promise.all([historyPageQuiet(copy, null, LOCAL_SAVES), vaultSaves(repository, branchId)])
   const here = page.rows.filter(row => !row.side).map(row => row.signature.toLowerCase())
   const held = new Set(here)
   const onVault = new Set(vault)
   const shared = vault.findIndex(id => held.has(id))
-  const behind = vault.length === 0 ? 1 : shared < 0 ? vault.length : Math.max(1, shared)
-  const ahead = Math.max(0, vault.length === 0 ? 0 : here.findIndex(id => onVault.has(id)))
-  refreshIncoming(copy).catch(() => {})
-  return ahead > 0 ? { state: 'diverged', behind, ahead } : { state: 'behind', behind }
+  return {
+    behind: vault.length === 0 ? 1 : shared < 0 ? vault.length : Math.max(1, shared),
+    ahead: Math.max(
+      0,
+      here.findIndex(id => onVault.has(id)),
+    ),
+  }
 }
 
 async function vaultSaves(repository: string, branchId: string): Promise<string[]> {

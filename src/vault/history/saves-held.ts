@@ -1,7 +1,12 @@
 import { resolve } from 'node:path'
+import { fewAtATime } from '../../base/few-at-a-time.ts'
 import { positionEpoch } from '../engine/copy-memos.ts'
+import { HISTORY_PAGE } from './current-line.ts'
+import { historyRows } from './history-rows.ts'
+import { placeInLine } from './place-in-line.ts'
 import { readPosition } from './position.ts'
 import { memoisedLists, saveAt } from './save-at.ts'
+import type { SaveRow } from './save-row.ts'
 
 const NOT_HELD_MS = 30_000
 const READS_AT_ONCE = 4
@@ -14,30 +19,31 @@ const notHeld = new Map<string, { epoch: number; at: number; ids: Set<string> }>
 export async function savesHeld(copy: string, ids: string[]): Promise<Set<string>> {
   const asked = new Set(ids.map(id => String(id).toLowerCase()).filter(id => /^[0-9a-f]{64}$/.test(id)))
   const known = knownHeld(copy)
-  for (const rows of memoisedLists(copy)) for (const row of rows) if (asked.has(row.signature)) known.add(row.signature)
   const absent = knownAbsent(copy)
-  const answer = new Set([...asked].filter(id => known.has(id)))
-  const open = [...asked].filter(id => !known.has(id) && !absent.has(id))
-  for (let at = 0; at < open.length; at += READS_AT_ONCE) {
-    const batch = open.slice(at, at + READS_AT_ONCE)
-    await Promise.all(
-      batch.map(async id => {
-        const found = await isHeld(copy, id).catch(() => 'unread' as const)
-        if (found === true) known.add(id)
-        if (found === false) absent.add(id)
-        else answer.add(id)
-      }),
-    )
+  const open = () => [...asked].filter(id => !known.has(id) && !absent.has(id))
+  const noteListed = (rows: SaveRow[]) => {
+    for (const row of rows) if (asked.has(row.signature)) known.add(row.signature)
   }
-  return answer
+  for (const rows of memoisedLists(copy)) noteListed(rows)
+  if (open().length > 0) noteListed(await historyRows(copy, 'all', HISTORY_PAGE))
+  const unread = new Set<string>()
+  await fewAtATime(open(), READS_AT_ONCE, async id => {
+    try {
+      if (await isHeld(copy, id)) known.add(id)
+      else absent.add(id)
+    } catch {
+      unread.add(id)
+    }
+  })
+  return new Set([...asked].filter(id => known.has(id) || unread.has(id)))
 }
 
+/** A save that only the vault told of is newer than what the copy stands on. */
 async function isHeld(copy: string, id: string): Promise<boolean> {
-  if (await saveAt(copy, id, { localOnly: true })) return true
-  const onVault = await saveAt(copy, id)
-  if (!onVault) return false
+  const save = await saveAt(copy, id)
+  if (!save) return false
   const position = await readPosition(copy)
-  return !position || onVault.version <= position.revisionNumber
+  return !position || save.version <= position.revisionNumber || (await placeInLine(copy, id)) !== null
 }
 
 function knownHeld(copy: string): Set<string> {

@@ -1,0 +1,117 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { become, newPerson } from '../../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
+import { kelm } from '../engine/kelm.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { loadProjects, saveProjects } from '../projects/projects-file.ts'
+import { runtime } from '../projects/runtime.ts'
+import { branchesOf } from './branches.ts'
+import { projectFreshness } from './freshness.ts'
+import { getHistoryQuiet } from './history-window.ts'
+import { refreshIncoming } from './incoming.ts'
+import { pinOf } from './pin-of.ts'
+import { saveAt } from './save-at.ts'
+import { saveSignature } from './save-signature.ts'
+import { savesHeld } from './saves-held.ts'
+
+// One account with two copies of one project: what the one pushes is news for the other.
+const cloud = await startCloud()
+const ann = newPerson('Ann')
+become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, ...cloud.env, ...cloud.account('ann').env } })
+
+const address = `${cloud.env.VELLORAN_VAULT_URL}/site-0123456789ab`
+const desk = realCopy(ann, 'site', address)
+const laptop = join(tempFolder('laptop'), 'site')
+
+async function online(folder: string, ...args: string[]): Promise<string> {
+  const run = await kelm(folder, args)
+  expect(run).toMatchObject({ ok: true, out: expect.anything() })
+  return run.out
+}
+
+async function saveAtLaptop(message: string): Promise<string> {
+  writeFileSync(join(laptop, `${message}.txt`), message)
+  await online(laptop, 'stage', '.', '--scan')
+  const out = await online(laptop, 'commit', message)
+  return /Signature : (\w+)/.exec(out)?.[1] ?? ''
+}
+
+beforeAll(async () => {
+  desk.save('first', { 'a.txt': 'a' })
+  await online(tempFolder('register'), 'repository', 'create', address, '--id', repoIdAt(desk.root)!)
+  await online(desk.root, 'push')
+  await online(tempFolder('any'), 'clone', address, laptop)
+  expect(existsSync(join(laptop, 'a.txt'))).toBe(true)
+  const file = loadProjects()
+  file.projects.push({ path: laptop, name: 'site 2', addedAt: 1 })
+  for (const record of file.projects) record.vaultAt = 1
+  saveProjects(file)
+})
+beforeEach(forgetMemos)
+
+test('a copy that holds what the vault holds is up to date', async () => {
+  expect(await projectFreshness(desk.root)).toMatchObject({ state: 'up-to-date', behind: 0, ahead: 0, branch: 'main' })
+  expect(await refreshIncoming(desk.root)).toMatchObject({ ok: true, incoming: [] })
+})
+
+test('saves pushed from another copy are incoming, and a sync is pinned only to an older one', async () => {
+  const second = await saveAtLaptop('second')
+  const third = await saveAtLaptop('third')
+  await online(laptop, 'push')
+  const answer = await refreshIncoming(desk.root)
+  expect(answer.ok && answer.incoming.map(row => row.message)).toEqual(['third', 'second'])
+  expect(runtime.get(desk.root)?.behindAt).toBe(Date.parse((answer.ok && answer.incoming[0]?.date) || ''))
+  expect(await refreshIncoming(desk.root, 60_000)).toEqual(answer)
+  expect(await projectFreshness(desk.root)).toMatchObject({ state: 'behind', behind: 2 })
+  expect(await saveAt(desk.root, second)).toMatchObject({ message: 'second' })
+  expect(await savesHeld(desk.root, [second, third])).toEqual(new Set())
+  expect(await saveSignature(desk.root, ` ${third.slice(0, 10).toUpperCase()} `)).toBe(third)
+  expect(await pinOf(desk.root, third)).toBeUndefined()
+  expect(await pinOf(desk.root, second)).toBe(second)
+})
+
+test('own saves beside incoming ones make a copy diverged, whatever its other branches hold', async () => {
+  desk.kelm('branch', 'create', 'later')
+  desk.kelm('branch', 'switch', 'later')
+  desk.save('on another branch', { 'later.txt': 'l' })
+  desk.kelm('branch', 'switch', 'main')
+  desk.save('mine', { 'mine.txt': 'm' })
+  forgetMemos()
+  expect(await projectFreshness(desk.root)).toMatchObject({ state: 'diverged', behind: 2, ahead: 1 })
+})
+
+test('after the merge the history shows the saves of the other side', async () => {
+  await online(desk.root, 'sync')
+  const rows = await getHistoryQuiet(desk.root)
+  const main = rows.filter(row => row.branch === 'main')
+  expect(main.map(row => row.message).toSorted()).toEqual(['first', 'merge', 'mine', 'second', 'third'])
+  expect(
+    main
+      .filter(row => row.side)
+      .map(row => row.message)
+      .toSorted(),
+  ).toEqual(['second', 'third'])
+  expect(await projectFreshness(desk.root)).toMatchObject({ state: 'ahead', ahead: 2 })
+})
+
+test('branches on the vault are listed beside those held here', async () => {
+  await online(laptop, 'branch', 'create', 'idea')
+  await online(laptop, 'branch', 'switch', 'idea')
+  await saveAtLaptop('an idea')
+  await online(laptop, 'push')
+  const answer = await branchesOf(desk.root, true)
+  expect(answer.branches.find(branch => branch.name === 'idea')).toEqual({
+    name: 'idea',
+    current: false,
+    remote: true,
+    from: 'main',
+  })
+  expect(answer.branches.find(branch => branch.name === 'main')).toMatchObject({ current: true, moved: true })
+  forgetMemos()
+  expect((await branchesOf(desk.root)).branches.map(branch => branch.name)).toContain('idea')
+})
