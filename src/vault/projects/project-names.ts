@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { safeSegment } from '../../base/safe-segment.ts'
@@ -31,12 +31,14 @@ export function receiveParentFor(): string {
 
 /** The name, or the first free one made of it, for a file put into a folder. */
 export function freeName(folder: string, name: string): string {
-  if (!existsSync(join(folder, name))) return name
+  // A link that leads nowhere takes its name too.
+  const isFree = (candidate: string) => !lstatSync(join(folder, candidate), { throwIfNoEntry: false })
+  if (isFree(name)) return name
   const dot = name.lastIndexOf('.')
   const [base, end] = dot < 0 ? [name, ''] : [name.slice(0, dot), name.slice(dot)]
   for (let n = 2; n <= TRIES; n++) {
     const next = `${base}-${n}${end}`
-    if (!existsSync(join(folder, next))) return next
+    if (isFree(next)) return next
   }
   return `${base}-${Date.now()}${end}`
 }

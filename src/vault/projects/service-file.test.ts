@@ -1,9 +1,10 @@
+import { once } from 'node:events'
 import { existsSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { compileModule, runModule } from '../../../test/support/module-process.ts'
+import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { serviceAge } from './build-stamp.ts'
 import { askService, findService, readServiceFile, type ServiceFile, serviceFileIn } from './service-file.ts'
@@ -60,9 +61,11 @@ test('of many starters at once only one gets the lock, also when a stale one lie
   const starter = compileModule(`
     import { takeStartLock } from './src/vault/projects/service-start-lock.ts'
     try { takeStartLock(process.argv[2]); process.stdout.write('had') } catch (error) { process.stdout.write(error.message) }
-    setTimeout(() => {}, 1500)
+    setTimeout(() => {}, 60_000)
   `)
-  const said = await Promise.all(Array.from({ length: 6 }, () => runModule(starter, [folder])))
+  const starters = Array.from({ length: 6 }, () => startModule(starter, [folder]))
+  const said = await Promise.all(starters.map(async ({ stdout }) => String((await once(stdout!, 'data'))[0])))
+  for (const process of starters) process.kill()
   expect(said.filter(text => text === 'had').length).toBe(1)
   expect(said.filter(text => /^the service is already running \(process \d+, starting\)$/.test(text)).length).toBe(5)
 })
