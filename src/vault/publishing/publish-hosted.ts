@@ -1,4 +1,4 @@
-import type { PublishIntent } from '../cloud/publish-intent.ts'
+import { DEFAULT_BRANCH_NAME, type PublishIntent } from '../cloud/publish-intent.ts'
 import { publishHosted } from '../cloud/publish-read-back.ts'
 import type { Region } from '../cloud/regions.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
@@ -42,7 +42,7 @@ export async function publishToHosted(folder: string, given: PublishIntent = {})
     if (!kept.ok) console.warn(`[publish] the public listing of ${record.name} was not kept: ${kept.error}`)
   }
   tellPublish({ path: folder, phase: 'checking' })
-  const served = await publishHosted(slugFor(folder), { version: (await readPosition(folder))?.revisionNumber })
+  const served = await publishHosted(slugFor(folder), { version: await numberOnMain(folder) })
   if (!served.ok) {
     tellPublish({ path: folder, phase: 'failed', error: served.error })
     return served
@@ -55,6 +55,12 @@ export async function publishToHosted(folder: string, given: PublishIntent = {})
     project.sharedAt ??= Date.now()
   })
   return { ...served, publicLink, ...(published.region ? { region: published.region } : {}) }
+}
+
+/** The number of the save that the link is to serve. Of another branch's saves it serves none, nor do their numbers count there. */
+async function numberOnMain(folder: string): Promise<number | undefined> {
+  const position = await readPosition(folder)
+  return position?.branchName === DEFAULT_BRANCH_NAME ? position.revisionNumber : undefined
 }
 
 type Access = { ok: true; publicLink: boolean } | { ok: false; error: string; code?: string }
