@@ -90,7 +90,7 @@ test('after a failed run only what must be undone is', async () => {
   expect(after.every(step => /^(always|failed)/.test(step))).toBe(true)
 })
 
-test('a step keeps its own between before and after, and is undone when a later one fails', async () => {
+test('a step that fails before the run keeps it from being made, and the earlier ones are undone', async () => {
   const swaps: AroundRun<string> = {
     before: ({ root }) => `lifted in ${root}`,
     always: (_, lifted) => void told.push(`restored: ${lifted}`),
@@ -101,7 +101,8 @@ test('a step keeps its own between before and after, and is undone when a later 
       throw new Error('unreadable')
     },
   })
-  await expect(run(['sync'])).rejects.toThrow('unreadable')
+  const answer = await aroundRun('/copy', ['sync'], false, () => Promise.reject(new Error('was made')))
+  expect(answer).toEqual({ ok: false, out: 'unreadable' })
   expect(told).toEqual(['restored: lifted in /copy'])
 })
 

@@ -1,6 +1,6 @@
 import { cloneDestination } from './clone-destination.ts'
 import { announceMoved } from './history-moved.ts'
-import type { KelmResult } from './kelm-result.ts'
+import { type KelmResult, notRun } from './kelm-result.ts'
 import { merges, movesFiles, type Verb, verbOf } from './verbs.ts'
 
 export type EngineRun = Verb & {
@@ -49,7 +49,7 @@ export function joinAroundRuns<Kept>(step: StepName, work: AroundRun<Kept>): voi
   joined.set(step, work as AroundRun)
 }
 
-/** Makes an engine run with everything that belongs around it. */
+/** Makes an engine run with everything that belongs around it. A step that fails before the run keeps it from being made. */
 export async function aroundRun(
   root: string,
   args: readonly string[],
@@ -68,9 +68,10 @@ export async function aroundRun(
       begun.push(step)
     }
     result = await make()
-  } finally {
-    for (const { name, work, kept } of begun) await unhindered(run, name, () => work.always?.(run, kept))
+  } catch (error) {
+    result = notRun(error)
   }
+  for (const { name, work, kept } of begun) await unhindered(run, name, () => work.always?.(run, kept))
   const ended = result.ok ? 'succeeded' : 'failed'
   for (const { name, work, kept } of steps) await unhindered(run, name, () => work[ended]?.(run, result, kept))
   return result

@@ -1,12 +1,12 @@
 import { type ExecFileException, execFile } from 'node:child_process'
-import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
+import { type KelmResult, notRun, type ReadyInvocation } from './kelm-result.ts'
 
 const OUTPUT_MOST = 8 * 1024 ** 2
 
 /** Makes a one-shot run as a process of its own. */
 export function childRun(invocation: ReadyInvocation, cwd: string, timeoutMs: number): Promise<KelmResult> {
   const { bin, args, env } = invocation
-  return new Promise(answer => {
+  const run = new Promise<KelmResult>(answer => {
     const options = { cwd, env, timeout: timeoutMs, maxBuffer: OUTPUT_MOST, windowsHide: true } as const
     execFile(bin, args, options, (error, stdout, stderr) => {
       const out = stdout + stderr
@@ -14,6 +14,8 @@ export function childRun(invocation: ReadyInvocation, cwd: string, timeoutMs: nu
       answer({ ok: false, out: withMintError(out || notStarted(error), invocation.mintError) })
     })
   })
+  // Arguments that no process can be given, too many among them, are refused by throwing.
+  return run.catch(notRun)
 }
 
 /** Why the program could not be started, which nothing it prints can tell. */

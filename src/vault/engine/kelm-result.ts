@@ -5,6 +5,11 @@ export type KelmResult = {
   out: string
 }
 
+/** A run that came to nothing before the engine could say why. */
+export function notRun(error: unknown): KelmResult {
+  return { ok: false, out: error instanceof Error ? error.message : String(error) }
+}
+
 /** One engine call, ready to run, or the words of its refusal. */
 export type KelmInvocation = ReadyInvocation | { fail: string }
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { readFileSync, statSync } from 'node:fs'
+import { lstatSync, readFileSync, statSync } from 'node:fs'
 import { homedir, tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 
@@ -64,7 +64,7 @@ export function windowsPipe(name: string): string {
 /** Where this user's engine pipe is served, or nothing when nobody serves it or the socket is somebody else's. */
 export function ownPipe(): string | undefined {
   try {
-    if (!WINDOWS) return statSync(socketPath()).uid === process.getuid?.() ? socketPath() : undefined
+    if (!WINDOWS) return lstatSync(socketPath()).uid === process.getuid?.() ? socketPath() : undefined
     const name = readFileSync(pipeNameFile(), 'utf8').trim()
     return /^[0-9a-f]{32}$/.test(name) ? windowsPipe(name) : undefined
   } catch {

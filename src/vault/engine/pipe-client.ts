@@ -20,6 +20,7 @@ export function pipeCall(
   const address = ownPipe()
   if (!address) return Promise.resolve(undefined)
   const { mode, token, once, onLine, streamed, stopper } = options
+  if (stopper?.stopped) return Promise.resolve(undefined)
   return new Promise(answer => {
     const lines: string[] = []
     let heard = false
@@ -39,7 +40,8 @@ export function pipeCall(
     const output = lineCutter(line => {
       if (line.includes(DONE_MARK)) {
         const status = doneStatus(line)
-        return settle(status >= NOT_TAKEN && !heard ? undefined : { ok: status === 0, out: textWith([]) })
+        const elsewhere = status >= NOT_TAKEN && !(once && heard)
+        return settle(elsewhere ? undefined : { ok: status === 0, out: textWith([]) })
       }
       heard = true
       if (!streamed) lines.push(line)
@@ -47,7 +49,7 @@ export function pipeCall(
         onLine?.(line)
       } catch {}
     })
-    if (stopper) stopper.stop = () => breakOff('stopped')
+    if (stopper) stopper.onStop = () => breakOff('stopped')
     socket.on('connect', () => {
       connected = true
       socket.write(`${JSON.stringify({ root: folder, args, timeoutMs, mode, token })}\n`)

@@ -6,7 +6,7 @@ import { lineCutter } from '../../base/line-cutter.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { ownPipe, pipeNameFile, socketPath, windowsPipe } from './pipe-address.ts'
 import { answers } from './pipe-client.ts'
-import { poolCall, type Stopper } from './resident-pool.ts'
+import { newStopper, poolCall } from './resident-pool.ts'
 import { DONE_MARK } from './resident-process.ts'
 import { switches } from './switches.ts'
 import { hasDot } from './vault-paths.ts'
@@ -106,9 +106,8 @@ async function serveRequest(socket: Socket, line: string): Promise<void> {
     void (socket.writable && socket.write(`{${DONE_MARK},"data":{"status":${status}}}\n`))
   const request = readRequest(line)
   if (!request) return done(REFUSED)
-  const stopper: Stopper = {}
-  const stop = (): void => stopper.stop?.()
-  socket.once('close', stop)
+  const stopper = newStopper()
+  socket.once('close', stopper.stop)
   const result = await poolCall(request.folder, request.args, request.timeoutMs, {
     mode: request.mode,
     token: request.token,
@@ -117,7 +116,7 @@ async function serveRequest(socket: Socket, line: string): Promise<void> {
     stopper,
     onLine: text => void (socket.writable && socket.write(`${text}\n`)),
   })
-  socket.off('close', stop)
+  socket.off('close', stopper.stop)
   done(result ? (result.ok ? 0 : 1) : NO_RESIDENT)
 }
 

@@ -32,11 +32,23 @@ export type ResidentOptions = {
   /** The call may not be made elsewhere once a resident has taken it. */
   once?: boolean
   ring?: RingRecord | undefined
-  /** Filled with the operation that ends the call while it runs. */
   stopper?: Stopper | undefined
 }
 
-export type Stopper = { stop?: () => void }
+/** Ends a call, whether it runs, waits its turn or is still on its way to a resident. */
+export type Stopper = { stop(): void; stopped: boolean; onStop: () => void }
+
+export function newStopper(): Stopper {
+  const stopper: Stopper = {
+    stopped: false,
+    onStop: () => {},
+    stop() {
+      stopper.stopped = true
+      stopper.onStop()
+    },
+  }
+  return stopper
+}
 
 let residents: Resident[] = []
 let failures = 0
@@ -70,15 +82,23 @@ export async function poolCall(
     if (beside) return beside
   }
   const resident = pickResident(mode, !once)
-  if (!resident || (token && !(await isFresh(resident)))) return undefined
+  if (!resident || (token && !(await isFresh(resident))) || stopper?.stopped) return undefined
   const argv = ['--repository', folder, ...(token ? ['--access-token', token] : []), ...args]
   const request = JSON.stringify({ argv, cwd: folder, ring })
   return new Promise(settle => {
     const given: ResidentCall = { ...call, request, settle }
-    if (stopper) stopper.stop = () => void (resident.busy === given && loseResident(resident))
+    if (stopper) stopper.onStop = () => dropCall(resident, given)
     resident.queue.push(given)
     runNext(resident)
   })
+}
+
+function dropCall(resident: Resident, call: ResidentCall): void {
+  if (resident.busy === call) loseResident(resident)
+  else {
+    resident.queue = resident.queue.filter(other => other !== call)
+    call.settle(undefined)
+  }
 }
 
 /** Waits for a new resident to say whether it may make online calls; meanwhile no other such call picks it. */

@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { type LineCutter, lineCutter } from '../../base/line-cutter.ts'
+import { errorLineCutter } from './error-lines.ts'
 import { kelmEnv, TOKEN_VAR } from './kelm-env.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { jsonLine } from './kelm-rows.ts'
@@ -50,8 +51,6 @@ export type Resident = {
   answerReady(fresh: boolean): void
   jobs: Map<number, ResidentCall>
   errorLines: LineCutter
-  /** Lines of its error output that have not been handed on yet. */
-  heldErrors: string[]
   events: ResidentEvents
 }
 
@@ -79,8 +78,7 @@ export function startResident(bin: string, mode: ResidentMode, events: ResidentE
     ready,
     answerReady,
     jobs: new Map(),
-    errorLines: lineCutter(line => void resident.heldErrors.push(line)),
-    heldErrors: [],
+    errorLines: errorLineCutter(line => resident.busy && tell(resident.busy, line)),
     events,
   }
   setTimeout(() => answerReady(false), READY_MS).unref()
@@ -136,18 +134,20 @@ function hearDone(resident: Resident, call: ResidentCall, line: string): void {
   resident.events.answered()
   clearTimeout(call.timer)
   call.status = doneStatus(line)
-  // What the engine wrote to its error output just before is read in this turn of the event loop.
-  setImmediate(() => {
-    if (resident.busy !== call) return
-    endCall(resident, call)
-    runNext(resident)
-  })
+  // What the engine wrote to its error output just before may not be there yet in this turn of the event loop, as the
+  // pipes are looked at one after the other; it is in the next.
+  setImmediate(() =>
+    setImmediate(() => {
+      if (resident.busy !== call) return
+      endCall(resident, call)
+      runNext(resident)
+    }),
+  )
 }
 
 /** Settles a call that the engine has answered. */
 export function endCall(resident: Resident, call: ResidentCall): void {
   resident.errorLines.end()
-  handOnErrors(resident)
   resident.busy = undefined
   call.settle({ ok: call.status === 0, out: textOf(call) })
 }
@@ -175,21 +175,10 @@ function forgetJob(resident: Resident, number: number): void {
   resident.jobs.delete(number)
 }
 
-/**
- * Error output comes through a pipe of its own and may be read before the output that was written ahead of it, so its
- * lines are handed on one turn of the event loop later.
- */
 function hearErrors(resident: Resident, text: string): void {
-  const call = resident.busy
-  if (!call) return
-  call.errors += text
-  if (!call.onLine) return
-  resident.errorLines.push(text)
-  setImmediate(() => handOnErrors(resident))
-}
-
-function handOnErrors(resident: Resident): void {
-  for (const line of resident.heldErrors.splice(0)) if (resident.busy) tell(resident.busy, line)
+  if (!resident.busy) return
+  resident.busy.errors += text
+  if (resident.busy.onLine) resident.errorLines.push(text)
 }
 
 function takeLine(call: ResidentCall, line: string): void {

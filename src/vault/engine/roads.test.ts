@@ -111,6 +111,7 @@ describe('a run that cannot go on', () => {
     ['child', { idleMs: 300 }, 'stopped: nothing moved for 0 minutes'],
     ['child', { ceilingMs: 300 }, 'stopped after 0 minutes'],
     ['resident', { idleMs: 300 }, 'stopped: nothing moved for 0 minutes'],
+    ['resident', { ceilingMs: 1 }, 'stopped after 0 minutes'],
     ['pipe', { ceilingMs: 300 }, 'stopped after 0 minutes'],
   ] as const)('is stopped by its own watch: %s, %j', async (road, limits, reason) => {
     const root = newCopy()
@@ -206,6 +207,14 @@ describe('the pipe', () => {
       console.log(await startPipeServer())`)
     expect(await runModule(program)).toBe('false\n')
   })
+})
+
+test('arguments that no process takes are a failure, not an exception', async () => {
+  take('child')
+  const args = ['stage', 'x'.repeat(4 * 1024 * 1024)]
+  for (const make of [kelm, kelmStream]) {
+    expect(await make(newCopy(), args, { offline: true })).toEqual({ ok: false, out: 'spawn E2BIG' })
+  }
 })
 
 test('more than 8 MiB of output ends a one-shot run', async () => {

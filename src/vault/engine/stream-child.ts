@@ -3,8 +3,10 @@ import { randomBytes } from 'node:crypto'
 import { rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { lineCutter } from '../../base/line-cutter.ts'
-import type { KelmResult, ReadyInvocation, RingRecord } from './kelm-result.ts'
+import type { Readable } from 'node:stream'
+import { type LineCutter, lineCutter } from '../../base/line-cutter.ts'
+import { errorLineCutter } from './error-lines.ts'
+import { type KelmResult, notRun, type ReadyInvocation, type RingRecord } from './kelm-result.ts'
 import { lineTail } from './line-tail.ts'
 import { OVER_LIMIT, type StopOptions, streamStops } from './stream-stops.ts'
 
@@ -15,7 +17,7 @@ export function streamChild(root: string, invocation: ReadyInvocation, run: Run)
   if (run.signal?.aborted) return Promise.resolve({ ok: false, out: OVER_LIMIT })
   const ringFile = run.ring && writeRing(run.ring)
   const env = ringFile ? { ...invocation.env, KELM_RING_FILE: ringFile } : invocation.env
-  return new Promise<KelmResult>(answer => {
+  const made = new Promise<KelmResult>(answer => {
     const tail = lineTail()
     const child = spawn(invocation.bin, invocation.args, {
       cwd: root,
@@ -24,31 +26,35 @@ export function streamChild(root: string, invocation: ReadyInvocation, run: Run)
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     const stops = streamStops(run, () => child.kill())
-    const cutters = [child.stdout, child.stderr].map(stream => {
-      const cutter = lineCutter(line => {
-        tail.add(line)
-        try {
-          run.onLine?.(line)
-        } catch {}
-      })
+    const hear = (line: string): void => {
+      tail.add(line)
+      try {
+        run.onLine?.(line)
+      } catch {}
+    }
+    const [output, errors] = [lineCutter(hear), errorLineCutter(hear)]
+    const listen = (stream: Readable, cutter: LineCutter): void => {
       stream.on('data', (chunk: Buffer) => {
         stops.heard()
         cutter.push(chunk)
       })
-      return cutter
-    })
+    }
+    listen(child.stdout, output)
+    listen(child.stderr, errors)
     child.on('error', error => {
       stops.end()
-      answer({ ok: false, out: error.message })
+      answer(notRun(error))
     })
     child.on('close', code => {
-      for (const cutter of cutters) cutter.end()
+      output.end()
+      errors.end()
       const reason = stops.end()
       if (reason) tail.add(reason)
       if (code !== 0 && invocation.mintError && tail.has(/not authenticated/i)) tail.add(`(${invocation.mintError})`)
       answer({ ok: code === 0 && !reason, out: tail.text() })
     })
-  }).finally(() => ringFile && rmSync(ringFile, { force: true }))
+  })
+  return made.catch(notRun).finally(() => ringFile && rmSync(ringFile, { force: true }))
 }
 
 /** Hands the engine the news it follows; without the file it does without. */

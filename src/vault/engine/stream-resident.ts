@@ -1,7 +1,7 @@
 import type { KelmResult, RingRecord } from './kelm-result.ts'
 import { lineTail } from './line-tail.ts'
 import { residentCall } from './resident-call.ts'
-import type { Stopper } from './resident-pool.ts'
+import { newStopper } from './resident-pool.ts'
 import { type StopOptions, streamStops } from './stream-stops.ts'
 
 const LONGEST_MS = 2 ** 31 - 1
@@ -17,8 +17,8 @@ export async function streamResident(
 ): Promise<KelmResult | undefined> {
   if (run.signal?.aborted) return { ok: false, out: 'stopped: before it began' }
   const tail = lineTail()
-  const stopper: Stopper = {}
-  const stops = streamStops(run, () => stopper.stop?.())
+  const stopper = newStopper()
+  const stops = streamStops(run, stopper.stop)
   const result = await residentCall(root, args, LONGEST_MS, {
     mode: args.includes('--json') ? 'json' : 'text',
     token,

@@ -1,0 +1,127 @@
+// What a small engine read costs through a resident engine and through the pipe, beside the engine's own answer.
+import { execFileSync, spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { createInterface } from 'node:readline'
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+
+const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const KELM = join(HOUSE, 'bin', 'kelm')
+const RUNS = 300
+const WARM_UPS = 50
+const MOST_MS = 3
+
+export default async function driver() {
+  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
+  // A program this deep in the house knows itself for a development build, which may name its engine.
+  const place = join(HOUSE, 'dist', 'bench', `driver-${process.pid}`)
+  const env = {
+    ...process.env,
+    HOME: folder,
+    XDG_DATA_HOME: folder,
+    VELLORAN_KELM_DIR: dirname(KELM),
+    VELLORAN_KELM_PIPE_NAME: `bench-${process.pid}`,
+    VELLORAN_KELM_DAEMON: '0',
+  }
+  const asServer = { ...env, VELLORAN_KELM_RESIDENT: '1' }
+  let server
+  try {
+    const project = smallProject(folder, env)
+    const program = await compiled(place)
+    const own = median(await engineAlone(project, env))
+    const resident = median(await timesOf([program, 'read', project], { ...asServer, VELLORAN_KELM_PIPE: '0' }))
+    server = spawn(process.execPath, [program, 'serve'], { env: asServer, stdio: ['ignore', 'pipe', 'inherit'] })
+    await new Promise(serving => server.stdout.once('data', serving))
+    const pipe = median(await timesOf([program, 'read', project], { ...env, VELLORAN_KELM_RESIDENT: '0' }))
+
+    console.log(`a small status, median of ${RUNS}:`)
+    console.log(`  the engine's own answer  ${own.toFixed(2)} ms`)
+    console.log(`  through a resident       ${resident.toFixed(2)} ms, ${(resident - own).toFixed(2)} ms more`)
+    console.log(`  through the pipe         ${pipe.toFixed(2)} ms, ${(pipe - resident).toFixed(2)} ms more`)
+    if (resident - own > MOST_MS || pipe - resident > MOST_MS) throw new Error(`a road costs over ${MOST_MS} ms`)
+  } finally {
+    server?.kill()
+    rmSync(place, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+function smallProject(folder, env) {
+  const project = join(folder, 'project')
+  mkdirSync(project)
+  for (let n = 0; n < 20; n++) writeFileSync(join(project, `f${n}.txt`), `file ${n}\n`)
+  const kelm = (...args) => execFileSync(KELM, ['--offline', '--non-interactive', ...args], { cwd: project, env })
+  kelm('repository', 'create', 'vellorans://vault.velloran.example/bench')
+  kelm('stage', '.', '--scan')
+  kelm('commit', 'first')
+  return project
+}
+
+/** The same read asked of an engine that stays, with nothing in between. */
+async function engineAlone(project, env) {
+  const engine = spawn(KELM, ['--json', '-P', 'service', 'run', '--stdio'], { env, stdio: ['pipe', 'pipe', 'inherit'] })
+  const argv = ['--repository', project, '--offline', '--non-interactive', '--json', 'status']
+  const request = `${JSON.stringify({ argv, cwd: project })}\n`
+  let done = () => {}
+  createInterface({ input: engine.stdout }).on('line', line => line.includes('"kelmStdioDone"') && done())
+  const times = []
+  for (let n = 0; n < WARM_UPS + RUNS; n++) {
+    const start = performance.now()
+    await new Promise(answered => {
+      done = answered
+      engine.stdin.write(request)
+    })
+    times.push(performance.now() - start)
+  }
+  engine.kill()
+  return times
+}
+
+async function compiled(place) {
+  const outfile = join(place, 'program.mjs')
+  const contents = `
+    import { startVault } from './src/vault/start.ts'
+    import { kelm } from './src/vault/engine/kelm.ts'
+    import { startPipeServer } from './src/vault/engine/pipe-server.ts'
+    const [role, project] = process.argv.slice(2)
+    startVault()
+    if (role === 'serve') {
+      console.log(await startPipeServer())
+      setInterval(() => {}, 60_000)
+    } else {
+      const times = []
+      for (let n = 0; n < ${WARM_UPS + RUNS}; n++) {
+        const start = performance.now()
+        const run = await kelm(project, ['--json', 'status'], { offline: true })
+        times.push(performance.now() - start)
+        if (!run.ok) throw new Error(run.out)
+      }
+      console.log(JSON.stringify(times))
+      process.exit()
+    }`
+  await build({
+    stdin: { contents, resolveDir: HOUSE, loader: 'ts' },
+    outfile,
+    bundle: true,
+    format: 'esm',
+    platform: 'node',
+    external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
+    banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
+    logLevel: 'error',
+  })
+  return outfile
+}
+
+async function timesOf(args, env) {
+  const program = spawn(process.execPath, args, { env, stdio: ['ignore', 'pipe', 'inherit'] })
+  let out = ''
+  for await (const chunk of program.stdout) out += chunk
+  return JSON.parse(out)
+}
+
+function median(times) {
+  const sorted = times.slice(WARM_UPS).sort((a, b) => a - b)
+  return sorted[Math.floor(sorted.length / 2)]
+}
