@@ -4,7 +4,7 @@ import { pushOwed } from './copy/cycle/cycle-events.ts'
 import { forgetQuietTime, setQuietTime, stopQuietTimes } from './copy/cycle/quiet-time.ts'
 import { liftSwaps } from './copy/record/lift-swaps.ts'
 import { restoreSwaps } from './copy/record/restore-swaps.ts'
-import { swapOwnAfterTransfer } from './copy/record/swap.ts'
+import { superposedAfterTransfer } from './copy/record/swap.ts'
 import { forgetFollowing, markSynced } from './copy/record/synced-mark.ts'
 import { joinClashReader } from './copy/transfer/clash-reader.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
@@ -64,7 +64,7 @@ function joinParts(): void {
   joinAroundRuns('synced mark', { succeeded: markSynced, failed: forgetFollowing })
   joinAroundRuns('linked push', { succeeded: run => afterLinkedPush(run.copy) })
   joinAroundRuns('links', { succeeded: (run, result) => linksAfterTransfer(run.copy, result.out) })
-  joinAroundRuns('own versions', { succeeded: async run => void (await swapOwnAfterTransfer(run.copy)) })
+  joinAroundRuns('own versions', { succeeded: run => superposedAfterTransfer(run.copy) })
   joinAroundRuns('piece index', { succeeded: piecesAfterRun })
   joinClashReader(detectConflict)
   addRowLayer('clashes', withClashMarks)

@@ -19,7 +19,7 @@ import {
   VERSIONS_DIR,
   writeSuperposed,
 } from '../record/superposition-record.ts'
-import { swapOwnAfterTransfer } from '../record/swap.ts'
+import { superposedAfterTransfer } from '../record/swap.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
@@ -46,8 +46,7 @@ export async function superposeClash(root: string, status: string, clashing: str
     writeSuperposed(root, plan.record)
     await saveSuperposition(root, clashing, plan, sides)
     for (const path of clashing) removeSidecars(root, path)
-    if (sides.withVault)
-      await swapOwnAfterTransfer(root).catch(error => console.warn(`[superposition] ${root}: ${error.message}`))
+    if (sides.withVault) await superposedAfterTransfer(root)
     return { ok: true, paths: plan.paths }
   } catch (error) {
     return { ok: false, error: (error as Error).message }

@@ -51,6 +51,15 @@ export async function swapOwnAfterTransfer(root: string): Promise<string[]> {
   return swapped
 }
 
+/** The same after an engine run, whose answer a failure here does not change. */
+export async function superposedAfterTransfer(root: string): Promise<void> {
+  try {
+    await swapOwnAfterTransfer(root)
+  } catch (error) {
+    console.warn(`[superposition] ${root}: ${(error as Error).message}`)
+  }
+}
+
 async function swap(root: string, path: string, { to, beside, all }: SwapOptions): Promise<SwapAnswer> {
   const record = readSuperposed(root)
   const entry = record.paths[path]
