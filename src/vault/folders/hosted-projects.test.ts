@@ -10,7 +10,6 @@ import { repoIdAt } from '../engine/repo-id-at.ts'
 import { stopVault } from '../engine/stopping.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { loadProjects } from '../projects/projects-file.ts'
-import { startVault } from '../start.ts'
 import { addFolder } from './add-folder.ts'
 import { getProjectsState } from './projects-state.ts'
 import { renameProject } from './rename-project.ts'
@@ -20,7 +19,6 @@ const cloud = await startCloud()
 beforeAll(() => {
   become(newPerson('Ann'))
   Object.assign(process.env, cloud.account('ann').env, RESIDENT_ENGINE)
-  startVault()
 })
 afterAll(stopVault)
 

@@ -7,11 +7,9 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { setQuietTime } from '../copy/cycle/quiet-time.ts'
 import { stopVault } from '../engine/stopping.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
-import { setAutoVersion } from '../projects/project-fields.ts'
 import { loadProjects } from '../projects/projects-file.ts'
 import { runtime } from '../projects/runtime.ts'
-import { startVault } from '../start.ts'
-import { stopWatcher } from '../watching/folder-watch.ts'
+import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
 import { addFolder } from './add-folder.ts'
 import { createProject } from './create-project.ts'
@@ -25,7 +23,6 @@ const ann = newPerson('Ann')
 beforeAll(() => {
   become(ann)
   Object.assign(process.env, RESIDENT_ENGINE)
-  startVault()
 })
 afterAll(stopVault)
 afterEach(async () => {
@@ -58,7 +55,7 @@ test('a folder that is added gets its first save, and a change is saved after it
   })
   expect(JSON.parse(readFileSync(join(path, '.velloran.json'), 'utf8'))).toEqual({ name: 'Plans' })
 
-  setAutoVersion(path, true)
+  startWatcher({ path, autoVersion: true })
   setQuietTime(path, 200)
   writeFileSync(join(path, 'a.txt'), 'two')
   await until(() => runtime.get(path)?.versionCount === 2)

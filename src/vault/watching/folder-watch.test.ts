@@ -1,0 +1,53 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { quietTimeNow, takeChanges } from '../copy/cycle/quiet-time.ts'
+import { onTreeChanged } from '../engine/buses.ts'
+import { runtime } from '../projects/runtime.ts'
+import { resetForTests, startWatcher, stopWatcher } from './folder-watch.ts'
+import { isFollowed } from './follow-tick.ts'
+
+let path: string
+
+beforeEach(() => {
+  vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
+  path = tempFolder()
+  for (const folder of ['src', 'node_modules', 'src/node_modules']) mkdirSync(join(path, folder))
+  runtime.set(path, { status: 'ready' })
+})
+afterEach(resetForTests)
+
+const settled = () => new Promise(done => setTimeout(done, 400))
+
+test('what a person changes waits for its save, what tools leave does not', async () => {
+  const told = vi.fn()
+  const off = onTreeChanged(told)
+  startWatcher({ path, autoVersion: true, idleMs: 5 })
+  startWatcher({ path, autoVersion: false })
+  await settled()
+  for (const name of ['debug.log', 'src/x.tmp', 'node_modules/a', 'src/node_modules/a'])
+    writeFileSync(join(path, name), '')
+  await vi.waitFor(() => expect(quietTimeNow(path).waiting).toBeGreaterThan(0), 5000)
+  await settled()
+  expect(takeChanges(path).names).toEqual(['src/node_modules/a'])
+  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 5000)
+  off()
+})
+
+test('a project whose saves are made by hand only tells that its files changed, until it is watched no more', async () => {
+  const told = vi.fn()
+  const off = onTreeChanged(told)
+  startWatcher({ path, autoVersion: false, idleMs: 5 })
+  expect([quietTimeNow(path).idleMs, isFollowed(path)]).toEqual([15_000, false])
+  await settled()
+  writeFileSync(join(path, 'a.txt'), '')
+  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(1), 5000)
+  expect(quietTimeNow(path).waiting).toBe(0)
+  stopWatcher(path)
+  writeFileSync(join(path, 'b.txt'), '')
+  await settled()
+  await settled()
+  expect(told).toHaveBeenCalledTimes(1)
+  off()
+})
