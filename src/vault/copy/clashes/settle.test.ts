@@ -1,0 +1,107 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
+import { runtimeOf } from '../../projects/runtime.ts'
+import { readSuperposed } from '../record/superposition-record.ts'
+import { swapSuperposition } from '../record/swap.ts'
+import { settleSuperposition } from './settle.ts'
+import { resolveThree } from './three-way-view.ts'
+
+const ann = newPerson('Ann')
+become(ann)
+Object.assign(process.env, RESIDENT_ENGINE)
+
+const texts = (copy: RealCopy, ...paths: string[]) =>
+  paths.map(path => (existsSync(join(copy.root, path)) ? readFileSync(join(copy.root, path), 'utf8') : null))
+
+test('a settled file is saved as chosen, and nothing of its clash is left', async () => {
+  const copy = clashingCopy(ann, 'chosen')
+  await swapSuperposition(copy.root, 'a.txt', { beside: true, all: true })
+  expect(await settleSuperposition(copy.root, ['a.txt'], 'mine')).toEqual({
+    ok: true,
+    settled: ['a.txt'],
+    open: 0,
+    pushed: false,
+  })
+  expect([copy.saved('a.txt'), copy.saved(ASIDE)]).toEqual(['hers\n', null])
+  expect(texts(copy, 'a.txt', ASIDE, 'a~ann.txt', 'a~original.txt')).toEqual(['hers\n', null, null, null])
+  expect(readSuperposed(copy.root)).toMatchObject({
+    paths: {},
+    settled: [expect.stringMatching(/\|bob$/), expect.stringMatching(/\|ann$/)],
+  })
+  expect(await settleSuperposition(copy.root, [], 'kept')).toEqual({
+    ok: false,
+    error: 'nothing here is in superposition',
+  })
+})
+
+test('"both" leaves two files, and a busy project or a side that is not there changes nothing', async () => {
+  const copy = clashingCopy(ann, 'both')
+  runtimeOf(copy.root).busy = true
+  expect(await settleSuperposition(copy.root, [], 'both')).toMatchObject({ error: expect.stringMatching(/^busy/) })
+  runtimeOf(copy.root).busy = false
+  expect(await settleSuperposition(copy.root, [], 'other', { by: 'carol' })).toEqual({
+    ok: false,
+    error: 'no version of a.txt by carol',
+  })
+  expect(await settleSuperposition(copy.root, [], 'other', { onto: 'b.txt' })).toMatchObject({
+    code: 'not_moved_there',
+  })
+  expect(await settleSuperposition(copy.root, [], 'both')).toMatchObject({ ok: true })
+  expect(['a.txt', 'a~ann.txt', ASIDE].map(copy.saved)).toEqual(['his\n', 'hers\n', null])
+})
+
+test('a choice that drops later saves has to be said twice', async () => {
+  const copy = clashingCopy(ann, 'drops')
+  copy.save('his again', { 'a.txt': 'his, later\n' })
+  const refused = await settleSuperposition(copy.root, ['a.txt'], 'other')
+  expect(refused).toMatchObject({
+    ok: false,
+    code: 'drops_later_saves',
+    drops: [{ path: 'a.txt', by: 'ann', saves: [{ number: 5, message: 'his again' }] }],
+    error: expect.stringMatching(
+      /^keeping ann's version of a.txt drops what a later save changed in it: #5 "his again" by Ann\. /,
+    ),
+  })
+  expect(texts(copy, 'a.txt', ASIDE)).toEqual(['his, later\n', 'hers\n'])
+  expect(await settleSuperposition(copy.root, ['a.txt'], 'other', { confirm: true })).toMatchObject({ ok: true })
+  expect(copy.saved('a.txt')).toBe('hers\n')
+})
+
+test('text that no save holds is kept as a file of its own when the choice would end it', async () => {
+  const copy = clashingCopy(ann, 'unsaved')
+  copy.write({ 'a.txt': 'his, with my notes\n' })
+  expect(await settleSuperposition(copy.root, ['a.txt'], 'other')).toMatchObject({ ok: true })
+  expect(texts(copy, 'a.txt', 'a~kept.txt')).toEqual(['hers\n', 'his, with my notes\n'])
+
+  const other = clashingCopy(ann, 'unsaved version')
+  await swapSuperposition(other.root, 'a.txt')
+  other.write({ 'a.txt': 'hers, with my notes\n' })
+  expect(await settleSuperposition(other.root, ['a.txt'], 'kept')).toMatchObject({ ok: true })
+  expect(texts(other, 'a.txt', 'a~kept.txt')).toEqual(['his\n', 'hers, with my notes\n'])
+  expect(other.saved('a~kept.txt')).toBeNull()
+})
+
+test('a three-way view takes no text with it, looked at again or settled otherwise', async () => {
+  const copy = clashingCopy(ann, 'views')
+  copy.write({ 'a.txt': 'his, with my notes\n' })
+  const view = () => resolveThree(copy.root, 'a.txt')
+  expect(await view()).toMatchObject({ ok: true, merged: true, conflicts: 1, branchFrom: 'path' })
+  const merged = texts(copy, 'a.txt')
+  expect(await view()).toMatchObject({ ok: true, merged: true })
+  expect(texts(copy, 'a.txt', 'a.txt~branch')).toEqual([...merged, 'his, with my notes\n'])
+  expect(await settleSuperposition(copy.root, [], 'theirs')).toMatchObject({ ok: true })
+  expect(texts(copy, 'a.txt~branch', 'a.txt~ann', 'a~kept.txt')).toEqual([null, null, 'his, with my notes\n'])
+})
+
+test('a view of a shown version merges it, and the version keeps its own text', async () => {
+  const copy = clashingCopy(ann, 'shown')
+  await swapSuperposition(copy.root, 'a.txt')
+  copy.write({ 'a.txt': 'hers, edited\n' })
+  expect(await resolveThree(copy.root, 'a.txt')).toMatchObject({ ok: true, merged: true, branchFrom: 'tip' })
+  expect(texts(copy, ASIDE, 'a.txt~branch', 'a.txt~ann')).toEqual(['hers, edited\n', 'his\n', 'hers, edited\n'])
+  expect(await swapSuperposition(copy.root, 'a.txt')).toMatchObject({ error: expect.stringMatching(/^save first/) })
+})

@@ -1,0 +1,110 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
+import { heldOutOfSaves } from './held-out-of-saves.ts'
+import { liftSwaps } from './lift-swaps.ts'
+import { restoreSwaps } from './restore-swaps.ts'
+import { swapOwnAfterTransfer, swapSuperposition } from './swap.ts'
+import { holdSwapped } from './swapped-edits.ts'
+import { readSwaps, writeSwaps } from './swaps-record.ts'
+
+const ann = newPerson('Ann')
+become(ann)
+Object.assign(process.env, RESIDENT_ENGINE)
+
+const texts = (copy: RealCopy, ...paths: string[]) =>
+  paths.map(path => (existsSync(join(copy.root, path)) ? readFileSync(join(copy.root, path), 'utf8') : null))
+
+test('a version is shown over saved text only, and never over an edit', async () => {
+  const copy = clashingCopy(ann, 'edits')
+  copy.write({ 'a.txt': 'his, edited here\n' })
+  expect(await swapOwnAfterTransfer(copy.root)).toEqual([])
+  expect(await swapSuperposition(copy.root, 'a.txt')).toEqual({
+    ok: false,
+    error: 'save first: a.txt holds edits that no save has yet',
+  })
+  expect(await swapSuperposition(copy.root, 'a.txt', { to: 'kept' })).toEqual({ ok: true, here: 'kept' })
+  expect(texts(copy, 'a.txt')).toEqual(['his, edited here\n'])
+
+  copy.write({ 'a.txt': 'his\n' })
+  expect(await swapOwnAfterTransfer(copy.root)).toEqual(['a.txt'])
+  expect(texts(copy, 'a.txt')).toEqual(['hers\n'])
+})
+
+test('what is written in a shown version is saved as that version, and the path keeps its own text', async () => {
+  const copy = clashingCopy(ann, 'carry')
+  await swapSuperposition(copy.root, 'a.txt', { to: 'ann' })
+  copy.write({ 'a.txt': 'hers, edited\n' })
+  copy.kelm('stage', '.', '--scan')
+  await holdSwapped(copy.root)
+  copy.kelm('commit', 'edited')
+  expect([copy.saved('a.txt'), copy.saved(ASIDE)]).toEqual(['his\n', 'hers, edited\n'])
+  expect(await swapSuperposition(copy.root, 'a.txt')).toEqual({ ok: true, here: 'kept' })
+  expect(texts(copy, 'a.txt', ASIDE)).toEqual(['his\n', 'hers, edited\n'])
+})
+
+test('around an engine run the saved text is at the path; an edit made meanwhile stays there', async () => {
+  const copy = clashingCopy(ann, 'lift')
+  await swapSuperposition(copy.root, 'a.txt')
+  copy.write({ 'a.txt': 'hers, edited\n' })
+  const lifted = await liftSwaps(copy.root)
+  expect(texts(copy, 'a.txt', ASIDE)).toEqual(['his\n', 'hers, edited\n'])
+  expect(await swapSuperposition(copy.root, 'a.txt')).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^busy/),
+  })
+  await restoreSwaps(copy.root, lifted)
+  expect(texts(copy, 'a.txt')).toEqual(['hers, edited\n'])
+
+  const again = await liftSwaps(copy.root)
+  copy.write({ 'a.txt': 'written during the run\n' })
+  await restoreSwaps(copy.root, again)
+  expect(texts(copy, 'a.txt', ASIDE)).toEqual(['written during the run\n', 'hers, edited\n'])
+  expect(heldOutOfSaves(copy.root)).toEqual([])
+})
+
+test('a version that a killed process had lifted is shown again', async () => {
+  const copy = clashingCopy(ann, 'killed')
+  await swapSuperposition(copy.root, 'a.txt')
+  await liftSwaps(copy.root)
+  writeSwaps(copy.root, { ...readSwaps(copy.root), lifter: { pid: 2 ** 30, at: Date.now() } })
+  await liftSwaps(copy.root)
+  expect(readSwaps(copy.root)).toMatchObject({
+    paths: { 'a.txt': { at: ASIDE, lifted: true } },
+    lifter: { pid: process.pid },
+  })
+})
+
+test('an edited copy beside a file is not written again, and stays when its clash is over', async () => {
+  const copy = clashingCopy(ann, 'beside')
+  const beside = () => swapSuperposition(copy.root, 'a.txt', { beside: true })
+  expect(await beside()).toMatchObject({ ok: true, beside: 'a~ann.txt' })
+  expect(await beside()).toMatchObject({ ok: true, beside: 'a~ann.txt' })
+  copy.write({ 'a~ann.txt': 'with notes\n' })
+  expect(await beside()).toMatchObject({ ok: true, beside: 'a~ann-2.txt' })
+  expect(heldOutOfSaves(copy.root)).toEqual(['a~ann.txt', 'a~ann-2.txt'])
+
+  copy.write({ '.velloran/superposed': null })
+  await restoreSwaps(copy.root, await liftSwaps(copy.root))
+  expect(texts(copy, 'a~ann.txt', 'a~ann-2.txt', 'a~kept.txt')).toEqual([null, null, 'with notes\n'])
+  expect(heldOutOfSaves(copy.root)).toEqual(['a~kept.txt'])
+})
+
+test('a path that leaves the project is refused, whatever the record says', async () => {
+  const copy = clashingCopy(ann, 'unsafe')
+  const record = JSON.parse(texts(copy, '.velloran/superposed')[0]!)
+  record.paths['../out.txt'] = record.paths['a.txt']
+  copy.write({ '.velloran/superposed': JSON.stringify(record) })
+  expect(await swapSuperposition(copy.root, '../out.txt')).toEqual({
+    ok: false,
+    error:
+      '../out.txt is left out of the superposition record: its path holds a ".." part, so it is no safe path of the project and nothing is written or removed for it',
+  })
+  expect(await swapSuperposition(copy.root, 'a.txt', { to: 'carol' })).toEqual({
+    ok: false,
+    error: 'no version of a.txt by carol',
+  })
+})
