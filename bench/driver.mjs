@@ -21,6 +21,7 @@ export default async function driver() {
     ...process.env,
     HOME: folder,
     XDG_DATA_HOME: folder,
+    XDG_RUNTIME_DIR: folder,
     VELLORAN_KELM_DIR: dirname(KELM),
     VELLORAN_KELM_PIPE_NAME: `bench-${process.pid}`,
     VELLORAN_KELM_DAEMON: '0',

@@ -37,6 +37,7 @@ export function closePipeServer(): void {
 
 function claim(): Promise<boolean> {
   lastRequestAt = Date.now()
+  process.once('exit', closePipeServer)
   return process.platform === 'win32' ? claimWindows() : claimSocket()
 }
 

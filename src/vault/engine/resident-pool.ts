@@ -154,6 +154,7 @@ function loadOf(resident: Resident): number {
 }
 
 function start(mode: ResidentMode): Resident | undefined {
+  if (stopped) dlog(`residentStart ${mode} refused after stop: ${new Error().stack?.split('\n').slice(2).join(' ')}`)
   if (stopped || (failures >= FAILURES_MOST && Date.now() - lostAt < REST_MS)) return undefined
   const bin = kelmBinaryPath()
   if (!bin) return undefined
