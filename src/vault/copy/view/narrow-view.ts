@@ -1,4 +1,4 @@
-import { readPosition } from '../../history/position.ts'
+import { readPositionNow } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { literalViewPath, viewMeaning } from '../../rules/view-lines.ts'
@@ -32,7 +32,7 @@ export async function kelmSaysNarrowing(
   copy: string,
   lines: string[],
 ): Promise<{ narrowing: boolean } | { error: string; code?: string }> {
-  const save = (await readPosition(copy))?.revision
+  const save = (await readPositionNow(copy))?.revision
   if (!save) return { error: 'could not read which save this copy is on: nothing changed' }
   const asked = [...lines]
   for (let round = 0; round < ROUNDS; round++) {
@@ -55,7 +55,7 @@ export async function narrowView(
   lines: string[],
   oldMeaning: string[],
 ): Promise<{ ok: true; unsavedLeaving: string[] } | ViewRefused> {
-  const save = (await readPosition(copy))?.revision
+  const save = (await readPositionNow(copy))?.revision
   const status = await projectStatusQuiet(copy)
   const [from, to] = [compileViewLines(oldMeaning), compileViewLines(viewMeaning(lines))]
   const leaving = (status.ok ? status.files : [])

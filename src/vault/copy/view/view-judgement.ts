@@ -1,4 +1,4 @@
-import { readPosition } from '../../history/position.ts'
+import { readPositionNow } from '../../history/position.ts'
 import { byDepthThenName, cleanViewRules, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
 import { compileViewLines, inViewUnder, PROBE_CHILD } from '../../rules/view-matcher.ts'
 import { withTempLines } from './temp-list.ts'
@@ -58,7 +58,7 @@ export function intersectionRules(oldMeaning: string[], newMeaning: string[]): s
 
 /** Has the engine judge a view with patterns. */
 export async function viewChangeByKelm(copy: string, lines: string[]): Promise<ViewJudgement> {
-  const save = (await readPosition(copy))?.revision
+  const save = (await readPositionNow(copy))?.revision
   if (!save) return { error: 'could not read which save this copy is on' }
   const reading = await withTempLines('view', lines, file => viewSyncDry(copy, save, file))
   if (isStagedRefusal(reading)) return { code: 'staged', error: STAGED_WORDS }

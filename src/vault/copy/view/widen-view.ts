@@ -8,7 +8,7 @@ import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { UNREACHABLE, UNREACHABLE_PULL } from '../../engine/vault-words.ts'
-import { readPosition } from '../../history/position.ts'
+import { readPositionNow } from '../../history/position.ts'
 import { setViewRules, viewFileText } from '../../history/view-rules-file.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
@@ -53,7 +53,8 @@ type Widening = {
 }
 
 async function widen(widening: Widening, viewFile: string): Promise<ViewChange> {
-  const save = (await readPosition(widening.copy))?.revision
+  // Asked afresh: syncing to the save that the copy was on a moment ago would move it back.
+  const save = (await readPositionNow(widening.copy))?.revision
   if (!save) return { ok: false, error: 'could not read which save this copy is on' }
   const coming = { files: 0, bytes: 0 }
   let refusal: ViewRefused | undefined

@@ -1,0 +1,152 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
+import { partialDownloads } from '../../downloads/partial-downloads.ts'
+import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
+import { changeView } from './change-view.ts'
+import { getPaths } from './get-paths.ts'
+import { readNarrowed } from './narrowed-record.ts'
+import { pruneOutOfView, viewDrift } from './out-of-view.ts'
+import { type SparseOptions, sparseSet } from './sparse-set.ts'
+
+const ann = newPerson('Ann')
+become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
+
+let copy: RealCopy
+const has = (path: string) => existsSync(join(copy.root, path))
+const textOf = (path: string) => readFileSync(join(copy.root, path), 'utf8')
+
+beforeEach(() => {
+  copy = realCopy(ann)
+  copy.save('first', {
+    'art/a.psd': 'art',
+    'docs/d.txt': 'doc',
+    'docs/old/o.txt': 'old',
+    'app/[slug].tsx': 'page',
+    LICENSE: 'free',
+  })
+})
+
+test('narrowing leaves files on disk, also unsaved ones, until they are pruned', async () => {
+  copy.write({ 'art/a.psd': 'edited' })
+  expect(await changeView(copy.root, ['**', '!/docs/'])).toEqual({
+    ok: true,
+    widened: false,
+    unsavedLeaving: ['art/a.psd'],
+  })
+  expect(textOf('art/a.psd')).toBe('edited')
+  expect(readNarrowed(copy.root)).toHaveLength(1)
+  expect(viewDrift(copy.root).stillOnDisk).toEqual(['LICENSE', 'app', 'art'])
+  expect(pruneOutOfView(copy.root)).toMatchObject({ bytes: 14, deleted: false })
+  expect(has('art/a.psd')).toBe(true)
+  expect(pruneOutOfView(copy.root, true)).toMatchObject({ deleted: true, failed: [] })
+  expect(readdirSync(copy.root).filter(name => !name.startsWith('.'))).toEqual(['docs'])
+})
+
+test('widening brings files back and sets aside what differs in their place', async () => {
+  await changeView(copy.root, ['**', '!/docs/'])
+  pruneOutOfView(copy.root, true)
+  copy.write({ 'art/a.psd': 'my own' })
+  const change = await changeView(copy.root, [])
+  expect(change).toMatchObject({ ok: true, widened: true, setAside: { files: ['art/a.psd'], bytes: 6 } })
+  expect(textOf('art/a.psd')).toBe('art')
+  expect(has('LICENSE')).toBe(true)
+  const folder = (change.ok && change.setAside?.folder) || ''
+  expect(readFileSync(join(folder, 'art/a.psd'), 'utf8')).toBe('my own')
+  expect(partialDownloads().map(entry => entry.path)).toContain(folder)
+  expect(readNarrowed(copy.root)).toEqual([])
+})
+
+test('a file left by a narrowing and removed in the project since is set aside before anything is asked', async () => {
+  await changeView(copy.root, ['**', '!/docs/'])
+  const view = viewRulesOf(copy.root).rules
+  setViewRules(copy.root, [])
+  copy.save('no more art', { art: null })
+  setViewRules(copy.root, view)
+  copy.write({ 'art/a.psd': 'art', 'art/mine.txt': 'mine' })
+  expect(await changeView(copy.root, ['**', '!/docs/', '!/art/'])).toMatchObject({
+    ok: true,
+    setAside: { files: ['art/a.psd'] },
+  })
+  expect(has('art/a.psd')).toBe(false)
+  expect(has('art/mine.txt')).toBe(true)
+})
+
+test('a change both ways keeps what both views keep on the way', async () => {
+  await changeView(copy.root, ['**', '!/docs/'])
+  pruneOutOfView(copy.root, true)
+  expect(await changeView(copy.root, ['**', '!/art/'])).toMatchObject({ ok: true, widened: null, written: 1 })
+  expect(has('art/a.psd')).toBe(true)
+  expect(viewRulesOf(copy.root).paths).toEqual(['art'])
+})
+
+test('a download over the limit changes nothing and puts everything back', async () => {
+  await changeView(copy.root, ['**', '!/docs/'])
+  pruneOutOfView(copy.root, true)
+  copy.write({ 'art/a.psd': 'my own' })
+  process.env.VELLORAN_FREE_BYTES = '1'
+  try {
+    expect(await changeView(copy.root, [], { yes: true })).toMatchObject({ ok: false, code: 'no_room' })
+  } finally {
+    delete process.env.VELLORAN_FREE_BYTES
+  }
+  expect(textOf('art/a.psd')).toBe('my own')
+  expect(has('LICENSE')).toBe(false)
+  expect(viewRulesOf(copy.root).paths).toEqual(['docs'])
+})
+
+test('staged files hold a change of view up', async () => {
+  copy.write({ 'docs/d.txt': 'more' })
+  copy.kelm('stage', 'docs/d.txt')
+  expect(await changeView(copy.root, ['**', '!/docs/'])).toMatchObject({ ok: false, code: 'staged' })
+})
+
+test('names are kept as they stand: without an extension, and with characters of patterns', async () => {
+  expect(await sparseSet(copy.root, { mode: 'keep', set: ['LICENSE', 'docs'] })).toMatchObject({
+    ok: true,
+    mode: 'keep',
+    paths: ['LICENSE', 'docs'],
+    unmatched: [],
+  })
+  pruneOutOfView(copy.root, true)
+  expect(has('LICENSE')).toBe(true)
+  expect(await getPaths(copy.root, ['app/[slug].tsx', 'nothing.txt'])).toMatchObject({
+    ok: true,
+    fetched: ['app/[slug].tsx'],
+    missing: ['nothing.txt'],
+  })
+  const listed = viewRulesOf(copy.root).entries.map(({ path, inView }) => ({ path, inView }))
+  const entries = [...listed, { path: 'art', inView: true }]
+  expect(await sparseSet(copy.root, { mode: 'keep', entries })).toMatchObject({ ok: true, widened: true, written: 1 })
+  expect(viewDrift(copy.root).stillOnDisk).toEqual([])
+})
+
+test('a path in view is fetched when it is gone and left alone when it is changed', async () => {
+  copy.write({ 'docs/d.txt': null, 'art/a.psd': 'edited' })
+  expect(await getPaths(copy.root, ['docs/d.txt', 'art', 'LICENSE', 'never.txt'])).toMatchObject({
+    ok: true,
+    fetched: ['docs/d.txt'],
+    kept: ['art'],
+    missing: ['never.txt'],
+  })
+  expect(textOf('docs/d.txt')).toBe('doc')
+  expect(textOf('art/a.psd')).toBe('edited')
+})
+
+test('rules written by hand are not replaced by a list, only added to', async () => {
+  setViewRules(copy.root, ['**', '!/docs/', '!*.psd'])
+  expect(await sparseSet(copy.root, { mode: 'keep', set: ['art'] })).toMatchObject({ ok: false, code: 'hand_written' })
+  expect(await sparseSet(copy.root, { add: ['art'] })).toMatchObject({ ok: true, mode: 'keep' })
+  expect(viewRulesOf(copy.root).rules).toEqual(['**', '!/docs/', '!*.psd', '!/art/'])
+})
+
+test('a change that does not say which list it is about is refused', async () => {
+  const codes = []
+  for (const options of [{}, { set: ['a'] }, { add: ['a'] }, { mode: 'whole', set: ['a'] }] as SparseOptions[]) {
+    const answer = await sparseSet(copy.root, options)
+    codes.push(!answer.ok && answer.code)
+  }
+  expect(codes).toEqual(['usage', 'mode_needed', 'mode_needed', 'usage'])
+})
