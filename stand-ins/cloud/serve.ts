@@ -71,6 +71,11 @@ function environment(origin: string): Record<string, string> {
 
 async function listen(server: Server, port: number): Promise<number> {
   server.listen(port, '127.0.0.1')
-  await once(server, 'listening')
+  try {
+    await once(server, 'listening')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    throw new Error(`port ${port}, where this cloud's copies look for it, is taken; --port names another one`)
+  }
   return (server.address() as AddressInfo).port
 }
