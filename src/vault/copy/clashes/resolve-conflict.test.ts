@@ -1,0 +1,72 @@
+import { beforeAll, expect, test } from 'vitest'
+import { startCloud } from '../../../../test/support/cloud.ts'
+import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
+import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { runtimeOf } from '../../projects/runtime.ts'
+import { startVault } from '../../start.ts'
+import { saveNow } from '../cycle/save-cycle.ts'
+import { pushNow } from '../moves/push-now.ts'
+import { readSuperposed } from '../record/superposition-record.ts'
+import { syncOnce } from '../transfer/sync-once.ts'
+import { abortMerge, resolveConflict } from './resolve-conflict.ts'
+
+/** A name that no record of the project may hold, so that its clash cannot be kept side by side. */
+const FILE = 'notes: today.md'
+
+const cloud = await startCloud()
+let ann: SharedCopy
+let bob: SharedCopy
+
+beforeAll(async () => {
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+  ;[ann, bob] = (await sharedProject(cloud, 'Diary', { [FILE]: 'start\n' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+}, 120_000)
+
+/** Both change the file; Bob's push then stops at the clash. */
+async function clash(anns: string, bobs: string): Promise<void> {
+  await bob.does(root => syncOnce(root))
+  ann.write(FILE, anns)
+  bob.write(FILE, bobs)
+  await ann.does(root => saveNow(root, 'by ann'))
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await bob.does(root => saveNow(root, 'by bob'))
+  expect(await bob.does(pushNow)).toMatchObject({ ok: false, outcome: 'conflict', conflictFiles: [FILE] })
+  expect(bob.does(runtimeOf)).toMatchObject({
+    status: 'conflict',
+    detail: `${FILE} changed here and on the other side`,
+  })
+}
+
+const settled = async (choice: 'mine' | 'theirs' | 'file') => {
+  expect(await bob.does(root => resolveConflict(root, choice))).toEqual({ ok: true })
+  expect(bob.does(runtimeOf)).toMatchObject({ status: 'ready', busy: false })
+  await ann.does(root => syncOnce(root))
+  return [ann.read(FILE), bob.read(FILE)]
+}
+
+test('a clash that cannot be kept side by side waits until a person ends it', async () => {
+  await clash('ann 1\n', 'bob 1\n')
+  expect(readSuperposed(bob.root).paths).toEqual({})
+  expect(await bob.does(root => resolveConflict(root, 'file'))).toEqual({
+    ok: false,
+    error: `${FILE} still has the marked lines in it, fix them first or pick a side`,
+  })
+  bob.write(FILE, 'ann and bob\n=======\n1\n')
+  expect(await bob.does(root => resolveConflict(root, 'file'))).toMatchObject({ ok: false })
+  bob.write(FILE, 'ann and bob 1\n')
+  expect(await settled('file')).toEqual(['ann and bob 1\n', 'ann and bob 1\n'])
+
+  await clash('ann 2\n', 'bob 2\n')
+  expect(await settled('mine')).toEqual(['bob 2\n', 'bob 2\n'])
+  await clash('ann 3\n', 'bob 3\n')
+  expect(await settled('theirs')).toEqual(['ann 3\n', 'ann 3\n'])
+}, 300_000)
+
+test('a merge can be undone, and comes again with the next push', async () => {
+  await clash('ann 4\n', 'bob 4\n')
+  expect(await bob.does(abortMerge)).toEqual({ ok: true })
+  expect([bob.read(FILE), bob.read(`${FILE}~mine`)]).toEqual(['bob 4\n', null])
+  expect(await bob.does(pushNow)).toMatchObject({ outcome: 'conflict' })
+  expect(await settled('mine')).toEqual(['bob 4\n', 'bob 4\n'])
+}, 300_000)

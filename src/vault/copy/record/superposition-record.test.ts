@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { mergeRecords, settledKey, threeWayRecord } from './record-union.ts'
+import {
+  type ClashEntry,
+  emptyRecord,
+  parseRecord,
+  recordRefusals,
+  type SuperpositionRecord,
+} from './superposition-record.ts'
+
+const SAVE = 'a'.repeat(64)
+
+function entry(by: string, ...versions: string[]): ClashEntry {
+  return {
+    kept: { by, save: SAVE },
+    versions: versions.map(word => ({ by: word, save: SAVE, at: `.velloran/versions/a~${word}` })),
+  }
+}
+
+function record(paths: Record<string, ClashEntry>, settled?: string[]): SuperpositionRecord {
+  return parseRecord(JSON.stringify({ v: 1, paths, settled }))
+}
+
+test.each([
+  ['no JSON', '{'],
+  ['a newer version', '{"v":2,"paths":{}}'],
+  ['a list of paths', '{"v":1,"paths":[]}'],
+  ['no file', null],
+])('%s reads as an empty record', (_, text) => {
+  expect(parseRecord(text)).toEqual(emptyRecord())
+})
+
+test.each([
+  ['a/../b', entry('ann', 'bob'), 'its path holds a ".." part'],
+  ['ab:c', entry('ann', 'bob'), 'its path holds a colon ("ab:c")'],
+  ['a', { kept: { by: 'ann' }, versions: [] }, 'it is not an entry'],
+  ['a', entry('../ann'), "its kept version's maker holds a separator"],
+  ['a', { ...entry('ann'), since: { kind: 'burnt' } }, 'what became of its path since is not one'],
+  ['a', entry('ann', 'con'), 'a version\'s maker a part Windows reserves ("con")'],
+  ['a', { ...entry('ann'), versions: [{ by: 'bob', save: SAVE, at: '/etc/x' }] }, "a version's place is absolute"],
+])('an unsafe entry is left out and told: %s', (path, unsafe, why) => {
+  const read = record({ [path]: unsafe as ClashEntry, b: entry('ann', 'bob') })
+  expect(Object.keys(read.paths)).toEqual(['b'])
+  expect(recordRefusals(read)).toEqual([{ path, why }])
+})
+
+test('what a newer version wrote stays in the record, and of the settled sides the last 500', () => {
+  const settled = [...Array(600).keys()].map(String)
+  const read = parseRecord(JSON.stringify({ v: 1, paths: {}, later: [1], settled: [...settled, 'x'.repeat(201), 7] }))
+  expect(read).toEqual({ v: 1, paths: {}, later: [1], settled: settled.slice(100) })
+})
+
+test('two records join with every version once, without those that were settled', () => {
+  const a = record({ a: entry('ann', 'bob'), b: entry('ann', 'bob') })
+  const b = record({ a: entry('bob', 'bob', 'carol') }, [settledKey({ save: SAVE, by: 'bob' })])
+  const moved = new Map([['.velloran/versions/a~carol', '.velloran/versions/a~carol-2']])
+  expect(mergeRecords(a, b, moved)).toEqual({
+    v: 1,
+    paths: {
+      a: { kept: a.paths.a!.kept, versions: [{ by: 'carol', save: SAVE, at: '.velloran/versions/a~carol-2' }] },
+    },
+    settled: b.settled,
+  })
+})
+
+test.each([
+  ['added here, dropped by the merge', {}, { a: entry('ann', 'bob') }, {}, ['a']],
+  ['settled there', { a: entry('ann', 'bob') }, { a: entry('ann', 'bob') }, {}, []],
+  ['settled here', { a: entry('ann', 'bob') }, {}, { a: entry('ann', 'bob') }, []],
+  ['its files are gone', {}, { a: entry('ann', 'gone') }, {}, []],
+])('a clash through an engine merge: %s', (_, base, mine, now, left) => {
+  const merged = threeWayRecord(record(base), record(mine), record(now), place => place.endsWith('~gone'))
+  expect(Object.keys(merged.paths)).toEqual(left)
+})
