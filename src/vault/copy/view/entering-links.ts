@@ -16,16 +16,22 @@ export async function enteringLinksWeight(copy: string, oldMeaning: string[], ne
   const entering = (listed.ok ? listed.links : []).filter(
     link => !link.locked && !inViewUnder(from, link.path, true) && inViewUnder(to, link.path, true),
   )
-  const repository = repoIdAt(copy)
-  if (entering.length === 0 || !repository) return 0
-  const branch = (await readPosition(copy))?.branchId?.toLowerCase() ?? ''
-  if (!/^[0-9a-f]{32}$/.test(branch)) return 0
-  const answer = await vaultGet(repository, `size?links=1&branch=${branch}`)
-  if (answer.status !== 200) return 0
-  const { links } = JSON.parse(answer.text) as { links?: WeighedLink[] }
+  if (entering.length === 0) return 0
+  const weights = await linkWeights(copy)
+  return entering.reduce((sum, link) => sum + (weights.get(link.project.toLowerCase()) ?? 0), 0)
+}
+
+/** What each project weighs that the vault's newest save of the copy's branch links to itself and the person may open. */
+export async function linkWeights(copy: string): Promise<Map<string, number>> {
   const weights = new Map<string, number>()
+  const repository = repoIdAt(copy)
+  const branch = (await readPosition(copy))?.branchId?.toLowerCase() ?? ''
+  if (!repository || !/^[0-9a-f]{32}$/.test(branch)) return weights
+  const answer = await vaultGet(repository, `size?links=1&branch=${branch}`)
+  if (answer.status !== 200) return weights
+  const { links } = JSON.parse(answer.text) as { links?: WeighedLink[] }
   for (const { project, via, locked, bytes } of links ?? [])
     if (typeof project === 'string' && !via && locked !== true)
       weights.set(project.toLowerCase(), typeof bytes === 'number' ? bytes : 0)
-  return entering.reduce((sum, link) => sum + (weights.get(link.project.toLowerCase()) ?? 0), 0)
+  return weights
 }

@@ -1,0 +1,118 @@
+import { writeFileSync } from 'node:fs'
+import { basename, join, resolve } from 'node:path'
+import { freeBytesFor } from '../../engine/free-space.ts'
+import type { KelmResult } from '../../engine/kelm-result.ts'
+import { kelmRows } from '../../engine/kelm-rows.ts'
+import { kelmStream } from '../../engine/kelm-stream.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { readPosition } from '../../history/position.ts'
+import { saveSignature } from '../../history/save-signature.ts'
+import { readableStoreError } from '../../history/store-error.ts'
+import { vaultBranch } from '../../history/vault-branch.ts'
+import { versionDiffQuiet } from '../../history/version-diff.ts'
+import { projectLinks } from '../../projects/links.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { dropTmp, tmpIn } from '../record/scratch.ts'
+import { linkWeights } from '../view/entering-links.ts'
+import { inViewTest } from './in-view.ts'
+
+const SIZES_MS = 120_000
+
+export type PullWeight = { bytes: number; free: number | null }
+
+/**
+ * What a pull would bring down: to the save named, else to the vault's newest one, which `tip` tells when it is known
+ * already. Null when it can't be measured.
+ */
+export async function pullWeight(root: string, save?: string, tip?: string): Promise<PullWeight | null> {
+  const target = save ?? tip ?? (await vaultTipOf(root))
+  if (!target) return null
+  const size = await switchSize(root, target, { online: save === undefined && tip !== undefined })
+  if (!size.ok) return null
+  return { bytes: size.bytes + (save === undefined ? await newLinksWeight(root) : 0), free: size.free }
+}
+
+export type MoveSize = { ok: true; bytes: number; files: number; free: number | null } | { ok: false; error: string }
+
+/** How much moving the copy to a save would bring down. */
+export async function switchSize(
+  folder: string,
+  save: string,
+  { online = false }: { online?: boolean } = {},
+): Promise<MoveSize> {
+  const root = resolve(folder)
+  const target = await saveSignature(root, save)
+  if (!target) return { ok: false, error: `no save ${save} in ${basename(root)}` }
+  const here = (await readPosition(root))?.revision.toLowerCase()
+  if (!here) return { ok: false, error: 'could not read which save this copy is on' }
+  const free = await freeBytesFor(root)
+  if (here === target) return { ok: true, bytes: 0, files: 0, free }
+  const diff = await versionDiffQuiet(root, here, target)
+  if (!diff.ok) return { ok: false, error: diff.error || 'could not read what that save changes' }
+  const inView = inViewTest(root)
+  const coming = diff.files.filter(({ change, path }) => change !== 'D' && inView(path)).map(({ path }) => path)
+  if (coming.length === 0) return { ok: true, bytes: 0, files: 0, free }
+  const sizes = await sizesAt(root, target, coming, online)
+  return sizes.ok ? { ...sizes, free } : sizes
+}
+
+type Sizes = { ok: true; bytes: number; files: number } | { ok: false; error: string }
+
+async function sizesAt(root: string, save: string, paths: string[], online: boolean): Promise<Sizes> {
+  const list = tmpIn(root, 'sizes')
+  let total = { bytes: 0, files: 0 }
+  // Streamed: what it says of many files is longer than a one-shot run may print.
+  const measure = (offline: boolean): Promise<KelmResult> => {
+    total = { bytes: 0, files: 0 }
+    return kelmStream(root, ['--json', 'file', 'info', '--revision', save, '--targets', list], {
+      offline,
+      ceilingMs: SIZES_MS,
+      viaResident: true,
+      onLine(line) {
+        for (const { isFile, size } of kelmRows(line, 'fileInfo')) {
+          if (isFile !== true) continue
+          total.bytes += Number(size) || 0
+          total.files++
+        }
+      },
+    })
+  }
+  try {
+    writeFileSync(list, paths.map(path => join(root, path)).join('\n'))
+    const offline = !(online && isPublished(root))
+    let run = await measure(offline)
+    if (!run.ok && offline && isPublished(root)) run = await measure(false)
+    return run.ok ? { ok: true, ...total } : { ok: false, error: await readableStoreError(root, run.out) }
+  } finally {
+    dropTmp(list)
+  }
+}
+
+/** The newest save of the copy's branch on the vault, or null when it can't be told. */
+export async function vaultTipOf(folder: string): Promise<string | null> {
+  const root = resolve(folder)
+  const repository = isPublished(root) ? repoIdAt(root) : null
+  const branch = repository ? (await readPosition(root))?.branchId : undefined
+  if (!repository || !branch) return null
+  try {
+    const { latest = '' } = await vaultBranch(repository, branch)
+    return /^[0-9a-f]{64}$/.test(latest) ? latest : null
+  } catch {
+    return null
+  }
+}
+
+/** What the projects weigh that the vault's newest save links and this copy does not yet; 0 when it can't be told. */
+export async function newLinksWeight(folder: string): Promise<number> {
+  const root = resolve(folder)
+  try {
+    const onVault = await linkWeights(root)
+    if (onVault.size === 0) return 0
+    const listed = await projectLinks(root)
+    if (!listed.ok) return 0
+    for (const { project, locked } of listed.links) if (!locked) onVault.delete(project.toLowerCase())
+    return [...onVault.values()].reduce((sum, bytes) => sum + bytes, 0)
+  } catch {
+    return 0
+  }
+}

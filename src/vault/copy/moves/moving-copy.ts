@@ -1,0 +1,24 @@
+import { neverShareLines } from '../../never-share/ignore-file.ts'
+import { keepNeverShare } from '../../never-share/keep-never-share.ts'
+
+/**
+ * Runs an operation that takes a copy to another save, and puts back the never-share lines that went with it. The
+ * operation may call `keepNow` itself, before it stages anything.
+ */
+export async function movingCopy<Answer extends object>(
+  root: string,
+  operation: (keepNow: () => void) => Promise<Answer>,
+): Promise<Answer & { keptNeverShare?: string[] }> {
+  const before = neverShareLines(root)
+  const kept = new Set<string>()
+  const keepNow = () => {
+    for (const line of keepNeverShare(root, before)) kept.add(line)
+  }
+  let answer: Answer
+  try {
+    answer = await operation(keepNow)
+  } finally {
+    keepNow()
+  }
+  return kept.size > 0 ? { ...answer, keptNeverShare: [...kept] } : answer
+}
