@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises'
 import { deletedLinkWords } from '../cloud/cloud-words.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { TAKEN_DOWN_CODE } from '../cloud/gone-words.ts'
@@ -11,6 +10,7 @@ import { folderNameFor, receiveParentFor } from '../projects/project-names.ts'
 import { rememberLink } from '../projects/remember-link.ts'
 import { vaultHoldsAddress } from '../projects/vault-requests.ts'
 import { type Cloned, type CloneOptions, cloneFromVault } from './clone.ts'
+import { deleteFolder } from './delete-folder.ts'
 
 const VAULT_LINK = /^(vellorans?):\/\/([^/]+)\/([\w.-]+)\/?$/i
 
@@ -67,7 +67,7 @@ function behindLink(clone: Cloned): Cloned {
 async function dropCopy(folder: string): Promise<void> {
   await removeProject(folder)
   try {
-    await rm(folder, { recursive: true, force: true })
+    await deleteFolder(folder)
   } catch (error) {
     const why = (error as Error).message
     console.warn(`[clone] ${folder}: the copy of the project this link used to name was not removed: ${why}`)

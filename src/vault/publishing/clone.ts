@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { safeSegment } from '../../base/safe-segment.ts'
 import { fmtSize } from '../../base/sizes.ts'
@@ -19,6 +19,7 @@ import { folderNameFor } from '../projects/project-names.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'
 import { accessWords } from './access-words.ts'
+import { deleteFolder } from './delete-folder.ts'
 import { copyNotComing, copyOnItsWay } from './early-reads.ts'
 import { registerCopy } from './register-copy.ts'
 import { type SizeStop, type SizeWatch, watchSize, weighKept } from './size-watch.ts'
@@ -142,9 +143,9 @@ async function bringDown(job: Job, args: string[]): Promise<Landed | Failed> {
   watch?.end()
   if (run.ok && hasDot(destination)) return { ok: true, watch }
   const putBack = () => clearOrPutBack(job, aside || undefined, fetched)
-  if (watch?.stop?.code === 'no_room') return noRoom(watch, watch.stop, putBack())
+  if (watch?.stop?.code === 'no_room') return noRoom(watch, watch.stop, await putBack())
   if (watch?.stop?.code === 'over_limit') {
-    putBack()
+    await putBack()
     return withoutFiles(job, watch, watch.stop)
   }
   return cutShort(job, args, run)
@@ -190,20 +191,24 @@ async function runClone(
 }
 
 /** A clone that was carried on goes back to where it waited; a fresh one is deleted. Answers whether a part is kept. */
-function clearOrPutBack({ destination, repository }: Job, aside: string | undefined, fetched?: number): boolean {
+async function clearOrPutBack(
+  { destination, repository }: Job,
+  aside: string | undefined,
+  fetched?: number,
+): Promise<boolean> {
   if (aside && repository && fetched !== undefined) {
     try {
       setCloneAside(destination, aside, repository, fetched)
       return true
     } catch {}
   }
-  clear(destination)
+  await clear(destination)
   return false
 }
 
-function clear(destination: string): void {
+async function clear(destination: string): Promise<void> {
   try {
-    rmSync(destination, { recursive: true, force: true })
+    await deleteFolder(destination)
   } catch (error) {
     console.warn(`[clone] ${destination}: what the clone left was not removed: ${(error as Error).message}`)
   }
@@ -245,10 +250,10 @@ async function withoutFiles(
 }
 
 /** What a failed clone has fetched waits for the next try, when it is known whose it is. */
-function cutShort({ destination, parent, repository }: Job, args: string[], run: KelmResult): Failed {
+async function cutShort({ destination, parent, repository }: Job, args: string[], run: KelmResult): Promise<Failed> {
   const said = scrubKelm(run.out)
   if (!repository || run.ok || !hasDot(destination)) {
-    clear(destination)
+    await clear(destination)
     return { ok: false, error: said.slice(0, 200) || 'could not reach the sender' }
   }
   const reason = DISK_FULL.test(run.out)
@@ -259,7 +264,7 @@ function cutShort({ destination, parent, repository }: Job, args: string[], run:
   try {
     setCloneAside(destination, path, repository, bytes)
   } catch {
-    clear(destination)
+    await clear(destination)
     return { ok: false, code: 'stopped', error: reason }
   }
   const error = `${reason}. What it fetched, ${fmtSize(bytes)}, is set aside at ${path}: the same link added into ${parent} again carries on from it, and \`quarn cache --drop "${path}"\` frees the space`
@@ -272,7 +277,7 @@ async function welcome(job: Job, { watch, limited }: Landed, accessOnly: boolean
   const wrong = wrongCopy(job)
   if (wrong) {
     copyNotComing(destination)
-    clear(destination)
+    await clear(destination)
     return { ok: false, error: wrong }
   }
   const repository = repoIdAt(destination)!

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { vaultHost } from '../../install/vault-host.ts'
 import { fetchShares, type SharesEntry } from '../cloud/cloud-list.ts'
@@ -18,6 +18,7 @@ import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects
 import { forgetRepoId, repoIdOf } from '../projects/repo-id.ts'
 import { accessWords } from './access-words.ts'
 import { freeDestination } from './clone.ts'
+import { deleteFolder } from './delete-folder.ts'
 import { registerCopy } from './register-copy.ts'
 import { keepingView, WHOLE_VIEW } from './view-file.ts'
 
@@ -160,7 +161,7 @@ async function cloneByName(
       scopeTo: repositoryId,
     })
     if (cloned.ok && hasDot(destination)) return null
-    rmSync(destination, { recursive: true, force: true })
+    await deleteFolder(destination)
     return scrubKelm(cloned.out).slice(0, 240) || 'could not reach the vault'
   } finally {
     view.done()

@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { oneAtATime } from '../../base/one-at-a-time.ts'
 import { commonAncestor } from '../copy/record/common-ancestor.ts'
@@ -11,6 +9,7 @@ import { readPositionNow } from '../history/position.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { deleteFolder } from './delete-folder.ts'
 
 const SECOND_TRY_MS = 1500
 
@@ -63,8 +62,10 @@ async function uninstallLocalOnce(given: string, force = false): Promise<Offload
   if (loss) return { ok: false, error: loss }
   await removeProject(folder)
   try {
-    await rm(folder, { recursive: true, force: true }).catch(() => wait(SECOND_TRY_MS))
-    if (existsSync(folder)) await rm(folder, { recursive: true, force: true })
+    await deleteFolder(folder).catch(async () => {
+      await wait(SECOND_TRY_MS)
+      await deleteFolder(folder)
+    })
   } catch (error) {
     const why = (error as Error).message.slice(0, 120)
     return { ok: false, error: `the project record is removed but the folder would not delete: ${why}` }

@@ -1,0 +1,147 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { folderWith, member, writeAt } from '../../../test/support/member.ts'
+import { become } from '../../../test/support/person.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { fetchShareIndex } from '../cloud/share-listing.ts'
+import { kelm } from '../engine/kelm.ts'
+import { addFolder } from '../folders/add-folder.ts'
+import { myRung } from '../projects/access.ts'
+import { goneOnVault, takenDownReason } from '../projects/gone-on-vault.ts'
+import { changeProject, projectsNow } from '../projects/projects-file.ts'
+import { repoIdOf } from '../projects/repo-id.ts'
+import { runtime } from '../projects/runtime.ts'
+import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
+import { isWatched } from '../watching/watched.ts'
+import { addFromLink } from './add-from-link.ts'
+import { deleteFromVault } from './delete-cloud-copy.ts'
+import { disconnectFromCloud } from './disconnect.ts'
+import { type OffloadState, offloadRefusal, uninstallLocal } from './offload.ts'
+import { publishToHosted } from './publish-hosted.ts'
+import { republishFresh } from './republish.ts'
+import { restoreFromVault } from './restore-cloud-copy.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+const ben = member(cloud, 'Ben')
+
+beforeEach(async () => {
+  become(ann)
+  await cloud.clear()
+})
+afterAll(() => {
+  for (const { path } of projectsNow().projects) stopWatcher(path)
+})
+
+async function published(name: string, publicLink = false): Promise<{ folder: string; url: string; id: string }> {
+  const folder = folderWith(name, { 'a.txt': 'one\n' })
+  await addFolder(folder, { awaitImport: true })
+  const answer = await publishToHosted(folder, { publicLink })
+  return { folder, url: answer.ok ? answer.url : '', id: repoIdOf(folder)! }
+}
+
+const recordOf = (folder: string) => projectsNow().projects.find(({ path }) => path === folder)
+
+test('a cloud copy is deleted, comes back with its history and its link, and the copy here stays', async () => {
+  const { folder, url, id } = await published('Comes Back', true)
+  startWatcher({ path: folder, autoVersion: true })
+  const deleted = await deleteFromVault(folder)
+  expect(deleted).toMatchObject({ ok: true, restoreUntil: expect.any(Number) })
+  expect(recordOf(folder)).toMatchObject({ cloudDeletedAt: expect.any(Number), cloudDeletedLink: url })
+  expect(recordOf(folder)?.vaultAt).toBeUndefined()
+  expect(await goneOnVault(folder)).toBe(true)
+  expect(await republishFresh(folder)).toMatchObject({ ok: false, code: 'restorable' })
+  become(ben)
+  expect(await addFromLink(url, tempFolder('late'))).toMatchObject({
+    error: expect.stringContaining('`quarn restore`'),
+  })
+  become(ann)
+  const [restored, twice] = await Promise.all([restoreFromVault(folder), restoreFromVault(folder)])
+  expect(restored).toEqual({ ok: true, publicLink: true, url })
+  expect(twice).toMatchObject({ code: 'already_running' })
+  expect(recordOf(folder)).toMatchObject({ vaultAt: expect.any(Number), hostedUrl: url, repoId: id })
+  expect(recordOf(folder)?.cloudDeletedLink).toBeUndefined()
+  expect((await fetchShareIndex(url)).ok).toBe(true)
+  expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
+})
+
+test('deleting asks the site who may, and a kept answer does not count', async () => {
+  const { folder } = await published('Guarded')
+  expect(await myRung(folder)).toMatchObject({ live: true, rung: 'write', may: { delete: true } })
+  await cloud.rule({ path: '/api/vault/role', times: 1, status: 502, json: { ok: false, error: 'the site is away' } })
+  expect(await deleteFromVault(folder)).toMatchObject({ ok: false, error: expect.stringContaining('could not ask') })
+  const role = { ok: true, role: 'write', may: { delete: 'yes' } }
+  await cloud.rule({ path: '/api/vault/role', times: 1, status: 200, json: role })
+  expect(await deleteFromVault(folder)).toMatchObject({ ok: false, code: 'rung_too_low' })
+  expect((await cloud.requests()).some(({ path }) => path === '/usage/forget')).toBe(false)
+})
+
+test('a project is published anew with its history set aside, and goes on being watched', async () => {
+  const { folder, url, id } = await published('Anew', true)
+  startWatcher({ path: folder, autoVersion: true })
+  changeProject(folder, record => void (record.autoVersion = true))
+  const anew = await republishFresh(folder, { publicLink: true })
+  expect(anew).toMatchObject({ ok: true, previousId: id, publicLink: true })
+  expect(repoIdOf(folder)).not.toBe(id)
+  expect(anew.ok && anew.url).not.toBe(url)
+  expect(anew.archivedHistory && existsSync(join(anew.archivedHistory, 'id'))).toBe(true)
+  expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
+  process.env.VELLORAN_TOKEN = ''
+  expect(await republishFresh(folder)).toMatchObject({ ok: false })
+  expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
+})
+
+test('a project found gone becomes a local one', async () => {
+  const { folder, id } = await published('Left')
+  changeProject(folder, record => void (record.remoteGoneAt = 5))
+  expect(await disconnectFromCloud(folder)).toEqual({ ok: true, wasPublished: true, cloudDeleted: true })
+  expect(recordOf(folder)).toMatchObject({ cloudDeletedAt: 5, repoId: id })
+  expect(recordOf(folder)?.vaultAt).toBeUndefined()
+  expect(await restoreFromVault(join(folder, 'none'))).toEqual({ ok: false, error: 'project not found' })
+})
+
+test('a take-down is told in its own words', async () => {
+  const { folder, id } = await published('Taken')
+  expect(await takenDownReason(folder, 'some failure')).toBeNull()
+  await cloud.change('take-down', { project: id, sentence: 'taken down under our content policy: spam' })
+  expect(await takenDownReason(folder, 'some failure')).toContain('content policy')
+  expect(await goneOnVault(folder)).toBe(false)
+})
+
+const SENT: OffloadState = { local: 'a'.repeat(64), remote: 'b'.repeat(64), localOnRemote: true }
+test.each<[string, Partial<OffloadState>, string | null]>([
+  ['a save that others went on from', {}, null],
+  ['a shortened id of the same save', { remote: 'A'.repeat(12), localOnRemote: false }, null],
+  ['a newer save here', { localOnRemote: false }, 'is not on the vault yet'],
+  ['no answer', { remote: null }, 'could not confirm'],
+  ['a save being merged', { pendingVerdict: {} }, 'is still merging it'],
+  ['saves never sent', { unpushedAt: 1, local: null }, 'have not been sent up yet'],
+])('offloading with %s', (_, state, refusal) => {
+  const said = offloadRefusal({ ...SENT, ...state })
+  if (refusal === null) expect(said).toBeNull()
+  else expect(said).toContain(refusal)
+})
+
+test('a copy goes from this machine only once the vault holds all of it', async () => {
+  const { folder, url } = await published('Offloaded', true)
+  writeAt(join(folder, 'b.txt'), 'not saved\n')
+  expect(await uninstallLocal(folder)).toMatchObject({ error: expect.stringContaining('1 file has changed') })
+  await publishToHosted(folder)
+  await kelm(folder, ['branch', 'create', 'idea'], { offline: true })
+  expect(existsSync(folder)).toBe(true)
+  await kelm(folder, ['branch', 'switch', 'idea'], { offline: true })
+  writeAt(join(folder, 'idea.txt'), 'never pushed\n')
+  await kelm(folder, ['stage', '.', '--scan'], { offline: true })
+  await kelm(folder, ['--identity', 'Ann', 'commit', 'an idea'], { offline: true })
+  await kelm(folder, ['branch', 'switch', 'main'], { offline: true })
+  expect(existsSync(join(folder, 'idea.txt'))).toBe(false)
+  expect(await uninstallLocal(folder)).toMatchObject({ error: expect.stringContaining('is not on the vault yet') })
+  await kelm(folder, ['branch', 'push', 'idea'])
+  expect(await uninstallLocal(folder)).toMatchObject({ ok: true, cloudName: expect.stringContaining('offloaded-') })
+  expect([existsSync(folder), recordOf(folder)]).toEqual([false, undefined])
+  const back = await addFromLink(url, tempFolder('back'), { take: 'all' })
+  expect(back.ok && readFileSync(join(back.path, 'b.txt'), 'utf8')).toBe('not saved\n')
+})

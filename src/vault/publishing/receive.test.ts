@@ -1,0 +1,156 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { folderWith, member } from '../../../test/support/member.ts'
+import { become } from '../../../test/support/person.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { downloadLimitSet } from '../cloud/engine-settings.ts'
+import { partialDownloads } from '../downloads/partial-downloads.ts'
+import { rememberedLink } from '../engine/remembered-link.ts'
+import { addFolder } from '../folders/add-folder.ts'
+import { slugFor } from '../projects/cloud-address.ts'
+import { projectsNow } from '../projects/projects-file.ts'
+import { rememberLink } from '../projects/remember-link.ts'
+import { repoIdOf } from '../projects/repo-id.ts'
+import { addFromLink } from './add-from-link.ts'
+import { installFromVault } from './install.ts'
+import { previewLink } from './preview-link.ts'
+import { publishToHosted } from './publish-hosted.ts'
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
+// The engine's own floor would stop a small disk first.
+process.env.VELLORAN_MIN_FREE_BYTES = '0'
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+const ben = member(cloud, 'Ben')
+
+const FILES = { 'a.txt': 'one\n', 'docs/b.txt': 'two\n', 'docs/c.txt': 'three\n', 'big.bin': 'x'.repeat(100_000) }
+const shared = { link: '', id: '', address: '' }
+
+beforeAll(async () => {
+  become(ann)
+  const folder = folderWith('Shared Notes', FILES)
+  await addFolder(folder, { awaitImport: true })
+  const published = await publishToHosted(folder, { publicLink: true })
+  Object.assign(shared, { link: published.ok && published.url, id: repoIdOf(folder), address: slugFor(folder) })
+})
+
+beforeEach(async () => {
+  become(ben)
+  downloadLimitSet(null)
+  await cloud.clear()
+})
+
+function filesIn(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter(path => !path.startsWith('.') && path.includes('.'))
+    .sort()
+}
+
+const asked = async (path: string) => (await cloud.requests()).filter(request => request.path.includes(path))
+
+test('a link is looked into before it is received', async () => {
+  const preview = await previewLink(shared.link)
+  expect(preview).toMatchObject({ ok: true, name: 'Shared Notes', bytes: 100_014 })
+  expect(preview.ok && preview.leaves.map(({ path }) => path)).toEqual(['a.txt', 'big.bin', 'docs/b.txt', 'docs/c.txt'])
+})
+
+test('a link brings the history only, chosen folders, or everything', async () => {
+  const parent = tempFolder('received')
+  const bare = await addFromLink(shared.link, parent)
+  expect(bare).toMatchObject({ ok: true, accessOnly: true, toGet: expect.any(Number), lane: 'clone' })
+  const some = await addFromLink(shared.link, parent, { keep: [{ path: 'docs', dir: true }] })
+  const whole = await addFromLink(`${process.env.VELLORAN_VAULT_URL}/${shared.address}?mode=snapshot`, parent, {
+    take: 'all',
+  })
+  const folders = [bare, some, whole].map(answer => (answer.ok ? answer.path : ''))
+  expect(folders.map(filesIn)).toEqual([[], ['docs/b.txt', 'docs/c.txt'], Object.keys(FILES).sort()])
+  const records = projectsNow().projects.filter(({ path }) => folders.includes(path))
+  expect(new Set(records.map(({ name }) => name)).size).toBe(3)
+  for (const record of records) {
+    expect(record).toMatchObject({ repoId: shared.id, hostedUrl: shared.link, slugFromLink: true, autoVersion: false })
+  }
+})
+
+test('a clone cut short is set aside, and the same link carries on from it', async () => {
+  const parent = tempFolder('cut')
+  await cloud.rule({ path: '/v1/engine/pieces', drop: true })
+  const cut = await addFromLink(shared.link, parent, { take: 'all' })
+  expect(cut).toMatchObject({
+    ok: false,
+    code: 'stopped',
+    aside: { path: expect.stringContaining(`partial-${shared.id}`) },
+  })
+  expect(projectsNow().projects.filter(({ path }) => path.startsWith(parent))).toEqual([])
+  expect(partialDownloads()).toMatchObject([{ repository: shared.id }])
+  await cloud.clear()
+  const whole = await addFromLink(shared.link, parent, { take: 'all' })
+  expect(whole.ok && filesIn(whole.path)).toEqual(Object.keys(FILES).sort())
+  expect(await asked('/v1/engine/learn')).toHaveLength(1)
+  expect(partialDownloads()).toEqual([])
+  expect(readdirSync(parent)).toHaveLength(1)
+})
+
+test('a project over the download limit comes without its files; one that has no room not at all', async () => {
+  const parent = tempFolder('limited')
+  downloadLimitSet(1000)
+  await cloud.rule({ path: '/v1/engine/learn', delayMs: 1500 })
+  const limited = await addFromLink(shared.link, parent, { take: 'all' })
+  expect(limited).toMatchObject({ ok: true, limited: { limit: 1000 } })
+  expect(limited.ok && filesIn(limited.path)).toEqual([])
+  process.env.VELLORAN_FREE_BYTES = '5000'
+  try {
+    const full = await addFromLink(shared.link, parent, { force: true })
+    expect(full).toMatchObject({ ok: false, code: 'no_room', free: 5000 })
+    expect(readdirSync(parent)).toHaveLength(1)
+  } finally {
+    delete process.env.VELLORAN_FREE_BYTES
+  }
+})
+
+test('a link that now names another project does not leave the old one here', async () => {
+  become(ann)
+  const other = folderWith('Other', { 'other.txt': 'other\n' })
+  await addFolder(other, { awaitImport: true })
+  await publishToHosted(other, { publicLink: true })
+  const otherId = repoIdOf(other)!
+  become(ben)
+  rememberLink(shared.address, otherId)
+  const parent = tempFolder('moved')
+  const received = await addFromLink(shared.link, parent, { take: 'all' })
+  expect(received.ok && repoIdOf(received.path)).toBe(shared.id)
+  expect(readdirSync(parent)).toHaveLength(1)
+  expect(projectsNow().projects.filter(({ path }) => path.startsWith(parent))).toHaveLength(1)
+  expect(rememberedLink(shared.address)).toBe(shared.id)
+})
+
+test('links that lead nowhere say why, and no address that the rules refuse is called', async () => {
+  const elsewhere = 'http://127.0.0.1.attacker.example/s/notes-abcdefghijkl'
+  const cases: [string, object][] = [
+    ['hello', { error: 'that does not look like a share link' }],
+    [elsewhere, { error: expect.stringContaining("is not one of Velloran's hosts") }],
+    ['vellorans://attacker.example/notes', { error: expect.stringContaining("is not one of Velloran's hosts") }],
+    [shared.link.replace(/[^/]+$/, 'nothing-here'), { error: 'no project at that address' }],
+  ]
+  for (const [link, answer] of cases)
+    expect(await addFromLink(link, tempFolder('no'))).toMatchObject({ ok: false, ...answer })
+  process.env.VELLORAN_TOKEN = ''
+  const signedOut = await addFromLink(shared.link, tempFolder('no'))
+  expect(signedOut).toMatchObject({ ok: false, error: expect.stringContaining('sign in to clone a project') })
+})
+
+test('a project of the account is installed by its name, and further copies on request', async () => {
+  become(ann)
+  expect(await installFromVault('shared')).toMatchObject({ ok: false, code: 'copy_here' })
+  expect(await installFromVault('nothing')).toMatchObject({ error: expect.stringContaining('`quarn list`') })
+  const parent = join(tempFolder('further'), 'work')
+  const copy = await installFromVault('shared-notes', parent, { further: true, take: 'all', at: '1' })
+  expect(copy).toMatchObject({ ok: true, further: true, branch: null })
+  expect(copy.ok && existsSync(join(copy.path, 'a.txt'))).toBe(true)
+  expect(projectsNow().projects.at(-1)).toMatchObject({ name: 'Shared Notes (work)', copyLabel: 'work' })
+  cloud.share(shared.id, 'ben@example.com', 'read')
+  become(ben)
+  const home = await installFromVault('shared-notes')
+  expect(home).toMatchObject({ ok: false, code: 'copy_here' })
+})
