@@ -1,0 +1,255 @@
+import { resolve } from 'node:path'
+import { heldOpenWords } from '../../../base/held-open.ts'
+import { asFields, fieldsOf } from '../../cloud/json-of.ts'
+import { downloadVerdict } from '../../downloads/download-check.ts'
+import { type SwitchProgress, tellSwitchProgress } from '../../engine/buses.ts'
+import { branchMemo, currentMemo } from '../../engine/copy-memos.ts'
+import { announceMoved } from '../../engine/history-moved.ts'
+import type { KelmResult } from '../../engine/kelm-result.ts'
+import { jsonLine, kelmRows } from '../../engine/kelm-rows.ts'
+import { kelmStream } from '../../engine/kelm-stream.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { hasDot } from '../../engine/vault-paths.ts'
+import { branchNameRefusal } from '../../history/branch-name.ts'
+import { currentBranchOf } from '../../history/current-branch.ts'
+import { refreshVersionCount } from '../../history/version-count.ts'
+import { changeProject, isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
+import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { vaultGet } from '../../projects/vault-requests.ts'
+import { awaitOurPush } from '../transfer/await-our-push.ts'
+import { switchSize } from './move-weight.ts'
+import { movingCopy } from './moving-copy.ts'
+import { saveFirstWords } from './save-first.ts'
+
+const SWITCH_MS = 600_000
+const TELL_EVERY_MS = 80
+
+/** What an offline switch lacks and the vault may have. */
+const HEALABLE_OFFLINE = [
+  /Address not found:\s*[0-9a-f]{32,}/i,
+  /Failed to synchronize state/i,
+  /failed to load current latest state/i,
+  /deserializing state/i,
+  /Invalid branch/i,
+]
+
+export type SwitchAnswer =
+  | { ok: true; branch: string; keptNeverShare?: string[] }
+  | {
+      ok: false
+      error: string
+      /** A refused download, with what it weighs and what stands against it. */
+      code?: string
+      bytes?: number
+      limit?: number | null
+      free?: number | null
+      keptNeverShare?: string[]
+    }
+
+/** Moves a copy's working files to another branch, or to the newest save of its own. `yes` passes the download limit. */
+export function switchBranch(
+  folder: string,
+  name: string,
+  onProgress?: (progress: SwitchProgress) => void,
+  options: { yes?: boolean } = {},
+): Promise<SwitchAnswer> {
+  const root = resolve(folder)
+  return movingCopy(root, () => switchBranchRun(root, name, onProgress, options.yes === true))
+}
+
+async function switchBranchRun(
+  root: string,
+  given: string,
+  onProgress: ((progress: SwitchProgress) => void) | undefined,
+  yes: boolean,
+): Promise<SwitchAnswer> {
+  await awaitOurPush(root)
+  const branch = String(given ?? '').trim()
+  if (branch === '') return { ok: false, error: 'which version?' }
+  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  const refusal = branchNameRefusal(branch)
+  if (refusal) return { ok: false, error: refusal }
+  const tooMuch = await weighed(root, branch, yes)
+  if (tooMuch) return tooMuch
+
+  if (!(await waitForCycleSlot(root)))
+    return { ok: false, error: 'still working on this project, try again in a moment' }
+  const project = runtimeOf(root)
+  project.busy = true
+  try {
+    const progress = progressTeller(root, branch, onProgress)
+    const run = await runSwitch(root, branch, progress)
+    if (!(await isSwitched(root, branch, run))) {
+      const error = failureWords(branch, run.out)
+      progress.end({ phase: 'failed', error })
+      return { ok: false, error }
+    }
+    if (!run.ok) await announceMoved(root, ['branch', 'switch', branch])
+    project.lastVersionAt = Date.now()
+    noteCurrent(root, branch)
+    await refreshVersionCount(root)
+    progress.end({ phase: 'done' })
+    return { ok: true, branch }
+  } finally {
+    project.busy = false
+  }
+}
+
+/** The refusal of a switch that would bring too much down. One that can't be measured is let through. */
+async function weighed(root: string, branch: string, yes: boolean): Promise<SwitchAnswer | undefined> {
+  const repository = isPublished(root) ? repoIdAt(root) : null
+  if (!repository) return undefined
+  const latest = await newestOnVault(repository, branch).catch(() => null)
+  const size = latest ? await switchSize(root, latest).catch(() => null) : null
+  if (!size?.ok) return undefined
+  const verdict = downloadVerdict(size.bytes, size.free, yes)
+  if (verdict.go) return undefined
+  const { code, error, bytes, limit, free } = verdict
+  return { ok: false, code, error, bytes, limit, free }
+}
+
+async function newestOnVault(repository: string, branch: string): Promise<string | null> {
+  const { branches } = fieldsOf((await vaultGet(repository, 'branches')).text)
+  const named = Array.isArray(branches) ? branches.map(asFields).find(({ name }) => name === branch) : undefined
+  const latest = String(named?.latest).toLowerCase()
+  return /^(?!0+$)[0-9a-f]{64}$/.test(latest) ? latest : null
+}
+
+type SwitchRun = KelmResult & {
+  /** The engine said that it had switched. */
+  ended: boolean
+  /** The branch the copy was on. */
+  before: string | undefined
+}
+
+async function runSwitch(root: string, branch: string, progress: ProgressTeller): Promise<SwitchRun> {
+  const current = await currentBranchOf(root)
+  const before = current.ok ? current.branch : undefined
+  let ended = false
+  const run = (offline: boolean) =>
+    kelmStream(root, [...(offline ? [] : ['--cache']), '--json', 'branch', 'switch', branch], {
+      offline,
+      ceilingMs: SWITCH_MS,
+      viaResident: true,
+      onLine(line) {
+        ended ||= progress.hear(line)
+      },
+    })
+  const published = isPublished(root)
+  if (published && !isKnownHere(root, branch)) return { ...(await run(false)), ended, before }
+  let result = await run(true)
+  if (!result.ok && !ended && published && HEALABLE_OFFLINE.some(pattern => pattern.test(result.out)))
+    result = await run(false)
+  return { ...result, ended, before }
+}
+
+function isKnownHere(root: string, branch: string): boolean {
+  const listed = branchMemo.get(root)?.answer.branches
+  if (listed) return listed.some(({ name, remote }) => name === branch && !remote)
+  const known = projectOf(projectsNow(), root)?.branchList
+  return known?.names.includes(branch) === true && !known.remote?.includes(branch)
+}
+
+async function isSwitched(root: string, branch: string, { ended, out, before }: SwitchRun): Promise<boolean> {
+  const said = `Switched to branch ${branch}`
+  if (ended || out.split('\n').some(line => `${line.trim()} `.startsWith(`${said} `))) return true
+  // A copy that was on the branch already tells nothing by being on it still.
+  if (before === branch) return false
+  currentMemo.delete(root)
+  const current = await currentBranchOf(root)
+  return current.ok && current.branch === branch
+}
+
+function failureWords(branch: string, out: string): string {
+  if (/Invalid branch/i.test(out)) return `no version called ${branch}`
+  const messages = failureMessages(out)
+  const plain = out.split('\n').filter(line => line.trim() !== '' && !line.startsWith('{'))
+  const all = [...messages, ...plain].join('\n')
+  const error =
+    heldOpenWords(all) ??
+    saveFirstWords(all) ??
+    messages[0] ??
+    plain.find(line => line.startsWith('[Error]')) ??
+    plain.at(-1)?.trim() ??
+    `could not switch to ${branch}`
+  return error.replace(/^\[Error\] /, '').slice(0, 200)
+}
+
+function failureMessages(out: string): string[] {
+  const ended = kelmRows<{ status?: unknown; error?: { message?: unknown } }>(out, 'complete')
+  const logged = kelmRows<{ level?: unknown; message?: unknown }>(out, 'log')
+  return [
+    ...logged.filter(({ level }) => level === 'error').map(({ message }) => message),
+    ...ended.filter(({ status }) => status).map(({ error }) => error?.message),
+  ].flatMap(message => (typeof message === 'string' && message !== '' ? [message.split('\n', 1)[0]!] : []))
+}
+
+/** Keeps what is remembered of the copy's branches in step with the switch. */
+function noteCurrent(root: string, branch: string): void {
+  const at = Date.now()
+  const answer = branchMemo.get(root)?.answer
+  if (answer?.ok && answer.branches.some(({ name }) => name === branch)) {
+    const branches = answer.branches.map(({ remote, ...entry }) => {
+      const current = entry.name === branch
+      return { ...entry, current, ...(remote && !current ? { remote } : {}) }
+    })
+    branchMemo.set(root, { at, answer: { ok: true, branches } })
+  } else branchMemo.delete(root)
+  currentMemo.set(root, { at, branch })
+  try {
+    changeProject(root, ({ branchList }) => {
+      if (!branchList) return
+      if (!branchList.names.includes(branch)) branchList.names.push(branch)
+      branchList.current = branch
+      branchList.at = at
+      const remote = branchList.remote?.filter(name => name !== branch) ?? []
+      if (remote.length > 0) branchList.remote = remote
+      else delete branchList.remote
+    })
+  } catch {
+    // The record only saves the page a wait.
+  }
+}
+
+type ProgressTeller = {
+  /** Takes one line of the engine's output; true when it says that the switch is done. */
+  hear(line: string): boolean
+  end(last: Pick<SwitchProgress, 'phase' | 'error'>): void
+}
+
+function progressTeller(
+  path: string,
+  branch: string,
+  onProgress: ((progress: SwitchProgress) => void) | undefined,
+): ProgressTeller {
+  const progress: SwitchProgress = { path, branch, phase: 'moving', files: 0, total: 0, bytesDone: 0, bytesTotal: 0 }
+  let toldAt = 0
+  const tell = () => {
+    toldAt = Date.now()
+    tellSwitchProgress({ ...progress })
+    try {
+      onProgress?.({ ...progress })
+    } catch {}
+  }
+  return {
+    hear(line) {
+      const record = line.startsWith('{') ? jsonLine(line) : undefined
+      if (record?.tagName === 'branchSwitchEnd') return true
+      const data = (record?.data ?? {}) as Record<string, unknown>
+      const count = (...names: string[]) => names.reduce((sum, name) => sum + (Number(data[name]) || 0), 0)
+      if (record?.tagName === 'revisionSyncProgress') {
+        progress.files = count('fileUpdate', 'fileDelete', 'fileAutomerge')
+        progress.total = count('fileUpdateTotal', 'fileDeleteTotal')
+        progress.bytesDone = count('bytesUpdate')
+        progress.bytesTotal = count('bytesUpdateTotal')
+      } else if (record?.tagName === 'revisionSyncFile' && typeof data.path === 'string') progress.last = data.path
+      else return false
+      if (Date.now() - toldAt >= TELL_EVERY_MS) tell()
+      return false
+    },
+    end(last) {
+      Object.assign(progress, last)
+      tell()
+    },
+  }
+}
