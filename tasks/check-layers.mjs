@@ -39,11 +39,11 @@ function refusal(file, from, to, order) {
   if (from === to) return null
   const test = /\.test\.ts$/.test(file) || TEST_FOLDERS.has(from)
   if (to === 'test/support/') return test ? null : 'only tests may use it'
-  if (from === 'bench/' || from === 'tasks/') return null
   if (OUTSIDE.test(from) && !OUTSIDE.test(to) && !OUTSIDE_MAY_USE.has(to))
     return 'a stand-in knows nothing of the product'
   if (OUTSIDE.test(to) && !OUTSIDE.test(from)) return 'the product never imports a stand-in'
-  return order.indexOf(to) < order.indexOf(from) ? null : `${to} lies above ${from}`
+  // A test may start the whole vault: much of what a low module does shows only once the higher ones have joined it.
+  return test || order.indexOf(to) < order.indexOf(from) ? null : `${to} lies above ${from}`
 }
 
 function importsOf(house, file) {

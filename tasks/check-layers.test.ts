@@ -26,6 +26,7 @@ test.each([
   ['from the product into a stand-in', 'src/vault/a.ts', '../../stand-ins/kelm/b.ts', true],
   ['from a stand-in into the product', 'stand-ins/kelm/a.ts', '../../src/vault/b.ts', true],
   ['of test support by the product', 'src/vault/a.ts', '../../test/support/b.ts', true],
+  ['upwards by a test', 'src/base/a.test.ts', '../vault/b.ts', false],
   ['of test support by a test', 'src/vault/a.test.ts', '../../test/support/b.ts', false],
 ])('an import %s', (_, file, target, refused) => {
   const faults = layerFaults(houseWith({ [file]: `import { b } from '${target}'` }))
