@@ -1,7 +1,6 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import Database from 'better-sqlite3-multiple-ciphers'
-import { closeStore, openStore, type Store } from '../store/database.ts'
+import { closeStore, openDatabase, openStore, type Store } from '../store/database.ts'
 import { Failure } from './failure.ts'
 
 export const DOT = '.quarn'
@@ -65,7 +64,7 @@ export async function lockCopy(copy: Copy): Promise<Lock> {
 }
 
 export function tryLockCopy(copy: Copy): Lock | undefined {
-  const database = new Database(join(copy.dot, 'lock'), { timeout: 0 })
+  const database = openDatabase(join(copy.dot, 'lock'), 0)
   try {
     database.exec('begin exclusive')
     return { release: () => database.close() }

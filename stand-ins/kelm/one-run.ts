@@ -11,7 +11,7 @@ export async function runOnce(ask: Ask): Promise<number> {
   try {
     const call = readArguments(ask.argv)
     out = openOutput(call.flags.has('--json'), ask.job)
-    const verb = await findVerb(call.verb)
+    const verb = findVerb(call.verb)
     if (!verb) throw new Failure(call.verb === '' ? 'kelm needs a verb' : `kelm has no verb "${call.verb}"`)
     await verb({ call, folder: ask.folder, env: ask.env, out })
     out.flush()

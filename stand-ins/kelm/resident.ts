@@ -1,4 +1,4 @@
-import { createInterface } from 'node:readline'
+import { lineCutter } from '../../src/base/line-cutter.ts'
 import { runOnce } from './one-run.ts'
 import { writeWhole } from './output.ts'
 
@@ -11,17 +11,12 @@ type Request = { argv: string[]; cwd?: string; job?: number }
 export async function serve(json: boolean): Promise<void> {
   writeWhole(1, '{"tagName":"kelmStdioReady","data":{"freshConnections":true,"cwd":true,"jobs":true}}\n')
   let main: Promise<void> = Promise.resolve()
-  const side = new Set<Promise<void>>()
-  for await (const text of createInterface({ input: process.stdin })) {
+  const lines = lineCutter(text => {
     const request = readRequest(text, json)
-    if (request?.job === undefined) {
-      main = main.then(() => answer(request))
-    } else {
-      const job = answer(request)
-      side.add(job)
-      job.then(() => side.delete(job))
-    }
-  }
+    if (request?.job === undefined) main = main.then(() => answer(request))
+    else void answer(request)
+  })
+  for await (const chunk of process.stdin as AsyncIterable<Buffer>) lines.push(chunk)
   process.exit(0)
 }
 

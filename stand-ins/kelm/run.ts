@@ -5,6 +5,7 @@ import { missingFrom } from './missing.ts'
 import { positionOf } from './position.ts'
 import { recover, recoverLocked } from './replace-files.ts'
 import { isOnline, type Run } from './run-context.ts'
+import { bringPieces, learn, withVault } from './vault.ts'
 
 export type { Run } from './run-context.ts'
 
@@ -59,7 +60,6 @@ async function fetching<T>(run: Run, copy: Copy, work: () => T | Promise<T>): Pr
       const lost = new Failure(`Address not found: ${address}-${address.slice(0, 32)}`)
       if (!isOnline(run) || !remoteUrl(copy) || asked === address) throw lost
       asked = address
-      const { bringPieces, learn, withVault } = await import('./vault.ts')
       await withVault(run, copy, async vault => {
         if (missing.save) await learn(copy, vault, { branches: [positionOf(copy).branch.name], saves: [missing.save] })
         else await bringPieces(run, copy, vault, missing.pieces!)

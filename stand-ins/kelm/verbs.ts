@@ -1,27 +1,42 @@
 import type { Run } from './run.ts'
+import { branch } from './verbs/branch.ts'
+import { clone } from './verbs/clone.ts'
+import { commit } from './verbs/commit.ts'
+import { diff } from './verbs/diff.ts'
+import { file } from './verbs/file.ts'
+import { history } from './verbs/history.ts'
+import { link } from './verbs/link.ts'
+import { push } from './verbs/push.ts'
+import { repository } from './verbs/repository.ts'
+import { reset } from './verbs/reset.ts'
+import { revision } from './verbs/revision.ts'
+import { dirty, stage } from './verbs/stage.ts'
+import { status } from './verbs/status.ts'
+import { sync } from './verbs/sync.ts'
+import { unstage } from './verbs/unstage.ts'
 
-type Verb = (run: Run) => void | Promise<void>
+export type Verb = (run: Run) => Promise<void>
 
-/** Each verb is loaded when it is called: most runs are short, and start with what they need. */
-const VERBS: Record<string, () => Promise<Verb>> = {
-  branch: async () => (await import('./verbs/branch.ts')).branch,
-  clone: async () => (await import('./verbs/clone.ts')).clone,
-  commit: async () => (await import('./verbs/commit.ts')).commit,
-  diff: async () => (await import('./verbs/diff.ts')).diff,
-  dirty: async () => (await import('./verbs/stage.ts')).dirty,
-  file: async () => (await import('./verbs/file.ts')).file,
-  history: async () => (await import('./verbs/history.ts')).history,
-  link: async () => (await import('./verbs/link.ts')).link,
-  push: async () => (await import('./verbs/push.ts')).push,
-  repository: async () => (await import('./verbs/repository.ts')).repository,
-  reset: async () => (await import('./verbs/reset.ts')).reset,
-  revision: async () => (await import('./verbs/revision.ts')).revision,
-  stage: async () => (await import('./verbs/stage.ts')).stage,
-  status: async () => (await import('./verbs/status.ts')).status,
-  sync: async () => (await import('./verbs/sync.ts')).sync,
-  unstage: async () => (await import('./verbs/unstage.ts')).unstage,
+/** The program stays one file that loads at once; what only some verbs need of the platform is loaded by those. */
+const VERBS: Record<string, Verb> = {
+  branch,
+  clone,
+  commit,
+  diff,
+  dirty,
+  file,
+  history,
+  link,
+  push,
+  repository,
+  reset,
+  revision,
+  stage,
+  status,
+  sync,
+  unstage,
 }
 
-export function findVerb(name: string): Promise<Verb> | undefined {
-  return Object.hasOwn(VERBS, name) ? VERBS[name]!() : undefined
+export function findVerb(name: string): Verb | undefined {
+  return Object.hasOwn(VERBS, name) ? VERBS[name] : undefined
 }

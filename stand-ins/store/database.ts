@@ -1,3 +1,4 @@
+import { createRequire } from 'node:module'
 import Database from 'better-sqlite3-multiple-ciphers'
 
 /**
@@ -25,12 +26,21 @@ const TABLES = `
   create table if not exists fact (name text primary key, value text not null) without rowid;
 `
 
+/** Named here, since a search for it would take a good part of a short run. */
+const NATIVE = createRequire(import.meta.url).resolve(
+  'better-sqlite3-multiple-ciphers/build/Release/better_sqlite3.node',
+)
+
+export function openDatabase(file: string, timeout: number): Database.Database {
+  return new Database(file, { timeout, nativeBinding: NATIVE })
+}
+
 /** How long a writer waits for another one; writers hold the database for moments only. */
 const WAIT_MS = 120_000
 
 /** Opens the store in this file, or makes it; `tables` are those that one side has beyond the shared ones. */
 export function openStore(file: string, tables = '', version = 1): Store {
-  const database = new Database(file, { timeout: WAIT_MS })
+  const database = openDatabase(file, WAIT_MS)
   const store: Store = { file, database, statements: new Map() }
   try {
     if (database.pragma('user_version', { simple: true }) !== version) {

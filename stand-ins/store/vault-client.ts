@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { Agent, request as ask, type ClientRequest, type IncomingMessage } from 'node:http'
-import { request as askSecurely, Agent as SecureAgent } from 'node:https'
+import type { Agent, ClientRequest, IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Frame, frame, readFrames } from './frames.ts'
@@ -15,7 +14,7 @@ export type Connection = {
   token: string | undefined
   /** Where the successors of a token lie that ends during a long run. */
   successors: string | undefined
-  agent: Agent
+  agent: Agent | undefined
   patience: Patience
 }
 
@@ -38,13 +37,11 @@ export function connect(
   successors: string | undefined,
   patience = PATIENCE,
 ): Connection {
-  const isSecure = address.startsWith('vellorans:')
-  const agent = isSecure ? new SecureAgent({ keepAlive: true }) : new Agent({ keepAlive: true })
-  return { address, token, successors, agent, patience }
+  return { address, token, successors, agent: undefined, patience }
 }
 
 export function disconnect(connection: Connection): void {
-  connection.agent.destroy()
+  connection.agent?.destroy()
 }
 
 /** Sends a request with what it brings, and answers the frames that come back. */
@@ -71,7 +68,7 @@ async function openAnswer(
 ): Promise<IncomingMessage> {
   const until = Date.now() + connection.patience.refusedMs
   for (;;) {
-    const { request, answer } = openRequest(connection, what)
+    const { request, answer } = await openRequest(connection, what)
     try {
       await connected(request, connection.patience.silentMs)
     } catch (error) {
@@ -86,13 +83,17 @@ async function openAnswer(
   }
 }
 
-function openRequest(
+/** Loaded by the first request: most runs are offline, and start sooner without it. */
+const webOf = (isSecure: boolean) => (isSecure ? import('node:https') : import('node:http'))
+
+async function openRequest(
   connection: Connection,
   what: string,
-): { request: ClientRequest; answer: Promise<IncomingMessage> } {
+): Promise<{ request: ClientRequest; answer: Promise<IncomingMessage> }> {
   const url = `${connection.address.replace(/^velloran/, 'http')}${TRANSFER_PREFIX}${what}`
   const token = currentToken(connection)
-  const send = url.startsWith('https:') ? askSecurely : ask
+  const { Agent, request: send } = await webOf(url.startsWith('https:'))
+  connection.agent ??= new Agent({ keepAlive: true })
   const request = send(url, {
     method: 'POST',
     agent: connection.agent,

@@ -9,6 +9,7 @@ import { type Edits, latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
 import { positionOf } from '../position.ts'
 import { changing, inCopy, type Run } from '../run.ts'
 import { isOnline } from '../run-context.ts'
+import { syncView } from '../sync-view.ts'
 import { learn, withVault } from '../vault.ts'
 
 const NONE = '0'.repeat(64)
@@ -18,7 +19,6 @@ export async function sync(run: Run): Promise<void> {
   const { flags, values, words } = run.call
   await inCopy(run, async copy => {
     if (values.has('--view')) {
-      const { syncView } = await import('../sync-view.ts')
       await syncView(run, copy)
       return
     }
