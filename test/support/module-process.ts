@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { HOUSE } from './person.ts'
@@ -6,7 +7,7 @@ import { tempFolder } from './temp-folder.ts'
 
 /** Compiles a few lines that import the house's modules ('./src/...') into a program that `runModule` can start. */
 export function compileModule(code: string): string {
-  const program = join(tempFolder('module'), 'module.mjs')
+  const program = join(programFolder(), 'module.mjs')
   buildSync({
     stdin: { contents: code, resolveDir: HOUSE, loader: 'ts' },
     outfile: program,
@@ -19,6 +20,17 @@ export function compileModule(code: string): string {
     define: { __VERSION__: '"0.1.0"', __BUILD_STAMP__: '"development"' },
   })
   return program
+}
+
+/** A new folder whose programs take themselves for a development build's, so that VELLORAN_KELM_DIR counts in them. */
+export function programFolder(): string {
+  const checkout = tempFolder('checkout')
+  const folder = join(checkout, 'dist', 'quarn', 'program')
+  mkdirSync(folder, { recursive: true })
+  mkdirSync(join(checkout, 'src/vault/cloud'), { recursive: true })
+  writeFileSync(join(checkout, 'src/vault/cloud/origins.ts'), '')
+  symlinkSync(join(HOUSE, 'node_modules'), join(checkout, 'node_modules'))
+  return folder
 }
 
 /** Runs a compiled module as a process of its own and answers what it printed; throws when it fails. */

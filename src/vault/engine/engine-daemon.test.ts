@@ -1,9 +1,10 @@
 import { execFile } from 'node:child_process'
-import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { build } from 'esbuild'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { programFolder } from '../../../test/support/module-process.ts'
 import { HOUSE, newPerson } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -13,13 +14,7 @@ const run = promisify(execFile)
 
 /** The vault module and a program that makes one engine run, built side by side as the tool and the module are. */
 async function builtTool(): Promise<string> {
-  const house = tempFolder('house')
-  const folder = join(house, 'dist', 'quarn', 'program')
-  mkdirSync(folder, { recursive: true })
-  // What tells a program that it lies in a checkout, where VELLORAN_KELM_DIR counts.
-  mkdirSync(join(house, 'src/vault/cloud'), { recursive: true })
-  writeFileSync(join(house, 'src/vault/cloud/origins.ts'), '')
-  symlinkSync(join(HOUSE, 'node_modules'), join(house, 'node_modules'))
+  const folder = programFolder()
   const kelm = JSON.stringify(join(HOUSE, 'src/vault/engine/kelm.ts'))
   const start = JSON.stringify(join(HOUSE, 'src/vault/start.ts'))
   writeFileSync(

@@ -57,7 +57,7 @@ async function startDaemon(): Promise<boolean> {
 
 /** Whether this process is the vault module run by itself as the daemon. */
 export function startedAsDaemon(): boolean {
-  return switches().isDaemon && resolve(process.argv[1] ?? '') === VAULT_MODULE
+  return resolve(process.argv[1] ?? '') === VAULT_MODULE && switches().isDaemon
 }
 
 /** The daemon's life: it ends when another process serves, when it had no work for long, or when the engine changed. */

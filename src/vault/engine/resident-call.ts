@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { daemonServes } from './engine-daemon.ts'
 import { kelmInvocation } from './invocation.ts'
 import { LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
@@ -16,11 +17,13 @@ const DIFF_MS = 60_000
  * process. No answer means that the run is to be made another way.
  */
 export async function residentCall(
-  folder: string,
+  root: string,
   args: readonly string[],
   timeoutMs: number,
   options: ResidentOptions = {},
 ): Promise<KelmResult | undefined> {
+  // The process that serves the pipe stands in another folder.
+  const folder = resolve(root)
   if (switches().residents) return poolCall(folder, args, timeoutMs, options)
   if (!switches().pipeClient) return undefined
   const result = await pipeCall(folder, args, timeoutMs, options)

@@ -104,7 +104,10 @@ function dropCall(resident: Resident, call: ResidentCall): void {
 /** Waits for a new resident to say whether it may make online calls; meanwhile no other such call picks it. */
 async function isFresh(resident: Resident): Promise<boolean> {
   resident.awaited++
+  // Nothing else may keep this process alive until the call has begun.
+  const awake = setInterval(() => {}, REST_MS)
   const fresh = await resident.ready
+  clearInterval(awake)
   resident.awaited--
   return fresh && residents.includes(resident)
 }

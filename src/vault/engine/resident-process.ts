@@ -1,4 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import type { Socket } from 'node:net'
 import { type LineCutter, lineCutter } from '../../base/line-cutter.ts'
 import { errorLineCutter } from './error-lines.ts'
 import { kelmEnv, TOKEN_VAR } from './kelm-env.ts'
@@ -102,7 +103,7 @@ function listen(resident: Resident): void {
   })
   // A resident at rest keeps no process alive; a running call does, by its timer.
   child.unref()
-  for (const stream of [child.stdin, child.stdout, child.stderr]) (stream as unknown as NodeJS.Timeout).unref?.()
+  for (const stream of [child.stdin, child.stdout, child.stderr]) (stream as unknown as Socket).unref()
 }
 
 /** Starts the next waiting call when the resident is free. */
@@ -177,7 +178,7 @@ function forgetJob(resident: Resident, number: number): void {
 
 function hearErrors(resident: Resident, text: string): void {
   if (!resident.busy) return
-  resident.busy.errors += text
+  if (!resident.busy.streamed) resident.busy.errors += text
   if (resident.busy.onLine) resident.errorLines.push(text)
 }
 
@@ -194,7 +195,7 @@ function tell(call: ResidentCall, line: string): void {
 
 /** A call's output as a process of its own would have left it: the output, then the error output. */
 export function textOf(call: ResidentCall): string {
-  return (call.lines.length > 0 ? `${call.lines.join('\n')}\n` : '') + (call.streamed ? '' : call.errors)
+  return (call.lines.length > 0 ? `${call.lines.join('\n')}\n` : '') + call.errors
 }
 
 /** The status that a done line tells; 1 when it can't be read. */

@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { compileModule, runModule } from '../../../test/support/module-process.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -176,6 +177,19 @@ describe('engines that stay', () => {
     expect((await kelm(root, ['push'])).out).toBe('a child\n')
   })
 
+  test('keep a process alive while they work, and no longer', async () => {
+    const program = compileModule(`
+      import { kelm } from './src/vault/engine/kelm.ts'
+      import { startPipeServer } from './src/vault/engine/pipe-server.ts'
+      import { setRunToken } from './src/vault/engine/run-tokens.ts'
+      const root = process.argv[2]
+      setRunToken(root, '${TOKEN}')
+      await startPipeServer()
+      console.log((await kelm(root, ['push'])).out.trim())`)
+    const env = { VELLORAN_KELM_RESIDENT: '1', VELLORAN_KELM_PIPE: '1' }
+    expect(await runModule(program, [newCopy()], env)).toContain('{"tagName":"word","data":{"word":"push","token":')
+  })
+
   test('are spared a run that must know the locked links', async () => {
     const root = newCopy()
     const project = 'ab'.repeat(16)
@@ -187,6 +201,15 @@ describe('engines that stay', () => {
 })
 
 describe('the pipe', () => {
+  test('names a folder so that a process that stands elsewhere finds it', async () => {
+    const root = newCopy()
+    process.env.VELLORAN_KELM_DIR = scriptedKelm(`out(argv[argv.indexOf('--repository') + 1])`)
+    await servePipe()
+    take('pipe')
+    const run = await kelm(relative(process.cwd(), root), ['--json', 'status'], { offline: true })
+    expect(run.out).toBe(`${root}\n`)
+  })
+
   test('is for this user alone', async () => {
     await servePipe()
     expect(statSync(socketPath()).mode & 0o077).toBe(0)
@@ -201,7 +224,6 @@ describe('the pipe', () => {
 
   test('is left to the process that serves it', async () => {
     await servePipe()
-    const { runModule, compileModule } = await import('../../../test/support/module-process.ts')
     const program = compileModule(`
       import { startPipeServer } from './src/vault/engine/pipe-server.ts'
       console.log(await startPipeServer())`)
