@@ -1,0 +1,75 @@
+import { describe, expect, test } from 'vitest'
+import { deletedLinkWords, subprojectWords } from './cloud-words.ts'
+import { notOnItHow, remoteGoneHow, remoteGoneWords, takenDownWords } from './gone-words.ts'
+import { cleanIntent } from './publish-intent.ts'
+import { regionRefusal } from './regions.ts'
+import { shellWord } from './shell-word.ts'
+import { staleWaitMs } from './stale-wait.ts'
+
+describe('whether engine output says that the cloud copy is gone', () => {
+  test.each([
+    ['', false],
+    ['[Error] this project is not in the cloud', true],
+    [`address not found: ${'a'.repeat(32)}-${'0'.repeat(16)}`, true],
+    [`Address not found: ${'a'.repeat(64)}-1234`, false],
+    ['Not found: x\nand then\nFailed to list repositories', true],
+    ['Failed to load repository metadata: main is protected on this project', false],
+    ['this project was deleted from the cloud: taken down under our content policy', false],
+  ])('%j: %s', (output, gone) => {
+    expect(remoteGoneWords(output)).toBe(gone)
+  })
+})
+
+test('a take-down is told in its own sentence', () => {
+  const line = '{"message":" It was taken down under our Content Policy (spam). ","x":1}'
+  expect(takenDownWords(`first\n${line}`)).toBe('It was taken down under our Content Policy (spam).')
+  expect(takenDownWords('all is well')).toBeNull()
+})
+
+test('the ways out name a command each, in one column', () => {
+  const inAnHour = Date.now() + 3_600_000
+  const lines = remoteGoneHow('notes', inAnHour)
+  expect(lines).toHaveLength(4)
+  expect(lines[0]).toMatch(/^ {2}bring it back, history intact: {8}quarn restore notes {3}\(until \d{4}-\d\d-\d\d\)$/)
+  expect(lines.map(line => line.indexOf('quarn '))).toEqual([40, 40, 40, 40])
+  expect([remoteGoneHow('notes', 1), notOnItHow('notes')].map(({ length }) => length)).toEqual([3, 3])
+})
+
+test.each([
+  ['notes_1.txt-x', 'notes_1.txt-x'],
+  ['my notes', '"my notes"'],
+  ['say "hi"', '"say \\"hi\\""'],
+  ['$(rm -rf ~)`id`\\', '"\\$(rm -rf ~)\\`id\\`\\\\"'],
+])('a project named %s in a command to copy', (name, word) => {
+  expect(shellWord(name)).toBe(word)
+})
+
+test.each([
+  [undefined, 5500],
+  [3, 3250],
+  [60, 10_250],
+  [0, 250],
+  [-1, 5500],
+  ['{"code":"token_stale","retry_after" : 0}', 250],
+  ['a new token passes in 2.5 s', 2750],
+])('after a stale token that says %j, wait %i ms', (said, ms) => {
+  expect(staleWaitMs(said)).toBe(ms)
+})
+
+test('words of links, subprojects, intents and regions', () => {
+  expect(deletedLinkWords(1)).toBe("that link's project was deleted")
+  expect(deletedLinkWords(Date.UTC(2999, 0, 2))).toContain('until 2999-01-02')
+  const subprojects = [
+    { name: 'art', project: 'a'.repeat(32), bytes: 3 * 1024 ** 2 },
+    { name: null, project: 'b'.repeat(32), bytes: null },
+    { name: 'shut', project: 'c'.repeat(32), bytes: 1, locked: true },
+  ]
+  expect(subprojectWords(subprojects)).toBe('art 3 MB, bbbbbbbb (size not known), shut (no access, lands empty)')
+  expect(cleanIntent({ team: 'x'.repeat(129), region: 'mars', publicLink: 'yes' })).toBeNull()
+  expect(cleanIntent({ team: 't_1', region: 'oc', publicLink: false, more: 1 })).toEqual({
+    team: 't_1',
+    region: 'oc',
+    publicLink: false,
+  })
+  expect(regionRefusal(7)).toMatch(/^"7" is not a region; one of wnam \(North America \(West\)\), .* oc \(Oceania\)$/)
+})
