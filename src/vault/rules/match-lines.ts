@@ -23,23 +23,23 @@ export function matchLines(
   newLines: readonly string[],
   cap = EDIT_CAP,
 ): Int32Array | undefined {
-  const [old, fresh] = numbered(oldLines, newLines)
+  const numbers = new Map<string, number>()
+  const old = numbered(oldLines, numbers)
+  const fresh = numbered(newLines, numbers)
   const steps = searchSteps(old, fresh, Math.min(cap, old.length + fresh.length))
   return steps && followSteps(old, fresh, steps)
 }
 
 /** Equal lines get equal numbers, which compare faster than texts. */
-function numbered(...texts: (readonly string[])[]): [Int32Array, Int32Array] {
-  const numbers = new Map<string, number>()
-  const [old, fresh] = texts.map(lines =>
-    Int32Array.from(lines, line => {
-      const known = numbers.get(line)
-      if (known !== undefined) return known
-      numbers.set(line, numbers.size)
-      return numbers.size - 1
-    }),
-  )
-  return [old as Int32Array, fresh as Int32Array]
+function numbered(lines: readonly string[], numbers: Map<string, number>): Int32Array {
+  const numbered = new Int32Array(lines.length)
+  for (let at = 0; at < lines.length; at++) {
+    const line = lines[at] as string
+    const known = numbers.get(line) ?? numbers.size
+    if (known === numbers.size) numbers.set(line, known)
+    numbered[at] = known
+  }
+  return numbered
 }
 
 /** Which step each edit of the shortest script takes: true drops an old line, false takes a new one. */

@@ -40,12 +40,12 @@ export function diff3Merge(
   }
 
   // A line that stands on all three sides is stable; what lies between two of them is one region.
-  for (const [at, line] of base.entries()) {
+  for (let at = 0; at < base.length; at++) {
     const oursAt = inOurs[at] as number
     const theirsAt = inTheirs[at] as number
     if (oursAt < passed.ours || theirsAt < passed.theirs) continue
     closeRegion(at, oursAt, theirsAt)
-    merged.push(line)
+    merged.push(base[at] as string)
     passed.base = at + 1
     passed.ours = oursAt + 1
     passed.theirs = theirsAt + 1

@@ -187,6 +187,8 @@ function saveIn({ ok, out }: KelmResult): ProjectRuntime['lastSave'] {
 
 async function afterSave(root: string, project: ProjectRuntime, vault: Vault, startedAt: number): Promise<void> {
   saved.tell(root, project.lastParts ?? 1)
+  // Before the push, which may move the copy on.
+  project.versionCount = project.lastSave?.number ?? (project.versionCount ?? 0) + 1
   const push = vault.reachable
     ? await autoPush(root, project)
     : { ok: !vault.auto, out: vault.auto ? 'the vault is not reachable from here' : '' }
@@ -199,7 +201,6 @@ async function afterSave(root: string, project: ProjectRuntime, vault: Vault, st
   }
   if (vault.published) markUnpushed(root, vault.auto && push.ok ? null : startedAt - 1000)
   project.lastVersionAt = Date.now()
-  project.versionCount = (project.versionCount ?? 0) + 1
   project.status = 'ready'
   if (project.pushPending) project.detail = await pushFailDetail(root, push.out)
   else delete project.detail

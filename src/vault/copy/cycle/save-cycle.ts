@@ -3,6 +3,7 @@ import { readPosition } from '../../history/position.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { heldBackOf, heldBackWords } from '../../never-share/held-back.ts'
+import { isPublished } from '../../projects/projects-file.ts'
 import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { foundNothing } from '../saving/commit-words.ts'
@@ -71,7 +72,6 @@ export async function saveCycle(root: string, message = '', options: SaveOptions
   const folder = resolve(root)
   const project = runtimeOf(folder)
   if (!(await waitForCycleSlot(folder))) return STILL_WORKING
-  await refreshVersionCount(folder)
   if (options.all) writePick(folder, [])
   const asked = filesAsked(folder, options.only)
   if (asked.paths?.length === 0) return nothingToSave(asked.heldOut)
@@ -91,7 +91,8 @@ export async function saveCycle(root: string, message = '', options: SaveOptions
         "another save of this folder is still running (an agent's or the app's): nothing was saved; save again in a moment",
     }
   if (answer) return answer
-  await refreshVersionCount(folder)
+  // The cycle knows the number of its save; a push may have moved the copy on.
+  if (isPublished(folder) || project.versionCount === undefined) await refreshVersionCount(folder)
   const result = await resultOf(folder, project, asked)
   return asked.heldOut.length > 0 ? { ...result, heldOut: asked.heldOut } : result
 }

@@ -12,7 +12,7 @@ import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { setUnreadHeld } from '../../never-share/unread-held.ts'
 import { CONTENT_KEY_NAME, QUARN_DIR } from '../../rules/never-share-rules.ts'
 import { unstageByName } from '../record/stage-by-name.ts'
-import { addedInStatus, stagedSection } from './staged-status.ts'
+import { addedInStatus, isStagedEntry, stagedSection } from './staged-status.ts'
 
 const STATUS_MS = 1_800_000
 
@@ -62,25 +62,22 @@ async function stagedKeyNames(root: string): Promise<{ ok: true; paths: string[]
   const paths = new Set<string>()
   const folders = new Set<string>()
   const isStaged = stagedSection()
-  let previous = ''
-  const note = (path: string) => {
-    previous = path
-    if (CONTENT_KEY_NAME.test(path)) paths.add(path)
+  let newFile: string | undefined
+  const line = (text: string) => {
+    if (!isStaged(text)) return
+    const added = addedInStatus(text)
+    if (added?.folder) folders.add(added.path)
+    // A name may hold a line end: what is no entry is the rest of the one before.
+    if (added) newFile = added.folder ? undefined : added.path
+    else newFile = newFile === undefined || isStagedEntry(text) ? undefined : `${newFile}\n${text}`
+    if (newFile !== undefined && CONTENT_KEY_NAME.test(newFile)) paths.add(newFile)
   }
-  const run = await kelmStream(root, ['status'], {
-    offline: true,
-    ceilingMs: STATUS_MS,
-    onLine: line => {
-      if (!isStaged(line)) return
-      const added = addedInStatus(line)
-      // A name may hold a line end: what is no entry may be the rest of the one before.
-      if (!added) note(`${previous}\n${line}`)
-      else if (added.folder) folders.add(added.path)
-      else note(added.path)
-    },
-  })
+  const run = await kelmStream(root, ['status'], { offline: true, ceilingMs: STATUS_MS, onLine: line })
   if (!run.ok) return run as { ok: false; out: string }
   const skip = folders.size > 0 ? neverSharedByName(root) : () => true
-  for (const folder of folders) for (const path of walkFiles(root, folder, skip)) note(path)
+  for (const folder of folders)
+    for (const path of walkFiles(root, folder, skip)) {
+      if (CONTENT_KEY_NAME.test(path)) paths.add(path)
+    }
   return { ok: true, paths: [...paths] }
 }

@@ -2,14 +2,19 @@ import { sep } from 'node:path'
 
 const STAGED = 'Changes staged for commit:'
 const HEADING = /^(Changes|Untracked) .*:$/
+const ENTRY = /^[A-Za-z?]{1,2}\s(.+)$/
 const COLOUR = /\x1b\[[\d;]*m/g
 
 /** The paths staged for the next save, both sides of a move. */
 export function stagedEntries(statusOutput: string): string[] {
   return stagedLines(statusOutput).flatMap(line => {
-    const path = /^[A-Za-z?]{1,2}\s(.+)$/.exec(line)?.[1]
+    const path = ENTRY.exec(line)?.[1]
     return path === undefined ? [] : [path.replace(/\/+$/, '')]
   })
+}
+
+export function isStagedEntry(line: string): boolean {
+  return ENTRY.test(line)
 }
 
 /** The added and modified files staged for the next save. */
