@@ -24,13 +24,18 @@ export class RecordPathError extends Error {
 export function insideCopy(root: string, stored: unknown, what = 'a path'): string {
   const problem = storedPathProblem(stored)
   if (problem) throw new RecordPathError(what, stored, problem)
+  return savedPlace(root, stored as string, what)
+}
+
+/** The same for the path of a saved file, which may have any name that this machine's disk takes. */
+export function savedPlace(root: string, path: string, what = 'a path'): string {
   const base = resolve(root)
-  const target = resolve(base, ...(stored as string).split('/'))
-  if (!isAtOrBelow(base, target)) throw new RecordPathError(what, stored, "it resolves outside the project's folder")
+  const target = resolve(base, ...path.split('/'))
+  if (!isAtOrBelow(base, target)) throw new RecordPathError(what, path, "it resolves outside the project's folder")
   const realBase = nearestReal(base)
   const realTarget = nearestReal(target)
   if (realBase && realTarget && !isAtOrBelow(realBase, realTarget))
-    throw new RecordPathError(what, stored, 'a folder on its way is a link to somewhere outside the project')
+    throw new RecordPathError(what, path, 'a folder on its way is a link to somewhere outside the project')
   return target
 }
 

@@ -1,3 +1,39 @@
+import { basename, resolve } from 'node:path'
+import { heldOpenWords } from '../../../base/held-open.ts'
+import { REMOTE_GONE, REMOTE_GONE_WORDS, remoteGoneWords, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
+import { downloadVerdict } from '../../downloads/download-check.ts'
+import { scrubKelm } from '../../engine/scrub.ts'
+import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_OUT, VAULT_BUSY_PULL } from '../../engine/vault-words.ts'
+import { pinOf } from '../../history/pin-of.ts'
+import { readPosition } from '../../history/position.ts'
+import { remoteBranchGone } from '../../history/remote-branch-gone.ts'
+import { saveAt } from '../../history/save-at.ts'
+import { saveSignature } from '../../history/save-signature.ts'
+import { refreshVersionCount } from '../../history/version-count.ts'
+import { namesNeverShare, neverShareLines } from '../../never-share/ignore-file.ts'
+import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
+import { takenDownReason } from '../../projects/gone-on-vault.ts'
+import { clearRemoteGone, markRemoteGone } from '../../projects/project-fields.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
+import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { detectConflict, pushSuperposed } from '../clashes/detect-conflict.ts'
+import { readSuperposed } from '../record/superposition-record.ts'
+import { awaitOurPush } from '../transfer/await-our-push.ts'
+import { type SyncResult, syncOnce } from '../transfer/sync-once.ts'
+import { switchBranch } from './branch-switch.ts'
+import { commitFilesAt } from './cloud-reads.ts'
+import { pullWeight } from './move-weight.ts'
+import { movingCopy } from './moving-copy.ts'
+import { notPulled, type PullResult } from './pull-result.ts'
+import { saveFirstWords } from './save-first.ts'
+import { takePart } from './take-part.ts'
+
+/** From how many waiting versions on a person is told of them. */
+export const SUPERPOSED_NOTICE = 1000
+
+const SAVE_NAMED = /^(?:\d+|[0-9a-f]{6,64})$/i
+
 export type PullOptions = {
   /** A save as a person names it. */
   revision?: string
@@ -13,22 +49,141 @@ export type PullOptions = {
   ringHead?: string
 }
 
-export type PullResult = {
-  ok: boolean
-  changed: boolean
-  code?: string
-  error?: string
-  detail?: string
-  bytes?: number
-  limit?: number
-  free?: number
-  waiting?: string
-  taken?: string[]
-  keptNeverShare?: string[]
-  droppedNeverShare?: string[]
+/** Brings a copy to the vault's newest save of its branch or to the save named, or takes files of that save. */
+export async function syncNow(folder: string, options: PullOptions = {}): Promise<PullResult> {
+  const root = resolve(folder)
+  const { revision, changed, only = [] } = options
+  if (!revision && !changed && only.length === 0) return syncNowRun(root, options)
+  if (!namesNeverShare(only)) return movingCopy(root, () => syncNowRun(root, options))
+  const before = neverShareLines(root)
+  const pulled = await syncNowRun(root, options)
+  const dropped = droppedNeverShare(root, before)
+  return dropped.length > 0 ? { ...pulled, droppedNeverShare: dropped } : pulled
 }
 
-/** Brings a copy to the vault's newest save of its branch, or to the save named. */
-export async function syncNow(root: string, _options: PullOptions = {}): Promise<PullResult> {
-  throw new Error(`not built: ${root}`)
+async function syncNowRun(root: string, options: PullOptions): Promise<PullResult> {
+  const { revision = '', changed, only = [], ring } = options
+  if (changed) return takeSave(root, revision)
+  if (only.length > 0) return takePart(root, revision, only)
+  // Anything else would reach the engine as more than the name of a save.
+  if (revision && !SAVE_NAMED.test(revision.trim())) return notPulled(`no save ${revision} in ${basename(root)}`)
+  const tooMuch = await weighed(root, options)
+  if (tooMuch) return tooMuch
+  await awaitOurPush(root)
+  if (!isPublished(root)) return toOwnNewest(root, revision)
+  const reach = vaultReachable(root)
+  const pin = revision ? await pinOf(root, (await saveSignature(root, revision)) ?? revision.trim()) : undefined
+  if (!(await waitForCycleSlot(root))) return notPulled(`${basename(root)} is still working`)
+  const project = runtimeOf(root)
+  project.busy = true
+  try {
+    const pulled = await readSync(root, project, await syncOnce(root, { revision: pin, reach, ring }))
+    const waiting = pulled.ok ? clashesWaiting(root) : undefined
+    return waiting ? { ...pulled, waiting } : pulled
+  } finally {
+    project.busy = false
+  }
+}
+
+/** The refusal of a pull that would bring too much down. One that can't be measured is let through. */
+async function weighed(root: string, { revision, ring, ringHead, yes }: PullOptions): Promise<PullResult | undefined> {
+  if (ring || !isPublished(root)) return undefined
+  const weight = await pullWeight(root, revision || undefined, ringHead).catch(() => null)
+  const verdict = weight && downloadVerdict(weight.bytes, weight.free, yes === true)
+  if (!verdict || verdict.go) return undefined
+  const { code, error, bytes, limit, free } = verdict
+  return { ok: false, changed: false, code, error, bytes, limit, free }
+}
+
+/** A project of this machine alone may still stand behind its own branch. */
+async function toOwnNewest(root: string, revision: string): Promise<PullResult> {
+  const position = revision ? null : await readPosition(root)
+  if (!position?.branchName || position.tip.toLowerCase() === position.revision.toLowerCase())
+    return notPulled('this project is on this machine only. Publish it to sync with the cloud.')
+  const moved = await switchBranch(root, position.branchName)
+  if (moved.ok) return { ok: true, changed: true }
+  return notPulled(moved.error || 'could not move it to its newest save')
+}
+
+/** What a sync came to, in words for the person, and noted in the project's records. */
+async function readSync(root: string, project: ProjectRuntime, sync: SyncResult): Promise<PullResult> {
+  if (!sync.ok) return readFailure(root, project, sync)
+  const { changed, out } = sync
+  const mayBeGone = !changed && (sync.remoteEmpty || sync.mayBeGone) && /Already on branch/i.test(out)
+  if (mayBeGone && (await remoteBranchGone(root))) return remoteGone(root)
+  clearRemoteGone(root)
+  if (project.status !== 'conflict') {
+    project.status = 'ready'
+    delete project.detail
+  }
+  if (changed) {
+    project.lastVersionAt = Date.now()
+    await refreshVersionCount(root)
+  }
+  const clash = sync.merged ? await readClash(root, project) : 'none'
+  if (typeof clash === 'object') return { ok: false, changed, error: clash.problem }
+  return { ok: true, changed: changed || clash === 'kept' }
+}
+
+async function readFailure(
+  root: string,
+  project: ProjectRuntime,
+  { out, unreachable }: SyncResult,
+): Promise<PullResult> {
+  const failed = { ok: false, changed: false }
+  if (unreachable) {
+    const why = unreachableWhy(root)
+    return { ...failed, code: UNREACHABLE, error: UNREACHABLE_PULL, ...(why ? { detail: why } : {}) }
+  }
+  const takenDown = await takenDownReason(root, out)
+  if (takenDown) return { ...failed, code: TAKEN_DOWN_CODE, error: takenDown }
+  if (remoteGoneWords(out)) return remoteGone(root)
+  const clash = /staged state|conflict/i.test(out) ? await readClash(root, project) : 'none'
+  if (clash === 'kept') return { ok: true, changed: true }
+  if (typeof clash === 'object') return { ...failed, error: clash.problem }
+  const blocked = heldOpenWords(out) ?? saveFirstWords(out)
+  if (blocked) return { ...failed, error: blocked }
+  const said = scrubKelm(out)
+  if (VAULT_BUSY_OUT.test(out)) return { ...failed, code: VAULT_BUSY, error: VAULT_BUSY_PULL, detail: said.slice(-600) }
+  return { ...failed, error: said.slice(-240).trim() || 'the sync failed' }
+}
+
+function remoteGone(root: string): PullResult {
+  markRemoteGone(root)
+  return { ok: false, changed: false, code: REMOTE_GONE, error: REMOTE_GONE_WORDS }
+}
+
+/** Looks for a clash. One that could be kept side by side is pushed; any other is the person's to resolve. */
+async function readClash(root: string, project: ProjectRuntime): Promise<'none' | 'kept' | { problem: string }> {
+  delete project.superposed
+  if (await detectConflict(root, project)) return { problem: project.detail ?? 'changed on both sides' }
+  return (await pushSuperposed(root, project)) ? 'kept' : 'none'
+}
+
+/** Tells of clashes when very many of them wait. */
+export function clashesWaiting(root: string): string | undefined {
+  const entries = Object.values(readSuperposed(root).paths)
+  const versions = entries.reduce((sum, entry) => sum + entry.versions.length, 0)
+  if (versions < SUPERPOSED_NOTICE) return undefined
+  const files = `${entries.length} file${entries.length === 1 ? '' : 's'}`
+  return `${versions} clashes wait to be settled on ${files} (\`quarn swap <project>\` lists them, \`quarn resolve\` settles them).`
+}
+
+/** Takes every file that one save changed. */
+export async function takeSave(folder: string, save: string): Promise<PullResult> {
+  const root = resolve(folder)
+  if (!save) return notPulled('which save? `--changed` takes what one save changed')
+  const name = basename(root)
+  const signature = await saveSignature(root, save)
+  if (!signature) return notPulled(`no save ${save} in ${name}`)
+  const row = await saveAt(root, signature)
+  if (!row?.version) return notPulled(`could not read save ${save} of ${name}`)
+  const changes = await commitFilesAt(root, row.version, row.branchId)
+  if (!changes.ok) return notPulled(changes.error || 'could not read what that save changed')
+  if (changes.files.length === 0) return { ok: true, changed: false, taken: [] }
+  return takePart(
+    root,
+    signature,
+    changes.files.map(({ path }) => path),
+  )
 }

@@ -1,0 +1,74 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { setViewRules } from '../../history/view-rules-file.ts'
+import { takePart } from './take-part.ts'
+
+const ann = newPerson('Ann')
+become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
+
+const MOVED = 'a text that is long enough to be known again'
+
+/** A copy on its second save: since the first, files were changed, moved, deleted and made. */
+function movedOn() {
+  const copy = realCopy(ann)
+  copy.save('first', { 'a.txt': 'a1', 'b.txt': 'b1', 'docs/old.txt': MOVED, 'gone.txt': 'gone', place: 'a file' })
+  const second = copy.save('second', {
+    'a.txt': 'a2',
+    'b.txt': 'b2',
+    'docs/old.txt': null,
+    'docs/new.txt': MOVED,
+    'gone.txt': null,
+    'made.txt': 'made',
+    place: null,
+    'place/in.txt': 'a folder now',
+  })
+  const text = (path: string) =>
+    existsSync(join(copy.root, path)) ? readFileSync(join(copy.root, path), 'utf8') : null
+  return { ...copy, second, text }
+}
+
+test('takes what is named, with moves and deletions, and leaves the rest', async () => {
+  const copy = movedOn()
+  expect(await takePart(copy.root, '1', ['docs\\', 'gone.txt', 'made.txt', 'place', 'a.txt/no'])).toEqual({
+    ok: true,
+    changed: true,
+    taken: ['docs/old.txt', 'gone.txt', 'made.txt', 'place', 'place/in.txt'],
+  })
+  const paths = ['a.txt', 'docs/old.txt', 'docs/new.txt', 'gone.txt', 'made.txt', 'place']
+  expect(paths.map(copy.text)).toEqual(['a2', MOVED, null, 'gone', null, 'a file'])
+  expect(await takePart(copy.root, copy.second, ['a.txt'])).toEqual({ ok: true, changed: false, taken: [] })
+})
+
+test('what is unsaved is refused, unless it is what that save has', async () => {
+  const copy = movedOn()
+  copy.write({ 'a.txt': 'a1', 'b.txt': 'my own', 'gone.txt': 'mine too' })
+  expect(await takePart(copy.root, '1', ['a.txt'])).toEqual({ ok: true, changed: false, taken: [] })
+  expect(await takePart(copy.root, '1', ['a.txt', 'b.txt', 'gone.txt', 'made.txt'])).toEqual({
+    ok: false,
+    changed: false,
+    error: 'save first: you have unsaved changes to b.txt, gone.txt, which that save also changes',
+  })
+  expect(['a.txt', 'b.txt', 'gone.txt', 'made.txt'].map(copy.text)).toEqual(['a1', 'my own', 'mine too', 'made'])
+})
+
+test('a file that no save may take is not written over by one that a save holds', async () => {
+  const copy = realCopy(ann)
+  copy.save('with keys', { '.quarnignore': '# velloran: nothing\n', 'notes/secret.txt': 'theirs' })
+  copy.save('without', { 'notes/secret.txt': null })
+  copy.write({ '.quarnignore': 'notes/\n', 'notes/secret.txt': 'my own' })
+  expect(await takePart(copy.root, '1', ['notes'])).toMatchObject({ ok: false, changed: false })
+  expect(readFileSync(join(copy.root, 'notes/secret.txt'), 'utf8')).toBe('my own')
+})
+
+test('what the copy leaves out is refused with the way to take it in', async () => {
+  const copy = movedOn()
+  setViewRules(copy.root, ['/docs/'])
+  expect(await takePart(copy.root, '1', ['docs'])).toMatchObject({
+    error:
+      'docs/old.txt is outside what this copy keeps: take it in first (`quarn sparse-checkout add`), then ask again',
+  })
+  expect(await takePart(copy.root, '99', ['docs'])).toMatchObject({ error: 'no save 99 in project' })
+})

@@ -1,0 +1,167 @@
+import { existsSync, rmdirSync, rmSync } from 'node:fs'
+import { basename, join, resolve } from 'node:path'
+import { fewAtATime } from '../../../base/few-at-a-time.ts'
+import { savedPlace } from '../../../base/stored-path.ts'
+import { pathKey } from '../../../install/path-key.ts'
+import { readPosition } from '../../history/position.ts'
+import { saveSignature } from '../../history/save-signature.ts'
+import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
+import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { projectPath } from '../../projects/vault-tree.ts'
+import { fileAt } from '../record/file-at.ts'
+import { sameBytes } from '../record/file-sha256.ts'
+import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
+import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { heldOutWhy } from '../saving/held-out.ts'
+import { firstThree } from '../view/view-dry-run.ts'
+import { inViewTest } from './in-view.ts'
+import { notPulled, type PullResult } from './pull-result.ts'
+import { type UnsavedTest, unsavedTest } from './unsaved-test.ts'
+
+const FILES_AT_ONCE = 4
+
+/** Writes files and folders as a save has them into the copy, which stays where it is. Unsaved edits are refused. */
+export async function takePart(folder: string, save: string, paths: readonly string[]): Promise<PullResult> {
+  const root = resolve(folder)
+  if (!save) return notPulled('which save? Part of a save names the save it comes from')
+  if (!(await waitForCycleSlot(root))) return notPulled(`${basename(root)} is still working, try again in a moment`)
+  const project = runtimeOf(root)
+  project.busy = true
+  try {
+    return await take(root, save, paths)
+  } finally {
+    project.busy = false
+  }
+}
+
+async function take(root: string, save: string, paths: readonly string[]): Promise<PullResult> {
+  const target = await saveSignature(root, save)
+  if (!target) return notPulled(`no save ${save} in ${basename(root)}`)
+  const here = (await readPosition(root))?.revision.toLowerCase()
+  if (!here) return notPulled('could not read which save this copy is on')
+  const nothing: PullResult = { ok: true, changed: false, taken: [] }
+  if (target === here) return nothing
+  const diff = await versionDiffQuiet(root, here, target)
+  if (!diff.ok) return notPulled(diff.error || 'could not read what that save changes')
+
+  const isNamed = namedTest(paths)
+  const concerned = diff.files.filter(({ path, fromPath }) => isNamed(path) || (fromPath && isNamed(fromPath)))
+  const inView = inViewTest(root)
+  const rows = concerned.filter(({ path }) => inView(path))
+  if (rows.length === 0) return concerned.length === 0 ? nothing : notPulled(outOfViewWords(concerned))
+
+  const unsaved = await unsavedTest(root, rows.flatMap(pathsOf))
+  if (typeof unsaved === 'string') return notPulled(unsaved)
+  const left: DiffRow[] = []
+  for (const row of rows) if (!(unsaved(row.path) && (await isTaken(root, row, target)))) left.push(row)
+  if (left.length === 0) return nothing
+  const blocked = left.flatMap(pathsOf).filter(unsaved)
+  if (blocked.length > 0) return notPulled(saveThemFirst(root, blocked))
+
+  const staying = new Set(
+    diff.files.filter(({ change }) => change !== 'D').map(({ path }) => pathKey(join(root, path))),
+  )
+  return writeRows(root, target, left, staying, unsaved)
+}
+
+function pathsOf({ path, fromPath }: DiffRow): string[] {
+  return fromPath ? [path, fromPath] : [path]
+}
+
+/** Whether a path is one of those named or lies below one. */
+function namedTest(paths: readonly string[]): (path: string) => boolean {
+  const named = new Set(paths.map(projectPath).filter(path => path !== ''))
+  return path => {
+    for (let at = path; at !== ''; at = at.slice(0, Math.max(0, at.lastIndexOf('/')))) if (named.has(at)) return true
+    return false
+  }
+}
+
+function outOfViewWords(rows: DiffRow[]): string {
+  const [are, them] = rows.length === 1 ? ['is', 'it'] : ['are', 'them']
+  return `${firstThree(rows.map(({ path }) => path))} ${are} outside what this copy keeps: take ${them} in first (\`quarn sparse-checkout add\`), then ask again`
+}
+
+function saveThemFirst(root: string, paths: string[]): string {
+  const isHeld = new Set(heldOutOfSaves(root))
+  const [held] = heldOutWhy(
+    root,
+    paths.filter(path => isHeld.has(path)),
+  )
+  if (held) return `${held.path} is in the way, and no save takes it (${held.why}): ${held.how}, then ask again`
+  return `save first: you have unsaved changes to ${firstThree([...new Set(paths)])}, which that save also changes`
+}
+
+/** Whether the person's own change already left the path as that save has it. A moved file is never taken for that. */
+async function isTaken(root: string, { change, path, fromPath }: DiffRow, save: string): Promise<boolean> {
+  const file = join(root, path)
+  if (fromPath) return false
+  if (change === 'D') return !existsSync(file)
+  if (!existsSync(file)) return false
+  const scratch = tmpIn(root, 'same')
+  try {
+    return (await fileAt(root, path, save, scratch)) === 'written' && sameBytes(file, scratch)
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
+/** Deletions come first, so that a file can take the place of a folder. `staying` are the places that hold a file in that save. */
+async function writeRows(
+  root: string,
+  save: string,
+  rows: DiffRow[],
+  staying: ReadonlySet<string>,
+  unsaved: UnsavedTest,
+): Promise<PullResult> {
+  const done = new Set<DiffRow>()
+  const remove = (path: string) => {
+    if (unsaved(path)) throw new Error(`${path} was changed meanwhile`)
+    rmSync(savedPlace(root, path), { force: true })
+  }
+  const attempt = async (row: DiffRow, step: () => Promise<void> | void) => {
+    try {
+      await step()
+      done.add(row)
+    } catch (error) {
+      console.warn(`[take] ${root}: ${row.path} was not taken: ${(error as Error).message}`)
+    }
+  }
+  for (const row of rows) if (row.change === 'D') await attempt(row, () => remove(row.path))
+  const written = rows.filter(({ change }) => change !== 'D')
+  await fewAtATime(written, FILES_AT_ONCE, row =>
+    attempt(row, async () => {
+      await writeFrom(root, row.path, save, unsaved)
+      if (row.fromPath && !staying.has(pathKey(join(root, row.fromPath)))) remove(row.fromPath)
+    }),
+  )
+  const taken = rows.filter(row => done.has(row)).map(({ path }) => path)
+  const changed = taken.length > 0
+  const failed = rows.filter(row => !done.has(row)).map(({ path }) => path)
+  if (failed.length === 0) return { ok: true, changed, taken }
+  const others = changed ? `; ${taken.length} other ${taken.length === 1 ? 'file was' : 'files were'} taken` : ''
+  return { ok: false, changed, taken, error: `could not take ${firstThree(failed)} from that save${others}` }
+}
+
+async function writeFrom(root: string, path: string, save: string, unsaved: UnsavedTest): Promise<void> {
+  const target = savedPlace(root, path)
+  const scratch = tmpIn(root, 'take')
+  try {
+    const read = await fileAt(root, path, save, scratch)
+    if (read !== 'written' && (await fileAt(root, path, save, scratch, { online: true })) !== 'written')
+      throw new Error('its content could not be read')
+    // Nothing waits from here to the rename: an edit made while the file came down is not written over.
+    if (unsaved(path)) throw new Error('it was changed meanwhile')
+    dropEmptyFolder(target)
+    moveInto(scratch, target)
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
+/** What deletions left of a folder whose place a file takes. */
+function dropEmptyFolder(path: string): void {
+  try {
+    rmdirSync(path)
+  } catch {}
+}
