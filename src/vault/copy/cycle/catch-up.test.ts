@@ -1,0 +1,39 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { catchUp } from './catch-up.ts'
+import { saveNow } from './save-cycle.ts'
+
+const ann = newPerson('Ann')
+become(ann)
+Object.assign(process.env, RESIDENT_ENGINE)
+
+const FILES = ['a.md', 'b.md', 'gone.md', 'added.md']
+
+/** A copy that went back to its first save, with an edit since. */
+function copyGoneBack(name: string) {
+  const copy = realCopy(ann, name)
+  // A vault that this build may ask, and that doesn't answer.
+  writeFileSync(join(copy.root, '.quarn/config.toml'), 'remote_url = "velloran://127.0.0.1:9"\n')
+  const first = copy.save('first', { 'a.md': 'old', 'b.md': 'b', 'gone.md': 'g' })
+  copy.save('second', { 'a.md': 'new', 'gone.md': null, 'added.md': 'x' })
+  copy.kelm('sync', first, '--reset')
+  copy.write({ 'b.md': 'edited' })
+  return copy
+}
+
+test('a copy gone back to an older save is saved as it is, over the newest save of its branch', async () => {
+  const copy = copyGoneBack('back')
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, number: 3 })
+  expect(FILES.map(copy.saved)).toEqual(['old', 'edited', 'g', null])
+  expect(readFileSync(join(copy.root, 'a.md'), 'utf8')).toBe('old')
+})
+
+test('catching up brings the newest save and keeps the edits made here', async () => {
+  const copy = copyGoneBack('up')
+  expect(await catchUp(copy.root)).toEqual({ ok: true, saved: true })
+  expect(FILES.map(copy.saved)).toEqual(['new', 'edited', null, 'x'])
+  expect(await catchUp(copy.root)).toEqual({ ok: true, saved: false })
+})
