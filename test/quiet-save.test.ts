@@ -1,0 +1,44 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import { setQuietTime } from '../src/vault/copy/cycle/quiet-time.ts'
+import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
+import { syncNow } from '../src/vault/copy/moves/pull.ts'
+import { setAutoPush } from '../src/vault/projects/project-fields.ts'
+import { lastPushOf } from '../src/vault/projects/push-records.ts'
+import { runtimeOf } from '../src/vault/projects/runtime.ts'
+import { startVault } from '../src/vault/start.ts'
+import { startWatcher, stopWatcher } from '../src/vault/watching/folder-watch.ts'
+import { startCloud } from './support/cloud.ts'
+import { type SharedCopy, sharedProject } from './support/shared-project.ts'
+
+const KEY = '-----BEGIN PRIVATE KEY-----\n'
+
+vi.setConfig({ testTimeout: 120_000 })
+const cloud = await startCloud()
+beforeAll(startVault)
+
+test('what Ann writes is saved and sent by itself, and joins what Bob has not saved yet', async () => {
+  const files = { 'a.md': 'a', 'b.md': 'b' }
+  const [ann, bob] = (await sharedProject(cloud, 'Notes', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  bob.write('b.md', 'bob writes')
+
+  const project = ann.does(runtimeOf)
+  const firstSave = project.versionCount ?? 0
+  ann.does(root => setAutoPush(root, true))
+  ann.does(root => startWatcher({ path: root, autoVersion: true }))
+  setQuietTime(ann.root, 500)
+  ann.write('a.md', 'ann writes')
+  ann.write('keys/server.key', KEY)
+  ann.write('.env', 'SECRET=1')
+  const savedAndSent = { busy: false, status: 'ready', pushPending: false, versionCount: firstSave + 1 }
+  await vi.waitFor(() => expect(project).toMatchObject(savedAndSent), 60_000)
+  stopWatcher(ann.root)
+
+  expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: true, changed: true })
+  expect(['a.md', 'b.md', 'keys/server.key', '.env'].map(bob.read)).toEqual(['ann writes', 'bob writes', null, null])
+
+  await cloud.kill()
+  ann.write('a.md', 'offline')
+  expect(await ann.does(root => saveNow(root))).toMatchObject({ ok: true, saved: true })
+  expect(project).toMatchObject({ pushPending: true, detail: 'saved here, uploads when the vault is reachable' })
+  expect(ann.does(lastPushOf).unsentSince).toEqual(expect.any(Number))
+})
