@@ -1,8 +1,6 @@
-import { createWriteStream, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
-import { Readable, Transform } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
-import type { ReadableStream } from 'node:stream/web'
 import { setTimeout as wait } from 'node:timers/promises'
 import { renameOver } from '../../base/replace-file.ts'
 import { clientHeaders } from './client-identity.ts'
@@ -224,18 +222,18 @@ function continues(answer: Response, start: number, total: number, etag: string)
 
 /** Writes an answer's body to the part, from `start` on. A connection that breaks leaves what had come. */
 async function append(answer: Response, part: string, start: number, onBytes: (bytes: number) => void): Promise<void> {
-  const body = answer.body ? Readable.fromWeb(answer.body as ReadableStream) : Readable.from([])
+  const file = await open(part, start > 0 ? 'a' : 'w')
   let bytes = start
-  const counted = new Transform({
-    transform(piece: Buffer, _encoding, done) {
+  try {
+    for await (const piece of answer.body ?? []) {
+      await file.writeFile(piece)
       bytes += piece.length
       onBytes(bytes)
-      done(null, piece)
-    },
-  })
-  try {
-    await pipeline(body, counted, createWriteStream(part, { flags: start > 0 ? 'a' : 'w' }))
-  } catch {}
+    }
+  } catch {
+  } finally {
+    await file.close()
+  }
 }
 
 function plannedEntries(said: Record<string, unknown>): number {
