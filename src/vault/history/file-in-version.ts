@@ -1,4 +1,5 @@
 import { kelm } from '../engine/kelm.ts'
+import { kelmRows } from '../engine/kelm-rows.ts'
 import { pathArg } from '../engine/path-arg.ts'
 import { readVerb } from '../engine/read-context.ts'
 import { rootFor } from './file-in-copy.ts'
@@ -15,8 +16,9 @@ export const fileInVersion = readVerb(fileInVersionQuiet)
 export async function fileInCurrentSave(copy: string, file: string): Promise<'held' | 'absent' | 'unread'> {
   const place = rootFor(copy, file, false)
   if (!place) return 'absent'
-  const run = await kelm(copy, ['file', 'info', pathArg(place.rel)], { offline: true, timeoutMs: 60_000 })
-  const hash = /^\s*Hash:\s*([0-9a-f]{64})\b/im.exec(run.out)?.[1]
+  // As records, which a resident engine answers without a new process.
+  const run = await kelm(copy, ['--json', 'file', 'info', pathArg(place.rel)], { offline: true, timeoutMs: 60_000 })
+  const hash = kelmRows<{ hash?: string }>(run.out, 'fileInfo')[0]?.hash
   if (hash && !ZERO_HASH.test(hash)) return 'held'
   return run.ok ? 'absent' : 'unread'
 }
