@@ -1,12 +1,162 @@
-import type { PublishIntent } from '../cloud/publish-intent.ts'
+import { randomBytes } from 'node:crypto'
+import { existsSync, readdirSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+import { plainText } from '../../base/plain-text.ts'
+import { cleanIntent, DEFAULT_BRANCH_NAME, type PublishIntent } from '../cloud/publish-intent.ts'
+import { kelm } from '../engine/kelm.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { scrubKelm } from '../engine/scrub.ts'
+import { DOT, vaultDir } from '../engine/vault-paths.ts'
+import { managedRoot } from '../projects/project-names.ts'
+import {
+  loadProjects,
+  type ProjectRecord,
+  type ProjectsSaved,
+  projectOf,
+  projectsNow,
+  saveProjects,
+} from '../projects/projects-file.ts'
+import { forgetRepoId } from '../projects/repo-id.ts'
+import { runtime } from '../projects/runtime.ts'
+import { type BundleManifest, openBundle, readEntries } from '../rules/bundle-file.ts'
+import { freeDestination } from './clone.ts'
+import { deleteFolder } from './delete-folder.ts'
+import { moveOut } from './move-out.ts'
+
+const REKEY_MS = 600_000
+const FILES_MS = 1_800_000
+const SHOWN = 240
 
 export type BundleCloned =
-  { ok: true; path: string; name: string; id: string; branches: number; saves: number } | { ok: false; error: string }
+  { ok: true; path: string; name: string; id: string; branches: number; saves: number } | Refused
 
-/** Makes a new local project, with an id of its own, from a bundle. */
-export async function bundleClone(
-  _path: string,
-  _options: { name?: string; into?: string; intent?: PublishIntent } = {},
+type Refused = { ok: false; error: string }
+
+type CloneWish = { name?: string; into?: string; intent?: PublishIntent }
+
+/** Makes a new local project, with an id of its own, from a bundle; a failure leaves no folder behind. */
+export async function bundleClone(path: string, wish: CloneWish = {}): Promise<BundleCloned> {
+  const bundle = resolve(path)
+  const place = await placeFor(bundle, wish)
+  if (!place.ok) return place
+  const { name, folder } = place
+  const memory = join(vaultDir(), 'bundles', `${randomBytes(8).toString('hex')}-memory.json`)
+  const made = await cloneInto(folder, name, bundle, memory, wish.intent).catch(failed)
+  if (!made.ok) {
+    await deleteFolder(folder)
+    await rm(memory, { force: true })
+    forgetRepoId(folder)
+  }
+  return made
+}
+
+/** Where the project goes, and what it is called: a free folder among the others, unless one is named. */
+async function placeFor(
+  bundle: string,
+  { name: given, into }: CloneWish,
+): Promise<{ ok: true; name: string; folder: string } | Refused> {
+  try {
+    const { manifest, reader } = await openBundle(bundle)
+    await reader.close()
+    const name = given?.trim() || ownName(manifest)
+    const folder = into === undefined ? freeDestination(managedRoot(), name) : resolve(into)
+    if (existsSync(folder) && readdirSync(folder).length > 0) {
+      return refused(`${folder} is not empty: clone into a new folder`)
+    }
+    if (projectOf(projectsNow(), folder)) return refused('that folder is already a project here')
+    return { ok: true, name, folder }
+  } catch (error) {
+    return failed(error)
+  }
+}
+
+/** The bundle's own name for its project, on one line as any other text of somebody else's. */
+function ownName({ project }: BundleManifest): string {
+  return (
+    plainText(project?.name ?? '')
+      .replace(/\s+/g, ' ')
+      .trim() || 'project'
+  )
+}
+
+async function cloneInto(
+  folder: string,
+  name: string,
+  bundle: string,
+  memory: string,
+  intent: PublishIntent | undefined,
 ): Promise<BundleCloned> {
-  throw new Error('not built')
+  const unpacked = await unpack(bundle, folder, memory)
+  if (!unpacked.ok) return unpacked
+  const { manifest } = unpacked
+  const id = randomBytes(16).toString('hex')
+  const rekeyed = await kelm(folder, ['repository', 'rekey', id], { offline: true, timeoutMs: REKEY_MS })
+  forgetRepoId(folder)
+  if (!rekeyed.ok || repoIdAt(folder) !== id) {
+    return refused(`the copy could not be given an id of its own: ${shown(rekeyed.out)}`)
+  }
+  const branches = Array.isArray(manifest.branches) ? manifest.branches : []
+  const revision = (branches.find(branch => branch?.name === DEFAULT_BRANCH_NAME) ?? branches[0])?.revision
+  if (!/^[0-9a-f]{64}$/.test(String(revision))) return refused("the bundle names a head that is not a save's id")
+  const written = await kelm(folder, ['sync', String(revision), '--reset'], { offline: true, timeoutMs: FILES_MS })
+  if (!written.ok) return refused(`the files could not be written from the bundle: ${shown(written.out)}`)
+
+  const home = cleanIntent(intent)
+  const saved = register({
+    path: folder,
+    name,
+    autoVersion: false,
+    addedAt: Date.now(),
+    repoId: id,
+    ...(home ? { home } : {}),
+    fromBundle: { project: ownName(manifest), memory },
+  })
+  if (!saved.ok) return saved
+  return { ok: true, path: folder, name, id, branches: branches.length, saves: manifest.saves }
+}
+
+/** Puts the engine's store in its place in the new folder, and the tags and threads that came along beside the projects. */
+async function unpack(
+  bundle: string,
+  folder: string,
+  memory: string,
+): Promise<{ ok: true; manifest: BundleManifest } | Refused> {
+  const desk = join(folder, '.velloran-bundle')
+  const { manifest, bad } = await readEntries(bundle, desk)
+  if (bad.length > 0) {
+    const what = bad.length === 1 ? '1 entry does' : `${bad.length} entries do`
+    return refused(`the bundle is damaged (${what} not match its manifest): \`quarn bundle verify\` names them`)
+  }
+  try {
+    await moveOut(join(desk, DOT), join(folder, DOT))
+  } catch (error) {
+    return refused(`the copy could not be put in place: ${(error as Error).message}`)
+  }
+  if (existsSync(join(desk, 'memory.json'))) {
+    await mkdir(dirname(memory), { recursive: true })
+    await moveOut(join(desk, 'memory.json'), memory)
+  }
+  await deleteFolder(desk)
+  return { ok: true, manifest }
+}
+
+function register(record: ProjectRecord): ProjectsSaved {
+  const file = loadProjects()
+  file.projects.push(record)
+  const saved = saveProjects(file)
+  if (saved.ok) runtime.set(record.path, { status: 'ready', lastVersionAt: Date.now() })
+  return saved
+}
+
+function shown(out: string): string {
+  return scrubKelm(out).slice(0, SHOWN)
+}
+
+function failed(error: unknown): Refused {
+  return refused((error as Error).message)
+}
+
+function refused(error: string): Refused {
+  return { ok: false, error }
 }

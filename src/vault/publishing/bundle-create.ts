@@ -1,4 +1,25 @@
-import type { BundleBranch } from '../rules/bundle-file.ts'
+import { statSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { basename, join, resolve } from 'node:path'
+import { renameOver } from '../../base/replace-file.ts'
+import { vaultJwt } from '../cloud/vault-tokens.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { DOT, vaultBaseFor } from '../engine/vault-paths.ts'
+import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
+import {
+  type BundleBranch,
+  type BundleEntry,
+  type BundleManifest,
+  bundleParts,
+  entryPathOk,
+  hashFile,
+  walkFiles,
+  writeBundle,
+} from '../rules/bundle-file.ts'
+import { type CopyMade, copyForBundle } from './bundle-copy.ts'
+import { deleteFolder } from './delete-folder.ts'
+import { insideProjectRefusal } from './outside-project.ts'
+import { projectExport } from './project-export.ts'
 
 export type BundleOptions = {
   /** The bundle's file; in parts, the files `<out>.1`, `<out>.2` and so on. */
@@ -13,12 +34,96 @@ export type BundleOptions = {
 }
 
 export type BundleCreated =
-  | { ok: true; files: string[]; bytes: number; saves: number; branches: BundleMade[]; history: 'full' }
-  | { ok: false; error: string }
+  { ok: true; files: string[]; bytes: number; saves: number; branches: BundleMade[]; history: 'full' } | Refused
 
 export type BundleMade = Pick<BundleBranch, 'name' | 'head' | 'saves'>
 
-/** Takes a hosted project out of the vault with its whole history, as one file or in parts. */
-export async function bundleCreate(_root: string, _options: BundleOptions): Promise<BundleCreated> {
-  throw new Error('not built')
+type Refused = { ok: false; error: string }
+
+/**
+ * Takes a hosted project out of the vault with its whole history, as one file or in parts. It works in a folder beside
+ * the target, which stays after a failure: the next try with the same target goes on from there.
+ */
+export async function bundleCreate(root: string, options: BundleOptions): Promise<BundleCreated> {
+  const record = projectOf(projectsNow(), root)
+  const repository = record && repoIdAt(record.path)
+  if (!record || !repository || !(record.vaultAt || record.hostedUrl)) {
+    return refused("a bundle carries a hosted project's whole history: push it first (`quarn push`)")
+  }
+  const out = resolve(options.out)
+  const inside = insideProjectRefusal(record.path, out, 'bundle')
+  if (inside) return refused(inside)
+  try {
+    if ((await vaultJwt(repository)) === null) {
+      return refused('sign in first: a bundle reads the project from the vault')
+    }
+    return await makeBundle(record, repository, out, options)
+  } catch (error) {
+    return refused((error as Error).message)
+  }
+}
+
+async function makeBundle(
+  record: ProjectRecord,
+  repository: string,
+  out: string,
+  { branches, since, split, onLine = () => {} }: BundleOptions,
+): Promise<BundleCreated> {
+  const work = `${out}.work`
+  const address = `${vaultBaseFor(record.path)}/${repository}`
+  const made = await copyForBundle({ work, repository, address, branches, since, onLine })
+  if (!made.ok) return made
+  const memory = join(work, 'memory.json')
+  const exported = await projectExport(record.path, { out: memory })
+  if (!exported.ok) return refused(`the project's tags and threads could not be read: ${exported.error}`)
+
+  onLine('writing the bundle')
+  const sources = await entriesOf(made, memory)
+  const unfit = [...sources.keys()].find(path => !entryPathOk(path))
+  if (unfit) return refused(`the copy holds a file a bundle cannot carry: ${unfit}`)
+  const entries: BundleEntry[] = []
+  for (const [path, file] of sources) entries.push({ path, ...(await hashFile(file)) })
+  const manifest: BundleManifest = {
+    v: 1,
+    project: { id: repository, name: record.name },
+    branches: made.branches,
+    saves: made.saves,
+    since: since ?? null,
+    history: 'full',
+    createdAt: new Date().toISOString(),
+    entries,
+    bytes: entries.reduce((sum, { size }) => sum + size, 0),
+  }
+  const partSize = split && split >= 1 ? Math.floor(split) : undefined
+  const written = await writeBundle(join(work, 'bundle'), manifest, path => sources.get(path) ?? '', partSize)
+  const files = await putInPlace(written, join(work, 'bundle'), out)
+  await deleteFolder(work)
+  return {
+    ok: true,
+    files,
+    bytes: files.reduce((sum, file) => sum + statSync(file).size, 0),
+    saves: made.saves,
+    branches: made.branches.map(({ name, head, saves }) => ({ name, head, saves })),
+    history: 'full',
+  }
+}
+
+/** The files that the bundle carries, by their paths in it. */
+async function entriesOf({ copy }: CopyMade, memory: string): Promise<Map<string, string>> {
+  const store = await walkFiles(join(copy, DOT), rel => basename(rel) === 'lock')
+  return new Map([...store.map(({ abs, rel }) => [`${DOT}/${rel}`, abs] as const), ['memory.json', memory]])
+}
+
+/** Moves the finished bundle to where it was asked for: an older one there stands until then. */
+async function putInPlace(written: string[], from: string, out: string): Promise<string[]> {
+  const files = written.map(file => out + file.slice(from.length))
+  const [older] = await bundleParts(out)
+  for (const [at, file] of written.entries()) renameOver(file, files[at] ?? out)
+  // A reader would take an older whole file for the new parts.
+  if (older === out && !files.includes(out)) await rm(out)
+  return files
+}
+
+function refused(error: string): Refused {
+  return { ok: false, error }
 }

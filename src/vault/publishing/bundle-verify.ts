@@ -1,4 +1,7 @@
-import type { BundleBranch } from '../rules/bundle-file.ts'
+import { resolve } from 'node:path'
+import { type BundleBranch, openBundle, readEntries } from '../rules/bundle-file.ts'
+
+const BAD_SHOWN = 20
 
 export type BundleVerified =
   | {
@@ -15,13 +18,40 @@ export type BundleVerified =
   | { ok: false; error: string; bad?: string[] }
 
 /** Reads a bundle through and checks every entry against its manifest. */
-export async function bundleVerify(_path: string): Promise<BundleVerified> {
-  throw new Error('not built')
+export async function bundleVerify(path: string): Promise<BundleVerified> {
+  try {
+    const { manifest, bad, parts } = await readEntries(resolve(path))
+    if (bad.length > 0) {
+      const what = bad.length === 1 ? '1 entry does' : `${bad.length} entries do`
+      const error = `${what} not match the manifest: the bundle is damaged`
+      return { ok: false, error, bad: bad.slice(0, BAD_SHOWN) }
+    }
+    const { project, branches, saves, entries, bytes, since, history } = manifest
+    return {
+      ok: true,
+      project: project.name,
+      branches,
+      saves,
+      entries: entries.length,
+      bytes,
+      parts: parts.length,
+      since,
+      history,
+    }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
 }
 
 /** A bundle's project and branches, from its manifest alone. */
 export async function bundleListHeads(
-  _path: string,
+  path: string,
 ): Promise<{ ok: true; project: string; branches: BundleBranch[] } | { ok: false; error: string }> {
-  throw new Error('not built')
+  try {
+    const { manifest, reader } = await openBundle(resolve(path))
+    await reader.close()
+    return { ok: true, project: manifest.project.name, branches: manifest.branches }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
 }

@@ -1,0 +1,143 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { replaceFile } from '../../base/replace-file.ts'
+import { jsonOf } from '../cloud/json-of.ts'
+import type { KelmResult } from '../engine/kelm-result.ts'
+import { kelmRows } from '../engine/kelm-rows.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { scrubKelm } from '../engine/scrub.ts'
+import { DOT, hasDot } from '../engine/vault-paths.ts'
+import { branchNameRefusal } from '../history/branch-name.ts'
+import type { BundleBranch } from '../rules/bundle-file.ts'
+import { bundleWalk } from './bundle-walk.ts'
+import { copyHistoryRows, copyKelm } from './copy-runs.ts'
+import { deleteFolder } from './delete-folder.ts'
+
+const LONG_MS = 1_800_000
+const LIST_MS = 300_000
+const SWITCH_MS = 600_000
+const PAGE = 500
+const SHOWN = 240
+
+export type CopyWish = {
+  /** The folder in which the bundle is made; what an earlier try fetched waits there. */
+  work: string
+  repository: string
+  /** The repository's address on the vault. */
+  address: string
+  branches?: string[] | undefined
+  since?: number | undefined
+  onLine: (line: string) => void
+}
+
+export type CopyMade = { ok: true; copy: string; branches: BundleBranch[]; saves: number }
+type Refused = { ok: false; error: string }
+
+/** Brings the store of a project down from the vault, with every save of the branches asked for. */
+export async function copyForBundle(wish: CopyWish): Promise<CopyMade | Refused> {
+  const { work, repository } = wish
+  const copy = join(work, 'copy')
+  // What lies here of another project, or of a clone that never got so far, is none of this bundle's.
+  if (repoIdAt(copy) !== repository) await deleteFolder(work)
+  mkdirSync(work, { recursive: true })
+  if (!hasDot(copy)) {
+    wish.onLine("copying the project's records from the vault")
+    const cloned = await copyKelm(work, ['clone', '--bare', wish.address, copy], { timeoutMs: LONG_MS, repository })
+    if (!cloned.ok || !hasDot(copy)) return refused('the vault could not be copied from', cloned.out)
+  }
+  const listed = await branchesOnVault(copy, wish)
+  if (!listed.ok) return listed
+  const fetched = fetchedSaves(join(work, 'done.json'))
+  const branches: BundleBranch[] = []
+  const saves = new Set<string>()
+  for (const branch of listed.branches) {
+    const made = await fetchBranch(copy, branch, wish, fetched, saves)
+    if (!made.ok) return made
+    branches.push(made.branch)
+  }
+  return { ok: true, copy, branches, saves: saves.size }
+}
+
+type Branch = { name: string; id: string }
+
+async function branchesOnVault(
+  copy: string,
+  { repository, branches: asked }: CopyWish,
+): Promise<{ ok: true; branches: Branch[] } | Refused> {
+  const run = { timeoutMs: LIST_MS, repository }
+  const { out } = await copyKelm(copy, ['--json', 'branch', 'list', '--remote'], run)
+  const all = kelmRows<Branch & { archived?: boolean }>(out, 'branchListEntry')
+    .filter(({ name, id, archived }) => name && id && !archived)
+    .map(({ name, id }) => ({ name, id }))
+  if (all.length === 0) return refused("the project's branches could not be read", out)
+  if (!asked?.length) return { ok: true, branches: all }
+  const names = all.map(({ name }) => name)
+  const unknown = asked.filter(name => !names.includes(name))
+  if (unknown.length > 0) {
+    return { ok: false, error: `no branch named ${unknown.join(', ')} (it has ${names.join(', ')})` }
+  }
+  return { ok: true, branches: all.filter(({ name }) => asked.includes(name)) }
+}
+
+/** Fetches every save of a branch that is not in the store yet, one after the other. */
+async function fetchBranch(
+  copy: string,
+  { name, id }: Branch,
+  { repository, since, onLine }: CopyWish,
+  fetched: FetchedSaves,
+  saves: Set<string>,
+): Promise<{ ok: true; branch: BundleBranch } | Refused> {
+  const misnamed = branchNameRefusal(name)
+  const switched = misnamed
+    ? { ok: false, out: misnamed }
+    : await copyKelm(copy, ['branch', 'switch', name, '--bare'], { timeoutMs: SWITCH_MS, repository })
+  if (!switched.ok) return refused(`the branch ${name} could not be read from the vault`, switched.out)
+  const readPage = (from?: string) => {
+    const start = from === undefined ? [] : ['--revision', from]
+    return copyHistoryRows(copy, ['--json', 'history', String(PAGE), ...start, '--remote'], repository)
+  }
+  const walked = await bundleWalk(readPage, PAGE, since)
+  if (walked.error !== undefined) {
+    return refused(`${walked.side ? 'a save behind' : 'the saves of'} ${name} could not be read`, walked.error)
+  }
+  const { head, seen } = walked
+  for (const { revision, number } of seen.values()) {
+    saves.add(revision)
+    if (fetched.has(revision)) continue
+    onLine(`fetching ${name}, save ${number} of ${head.number}`)
+    const got = await fetchSave(copy, revision, repository)
+    if (!got.ok) {
+      return refused(`save ${number} of ${name} could not be fetched (run it again to pick up here)`, got.out)
+    }
+    fetched.add(revision)
+  }
+  return { ok: true, branch: { name, id, head: head.number, revision: head.revision, saves: seen.size } }
+}
+
+/** Brings a save's pieces into the store. The files that come along make room for those of the next. */
+async function fetchSave(copy: string, revision: string, repository: string): Promise<KelmResult> {
+  for (const name of await readdir(copy)) {
+    if (name !== DOT) await rm(join(copy, name), { recursive: true, force: true, maxRetries: 3 })
+  }
+  return copyKelm(copy, ['--cache', 'sync', revision, '--reset'], { timeoutMs: LONG_MS, repository })
+}
+
+type FetchedSaves = { has(revision: string): boolean; add(revision: string): void }
+
+/** The saves that are in the store already, remembered from one try to the next. */
+function fetchedSaves(file: string): FetchedSaves {
+  const kept = existsSync(file) ? jsonOf(readFileSync(file, 'utf8')) : []
+  const ids = new Set<unknown>(Array.isArray(kept) ? kept : [])
+  return {
+    has: revision => ids.has(revision),
+    add(revision) {
+      ids.add(revision)
+      replaceFile(file, JSON.stringify([...ids]))
+    },
+  }
+}
+
+function refused(what: string, out: string): Refused {
+  return { ok: false, error: `${what}: ${scrubKelm(out).slice(0, SHOWN)}` }
+}

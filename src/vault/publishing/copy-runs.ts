@@ -1,0 +1,82 @@
+import { childRun } from '../engine/child-run.ts'
+import { type InvocationOptions, kelmInvocation } from '../engine/invocation.ts'
+import { relayFor } from '../engine/kelm-env.ts'
+import type { KelmResult, ReadyInvocation } from '../engine/kelm-result.ts'
+import { jsonLine } from '../engine/kelm-rows.ts'
+import { streamChild } from '../engine/stream-child.ts'
+import { withTokenRetry } from '../engine/token-retry.ts'
+import { parentsOf } from '../history/save-row.ts'
+
+const HISTORY_MS = 1_800_000
+
+export type CopyRun = {
+  timeoutMs: number
+  offline?: boolean
+  /** The repository that the vault token is for. */
+  repository?: string
+}
+
+/**
+ * Runs the engine in a folder that is no project here: always as a process of its own, without the steps around the
+ * runs of projects, and without its collecting what no save needs.
+ */
+export function copyKelm(folder: string, args: readonly string[], run: CopyRun): Promise<KelmResult> {
+  return outsideProjects(folder, args, run, invocation => childRun(invocation, folder, run.timeoutMs))
+}
+
+/** The same, handing over each line as it comes; the answer keeps the last ones. */
+export function copyKelmLines(
+  folder: string,
+  args: readonly string[],
+  run: CopyRun & { onLine: (line: string) => void },
+): Promise<KelmResult> {
+  const { timeoutMs: ceilingMs, onLine } = run
+  return outsideProjects(folder, args, run, invocation => streamChild(folder, invocation, { ceilingMs, onLine }))
+}
+
+/** A save as a bundle needs to know it. */
+export type CopyRow = { revision: string; number: number; parents: string[] }
+
+/** The saves that a `history` run lists, read from the vault. */
+export async function copyHistoryRows(
+  folder: string,
+  args: readonly string[],
+  repository: string,
+): Promise<KelmResult & { rows: CopyRow[] }> {
+  const rows: CopyRow[] = []
+  const onLine = (text: string) => {
+    const row = text.startsWith('{') ? rowOf(text) : undefined
+    if (row) rows.push(row)
+  }
+  const result = await copyKelmLines(folder, args, { timeoutMs: HISTORY_MS, repository, onLine })
+  return { ...result, rows }
+}
+
+function rowOf(text: string): CopyRow | undefined {
+  const line = jsonLine(text)
+  if (line?.tagName !== 'revisionHistoryEntry') return undefined
+  const { revision, revisionNumber, parent } = line.data as Record<string, unknown>
+  const number = Number(revisionNumber)
+  if (typeof revision !== 'string' || !/^[0-9a-f]{64}$/.test(revision) || !(number > 0)) return undefined
+  return { revision, number, parents: parentsOf(parent) }
+}
+
+function outsideProjects(
+  folder: string,
+  args: readonly string[],
+  { offline = false, repository }: CopyRun,
+  make: (invocation: ReadyInvocation) => Promise<KelmResult>,
+): Promise<KelmResult> {
+  const options: InvocationOptions = { offline, repoHint: repository }
+  const whole = ['--no-gc', ...args]
+  return withTokenRetry(folder, whole, undefined, async () => {
+    const invocation = await kelmInvocation(folder, whole, options)
+    if (invocation.fail !== undefined) return { result: { ok: false, out: invocation.fail } }
+    const stopRelay = relayFor(invocation)
+    try {
+      return { result: await make(invocation), minted: invocation.minted }
+    } finally {
+      stopRelay()
+    }
+  })
+}

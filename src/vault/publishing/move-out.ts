@@ -1,0 +1,23 @@
+import { rename, rm } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
+import { copyWhole } from '../folders/add-to-project.ts'
+
+const TRIES = 20
+const WAIT_MS = 150
+const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY'])
+
+/** Moves a file or folder; what somebody holds open for long, or what goes to another disk, is copied over. */
+export async function moveOut(from: string, to: string): Promise<void> {
+  for (let attempt = 1; attempt <= TRIES; attempt++) {
+    if (attempt > 1) await wait(WAIT_MS)
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException
+      if (code === 'EXDEV') break
+      if (!BUSY.has(code)) throw error
+    }
+  }
+  await copyWhole(from, to)
+  await rm(from, { recursive: true, force: true })
+}
