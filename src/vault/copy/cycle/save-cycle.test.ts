@@ -123,3 +123,20 @@ test('a save of everything empties the staging list first', async () => {
   expect(copy.saved('b.md')).toBe('bee')
   expect(readPick(copy.root)).toEqual([])
 })
+
+test('a copy kept with edits is saved only when it is named by its own path', async () => {
+  const copy = realCopy(ann, 'kept')
+  const kept = [{ path: 'docs/a~kept.md', from: 'docs/a~bob.md', of: 'docs/a.md', at: 1 }]
+  copy.write({
+    'docs/a~kept.md': 'edits',
+    'docs/b.md': 'b',
+    '.quarn/velloran-swaps': JSON.stringify({ v: 1, paths: {}, kept }),
+  })
+  const heldOut = [{ path: 'docs/a~kept.md', why: 'a copy kept here with your edits, never sent on its own' }]
+  expect(await commitPaths(copy.root, ['docs'])).toMatchObject({ saved: true, staged: 1, heldOut })
+  await stagePaths(copy.root, ['docs/a~kept.md'])
+  expect(await saveNow(copy.root)).toMatchObject({ ok: false, code: 'not_changed', heldOut })
+  expect(copy.saved('docs/a~kept.md')).toBe(null)
+  expect(await commitPaths(copy.root, ['./docs/A~kept.md'])).toMatchObject({ saved: true, staged: 1 })
+  expect(copy.saved('docs/a~kept.md')).toBe('edits')
+})
