@@ -16,6 +16,7 @@ import {
   mintTakenDown,
   resetForTests as resetTokens,
   signInRefused,
+  successorsFor,
   vaultJwt,
 } from './vault-tokens.ts'
 
@@ -96,6 +97,14 @@ test('a mint that ends after a change of sign-in is kept for nobody', async () =
   ])
   expect(await vaultJwt()).toBe(token)
   expect(await mints()).toBe(2)
+})
+
+test('a run that outlives its token gets no successor made for somebody else', async () => {
+  const first = await vaultJwt()
+  const successor = successorsFor()
+  expect(await successor()).not.toBe(first)
+  process.env.VELLORAN_TOKEN = ben.VELLORAN_TOKEN
+  expect(await successor()).toBeNull()
 })
 
 test('a refusal that comes after a change of sign-in does not count against the new one', async () => {

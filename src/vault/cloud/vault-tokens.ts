@@ -65,6 +65,12 @@ export async function remintVaultJwt(repository?: string | null, also: string[] 
   return login.credential === '' ? null : mintShared(key, { repository: key }, login)
 }
 
+/** Mints successors for a run that was begun now; none once somebody else is signed in, as the run is not theirs. */
+export function successorsFor(repository?: string | null, also: string[] = []): () => Promise<string | null> {
+  const { name } = loginNow()
+  return async () => (loginNow().name === name ? remintVaultJwt(repository, also) : null)
+}
+
 /** Drops the token of a scope, and the account-wide one, here and in the shared file. */
 export function forgetVaultJwt(key?: string | null): void {
   dropTokens(key ? [ACCOUNT, key] : [ACCOUNT])

@@ -1,6 +1,6 @@
 import { floorRefusal } from '../cloud/client-floor.ts'
 import { SIGNED_OUT_WORDS } from '../cloud/gone-words.ts'
-import { remintVaultJwt, signInRefused, vaultJwt, vaultJwtAlso } from '../cloud/vault-tokens.ts'
+import { signInRefused, successorsFor, vaultJwt, vaultJwtAlso } from '../cloud/vault-tokens.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import { fileSystemIgnoresCase } from './folds-case.ts'
 import { diskRefusal } from './free-space.ts'
@@ -70,7 +70,7 @@ async function tokenFor(root: string, { verb }: Verb, options: InvocationOptions
   const also = given.length > 0 ? given : id && verb === 'push' ? await fromAbove().linkedHere(root) : []
   try {
     const token = id && also.length > 0 ? await vaultJwtAlso(id, also) : await vaultJwt(id)
-    if (token) return { token, minted: id ? { repository: id } : {}, remint: () => remintVaultJwt(id, also) }
+    if (token) return { token, minted: id ? { repository: id } : {}, remint: successorsFor(id, also) }
     return signInRefused() ? { mintError: SIGNED_OUT_WORDS } : {}
   } catch (error) {
     const why = String(error instanceof Error ? error.message : error).slice(0, 300)
