@@ -9,13 +9,22 @@ export class Failure extends Error {
   }
 }
 
-/** The disk's own refusals in the words that callers know; anything else stays as it is. */
+/**
+ * The disk's own refusals in words that callers know, or in such as steer none of them: "permission denied" would end
+ * all retries of a push, and "no such file" would mean that a save lacks it.
+ */
 export function asFailure(error: unknown): Failure {
   if (error instanceof Failure) return error
-  const { code, path, message } = error as NodeJS.ErrnoException
+  const { code, path, message, syscall } = error as NodeJS.ErrnoException
   if (code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL') return new Failure('no space left on this disk')
-  if (path !== undefined && (code === 'EBUSY' || code === 'ETXTBSY')) {
+  if (code === 'EBUSY' || code === 'ETXTBSY') {
     return new Failure(`${path} is held open by another program: close it and sync again`)
   }
-  return new Failure(message ?? String(error))
+  if (code === 'EACCES' || code === 'EPERM') {
+    const isRead = syscall === 'scandir' || syscall === 'read' || syscall === 'lstat'
+    return new Failure(
+      isRead ? `${path} can't be read: nothing was changed` : `the system does not let kelm write ${path}`,
+    )
+  }
+  return new Failure(code === 'ENOENT' ? `${path} is not there` : (message ?? String(error)))
 }

@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto'
-import { keepBranch } from '../store/branches.ts'
 import { fact, setFact, sql } from '../store/database.ts'
 import { editList, type FileEntry } from '../store/file-lists.ts'
 import { makeSave, type Save } from '../store/saves.ts'
@@ -42,7 +41,6 @@ export function saveStaged(
       ...metadata,
     ],
   })
-  keepBranch(store, { ...branch, latest: save.id })
   setPosition(copy, { ...branch, latest: save.id }, save.id)
   sql(store, 'delete from changed where path in (select path from staged)').run()
   for (const table of ['staged', 'clash']) sql(store, `delete from ${table}`).run()

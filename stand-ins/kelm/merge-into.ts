@@ -1,5 +1,4 @@
 import { isMergeableText } from '../../src/vault/rules/mergeable-text.ts'
-import { keepBranch } from '../store/branches.ts'
 import { setFact } from '../store/database.ts'
 import { EMPTY_LIST, editList, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
 import { type Clash, type Merged, mergeLinks, mergeLists } from '../store/merge-lists.ts'
@@ -72,7 +71,6 @@ function saveMerge(copy: Copy, mine: Save, incoming: Save, merged: Merged, messa
       ['branch', branch.id],
     ],
   })
-  keepBranch(copy.store, { ...branch, latest: save.id })
   setPosition(copy, { ...branch, latest: save.id }, save.id)
   return save
 }

@@ -7,10 +7,11 @@ export type Ask = { argv: readonly string[]; folder: string; env: NodeJS.Process
 
 /** Does what the arguments say and answers the exit status. */
 export async function runOnce(ask: Ask): Promise<number> {
-  let out = openOutput(ask.argv.includes('--json'), ask.job)
+  const { argv, job } = ask
+  let out = openOutput(argv.includes('--json'), { job })
   try {
-    const call = readArguments(ask.argv)
-    out = openOutput(call.flags.has('--json'), ask.job)
+    const call = readArguments(argv)
+    out = openOutput(call.flags.has('--json'), { job, debug: call.flags.has('--debug') })
     const verb = findVerb(call.verb)
     if (!verb) throw new Failure(call.verb === '' ? 'kelm needs a verb' : `kelm has no verb "${call.verb}"`)
     await verb({ call, folder: ask.folder, env: ask.env, out })

@@ -9,7 +9,7 @@ export type Output = {
   line(text: string): void
   /** Text that ends its own lines. */
   text(text: string): void
-  /** A progress line, seen at once. */
+  /** A progress line, seen at once by runs that asked for it. */
   progress(text: string): void
   /** The lines that a failure is about, then the failure itself. */
   error(text: string, lines?: string[]): void
@@ -17,7 +17,10 @@ export type Output = {
 }
 
 /** Output to this process's own streams; `prefix` begins every record of a side job. */
-export function openOutput(json: boolean, job?: number): Output {
+export function openOutput(
+  json: boolean,
+  { debug = false, job }: { debug?: boolean; job?: number | undefined } = {},
+): Output {
   let waiting: string[] = []
   let length = 0
   const open = job === undefined ? '{' : `{"job":${job},`
@@ -43,7 +46,7 @@ export function openOutput(json: boolean, job?: number): Output {
       length += text.length
     },
     progress: text => {
-      if (json) return
+      if (json || !debug) return
       put(`[Debug] ${text}`)
       flush()
     },

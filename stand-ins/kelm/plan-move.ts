@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs'
 import { compareLists, type FileEntry, fileAt } from '../store/file-lists.ts'
 import { hasPiece, measureFile } from '../store/pieces.ts'
 import { type ContentRules, inView } from './content-rules.ts'
@@ -38,7 +39,31 @@ export function planChanges(
         was: here ?? null,
       })
   }
+  const gone = new Set(plan.files.filter(file => file.hash === undefined).map(file => file.path))
+  const isBlocked = wayBlocked(copy, gone)
+  const blocked = plan.files.filter(file => file.hash !== undefined && isBlocked(file.path))
+  for (const { path, size } of blocked) plan.edited.push({ path, incoming: size })
+  if (blocked.length > 0) plan.files = plan.files.filter(file => !blocked.includes(file))
   return plan
+}
+
+/** Whether something that is no file of this project, such as a link to elsewhere, lies at a path or on the way to it. */
+function wayBlocked(copy: Copy, gone: Set<string>): (path: string) => boolean {
+  const known = new Map<string, boolean>([['', false]])
+  const isInTheWay = (path: string, isFolder: boolean) => {
+    const stats = lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
+    if (!stats || stats.isDirectory()) return false
+    return !stats.isFile() || (isFolder && !gone.has(path))
+  }
+  const isFolderBlocked = (folder: string): boolean => {
+    let blocked = known.get(folder)
+    if (blocked === undefined) {
+      blocked = isFolderBlocked(folder.slice(0, Math.max(0, folder.lastIndexOf('/')))) || isInTheWay(folder, true)
+      known.set(folder, blocked)
+    }
+    return blocked
+  }
+  return path => isFolderBlocked(path.slice(0, Math.max(0, path.lastIndexOf('/')))) || isInTheWay(path, false)
 }
 
 /** Reads what files hold, and reads none again that looks as it did when it was last read. */

@@ -14,8 +14,10 @@ export function positionOf(copy: Copy): Position {
   return { branch, save: save === undefined ? undefined : getSave(copy.store, save) }
 }
 
+/** What is known of the vault stays as it is: a push or a status beside this run may have learnt more. */
 export function setPosition(copy: Copy, branch: Branch, save: string | undefined): void {
-  keepBranch(copy.store, branch)
+  const { remote } = branchById(copy.store, branch.id) ?? branch
+  keepBranch(copy.store, { ...branch, remote })
   setFact(copy.store, 'branch', branch.id)
   setFact(copy.store, 'save', save)
 }

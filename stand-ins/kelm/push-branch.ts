@@ -4,7 +4,7 @@ import { recordFrames } from '../store/exchange.ts'
 import { partFrames } from '../store/piece-transfer.ts'
 import { getSave, needSave } from '../store/saves.ts'
 import type { Offer, Offered, PushAnswer, Wanted } from '../store/vault-asks.ts'
-import { askVault, type Connection } from '../store/vault-client.ts'
+import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
 import type { Run } from './run-context.ts'
@@ -22,7 +22,10 @@ export async function pushBranch(run: Run, copy: Copy, vault: Connection, branch
     return
   }
   const offer = offerOf(run, branch, head)
-  const wanted = await offerSaves(copy, vault, offer)
+  const wanted = await offerSaves(copy, vault, offer).catch(error => {
+    const isReader = error instanceof VaultRefused && error.why.kind === 'no_access'
+    throw isReader ? new Failure('Failed to store fragments, remote error: Not authorized to access repository') : error
+  })
   out.line(`Remote latest revision is ${wanted.latest ?? NONE}`)
   if ('message' in wanted) throw new Failure(wanted.message)
   const answer = await land(run, copy, vault, offer, wanted)

@@ -3,7 +3,7 @@ import { type Branch, branchById, branchByName, branches, keepBranch } from '../
 import { atomically } from '../../store/database.ts'
 import { holds, needSave } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
-import { Failure } from '../failure.ts'
+import { asFailure, Failure } from '../failure.ts'
 import { fillLinks } from '../links.ts'
 import { abortMerge, mergeInto } from '../merge-into.ts'
 import { latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
@@ -93,6 +93,16 @@ function branchName(name = ''): string {
 }
 
 async function switchTo(run: Run, copy: Copy): Promise<void> {
+  try {
+    await switchBranch(run, copy)
+  } catch (error) {
+    const { message, status } = asFailure(error)
+    run.out.record('complete', { status, error: { message } })
+    throw error
+  }
+}
+
+async function switchBranch(run: Run, copy: Copy): Promise<void> {
   const name = branchName(run.call.words[1])
   if (isOnline(run) && !branchByName(copy.store, name)) await fetchBranch(run, copy, name)
   await changing(run, copy, () => {

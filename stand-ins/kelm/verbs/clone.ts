@@ -44,8 +44,8 @@ export async function clone(run: Run): Promise<void> {
       await keepRecords(copy, answers)
       const { on, save } = placeOf(copy, found, branch, revision)
       run.out.line(`Remote latest revision is ${on.remote ?? '0'.repeat(64)}`)
-      if (flags.has('--bare')) atomically(copy.store, () => keepBranch(copy.store, on))
-      else {
+      atomically(copy.store, () => keepBranch(copy.store, on))
+      if (!flags.has('--bare')) {
         await changing(run, copy, () => moveCopy(copy, on, save, 'clean'))
         await fillLinks(run, copy)
       }
