@@ -12,7 +12,7 @@ export type Glob = {
 }
 
 export function compileGlob(pattern: string): Glob {
-  const steps = pattern.match(/\*\*\/|\*\*|./gsu) ?? []
+  const steps: readonly string[] = pattern.match(/\*\*\/|\*\*|./gsu) ?? []
   const plain = pattern.split(/\*\*\/|[*?]/)
   return {
     steps,
