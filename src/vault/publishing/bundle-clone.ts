@@ -20,9 +20,9 @@ import {
 import { forgetRepoId } from '../projects/repo-id.ts'
 import { runtime } from '../projects/runtime.ts'
 import { type BundleManifest, openBundle, readEntries } from '../rules/bundle-file.ts'
-import { freeDestination } from './clone.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { moveOut } from './move-out.ts'
+import { freeDestination } from './new-folder.ts'
 
 const REKEY_MS = 600_000
 const FILES_MS = 1_800_000

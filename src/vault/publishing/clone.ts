@@ -1,6 +1,5 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs'
-import { join, resolve } from 'node:path'
-import { safeSegment } from '../../base/safe-segment.ts'
+import { renameSync } from 'node:fs'
+import { resolve } from 'node:path'
 import { fmtSize } from '../../base/sizes.ts'
 import { subprojectWords } from '../cloud/cloud-words.ts'
 import { downloadLimitGet } from '../cloud/engine-settings.ts'
@@ -16,11 +15,11 @@ import { hasDot } from '../engine/vault-paths.ts'
 import { dirBytes } from '../history/dir-bytes.ts'
 import { projectLinks } from '../projects/links.ts'
 import { folderNameFor } from '../projects/project-names.ts'
-import { projectOf, projectsNow } from '../projects/projects-file.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'
 import { accessWords } from './access-words.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { copyNotComing, copyOnItsWay } from './early-reads.ts'
+import { inNewFolder } from './new-folder.ts'
 import { registerCopy } from './register-copy.ts'
 import { type SizeStop, type SizeWatch, watchSize, weighKept } from './size-watch.ts'
 import { type CloneView, givenView, keepingView, WHOLE_VIEW } from './view-file.ts'
@@ -78,30 +77,12 @@ type Job = {
   options: CloneOptions
 }
 
-/** Destinations of clones that run: their folders are not there yet. */
-const taken = new Set<string>()
-
 /** Brings a repository of the vault into a new folder and registers it as a project. */
-export async function cloneFromVault(address: string, given: string, options: CloneOptions = {}): Promise<Cloned> {
+export function cloneFromVault(address: string, given: string, options: CloneOptions = {}): Promise<Cloned> {
   const parent = resolve(given)
-  mkdirSync(parent, { recursive: true })
+  const { repository } = options
   const name = options.folderName ?? folderNameFor(options.address ?? address.split('/').at(-1) ?? '')
-  const destination = freeDestination(parent, name)
-  taken.add(destination)
-  try {
-    return await cloneTo({ address, parent, destination, repository: options.repository, options })
-  } finally {
-    taken.delete(destination)
-  }
-}
-
-/** A new folder of this name; one that a project here is registered at counts as taken, also while it is missing. */
-export function freeDestination(parent: string, name: string): string {
-  const wanted = join(parent, safeSegment(name))
-  const isTaken = (path: string) => existsSync(path) || taken.has(path) || projectOf(projectsNow(), path) !== undefined
-  let free = wanted
-  for (let at = Date.now(); isTaken(free); at++) free = `${wanted}-${at.toString(36)}`
-  return free
+  return inNewFolder(parent, name, destination => cloneTo({ address, parent, destination, repository, options }))
 }
 
 async function cloneTo(job: Job): Promise<Cloned> {
@@ -303,8 +284,9 @@ function wrongCopy({ destination, repository }: Job): string | null {
 
 /** The project's address, also for a link that named its repository id. */
 async function linkAddress(named: string | undefined): Promise<string | null> {
-  if (!named || !/^[0-9a-f]{32}$/.test(named)) return named ?? null
-  const found = await resolveHostedAddress(named)
+  const address = named?.toLowerCase() ?? null
+  if (!address || !/^[0-9a-f]{32}$/.test(address)) return address
+  const found = await resolveHostedAddress(address)
   return found.ok ? (found.slug ?? null) : null
 }
 
@@ -316,8 +298,4 @@ async function placed(folder: string, subprojects: WeighedSubproject[]): Promise
     const path = links.find(({ project }) => project === subproject.project)?.path
     return path === undefined ? subproject : { ...subproject, path }
   })
-}
-
-export function resetForTests(): void {
-  taken.clear()
 }

@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { vaultHost } from '../../install/vault-host.ts'
 import { fetchShares, type SharesEntry } from '../cloud/cloud-list.ts'
@@ -17,8 +16,8 @@ import { folderNameFor, managedRoot } from '../projects/project-names.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { forgetRepoId, repoIdOf } from '../projects/repo-id.ts'
 import { accessWords } from './access-words.ts'
-import { freeDestination } from './clone.ts'
 import { deleteFolder } from './delete-folder.ts'
+import { inNewFolder } from './new-folder.ts'
 import { registerCopy } from './register-copy.ts'
 import { keepingView, WHOLE_VIEW } from './view-file.ts'
 
@@ -69,14 +68,14 @@ export async function installFromVault(given: string, into?: string, options: In
   if (here && !options.further) return { ...refused(copyHereWords(here, folderName)), code: 'copy_here' }
   const start = await startingPoint(options, here)
   if (!start.ok) return start
-  mkdirSync(parent, { recursive: true })
   const tooMuch = options.take === 'all' ? await downloadRefusal(project.repositoryId, parent, options.yes) : null
   if (tooMuch) return tooMuch
-  const destination = freeDestination(parent, folderName)
   const shared = here ? ['--use-shared-store', '--shared-store-path', sharedStore()] : []
-  const notCloned = await cloneByName(project, destination, [...shared, ...start.args], options.take === 'all')
-  if (notCloned) return refused(notCloned)
-  return welcome(project, folderName, destination, here !== undefined, options)
+  return inNewFolder(parent, folderName, async destination => {
+    const notCloned = await cloneByName(project, destination, [...shared, ...start.args], options.take === 'all')
+    if (notCloned) return refused(notCloned)
+    return welcome(project, folderName, destination, here !== undefined, options)
+  })
 }
 
 type CloudProject = SharesEntry & { repositoryId: string; name: string }

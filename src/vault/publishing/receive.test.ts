@@ -61,9 +61,13 @@ test('a link brings the history only, chosen folders, or everything', async () =
   const bare = await addFromLink(shared.link, parent)
   expect(bare).toMatchObject({ ok: true, accessOnly: true, toGet: expect.any(Number), lane: 'clone' })
   const some = await addFromLink(shared.link, parent, { keep: [{ path: 'docs', dir: true }] })
-  const whole = await addFromLink(`${process.env.VELLORAN_VAULT_URL}/${shared.address}?mode=snapshot`, parent, {
-    take: 'all',
-  })
+  const whole = await addFromLink(
+    `${process.env.VELLORAN_VAULT_URL}/${shared.address.toUpperCase()}?mode=snapshot`,
+    parent,
+    {
+      take: 'all',
+    },
+  )
   const folders = [bare, some, whole].map(answer => (answer.ok ? answer.path : ''))
   expect(folders.map(filesIn)).toEqual([[], ['docs/b.txt', 'docs/c.txt'], Object.keys(FILES).sort()])
   const records = projectsNow().projects.filter(({ path }) => folders.includes(path))
