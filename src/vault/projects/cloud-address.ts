@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { basename, resolve } from 'node:path'
 import type { ProjectsFile } from './project-record.ts'
-import { loadProjects, projectOf, projectsNow, saveProjects } from './projects-file.ts'
+import { changeProject, loadProjects, projectOf, projectsNow, saveProjects } from './projects-file.ts'
 import { pendingAddresses, repoIdOf } from './repo-id.ts'
 
 const NAME_MAX = 48
@@ -34,9 +34,20 @@ export function slugFor(folder: string): string {
   return slug
 }
 
-/** A new address made of the project's name and a random tail. */
-export function mintSlug(folder: string): string {
-  const name = projectOf(projectsNow(), folder)?.name ?? basename(resolve(folder))
+/** Gives a project that has no cloud copy another address, made of the name that its owner chose. */
+export function takeAddress(folder: string, name: string): void {
+  const id = repoIdOf(folder)
+  const slug = mintSlug(folder, name)
+  if (id) recordAddress(loadProjects(), id, slug)
+  else pendingAddresses.set(resolve(folder), slug)
+  changeProject(folder, record => {
+    delete record.slugFromLink
+  })
+}
+
+/** A new address made of a name, by default the project's, and a random tail. */
+export function mintSlug(folder: string, given?: string): string {
+  const name = given ?? projectOf(projectsNow(), folder)?.name ?? basename(resolve(folder))
   const tail = randomBytes(8).readBigUInt64BE().toString(36).padStart(TAIL_LENGTH, '0').slice(-TAIL_LENGTH)
   return `${namePart(name)}-${tail}`
 }

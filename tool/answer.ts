@@ -1,0 +1,59 @@
+import { plainText } from '../src/base/plain-text.ts'
+import { clearProgress } from './progress-line.ts'
+
+export type Answer = { ok: boolean; error?: string }
+
+/** What a person reads of an answer; empty lines are left out. */
+export type Lines = string | undefined | (string | undefined)[]
+
+type Done<A> = Exclude<A, { ok: false }>
+
+let asJson = false
+
+/** Answers are printed for scripts from now on. */
+export function answerAsJson(on: boolean): void {
+  asJson = on
+}
+
+/**
+ * Prints how an operation ended: its own record for scripts, lines for people. A refusal goes to the error output in
+ * the operation's own words, and the process fails.
+ */
+export function answer<A extends Answer>(given: A, lines: (done: Done<A>) => Lines): void {
+  clearProgress()
+  if (asJson) console.log(JSON.stringify(given))
+  else if (given.ok) say(lines(given as Done<A>))
+  if (given.ok) return
+  process.exitCode = 1
+  console.error(given.error ?? 'it did not work')
+}
+
+/** Refuses what the tool itself cannot do. */
+export function refuse(error: string): void {
+  answer({ ok: false, error }, () => [])
+}
+
+/** Adds what a person can do next, beside the answer. */
+export function advise(lines: Lines): void {
+  const text = textOf(lines)
+  if (text) console.error(text)
+}
+
+function say(lines: Lines): void {
+  const text = textOf(lines)
+  if (text) console.log(text)
+}
+
+function textOf(lines: Lines): string {
+  return [lines].flat().filter(Boolean).join('\n')
+}
+
+/** A path or name as a terminal can show it: one with control characters is quoted. */
+export function shown(name: string): string {
+  return name.includes('\n') || plainText(name) !== name ? JSON.stringify(name) : name
+}
+
+/** "1 file", "3 files". */
+export function count(number: number, thing: string, things = `${thing}s`): string {
+  return `${number} ${number === 1 ? thing : things}`
+}

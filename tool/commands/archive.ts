@@ -1,0 +1,36 @@
+import { resolve } from 'node:path'
+import { type Command, Option } from 'commander'
+import { formatBytes } from '../../src/base/sizes.ts'
+import { archiveLink, archiveProject } from '../../src/vault/index.ts'
+import { answer, count, refuse, shown } from '../answer.ts'
+import { drawProgress } from '../progress-line.ts'
+import { inProject } from '../project-named.ts'
+
+type Options = { remote?: string; output: string; save?: string; format: 'zip' | 'tar' }
+
+export function archive(command: Command): void {
+  command
+    .argument('[project]')
+    .requiredOption('-o, --output <file>', 'the archive')
+    .option('--remote <link>', 'of the project behind this link; no account is needed for a public one')
+    .option('--save <save>', 'as of this save; else the newest')
+    .addOption(new Option('--format <format>').choices(['zip', 'tar']).default('zip'))
+    .addHelpText('after', '\nExample:\n  quarn archive plans -o plans.zip')
+    .action(async (project: string | undefined, { remote, output, save, format }: Options) => {
+      const wish = {
+        out: resolve(output),
+        format,
+        ...(save && { save: save.replace(/^#/, '') }),
+        onPlanning: () => drawProgress('the cloud gathers the files'),
+        onProgress: (bytes: number, total: number) => drawProgress(`${formatBytes(bytes)} of ${formatBytes(total)}`),
+      }
+      const done = (made: Awaited<ReturnType<typeof archiveLink>>) =>
+        answer(made, ({ file, bytes, entries }) => `${shown(file)}: ${count(entries, 'file')}, ${formatBytes(bytes)}`)
+      if (remote && project) refuse('a project or a link, not both')
+      else if (remote) done(await archiveLink(remote, wish))
+      else
+        await inProject(project === undefined ? [] : [project], async ({ root }) =>
+          done(await archiveProject(root, wish)),
+        )
+    })
+}

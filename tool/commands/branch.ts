@@ -1,0 +1,63 @@
+import type { Command } from 'commander'
+import { mergeBranch } from '../../src/vault/copy/moves/branch-merge.ts'
+import { switchBranch } from '../../src/vault/copy/moves/branch-switch.ts'
+import type { BranchEntry } from '../../src/vault/engine/history-records.ts'
+import { branchesOf, createBranch } from '../../src/vault/index.ts'
+import { advise, answer, refuse, shown } from '../answer.ts'
+import { type Asked, inProject } from '../project-named.ts'
+import { adviseOn } from '../refusal-advice.ts'
+
+type Options = { message?: string; yes?: true }
+type Work = (asked: Asked, name: string, options: Options) => Promise<void>
+
+const ACTIONS: Record<string, Work> = {
+  async new({ root }, name) {
+    answer(
+      await createBranch(root, name),
+      ({ branch }) => `${shown(branch)} starts here: \`quarn branch switch\` moves to it`,
+    )
+  },
+  async switch(asked, name, { yes }) {
+    const moved = await switchBranch(asked.root, name, undefined, yes ? { yes } : {})
+    answer(moved, ({ branch }) => `on ${shown(branch)} now`)
+    if (moved.keptNeverShare) advise(`still never shared: ${moved.keptNeverShare.join(', ')}`)
+    adviseOn(moved, asked)
+  },
+  async merge(asked, name, { message }) {
+    const merged = await mergeBranch(asked.root, name, message)
+    answer(merged, ({ target, superposed = [] }) => [
+      `${shown(name)} is merged into ${shown(target)}`,
+      superposed.length > 0 ? `kept in two versions: ${superposed.map(shown).join(', ')}` : undefined,
+    ])
+    adviseOn(merged, asked)
+  },
+}
+
+export function branch(command: Command): void {
+  command
+    .usage('[project] [new|switch|merge|delete <name>] [options]')
+    .argument('[words...]')
+    .option('-m, --message <text>', 'the message of a merge')
+    .option('-y, --yes', 'also when a switch brings down more than the download limit')
+    .addHelpText(
+      'after',
+      '\nExamples:\n  quarn branch                    lists them\n  quarn branch new draft\n  quarn branch plans merge draft',
+    )
+    .action((words: string[], options: Options) => {
+      const at = words.findIndex((word, index) => index < 2 && Object.hasOwn(ACTIONS, word))
+      const [action = '', ...names] = at < 0 ? [] : words.slice(at)
+      return inProject(at < 0 ? words : words.slice(0, at), async asked => {
+        const work = ACTIONS[action]
+        if (asked.rest.length > 0) refuse(`new, switch, merge or delete? Not ${shown(asked.rest[0]!)}`)
+        else if (!work) answer(await branchesOf(asked.root), ({ branches }) => branches.map(line))
+        else if (names.length !== 1) refuse(`${action} which branch? Give one name`)
+        else await work(asked, names[0]!, options)
+      })
+    })
+}
+
+function line({ name, current, remote, from, moved }: BranchEntry): string {
+  const notes = [from && `from ${shown(from)}`, remote && 'only in the cloud', moved && 'differs from the cloud']
+  const said = notes.filter(Boolean).join(', ')
+  return `${current ? '*' : ' '} ${shown(name)}${said ? `  (${said})` : ''}`
+}

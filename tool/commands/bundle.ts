@@ -1,0 +1,90 @@
+import { resolve } from 'node:path'
+import type { Command } from 'commander'
+import { formatBytes, parseSize } from '../../src/base/sizes.ts'
+import { bundleClone, bundleCreate, bundleListHeads, bundleVerify, projectExport } from '../../src/vault/index.ts'
+import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { listOption } from '../list-option.ts'
+import { drawProgress } from '../progress-line.ts'
+import { inProject } from '../project-named.ts'
+import { wholeNumber } from '../whole-number.ts'
+
+type Options = {
+  output?: string
+  branches?: string[]
+  since?: number
+  split?: string
+  into?: string
+  name?: string
+}
+
+const ACTIONS: Record<string, (words: string[], options: Options) => Promise<void> | void> = {
+  create: (words, options) => inProject(words, ({ root }) => create(root, options)),
+  memory: (words, { output }) =>
+    inProject(words, async ({ root }) => {
+      const written = await projectExport(root, output ? { out: resolve(output) } : {})
+      answer(written, ({ file, tags, threads }) => `${shown(file)}: ${count(tags, 'tag')}, ${count(threads, 'thread')}`)
+    }),
+  async verify([file]) {
+    if (!file) return refuse('which bundle?')
+    const read = await bundleVerify(file)
+    answer(
+      read,
+      ({ project, saves, bytes }) => `whole: ${shown(project)}, ${count(saves, 'save')}, ${formatBytes(bytes)}`,
+    )
+    if (!read.ok) advise((read.bad ?? []).map(path => `  ${shown(path)}`))
+  },
+  async heads([file]) {
+    if (!file) return refuse('which bundle?')
+    answer(await bundleListHeads(file), ({ project, branches }) => [
+      shown(project),
+      ...branches.map(({ name, head, revision }) => `  ${shown(name)}  #${head}  ${String(revision).slice(0, 12)}`),
+    ])
+  },
+  async clone([file], { into, name }) {
+    if (!file) return refuse('which bundle?')
+    const made = await bundleClone(file, { ...(into && { into: resolve(into) }), ...(name && { name }) })
+    answer(made, done => `${shown(done.name)} is a project now: ${shown(done.path)}, ${count(done.saves, 'save')}`)
+  },
+}
+
+export function bundle(command: Command): void {
+  command
+    .usage('create|memory [project] [options]\n       quarn bundle verify|heads|clone <file> [options]')
+    .argument('<words...>')
+    .option('-o, --output <file>', 'with create and memory: the file to write')
+    .option('--branches <a,b>', 'with create: only these branches', listOption)
+    .option('--since <save>', 'with create: the history from this save on', wholeNumber)
+    .option('--split <size>', 'with create: in parts of this size, as in 700MB')
+    .option('--into <folder>', 'with clone: the new project')
+    .option('--name <name>', 'with clone: what it is called')
+    .addHelpText(
+      'after',
+      `
+A bundle is a whole project of the cloud with its history, as a file.
+
+Examples:
+  quarn bundle create plans -o plans.bundle
+  quarn bundle clone plans.bundle --into second`,
+    )
+    .action(([action = '', ...words]: string[], options: Options) => {
+      const work = Object.hasOwn(ACTIONS, action) ? ACTIONS[action] : undefined
+      return work ? work(words, options) : refuse(`${Object.keys(ACTIONS).join(', ')}? Not ${shown(action)}`)
+    })
+}
+
+async function create(root: string, { output, branches, since, split }: Options): Promise<void> {
+  if (!output) return refuse('which file does it go to? Say -o <file>')
+  const size = split === undefined ? undefined : parseSize(split)
+  if (typeof size === 'string') return refuse(`${split} is no size, as in 700MB`)
+  const made = await bundleCreate(root, {
+    out: resolve(output),
+    ...(branches && { branches }),
+    ...(since !== undefined && { since }),
+    ...(size !== undefined && { split: size }),
+    onLine: drawProgress,
+  })
+  answer(
+    made,
+    ({ files, saves, bytes }) => `${files.map(shown).join(', ')}: ${count(saves, 'save')}, ${formatBytes(bytes)}`,
+  )
+}

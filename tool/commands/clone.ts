@@ -1,0 +1,57 @@
+import { resolve } from 'node:path'
+import type { Command } from 'commander'
+import { addFromLink, installFromVault, takeDownload } from '../../src/vault/index.ts'
+import { advise, answer, shown } from '../answer.ts'
+import { listOption } from '../list-option.ts'
+
+type Options = {
+  into?: string
+  branch?: string
+  at?: string
+  all?: true
+  folders?: string[]
+  files?: string[]
+  yes?: true
+}
+
+export function clone(command: Command): void {
+  command
+    .usage('<name or link> [options]')
+    .argument('<project>')
+    .option('--into <folder>', 'the folder that gets the copy; also for a further copy of a project that is here')
+    .option('--branch <branch>', 'start on this branch')
+    .option('--at <save>', 'start at this save')
+    .option('--all', 'with every file; else only its history and file list come')
+    .option('--folders <a,b>', 'with these folders', listOption)
+    .option('--files <x,y>', 'with these files', listOption)
+    .option('-y, --yes', 'also more than the download limit')
+    .addHelpText('after', '\nExample:\n  quarn clone plans --into ~/second --all')
+    .action(async (project: string, options: Options) => {
+      const { into, folders, files, yes } = options
+      const parent = into === undefined ? undefined : resolve(into)
+      const cloned = await (project.includes('://')
+        ? addFromLink(project, parent, options.all ? (yes ? { force: true } : { take: 'all' }) : {})
+        : installFromVault(project, parent, {
+            further: into !== undefined,
+            branch: options.branch,
+            at: options.at,
+            take: options.all && 'all',
+            yes,
+          }))
+      if (!cloned.ok || !(folders || files)) {
+        answer(cloned, ({ path, note }) => [`copied to ${shown(path)}`, note])
+        return
+      }
+      for (const [kind, paths] of [
+        ['folders', folders],
+        ['files', files],
+      ] as const) {
+        const taken = paths && (await takeDownload(cloned.path, { kind, paths }, yes))
+        if (!taken) continue
+        if (!taken.ok) advise(`${shown(cloned.path)} is made, but holds no files yet`)
+        if (!taken.ok) return answer(taken, () => [])
+        advise(taken.note)
+      }
+      answer(cloned, ({ path }) => `copied to ${shown(path)}`)
+    })
+}

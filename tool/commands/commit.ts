@@ -1,0 +1,33 @@
+import type { Command } from 'commander'
+import { commitPaths } from '../../src/vault/index.ts'
+import { advise, answer, count, shown } from '../answer.ts'
+import { inProjectAt, projectPaths } from '../project-named.ts'
+
+type Options = { message?: string; all?: true; yes?: true }
+
+export function commit(command: Command): void {
+  command
+    .usage('[project] [paths...] [options]')
+    .argument('[words...]')
+    .option('-m, --message <text>', 'what the save is about')
+    .option('-a, --all', 'every change, also when only some are staged')
+    .option('-y, --yes', 'also when it deletes a great many files')
+    .addHelpText('after', '\nExample:\n  quarn commit notes.txt -m "notes of the meeting"')
+    .action((words: string[], { message, all, yes }: Options) =>
+      inProjectAt(words, async asked => {
+        const paths = asked.rest.length > 0 ? projectPaths(asked, asked.rest) : undefined
+        const saved = await commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true })
+        answer(saved, ({ saved: made, number, signature = '', parts, staged, message: said }) => {
+          if (!made) return said ?? 'nothing has changed since the last save'
+          const files = staged === undefined ? '' : `, ${count(staged, 'file')}`
+          return `saved #${number}  ${signature.slice(0, 12)}${files}${parts ? `, in ${parts} parts` : ''}`
+        })
+        advise([
+          saved.heldBack,
+          ...(saved.ok ? (saved.heldOut ?? []) : []).map(
+            ({ path, why, how }) => `${shown(path)} was left out: ${why} (${how})`,
+          ),
+        ])
+      }),
+    )
+}

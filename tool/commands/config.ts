@@ -1,0 +1,96 @@
+import type { Command } from 'commander'
+import { formatBytes, parseSize } from '../../src/base/sizes.ts'
+import {
+  cacheLimits,
+  downloadLimitGet,
+  downloadLimitSet,
+  setAutoPush,
+  setCacheLimits,
+  setIdleThreshold,
+} from '../../src/vault/index.ts'
+import { type Answer, answer, refuse, shown } from '../answer.ts'
+import { type Asked, projectFor } from '../project-named.ts'
+
+/** One setting: how it reads, and how a text sets it. Those of a project get the one around the current folder. */
+type Setting = { does: string; read(asked: Asked): string; set(text: string, asked: Asked): Answer }
+
+const MACHINE: Record<string, Setting> = {
+  'download-limit': {
+    does: 'the most that comes down without asking: a size, or off',
+    read() {
+      const { limit } = downloadLimitGet()
+      return limit === null ? 'off' : formatBytes(limit)
+    },
+    set(text) {
+      const size = parseSize(text)
+      return size === 'unreadable' ? noSize(text) : downloadLimitSet(size === 'no limit' ? null : size)
+    },
+  },
+  'cache-size': {
+    does: 'the most that old versions of files may take up here',
+    read: () => formatBytes(cacheLimits().shadowBytes),
+    set(text) {
+      const size = parseSize(text)
+      return typeof size === 'string' ? noSize(text) : setCacheLimits({ shadowBytes: size })
+    },
+  },
+}
+
+const PROJECT: Record<string, Setting> = {
+  'auto-push': {
+    does: 'each save is sent at once, and what others send comes down: on or off',
+    read: ({ project }) => onOff(project.autoPush === true),
+    set: (text, { root }) => switched(text, on => setAutoPush(root, on)),
+  },
+  'quiet-time': {
+    does: 'how long after your last change `quarn start` saves: 15 to 1800 seconds',
+    read: ({ project }) => `${(project.idleMs ?? 180_000) / 1000} s`,
+    set(text, { root }) {
+      const seconds = Number(/^(\d+) ?s?$/.exec(text)?.[1])
+      return seconds ? setIdleThreshold(root, seconds * 1000) : { ok: false, error: `${text} is no number of seconds` }
+    },
+  },
+}
+
+export function config(command: Command): void {
+  const described = Object.entries({ ...MACHINE, ...PROJECT }).map(([name, { does }]) => `  ${name.padEnd(16)}${does}`)
+  command
+    .usage('[project] [setting] [value]')
+    .argument('[words...]')
+    .addHelpText('after', `\nSettings:\n${described.join('\n')}\n\nExample:\n  quarn config download-limit off`)
+    .action((words: string[]) => {
+      const all = { ...MACHINE, ...PROJECT }
+      const at = words.findIndex((word, index) => index < 2 && Object.hasOwn(all, word))
+      const asked = projectFor(at < 0 ? words : words.slice(0, at))
+      if (typeof asked === 'string' && words.length > 0 && at !== 0) return refuse(asked)
+      if (typeof asked !== 'string' && at < 0 && asked.rest.length > 0)
+        return refuse(`no setting ${shown(asked.rest[0]!)}`)
+      if (at < 0) return list(asked)
+      const name = words[at]!
+      const value = words.slice(at + 1).join(' ')
+      if (typeof asked === 'string' && Object.hasOwn(PROJECT, name)) return refuse(asked)
+      const setting = all[name]!
+      const about = asked as Asked
+      if (value === '') return answer({ ok: true, [name]: setting.read(about) }, () => setting.read(about))
+      answer(setting.set(value, about), () => `${name} is ${value} now`)
+    })
+}
+
+function list(asked: Asked | string): void {
+  const settings = typeof asked === 'string' ? MACHINE : { ...MACHINE, ...PROJECT }
+  const values = Object.entries(settings).map(([name, { read }]) => [name, read(asked as Asked)] as const)
+  answer({ ok: true, ...Object.fromEntries(values) }, () => values.map(([name, value]) => `${name.padEnd(16)}${value}`))
+}
+
+function switched(text: string, set: (on: boolean) => Answer): Answer {
+  if (text !== 'on' && text !== 'off') return { ok: false, error: `on or off? Not ${shown(text)}` }
+  return set(text === 'on')
+}
+
+function noSize(text: string): Answer {
+  return { ok: false, error: `${shown(text)} is no size, as in 20GB` }
+}
+
+function onOff(on: boolean): string {
+  return on ? 'on' : 'off'
+}

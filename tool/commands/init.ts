@@ -1,0 +1,18 @@
+import { resolve } from 'node:path'
+import type { Command } from 'commander'
+import { answer, shown } from '../answer.ts'
+import { makeProject } from '../make-project.ts'
+
+export function init(command: Command): void {
+  command
+    .argument('[folder]', 'the folder; a new one when it does not exist', '.')
+    .option('--name <name>', 'what the project is called; else as its folder')
+    .option('-m, --message <text>', 'the message of the first save')
+    .addHelpText('after', '\nExample:\n  quarn init plans -m "as I found it"')
+    .action(async (folder: string, wish: { name?: string; message?: string }) => {
+      answer(await makeProject(resolve(folder), wish), ({ path, name, number }) => [
+        `${shown(name)} is a project now: ${shown(path)}`,
+        number ? `its files are in save #${number}` : 'it holds no files yet',
+      ])
+    })
+}

@@ -1,0 +1,34 @@
+import type { Command } from 'commander'
+import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
+import { getProjectsState, type ProjectEntry, type ProjectsState } from '../../src/vault/folders/projects-state.ts'
+import { advise, answer, shown } from '../answer.ts'
+
+export function list(command: Command): void {
+  command
+    .option('--here', 'only the projects on this computer: the cloud is not asked')
+    .addHelpText('after', '\nExample:\n  quarn list --json')
+    .action(async ({ here }: { here?: true }) => {
+      const state = await getProjectsState({ cloud: here || !currentShareCredential() ? 'none' : 'cached' })
+      answer({ ok: true, ...state }, () => linesOf(state))
+      if (state.cloudError) advise(`the projects in the cloud could not be read: ${state.cloudError}`)
+    })
+}
+
+function linesOf({ projects, cloudOnly }: ProjectsState): string[] {
+  const width = Math.max(0, ...projects.map(({ name }) => shown(name).length))
+  const here = projects.map(
+    project => `${shown(project.name).padEnd(width)}  ${shown(project.path)}  ${state(project)}`,
+  )
+  const away = (cloudOnly ?? []).map(({ name, received }) => `  ${shown(name)}${received ? '  (shared with you)' : ''}`)
+  return [
+    ...(here.length > 0 ? here : ['no project is on this computer yet: `quarn init <folder>` makes one']),
+    ...(away.length > 0 ? ['in the cloud, without a copy here (`quarn clone <name>`):', ...away] : []),
+  ]
+}
+
+function state({ status, detail, vaultAt, remoteGoneAt, cloudDeletedAt, unpushedAt }: ProjectEntry): string {
+  if (status !== 'ready') return detail ?? status
+  if (remoteGoneAt || cloudDeletedAt) return 'no longer in the cloud'
+  if (!vaultAt) return 'on this computer only'
+  return unpushedAt ? 'in the cloud, with saves not sent yet' : 'in the cloud'
+}

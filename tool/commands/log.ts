@@ -1,0 +1,64 @@
+import type { Command } from 'commander'
+import type { SaveRow } from '../../src/vault/engine/history-records.ts'
+import { type FileHistoryEntry, fileHistoryPage } from '../../src/vault/history/file-history.ts'
+import { historyPage } from '../../src/vault/history/history-page.ts'
+import { getHistoryWindow } from '../../src/vault/history/history-window.ts'
+import { answer, shown } from '../answer.ts'
+import { inProjectAt, projectPaths } from '../project-named.ts'
+import { wholeNumber } from '../whole-number.ts'
+
+type Options = { number: number; before?: number; all?: true }
+
+export function log(command: Command): void {
+  command
+    .usage('[project] [path] [options]')
+    .argument('[words...]')
+    .option('-n, --number <count>', 'how many saves', wholeNumber, 20)
+    .option('--before <save>', 'only saves before this number', wholeNumber)
+    .option('--all', 'the saves of every branch')
+    .addHelpText('after', '\nExample:\n  quarn log notes.txt -n 5    the last five saves that changed notes.txt')
+    .action((words: string[], { number, before, all }: Options) =>
+      inProjectAt(words, async asked => {
+        const { root, rest } = asked
+        const [path] = projectPaths(asked, rest)
+        if (path && path !== '.') {
+          const page = await fileHistoryPage(root, path, { limit: number, before, gone: true })
+          answer({ ok: true, ...page }, () => (page.entries.length ? page.entries.map(entryLine) : 'no save holds it'))
+          return
+        }
+        const page = all
+          ? await getHistoryWindow(root, 'all', number)
+          : await historyPage(root, before === undefined ? null : before - 1, number)
+        answer({ ok: true, ...page }, () => page.rows.map(row => saveLine(row, all)))
+      }),
+    )
+}
+
+function saveLine(row: SaveRow, withBranch = false): string {
+  const { version, signature, date, author, message, branch, current, clash, clashOpen } = row
+  const marks = [withBranch && branch, clash && (clashOpen ? 'clash open' : `clash ${clash}`)].filter(Boolean)
+  const said = marks.length > 0 ? `${message}  [${marks.join(', ')}]` : message
+  return `${current ? '*' : ' '} ${saveWords(version, signature, date)}  ${nameOf(author)}  ${shown(said)}`
+}
+
+function entryLine({ version, signature, date, change, message, fromPath }: FileHistoryEntry): string {
+  const moved = fromPath ? `  (was ${shown(fromPath)})` : ''
+  return `  ${saveWords(version, signature, date)}  ${change}  ${shown(message)}${moved}`
+}
+
+function saveWords(number: number, signature: string, date: string): string {
+  return `${`#${number}`.padEnd(5)} ${signature.slice(0, 12)}  ${localTime(date)}`
+}
+
+/** The name of an author line, which goes on with an address. */
+function nameOf(author = ''): string {
+  return author.split('<', 1)[0]!.trim()
+}
+
+function localTime(date: string): string {
+  const time = new Date(date)
+  if (Number.isNaN(time.getTime())) return ''
+  const two = (part: number) => String(part).padStart(2, '0')
+  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-')
+  return `${day} ${two(time.getHours())}:${two(time.getMinutes())}`
+}

@@ -1,0 +1,84 @@
+import type { Command } from 'commander'
+import { fmtSize } from '../../src/base/sizes.ts'
+import { syncNow } from '../../src/vault/copy/moves/pull.ts'
+import type { PullResult } from '../../src/vault/copy/moves/pull-result.ts'
+import { copyHolds, takeDownload } from '../../src/vault/index.ts'
+import { accessWords } from '../../src/vault/publishing/access-words.ts'
+import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
+import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { listOption } from '../list-option.ts'
+import { type Asked, inProject } from '../project-named.ts'
+import { adviseOn } from '../refusal-advice.ts'
+
+type Options = { all?: true; folders?: string[]; files?: string[]; changed?: true; only?: string[]; yes?: true }
+
+export function pull(command: Command): void {
+  command
+    .usage('[project] [save] [options]')
+    .argument('[words...]')
+    .option('--all', 'every file, into a copy that holds none or only some')
+    .option('--folders <a,b>', 'only these folders, into such a copy', listOption)
+    .option('--files <x,y>', 'only these files, into such a copy', listOption)
+    .option('--changed', 'only what the save named changed')
+    .option('--only <a,b>', 'only these paths of the save named', listOption)
+    .option('-y, --yes', 'also more than the download limit')
+    .addHelpText('after', '\nExample:\n  quarn pull plans --folders drawings,notes')
+    .action((words: string[], options: Options) =>
+      inProject(words, async asked => {
+        const [save, ...more] = asked.rest.map(word => word.replace(/^#/, ''))
+        if (more.length > 0) return refuse(`one save at a time, not ${asked.rest.map(shown).join(' ')}`)
+        const take = takeAsked(save, options)
+        await (take ? takeDown(asked, take, options.yes) : sync(asked, save, options))
+      }),
+    )
+}
+
+function takeAsked(save: string | undefined, { all, folders, files }: Options): TakeRequest | undefined {
+  if (folders) return { kind: 'folders', paths: folders }
+  if (files) return { kind: 'files', paths: files }
+  if (!all) return undefined
+  return save ? { kind: 'save', revision: save } : { kind: 'latest' }
+}
+
+async function takeDown(asked: Asked, request: TakeRequest, yes?: true): Promise<void> {
+  const taken = await takeDownload(asked.root, request, yes)
+  answer(taken, ({ written, bytes }) => `${count(written, 'file')} brought down, ${fmtSize(bytes)}`)
+  if (taken.ok) advise(taken.note)
+  advise(keptWords(taken))
+  adviseOn(taken, asked)
+}
+
+async function sync(asked: Asked, revision: string | undefined, { changed, only, yes }: Options): Promise<void> {
+  const pulled = await syncNow(asked.root, {
+    ...(revision && { revision }),
+    ...(changed && { changed }),
+    ...(only && { only }),
+    ...(yes && { yes }),
+  })
+  answer(pulled, () => [pulledWords(pulled, revision), pulled.waiting])
+  advise(keptWords(pulled))
+  adviseOn(pulled, asked)
+  if (pulled.ok) await tellOfMissingFiles(asked)
+}
+
+function pulledWords({ changed, taken }: PullResult, revision?: string): string {
+  if (taken) return taken.length > 0 ? `took ${taken.map(shown).join(', ')}` : 'nothing of it differs from here'
+  if (!changed) return 'everything is here already'
+  return revision ? `the files are as in save ${revision} now` : 'up to date with the cloud now'
+}
+
+function keptWords({
+  keptNeverShare = [],
+  droppedNeverShare = [],
+}: PullResult | ({ keptNeverShare?: string[] } & { droppedNeverShare?: string[] })): string[] {
+  return [
+    keptNeverShare.length > 0 ? `still never shared, though that save shares it: ${keptNeverShare.join(', ')}` : '',
+    droppedNeverShare.length > 0 ? `no longer on the never-share list: ${droppedNeverShare.join(', ')}` : '',
+  ]
+}
+
+/** A copy without files is up to date too; its owner wonders where they are. */
+async function tellOfMissingFiles({ root, project }: Asked): Promise<void> {
+  const holds = await copyHolds(root)
+  if (holds.none) advise(accessWords(project.name, holds.toGet))
+}

@@ -1,0 +1,63 @@
+import type { Command } from 'commander'
+import { type PushOutcome, pushNow } from '../../src/vault/copy/moves/push-now.ts'
+import { settleFirstPush, waitForVerdict } from '../../src/vault/index.ts'
+import { isPublished } from '../../src/vault/projects/projects-file.ts'
+import { advise, answer, count, type Lines, shown } from '../answer.ts'
+import { type Asked, inProject } from '../project-named.ts'
+import { type Placing, publish } from '../publish.ts'
+import { adviseOn } from '../refusal-advice.ts'
+
+type Options = Placing & { wait?: true; settleFirst?: true }
+
+export function push(command: Command): void {
+  command
+    .argument('[project]')
+    .option('--wait', 'until the vault has merged what it took')
+    .option('--settle-first', 'bring what others changed too beside your files, before anything is sent')
+    .option('--team <team>', 'at the first push: the team it goes to')
+    .option('--public', 'at the first push: anyone with the link may open it')
+    .option('--region <code>', 'at the first push: where it is kept')
+    .option('--as <name>', 'at the first push: another address in the cloud')
+    .addHelpText('after', '\nExample:\n  quarn push plans --wait')
+    .action((project: string | undefined, options: Options) =>
+      inProject(project === undefined ? [] : [project], async asked => {
+        if (!isPublished(asked.root)) await publish(asked, options)
+        else if (options.settleFirst) await settleFirst(asked)
+        else await send(asked, options.wait === true)
+      }),
+    )
+}
+
+async function send(asked: Asked, wait: boolean): Promise<void> {
+  const sent = await pushNow(asked.root)
+  const verdict = wait && sent.accepted && sent.save ? await waitForVerdict(asked.root, sent.save) : undefined
+  answer({ ...sent, ...(verdict && { verdict }) }, () => [
+    sentWords(sent),
+    verdict?.verdict === 'merged' ? 'the vault merged it' : undefined,
+    verdict?.verdict === 'waiting' ? 'the vault is still merging it: a later command tells how it went' : undefined,
+    verdict?.verdict === 'superposed'
+      ? `others changed the same files, and both versions are kept: ${(verdict.paths ?? []).map(shown).join(', ')}`
+      : undefined,
+  ])
+  adviseOn(sent, asked)
+}
+
+function sentWords({ outcome, pushed, accepted }: PushOutcome): string {
+  if (outcome === 'nothing') return 'everything was sent before'
+  const saves = pushed ? `sent ${count(pushed, 'save')}` : 'sent'
+  if (accepted) return `${saves}; the vault merges it with what others sent`
+  return outcome === 'merged' ? `${saves}, merged with what others sent` : saves
+}
+
+async function settleFirst(asked: Asked): Promise<void> {
+  const ended = await settleFirstPush(asked.root)
+  answer(
+    ended,
+    ({ settled, push }): Lines => [
+      settled.length > 0 ? `settled ${settled.map(shown).join(', ')}` : undefined,
+      sentWords(push),
+    ],
+  )
+  if (!ended.ok && 'clashes' in ended) advise(ended.clashes.map(path => `  ${shown(path)}`))
+  adviseOn(ended, asked)
+}

@@ -1,0 +1,35 @@
+import type { Command } from 'commander'
+import { republishFresh } from '../../src/vault/index.ts'
+import { agreed } from '../agreed.ts'
+import { answer, refuse, shown } from '../answer.ts'
+import { inProject } from '../project-named.ts'
+import { intentOf, type Placing } from '../publish.ts'
+import { adviseOn } from '../refusal-advice.ts'
+
+type Options = Placing & { fresh?: true; yes?: true }
+
+export function republish(command: Command): void {
+  command
+    .argument('[project]')
+    .option('-y, --yes', 'without being asked')
+    .option('--fresh', 'also when its deleted cloud copy could still come back')
+    .option('--region <code>', 'where it is kept from now on')
+    .option('--team <team>', 'the team it goes to')
+    .option('--public', 'anyone with the link may open it')
+    .addHelpText('after', '\nExample:\n  quarn republish plans --yes --region weur')
+    .action((project: string | undefined, options: Options) =>
+      inProject(project === undefined ? [] : [project], async asked => {
+        const { root, project: record } = asked
+        const intent = await intentOf(options)
+        if (typeof intent === 'string') return refuse(intent)
+        const what = `${shown(record.name)} goes to the cloud as a new project with a new history; the one so far is set aside on this computer`
+        if (!(await agreed(what, options.yes))) return
+        const done = await republishFresh(root, { ...intent, fresh: options.fresh === true })
+        answer(done, ({ url, archivedHistory }) => [
+          `${shown(record.name)} is in the cloud again: ${url}`,
+          archivedHistory ? `its history so far is in ${shown(archivedHistory)}` : undefined,
+        ])
+        adviseOn(done, asked)
+      }),
+    )
+}

@@ -1,0 +1,76 @@
+import type { Command } from 'commander'
+import type { ResolveChoice } from '../../src/vault/copy/clashes/resolve-conflict.ts'
+import {
+  abortMerge,
+  resolveConflict,
+  resolveThree,
+  settleChoiceOf,
+  settleSuperposition,
+  waitingMerge,
+} from '../../src/vault/index.ts'
+import { answer, count, refuse, shown } from '../answer.ts'
+import { type Asked, inProject, projectPaths } from '../project-named.ts'
+
+const CHOICES = ['mine', 'theirs', 'both', 'file', 'kept', 'other', 'abort', 'three']
+
+type Options = { projectRelative?: true; by?: string; onto?: string; yes?: true }
+
+export function resolve(command: Command): void {
+  command
+    .usage(`[project] <choice> [paths...] [options]`)
+    .argument('<words...>')
+    .option('--project-relative', "the paths are the project's own, not this folder's")
+    .option('--by <name>', 'whose version is meant, when there are several')
+    .option('--onto <path>', 'where the file lies now, when it was moved since')
+    .option('-y, --yes', 'also when it drops what was saved later')
+    .addHelpText(
+      'after',
+      `
+What becomes of a file that two people changed, or of a merge that waits:
+  mine, theirs   one side's version
+  both           both, as two files
+  file           the file as it is now: you have put them together
+  kept, other    the version that everybody sees at the path, or the one set aside
+  three          first lay both versions and their origin beside the file
+  abort          undo the merge that waits
+
+Example:
+  quarn resolve plans mine --project-relative notes.txt`,
+    )
+    .action((words: string[], options: Options) => {
+      const at = words.findIndex((word, index) => index < 2 && CHOICES.includes(word))
+      if (at < 0) return refuse(`${CHOICES.slice(0, -2).join(', ')} or abort?`)
+      return inProject(words.slice(0, at), async asked => {
+        const named = options.projectRelative ? { ...asked, named: true } : asked
+        await end(asked, words[at]!, projectPaths(named, words.slice(at + 1)), options)
+      })
+    })
+}
+
+async function end({ root }: Asked, choice: string, paths: string[], { by, onto, yes }: Options): Promise<void> {
+  if (choice === 'abort') return answer(await abortMerge(root), () => 'the merge is undone')
+  if (choice === 'three') return layBeside(root, paths, by)
+  if (paths.length === 0 && ['mine', 'theirs', 'file'].includes(choice) && (await waitingMerge(root))) {
+    return answer(await resolveConflict(root, choice as ResolveChoice), () => 'the merge is finished')
+  }
+  const settled = await settleSuperposition(root, paths, settleChoiceOf(choice)!, {
+    ...(by && { by }),
+    ...(onto && { onto }),
+    ...(yes && { confirm: true }),
+  })
+  answer(settled, ({ settled: done, open, pushed }) => [
+    `settled ${done.map(shown).join(', ')}${pushed ? ', and sent' : ''}`,
+    open > 0 ? `${count(open, 'file')} still in two versions` : undefined,
+  ])
+}
+
+async function layBeside(root: string, paths: string[], maker?: string): Promise<void> {
+  const [path] = paths
+  if (!path) return refuse('which file?')
+  const view = await resolveThree(root, path, { maker })
+  answer(view, ({ sides, merged, conflicts }) => [
+    `yours: ${shown(sides.branch)}\ntheirs: ${shown(sides.other)}`,
+    sides.base ? `both come from: ${shown(sides.base)}` : undefined,
+    merged ? `${shown(path)} holds both, with ${count(conflicts ?? 0, 'place')} to decide` : undefined,
+  ])
+}

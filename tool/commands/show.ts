@@ -1,0 +1,32 @@
+import { copyFileSync, createReadStream } from 'node:fs'
+import { resolve } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import type { Command } from 'commander'
+import { vaultPosition } from '../../src/vault/history/position.ts'
+import { saveSignature } from '../../src/vault/history/save-signature.ts'
+import { fileAtRevision } from '../../src/vault/history/shadow-cache.ts'
+import { answer, refuse, shown } from '../answer.ts'
+import { inProjectAt, projectPaths } from '../project-named.ts'
+
+export function show(command: Command): void {
+  command
+    .usage('[project] <path> [save] [options]')
+    .argument('<words...>')
+    .option('-o, --output <file>', 'write it there; else to the terminal')
+    .addHelpText('after', '\nExample:\n  quarn show notes.txt 12 -o notes-then.txt')
+    .action((words: string[], { output }: { output?: string }) =>
+      inProjectAt(words, async asked => {
+        const { root, rest } = asked
+        const [path] = projectPaths(asked, rest.slice(0, 1))
+        if (!path || path === '.') return refuse('which file?')
+        const named = rest[1]?.replace(/^#/, '')
+        const save = named ? await saveSignature(root, named) : (await vaultPosition(root))?.revision
+        if (!save) return refuse(`no save ${named ?? ''} in this project: \`quarn log\` lists them`)
+        const file = await fileAtRevision(root, path, save)
+        if (!file.ok || output || command.opts<{ json?: true }>().json) {
+          if (file.ok && output) copyFileSync(file.path, resolve(output))
+          answer(file, () => `${shown(path)} as of ${save.slice(0, 12)}: ${shown(output ?? '')}`)
+        } else await pipeline(createReadStream(file.path), process.stdout, { end: false })
+      }),
+    )
+}

@@ -1,0 +1,85 @@
+import type { Command } from 'commander'
+import { fmtSize } from '../../src/base/sizes.ts'
+import type { SparseAnswer } from '../../src/vault/copy/view/sparse-set.ts'
+import type { ViewRules } from '../../src/vault/history/view-rules-file.ts'
+import { getPaths, pruneOutOfView, setAsideWords, sparseSet, viewRulesOf } from '../../src/vault/index.ts'
+import { advise, answer, refuse, shown } from '../answer.ts'
+import { listOption } from '../list-option.ts'
+import { inProject, projectPaths } from '../project-named.ts'
+
+type Mode = 'keep' | 'exclude' | 'whole'
+type Options = {
+  mode?: Mode
+  set?: string[]
+  add?: string[]
+  remove?: string[]
+  force?: true
+  prune?: true
+  yes?: true
+}
+
+export function sparseCheckout(command: Command): void {
+  command
+    .usage('[project] [add <paths...>] [options]')
+    .argument('[words...]')
+    .option('--mode <mode>', 'keep: only what the list names; exclude: all but that; whole: everything')
+    .option('--set <a,b>', 'the whole new list', listOption)
+    .option('--add <a,b>', 'put these on the list', listOption)
+    .option('--remove <a,b>', 'take these off the list', listOption)
+    .option('--force', 'also in place of rules that someone wrote by hand')
+    .option('--prune', 'what lies here though the list leaves it out; with --yes it is deleted')
+    .option('-y, --yes', 'also more than the download limit')
+    .addHelpText('after', '\nExample:\n  quarn sparse-checkout plans --mode keep --set notes,drawings')
+    .action((words: string[], options: Options) => {
+      const at = words.findIndex((word, index) => index < 2 && word === 'add')
+      return inProject(at < 0 ? words : words.slice(0, at), async asked => {
+        const { root } = asked
+        if (at >= 0) return bring(root, projectPaths(asked, words.slice(at + 1)), options.yes)
+        if (asked.rest.length > 0) return refuse(`add, or an option? Not ${shown(asked.rest[0]!)}`)
+        if (options.prune) return prune(root, options.yes)
+        const { mode, set, add, remove, force, yes } = options
+        if (!mode && !set && !add && !remove) return answer(viewRulesOf(root), viewLines)
+        const changed = await sparseSet(root, { mode, set, add, remove, force: force === true, yes: yes === true })
+        answer(changed, changedLines)
+      })
+    })
+}
+
+async function bring(root: string, paths: string[], yes?: true): Promise<void> {
+  const got = await getPaths(root, paths, yes)
+  answer(got, ({ fetched }) => (fetched.length > 0 ? `here now: ${fetched.map(shown).join(', ')}` : 'nothing new came'))
+  if (got.ok) advise(got.note)
+}
+
+function prune(root: string, yes?: true): void {
+  const pruned = pruneOutOfView(root, yes)
+  answer(pruned, ({ entries, bytes, deleted, failed }) => {
+    if (entries.length === 0) return 'nothing lies here that the list leaves out'
+    const names = entries.map(({ name }) => shown(name)).join(', ')
+    const kept = failed.length > 0 ? `could not be deleted: ${failed.map(shown).join(', ')}` : undefined
+    return [`${deleted ? 'deleted' : '--yes deletes'} ${names} (${fmtSize(bytes)})`, kept]
+  })
+}
+
+function viewLines({ mode, rules }: ViewRules): string[] {
+  if (mode === 'whole') return ['this copy takes in the whole project']
+  return [
+    mode === 'keep' ? 'this copy keeps only:' : 'this copy keeps all but:',
+    ...rules.map(rule => `  ${shown(rule)}`),
+  ]
+}
+
+function changedLines(done: Extract<SparseAnswer, { ok: true }>): (string | undefined)[] {
+  const { mode, paths, unmatched, stillOnDisk, unsavedLeaving = [], setAside, note } = done
+  const kept = paths.map(shown).join(', ')
+  return [
+    mode === 'whole'
+      ? 'this copy takes in the whole project'
+      : `this copy keeps ${mode === 'keep' ? 'only' : 'all but'} ${kept}`,
+    unmatched.length > 0 ? `not in the project: ${unmatched.map(shown).join(', ')}` : undefined,
+    unsavedLeaving.length > 0 ? `not saved yet, so still here: ${unsavedLeaving.map(shown).join(', ')}` : undefined,
+    stillOnDisk.length > 0 ? `still here: ${stillOnDisk.map(shown).join(', ')} (--prune deletes it)` : undefined,
+    setAside && setAsideWords(setAside),
+    note,
+  ]
+}

@@ -1,0 +1,67 @@
+import { mkdirSync } from 'node:fs'
+import { userInfo } from 'node:os'
+import { join, resolve } from 'node:path'
+import type { Command } from 'commander'
+import { LockNotHad, withHeldFileLock } from '../../src/base/file-lock.ts'
+import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
+import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { vaultDir } from '../../src/vault/engine/vault-paths.ts'
+import { resumeProjects, whoAmI } from '../../src/vault/index.ts'
+import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { answer, count, refuse, shown } from '../answer.ts'
+import { localCredential, startLocalCloud, usesLocalCloud } from '../local-cloud.ts'
+import { makeProject } from '../make-project.ts'
+import { signInWith } from '../sign-in.ts'
+import { watchAll } from '../watch-all.ts'
+
+export function start(command: Command): void {
+  command
+    .argument('[folder]', 'becomes a project, too')
+    .addHelpText('after', '\nExample:\n  quarn start ~/plans')
+    .action(async (folder: string | undefined) => {
+      if (usesLocalCloud()) await startOwnCloud()
+      const made = folder === undefined ? undefined : await takeFolder(resolve(folder))
+      if (made && !made.ok) return refuse(made.error)
+      mkdirSync(vaultDir(), { recursive: true })
+      try {
+        await withHeldFileLock(join(vaultDir(), 'start'), untilStopped, 0)
+      } catch (error) {
+        if (!(error instanceof LockNotHad)) throw error
+        refuse('`quarn start` runs already in another terminal, and watches every project')
+      }
+    })
+}
+
+async function takeFolder(path: string): Promise<{ ok: true } | { ok: false; error: string }> {
+  return projectOf(projectsNow(), path) ? { ok: true } : makeProject(path)
+}
+
+/** A new person gets an account of the cloud on this machine. */
+async function startOwnCloud(): Promise<void> {
+  await startLocalCloud()
+  if (currentShareCredential() !== '') return
+  const { username } = userInfo()
+  const signedIn = await signInWith(localCredential(username, `${username}@localhost`))
+  if (!signedIn.ok) throw new Error(`the new account cannot be used: ${signedIn.error}`)
+}
+
+async function untilStopped(): Promise<void> {
+  await resumeProjects()
+  const stopWatching = watchAll()
+  const { projects } = projectsNow()
+  answer({ ok: true, projects }, () => [
+    projects.length > 0
+      ? `watching ${count(projects.length, 'project')}; each is saved once you have changed nothing for a while (\`quarn config quiet-time\`):`
+      : 'no project yet: `bin/quarn init <folder>`, in another terminal, makes one',
+    ...projects.map(({ name, path }) => `  ${shown(name)}  ${shown(path)}`),
+    usesLocalCloud()
+      ? `your cloud runs on this computer, and you are ${shown(whoAmI().split('<', 1)[0]!.trim())} there`
+      : undefined,
+    projects[0] ? `next, in another terminal: bin/quarn log ${shellWord(projects[0].name)}` : undefined,
+    'Ctrl+C ends it',
+  ])
+  await new Promise(stop => {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, stop)
+  })
+  stopWatching()
+}

@@ -1,0 +1,80 @@
+import type { Command } from 'commander'
+import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { waitingMerge } from '../../src/vault/copy/clashes/detect-conflict.ts'
+import { superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
+import { type StagedChanges, stagedChanges } from '../../src/vault/copy/saving/staging-list.ts'
+import type { Position } from '../../src/vault/engine/history-records.ts'
+import { type Freshness, projectFreshness } from '../../src/vault/history/freshness.ts'
+import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
+import { vaultPosition } from '../../src/vault/history/position.ts'
+import type { ChangedFile } from '../../src/vault/history/project-status.ts'
+import { answer, count, shown } from '../answer.ts'
+import { inProject } from '../project-named.ts'
+
+export function status(command: Command): void {
+  command
+    .argument('[project]')
+    .option('--cloud', 'ask the cloud how the copy stands against it')
+    .addHelpText('after', '\nExample:\n  quarn status plans --cloud')
+    .action((project: string | undefined, { cloud }: { cloud?: true }) =>
+      inProject(project === undefined ? [] : [project], async ({ root, project: { name } }) => {
+        const position = await vaultPosition(root)
+        const [changes, sent, merging, freshness] = await Promise.all([
+          stagedChanges(root),
+          outgoing(root),
+          waitingMerge(root),
+          cloud ? projectFreshness(root) : undefined,
+        ])
+        const { open } = superpositionsOf(root)
+        const { ok, ...listed } = changes
+        const read = { ok, name, path: root, position, ...listed, outgoing: sent, open, merging, freshness }
+        answer(read, () => [
+          `${shown(name)}  ${shown(root)}`,
+          place(position, sent, freshness),
+          ...changed(changes),
+          merging
+            ? `a merge is waiting: \`quarn resolve ${shellWord(name)} mine|theirs|file\` finishes it, \`abort\` undoes it`
+            : undefined,
+          open.length > 0
+            ? `${count(open.length, 'file')} in two versions: \`quarn swap ${shellWord(name)}\` lists them`
+            : undefined,
+        ])
+      }),
+    )
+}
+
+function place(position: Position | null, { published, unsent }: Outgoing, freshness?: Freshness): string {
+  if (!position) return 'no save yet'
+  const { branchName, revisionNumber, tip, tipNumber, revision } = position
+  const behind = tip !== revision ? ` (the newest save here is #${tipNumber})` : ''
+  const cloud = freshness ? cloudWords(freshness) : sentWords(published, unsent)
+  return `on ${shown(branchName)}, save #${revisionNumber}${behind}; ${cloud}`
+}
+
+function sentWords(published: boolean, unsent: number | null): string {
+  if (!published) return 'on this computer only'
+  if (unsent === null) return 'in the cloud'
+  return unsent > 0 ? `${count(unsent, 'save')} not sent yet` : 'everything was sent'
+}
+
+function cloudWords({ state, behind, ahead, error }: Freshness): string {
+  if (state === 'local') return 'on this computer only'
+  if (state === 'up-to-date') return 'the same as in the cloud'
+  if (state === 'failed' || state === 'offline') return error ?? 'the cloud did not answer'
+  const parts = [behind > 0 && `${count(behind, 'save')} to pull`, ahead > 0 && `${count(ahead, 'save')} to push`]
+  return parts.filter(Boolean).join(', ')
+}
+
+function changed(changes: StagedChanges): string[] {
+  const { staged, unstaged } = changes
+  if (staged.length === 0) return unstaged.length > 0 ? unstaged.map(line) : ['nothing has changed since that save']
+  return [
+    'in the next save:',
+    ...staged.map(line),
+    ...(unstaged.length > 0 ? ['left out:', ...unstaged.map(line)] : []),
+  ]
+}
+
+function line({ change, rel, from }: ChangedFile): string {
+  return `  ${change}  ${shown(rel)}${from ? `  (was ${shown(from)})` : ''}`
+}

@@ -1,0 +1,51 @@
+import type { Command } from 'commander'
+import { addProjectLink, createSubproject, projectLinks, removeProjectLink } from '../../src/vault/index.ts'
+import type { ProjectLink } from '../../src/vault/projects/links.ts'
+import { answer, refuse, shown } from '../answer.ts'
+import { type Asked, inProject, projectPaths } from '../project-named.ts'
+
+type Options = { source?: string; pin?: string }
+type Work = (asked: Asked, folder: string, target: string | undefined, options: Options) => Promise<void>
+
+const ACTIONS: Record<string, Work> = {
+  async add({ root }, folder, target, { source, pin }) {
+    if (!target) return refuse('which project fills it? Give its link or id')
+    answer(await addProjectLink(root, folder, target, source, pin), () => `${shown(folder)} holds that project now`)
+  },
+  async make({ root }, folder) {
+    const made = await createSubproject(root, folder)
+    answer(made, ({ name }) => `${shown(folder)} is the project ${shown(name)} now, linked in its place`)
+  },
+  async remove({ root }, folder) {
+    answer(await removeProjectLink(root, folder), () => `${shown(folder)} holds no other project any more`)
+  },
+}
+
+export function subprojects(command: Command): void {
+  command
+    .usage('[project] [add <folder> <link or id>|make <folder>|remove <folder>] [options]')
+    .argument('[words...]')
+    .option('--source <folder>', 'with add: only this folder of the other project')
+    .option('--pin <save>', 'with add: always this save of it')
+    .addHelpText('after', '\nExample:\n  quarn subprojects add parts/pump https://... --source drawings')
+    .action((words: string[], options: Options) => {
+      const at = words.findIndex((word, index) => index < 2 && Object.hasOwn(ACTIONS, word))
+      return inProject(at < 0 ? words : words.slice(0, at), async asked => {
+        if (at < 0 && asked.rest.length === 0) {
+          return answer(await projectLinks(asked.root), ({ links }) =>
+            links.length > 0 ? links.map(line) : 'no folder of it is filled from another project',
+          )
+        }
+        const work = ACTIONS[words[at] ?? '']
+        const [folder] = projectPaths(asked, words.slice(at + 1, at + 2))
+        if (!work) refuse(`add, make or remove? Not ${shown(asked.rest[0]!)}`)
+        else if (!folder || folder === '.') refuse('which folder?')
+        else await work(asked, folder, words[at + 2], options)
+      })
+    })
+}
+
+function line({ path, project, source, pin, locked }: ProjectLink): string {
+  const from = source === '/' ? project : `${project} ${shown(source)}`
+  return `${shown(path)}  from ${from}${pin ? ` at ${pin.slice(0, 12)}` : ''}${locked ? '  (no access: empty)' : ''}`
+}

@@ -1,0 +1,60 @@
+import type { Command } from 'commander'
+import { superposedClashes, superpositionsLabelled, swapSuperposition } from '../../src/vault/index.ts'
+import { answer, shown } from '../answer.ts'
+import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
+
+type Options = { to?: string; beside?: true; all?: true; settled?: true }
+
+export function swap(command: Command): void {
+  command
+    .usage('[project] [path] [options]')
+    .argument('[words...]')
+    .option('--to <version>', 'this version: "kept", or whose it is')
+    .option('--beside', 'lay the other version beside the file instead')
+    .option('--all', 'with --beside: every version, and what they come from')
+    .option('--settled', 'list the clashes that were settled, too')
+    .addHelpText(
+      'after',
+      '\nExamples:\n  quarn swap plans               lists the files in two versions\n  quarn swap notes.txt --to kept',
+    )
+    .action((words: string[], options: Options) =>
+      inProjectAt(words, async asked => {
+        const [path] = projectPaths(asked, asked.rest)
+        if (!path || path === '.') return list(asked, options.settled)
+        const { to, beside, all } = options
+        const swapped = await swapSuperposition(asked.root, path, {
+          ...(to && { to }),
+          ...(beside && { beside }),
+          ...(all && { all }),
+        })
+        answer(swapped, ({ here, beside: copy, besides }) => {
+          const copies = besides ?? (copy ? [copy] : [])
+          if (copies.length > 0) return `beside it now: ${copies.map(shown).join(', ')}`
+          return here === 'kept'
+            ? `${shown(path)} is the version that everybody has`
+            : `${shown(path)} shows ${shown(here)} here`
+        })
+      }),
+    )
+}
+
+async function list({ root }: Asked, settled?: true): Promise<void> {
+  if (settled) {
+    const past = await superposedClashes(root, { all: true })
+    answer(past, done => [
+      ...done.open.map(({ path, opened }) => `open     ${shown(path)}  since #${opened?.number ?? '?'}`),
+      ...done.settled.map(
+        clash => `settled  ${shown(clash.path)}  #${clash.opened?.number ?? '?'} to #${clash.settled?.number ?? '?'}`,
+      ),
+    ])
+    return
+  }
+  const listed = await superpositionsLabelled(root)
+  answer(listed, ({ open }) => {
+    if (open.length === 0) return 'no file is in two versions'
+    return open.map(({ path, kept, versions, here }) => {
+      const others = versions.map(({ label }) => label).join(', ')
+      return `${shown(path)}  kept: ${shown(kept.label)}; set aside: ${shown(others)}${here === 'kept' ? '' : ' (shown here)'}`
+    })
+  })
+}

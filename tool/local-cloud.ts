@@ -1,0 +1,99 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { withHeldFileLock } from '../src/base/file-lock.ts'
+import { getBaseDataDir } from '../src/install/base-data-folder.ts'
+import { clientHeaders } from '../src/vault/cloud/client-identity.ts'
+import { isDevelopmentBuild } from '../src/vault/cloud/origins.ts'
+import { privateDir } from '../src/vault/cloud/private-files.ts'
+
+/** Built programs lie three folders deep in a checkout. */
+const PROGRAM = join(dirname(fileURLToPath(import.meta.url)), '../../../bin/cloud')
+const ADDRESS = /^VELLORAN_((AUTH|API|LINK|SHARE|HUB)_ORIGIN|VAULT_URL)$/
+const LOOK_MS = 2000
+const FIRST_MS = 30_000
+
+let local = false
+/** The cloud, when this process started it. */
+let running: ChildProcess | undefined
+
+/**
+ * A development build without a cloud address of its own uses the cloud that `quarn start` runs on this machine. Its
+ * addresses stay the same for as long as its data folder lives, also while it does not run.
+ */
+export async function pointAtLocalCloud(): Promise<void> {
+  if (local || !isDevelopmentBuild() || !existsSync(PROGRAM)) return
+  if (Object.keys(process.env).some(name => ADDRESS.test(name) && process.env[name])) return
+  local = true
+  // Projects made before the first start must know the address, too.
+  if (!existsSync(addressFile())) await settleAddress()
+  for (const [, name, value] of readFileSync(addressFile(), 'utf8').matchAll(/^export (\w+)=(.*)$/gm))
+    process.env[name!] ||= value
+}
+
+/** The first cloud that listens here chooses the address for all that follow. */
+async function settleAddress(): Promise<void> {
+  privateDir(cloudFolder())
+  const first = async () => {
+    if (!existsSync(addressFile())) running = await runCloud()
+  }
+  await withHeldFileLock(addressFile(), first, FIRST_MS)
+}
+
+/** Whether this process talks to the cloud on this machine. */
+export function usesLocalCloud(): boolean {
+  return local
+}
+
+/** Starts the cloud on this machine, unless it runs already. It ends with this process, however that ends. */
+export async function startLocalCloud(): Promise<void> {
+  if (!(await localCloudRuns())) running = await runCloud()
+}
+
+async function localCloudRuns(): Promise<boolean> {
+  try {
+    const signal = AbortSignal.timeout(LOOK_MS)
+    await fetch(`${process.env.VELLORAN_AUTH_ORIGIN}/`, { method: 'HEAD', headers: clientHeaders(), signal })
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Ends the cloud that this process started. */
+export async function endLocalCloud(): Promise<void> {
+  if (!running || running.exitCode !== null || running.signalCode !== null) return
+  const ended = once(running, 'exit')
+  running.kill()
+  await ended
+}
+
+/** Makes an account of the cloud on this machine, or finds it, and answers a credential of it. */
+export function localCredential(name: string, email: string): string {
+  const args = [PROGRAM, 'account', '--data', cloudFolder(), '--', name, email]
+  return execFileSync(process.execPath, args, { encoding: 'utf8' }).trim()
+}
+
+async function runCloud(): Promise<ChildProcess> {
+  const cloud = spawn(process.execPath, [PROGRAM, '--data', cloudFolder(), '--env', addressFile()], {
+    // A group of its own: Ctrl+C reaches this process, which ends the cloud last.
+    detached: true,
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+  })
+  let error = ''
+  cloud.stderr!.on('data', text => (error += text))
+  // It prints one line once it listens.
+  await Promise.race([once(cloud.stdout!, 'data'), once(cloud, 'close')])
+  if (cloud.exitCode !== null) throw new Error(`the cloud on this machine did not start: ${error.trim()}`)
+  return cloud
+}
+
+function cloudFolder(): string {
+  return join(getBaseDataDir(), 'local-cloud')
+}
+
+function addressFile(): string {
+  return join(cloudFolder(), 'addresses')
+}

@@ -1,0 +1,29 @@
+import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
+import {
+  addFolder,
+  createProject,
+  getProjectsState,
+  removeProject,
+  setFirstVersionMessage,
+  vaultPosition,
+} from '../src/vault/index.ts'
+import { waitForCycleSlot } from '../src/vault/projects/runtime.ts'
+
+export type Made = { ok: true; path: string; name: string; number: number | null } | { ok: false; error: string }
+
+/** Makes a folder a project, with its first save. One that could not be saved does not stay on the list. */
+export async function makeProject(path: string, wish: { name?: string; message?: string } = {}): Promise<Made> {
+  const name = wish.name ?? basename(path)
+  if (wish.message) setFirstVersionMessage(path, wish.message)
+  const added = existsSync(path) ? await addFolder(path, { name, awaitImport: true }) : createProject(name, path)
+  if (!added.ok) return added
+  await waitForCycleSlot(path)
+  const entry = (await getProjectsState()).projects.find(project => project.path === path)
+  if (entry?.status === 'error') {
+    await removeProject(path)
+    return { ok: false, error: entry.detail ?? 'the first save could not be made' }
+  }
+  const position = await vaultPosition(path)
+  return { ok: true, path, name: entry?.name ?? name, number: position?.revisionNumber || null }
+}

@@ -1,0 +1,83 @@
+import { existsSync } from 'node:fs'
+import { basename, isAbsolute, relative, resolve, sep } from 'node:path'
+import { isInFolder, pathKey } from '../src/install/path-key.ts'
+import type { ProjectRecord } from '../src/vault/projects/project-record.ts'
+import { projectsNow } from '../src/vault/projects/projects-file.ts'
+import { refuse, shown } from './answer.ts'
+
+/** The project a command is about, and the words that are left of its arguments. */
+export type Asked = {
+  project: ProjectRecord
+  root: string
+  /** Whether the person named it; otherwise the current folder lies in it. */
+  named: boolean
+  rest: string[]
+}
+
+/**
+ * Does a command's work on its project: the one that the first word names, by its name or its folder, else the one that
+ * the current folder lies in.
+ */
+export async function inProject(words: string[], work: (asked: Asked) => Promise<void>): Promise<void> {
+  await onlyWhenFound(projectFor(words), work)
+}
+
+/** The same for a command whose other words are paths: a word that could be either is not guessed at. */
+export async function inProjectAt(words: string[], work: (asked: Asked) => Promise<void>): Promise<void> {
+  await onlyWhenFound(projectFor(words, process.cwd(), true), work)
+}
+
+async function onlyWhenFound(found: Asked | string, work: (asked: Asked) => Promise<void>): Promise<void> {
+  if (typeof found === 'string') refuse(found)
+  else await work(found)
+}
+
+/** The project that the words ask for, or why there is none. */
+export function projectFor(words: string[], here = process.cwd(), paths = false): Asked | string {
+  const [first, ...rest] = words
+  const around = projectAround(here)
+  const isPath = paths && around !== undefined && first !== undefined && isPathHere(first, around, here)
+  const named = first === undefined || isPath === 'surely' ? [] : projectsNamed(first, here)
+  if (named.length > 1) {
+    const places = named.map(({ path }) => shown(path)).join(', ')
+    return `${shown(first!)} names ${named.length} projects: give the folder of one (${places})`
+  }
+  const [project] = named
+  if (project && isPath)
+    return `${shown(first!)} names a project and a path here: write ./${shown(first!)} for the path`
+  if (project) return { project, root: project.path, named: true, rest }
+  if (around) return { project: around, root: around.path, named: false, rest: words }
+  if (first === undefined) return 'this folder is in no project: name one (`quarn list`), or make it one (`quarn init`)'
+  return `no project is named ${shown(first)}, and this folder is in none: \`quarn list\` shows them`
+}
+
+/**
+ * Paths as the project knows them: from its own folder, with forward slashes. A person means the current folder's, or
+ * the project's own when they named it.
+ */
+export function projectPaths({ root, named }: Asked, paths: string[], here = process.cwd()): string[] {
+  const from = named ? root : here
+  return paths.map(path => relative(root, resolve(from, path)).split(sep).join('/') || '.')
+}
+
+function projectAround(folder: string): ProjectRecord | undefined {
+  const around = projectsNow().projects.filter(({ path }) => isInFolder(folder, path))
+  return around.sort((a, b) => b.path.length - a.path.length)[0]
+}
+
+function projectsNamed(word: string, here: string): ProjectRecord[] {
+  const { projects } = projectsNow()
+  const key = pathKey(resolve(here, word))
+  const byFolder = projects.filter(({ path }) => pathKey(path) === key)
+  if (byFolder.length > 0 || /[/\\]/.test(word)) return byFolder
+  const name = word.toLowerCase()
+  const byName = projects.filter(project => project.name.toLowerCase() === name)
+  return byName.length > 0 ? byName : projects.filter(({ path }) => basename(path).toLowerCase() === name)
+}
+
+/** Whether a word is a path in the project around the current folder: surely, when it is written as a path. */
+function isPathHere(word: string, around: ProjectRecord, here: string): 'surely' | boolean {
+  const path = resolve(here, word)
+  if (isAbsolute(word) || !isInFolder(path, around.path)) return false
+  return /^\.|[/\\]/.test(word) ? 'surely' : existsSync(path)
+}

@@ -1,0 +1,49 @@
+import type { PublishIntent } from '../src/vault/cloud/publish-intent.ts'
+import {
+  accountApi,
+  isRegion,
+  placementNames,
+  publishToHosted,
+  publishToVault,
+  regionRefusal,
+} from '../src/vault/index.ts'
+import { takeAddress } from '../src/vault/projects/cloud-address.ts'
+import { answer, refuse, shown } from './answer.ts'
+import type { Asked } from './project-named.ts'
+import { adviseOn } from './refusal-advice.ts'
+
+/** What a person may choose for a project's new cloud copy. */
+export type Placing = { team?: string; public?: true; region?: string; as?: string }
+
+/** Makes a project's cloud copy and sends everything there. */
+export async function publish(asked: Asked, placing: Placing): Promise<void> {
+  const { root, project } = asked
+  const intent = await intentOf(placing)
+  if (typeof intent === 'string') return refuse(intent)
+  const placement = await placementNames(root)
+  if (!intent.team && placement?.choose) {
+    return refuse(`which team does it go to? Say --team with one of ${placement.choose.map(shown).join(', ')}`)
+  }
+  if (placing.as) takeAddress(root, placing.as)
+  const isPublic = intent.publicLink ?? placement?.publicLink === true
+  const published = await (isPublic ? publishToHosted : publishToVault)(root, intent)
+  answer(published, done => [
+    `${shown(project.name)} is in the cloud now`,
+    'url' in done ? `anyone can open it with this link: ${done.url}` : 'only its team can open it',
+  ])
+  adviseOn(published, asked)
+}
+
+/** The choices as the cloud takes them, or why they are none. */
+export async function intentOf({ team, public: open, region }: Placing): Promise<PublishIntent | string> {
+  if (region !== undefined && !isRegion(region)) return regionRefusal(region)
+  const id = team === undefined ? undefined : await teamId(team)
+  if (id === null) return `you are in no team named ${shown(team!)}`
+  return { ...(id && { team: id }), ...(open && { publicLink: true }), ...(region && { region }) }
+}
+
+async function teamId(named: string): Promise<string | null> {
+  const { teams = [] } = (await accountApi('/api/teams')) as { teams?: { id: string; name: string }[] }
+  const team = teams.find(({ id, name }) => id === named || name.toLowerCase() === named.toLowerCase())
+  return team?.id ?? null
+}

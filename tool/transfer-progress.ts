@@ -1,0 +1,25 @@
+import { plainText } from '../src/base/plain-text.ts'
+import { onPushProgress, type PushProgress } from '../src/vault/copy/transfer/push-progress.ts'
+import { onPublishProgress, onSwitchProgress, onTransferLine, type PublishProgress } from '../src/vault/engine/buses.ts'
+import { drawProgress } from './progress-line.ts'
+
+const PHASES: Record<string, string> = {
+  saving: 'saving',
+  pushing: 'sending',
+  sending: 'sending',
+  linking: 'setting the link',
+  checking: 'reading the link back',
+}
+
+/** Draws the progress of every push, pull, clone and switch that this process makes. */
+export function showTransfers(): void {
+  onPublishProgress(draw)
+  onPushProgress(draw)
+  onSwitchProgress(({ files, total }) => drawProgress(`writing ${files} of ${total} files`))
+  onTransferLine(({ verb, line }) => drawProgress(`${verb}: ${plainText(line).trim()}`))
+}
+
+function draw({ phase, complete, count, bytesDone, bytesTotal }: PublishProgress | PushProgress): void {
+  const sizes = bytesTotal ? ` ${bytesDone} of ${bytesTotal}` : count ? ` ${complete} of ${count} pieces` : ''
+  if (PHASES[phase]) drawProgress(PHASES[phase] + sizes)
+}
