@@ -1,0 +1,126 @@
+import { symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { engineCopy, newProject } from '../../test/support/engine.ts'
+
+test('a save takes what is staged, and other edits stay changes', async () => {
+  const copy = await newProject()
+  expect((await copy.run('status')).out).toMatch(/^On branch main$/m)
+  const first = await copy.save('one', { 'a.txt': 'a', 'b/c.txt': 'c' })
+  copy.write({ 'a.txt': 'a2', 'b/c.txt': 'c2' })
+  expect((await copy.run('stage', 'a.txt')).out).toBe('1 files (1 modified, 0 added, 0 deleted, 0 moved)')
+  expect((await copy.run('status')).out).toContain('Changes staged for commit:\nM a.txt')
+  const { out } = await copy.run('commit', '-2-', '--non-interactive', '--metadata', 'velloran.by', 'person')
+  expect(out).toMatch(/^Revision : 2\nSignature : \w{64}$/)
+  expect(await copy.records('fileDiff', 'diff')).toMatchObject([{ path: 'b/c.txt', action: 'modify' }])
+  expect(await copy.records('revisionHistoryEntry', 'history', '9')).toMatchObject([
+    { revisionNumber: 2, parent: [first] },
+    { revisionNumber: 1, revision: first, parent: [] },
+  ])
+  const metadata = await copy.records('metadata', 'history', '1')
+  expect(metadata).toContainEqual({ key: 'message', value: { data: '-2-' } })
+  expect(metadata).toContainEqual({ key: 'velloran.by', value: { data: 'person' } })
+})
+
+test('a file keeps its id and its history when it moves', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'old.txt': 'long enough to know', 'gone.txt': 'gone' })
+  const [before] = await copy.records('fileInfo', 'file', 'info', join(copy.root, 'old.txt'))
+  copy.write({ 'old.txt': null, 'gone.txt': null, 'new/name.txt': 'long enough to know', 'added.txt': 'added' })
+  expect((await copy.run('stage', '.')).out).toBe('3 files (0 modified, 1 added, 1 deleted, 1 moved)')
+  await copy.save('two')
+  const [after] = await copy.records('fileInfo', 'file', 'info', join(copy.root, 'new/name.txt'))
+  expect(after).toEqual({ ...before, path: 'new/name.txt' })
+  await copy.save('three', { 'new/name.txt': 'changed' })
+  const history = (path: string) => copy.records('fileHistory', 'file', 'history', join(copy.root, path), '9')
+  expect((await history('new/name.txt')).map(row => [row.revisionNumber, row.action, row.fromPath])).toEqual([
+    [3, 'modify', undefined],
+    [2, 'move', 'old.txt'],
+    [1, 'add', undefined],
+  ])
+  expect((await history('old.txt')).map(row => row.revisionNumber)).toEqual([2, 1])
+  expect(await history('never.txt')).toEqual([])
+})
+
+test('what is not the project’s stays out of saves, and what a save holds stays in', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'kept.log': 'saved before the rule' })
+  copy.write({
+    '.quarnignore': 'node_modules/\n*.log\n!/node_modules/keep.me\n!.env\n',
+    'new.log': '',
+    'node_modules/a/index.js': '',
+    'node_modules/keep.me': '',
+    '.env': 'secret',
+    'other/.quarn/id': 'another project',
+    'other/file.txt': '',
+    'deep/.KELM/state': '',
+    'deep/file.txt': '',
+    'kept.log': 'changed',
+  })
+  writeFileSync(join(copy.root, '.quarn/ignore'), '.env\n')
+  symlinkSync('/etc', join(copy.root, 'link'))
+  await copy.run('stage', '.', '--scan')
+  const staged = (await copy.run('status')).out.split('Changes staged for commit:\n')[1]
+  expect(staged?.split('\n')).toEqual(['A .quarnignore', 'A deep/file.txt', 'M kept.log', 'A node_modules/keep.me'])
+})
+
+test('a change is seen although size and second stay the same', async () => {
+  const copy = await newProject()
+  for (let turn = 0; turn < 5; turn++) {
+    await copy.save(`${turn}`, { 'a.txt': `${turn}` })
+    copy.write({ 'a.txt': 'x' })
+    expect(await copy.records('fileDiff', 'diff')).toHaveLength(1)
+  }
+  // The comparison has read the file; the save must still get its content.
+  await copy.save('last')
+  await copy.run('file', 'write', '--path', 'a.txt', '--revision', '6', '--output', join(copy.root, 'out'))
+  expect(copy.read('out')).toBe('x')
+})
+
+test('a copy gone back to an older save commits only once it has moved forward, with its edits', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'a.txt': '1', 'b.txt': '1' })
+  await copy.save('two', { 'a.txt': '2' })
+  copy.write({ 'new.txt': 'not in any save' })
+  expect((await copy.run('sync', '1', '--reset')).status).toBe(0)
+  expect([copy.read('a.txt'), copy.names()]).toEqual(['1', ['a.txt', 'b.txt', 'new.txt']])
+  copy.write({ 'b.txt': 'edited' })
+  await copy.run('stage', '.')
+  expect((await copy.run('commit', 'no')).out).toContain('Branch has been advanced by another instance')
+  expect((await copy.run('sync', '--forward-changes')).out).toContain('staged state')
+  await copy.run('unstage', '.')
+  expect((await copy.run('sync', '--forward-changes')).out).toContain('Synchronizing to revision 2')
+  expect([copy.read('a.txt'), copy.read('b.txt')]).toEqual(['2', 'edited'])
+  expect(await copy.save('three')).toMatch(/^\w{64}$/)
+})
+
+const REFUSED: [string[], string][] = [
+  [['stage', '/etc/passwd'], 'is not a path of this project'],
+  [['stage', '../other'], 'is not a path of this project'],
+  [['link', 'add', '../other', '0'.repeat(32), '/'], 'is not a path of this project'],
+  [['branch', 'create', '--bad'], 'kelm does not know --bad'],
+  [['branch', 'switch', 'nowhere'], 'Invalid branch nowhere'],
+  [['commit', 'nothing'], 'Nothing staged: nothing to commit'],
+  [['file', 'write', '--path', 'none', '--revision', '1', '--output', 'x'], 'file not found in that save'],
+  [['history', '1', '--revision', 'abcdef12'], 'Address not found: abcdef12'],
+  [['revert', '1'], 'kelm has no verb "revert"'],
+]
+
+test('what cannot be done is refused in one line, and nothing changes', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'a.txt': 'a' })
+  const before = (await copy.run('status')).out
+  for (const [args, words] of REFUSED) {
+    const { status, out } = await copy.run(...args)
+    expect([args, status === 0, out.split('\n').at(-1)]).toEqual([args, false, expect.stringMatching(/^\[Error\] /)])
+    expect(out).toContain(words)
+  }
+  expect((await copy.run('status')).out).toBe(before)
+})
+
+test('a folder without a repository is refused, and one with a repository gets no second', async () => {
+  expect((await engineCopy().run('status')).status).not.toBe(0)
+  expect((await (await newProject()).run('repository', 'create', 'velloran://127.0.0.1:9/b')).out).toContain(
+    'already exists',
+  )
+})
