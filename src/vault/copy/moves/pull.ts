@@ -88,7 +88,9 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
 /** The refusal of a pull that would bring too much down. One that can't be measured is let through. */
 async function weighed(root: string, { revision, ring, ringHead, yes }: PullOptions): Promise<PullResult | undefined> {
   if (ring || !isPublished(root)) return undefined
-  const weight = await pullWeight(root, revision || undefined, ringHead).catch(() => null)
+  const weighing = pullWeight(root, revision || undefined, ringHead).catch(() => null)
+  // A vault that is out of reach would hold the weighing up for long; the sync then says so.
+  const weight = await Promise.race([weighing, vaultReachable(root).then(reached => (reached ? weighing : null))])
   const verdict = weight && downloadVerdict(weight.bytes, weight.free, yes === true)
   if (!verdict || verdict.go) return undefined
   const { code, error, bytes, limit, free } = verdict

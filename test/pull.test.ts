@@ -1,0 +1,142 @@
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { createServer, type Socket } from 'node:net'
+import { join } from 'node:path'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { downloadLimitSet } from '../src/vault/cloud/engine-settings.ts'
+import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
+import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
+import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
+import { switchSize, vaultTipOf } from '../src/vault/copy/moves/move-weight.ts'
+import { type PullOptions, syncNow } from '../src/vault/copy/moves/pull.ts'
+import { pushNow } from '../src/vault/copy/moves/push-now.ts'
+import { setViewRules } from '../src/vault/history/view-rules-file.ts'
+import { resetForTests as forgetReachability } from '../src/vault/projects/reachability.ts'
+import { runtimeOf } from '../src/vault/projects/runtime.ts'
+import { startVault } from '../src/vault/start.ts'
+import { startCloud } from './support/cloud.ts'
+import { RESIDENT_ENGINE, realCopy } from './support/real-copy.ts'
+import { type SharedCopy, sharedProject } from './support/shared-project.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+const cloud = await startCloud()
+let ann: SharedCopy
+let bob: SharedCopy
+
+beforeAll(async () => {
+  Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_MIN_FREE_BYTES: '0' })
+  startVault()
+  const files = { 'a.txt': 'a1', 'b.txt': 'b1', 'docs/c.txt': 'c1', '.quarnignore': 'build/\n' }
+  ;[ann, bob] = (await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+}, 120_000)
+
+const pull = (copy: SharedCopy, options?: PullOptions) => copy.does(root => syncNow(root, options))
+
+async function send(copy: SharedCopy, files: Record<string, string>): Promise<{ signature: string }> {
+  for (const [path, text] of Object.entries(files)) copy.write(path, text)
+  const saved = await copy.does(root => saveNow(root, Object.keys(files).join(' ')))
+  expect(saved).toMatchObject({ ok: true, saved: true })
+  expect(await copy.does(pushNow)).toMatchObject({ ok: true })
+  return { signature: saved.signature! }
+}
+
+test('a pull brings what is new past unsaved edits, and stops where both changed a file', async () => {
+  await send(ann, { 'a.txt': 'a2' })
+  bob.write('b.txt', 'unsaved')
+  expect(await pull(bob)).toEqual({ ok: true, changed: true })
+  expect([bob.read('a.txt'), bob.read('b.txt')]).toEqual(['a2', 'unsaved'])
+  expect(await pull(bob)).toEqual({ ok: true, changed: false })
+
+  await send(ann, { 'a.txt': 'a3', 'b.txt': 'b2' })
+  expect(await pull(bob)).toEqual({
+    ok: false,
+    changed: false,
+    error: 'save first: you have unsaved changes to b.txt, which the incoming version also changes',
+  })
+  expect([bob.read('a.txt'), bob.read('b.txt')]).toEqual(['a2', 'unsaved'])
+  expect(bob.does(runtimeOf)).toMatchObject({ busy: false })
+})
+
+test('a pull that meets a clash keeps both versions and sends them', async () => {
+  await bob.does(root => saveNow(root, 'bobs'))
+  expect(await pull(bob)).toEqual({ ok: true, changed: true })
+  expect(bob.does(superpositionsOf).open).toMatchObject([{ path: 'b.txt', kept: { by: 'ann' } }])
+  expect([bob.read('a.txt'), bob.read('b.txt')]).toEqual(['a3', 'unsaved'])
+  expect(await pull(ann)).toEqual({ ok: true, changed: true })
+  expect([ann.read('b.txt'), ann.read('.velloran/versions/b~bob.txt')]).toEqual(['b2', 'unsaved'])
+  expect(await ann.does(root => settleSuperposition(root, ['b.txt'], 'kept'))).toMatchObject({ ok: true })
+  expect(await pull(bob)).toMatchObject({ ok: true, changed: true })
+  expect(bob.read('b.txt')).toBe('b2')
+})
+
+test('a vault that has gone silent is given up, and nothing moves', async () => {
+  await cloud.kill()
+  forgetReachability()
+  const sockets: Socket[] = []
+  const silent = createServer(socket => void sockets.push(socket.on('error', () => {})))
+  silent.listen(Number(new URL(cloud.origin).port))
+  await once(silent, 'listening')
+  expect(await pull(bob)).toMatchObject({ ok: false, changed: false, code: 'unreachable', detail: expect.any(String) })
+  expect(bob.does(runtimeOf)).toMatchObject({ busy: false })
+  for (const socket of sockets) socket.destroy()
+  await new Promise(closed => silent.close(closed))
+  await cloud.start()
+  forgetReachability()
+  expect(await pull(bob)).toEqual({ ok: true, changed: false })
+})
+
+test('a pull over the download limit asks first, and weighs only what the copy takes in', async () => {
+  await send(ann, { 'docs/large.txt': 'x'.repeat(5000), 'b.txt': 'b3' })
+  await bob.does(async root => {
+    downloadLimitSet(1000)
+    expect(await syncNow(root)).toMatchObject({
+      ok: false,
+      changed: false,
+      code: 'over_limit',
+      bytes: 5002,
+      limit: 1000,
+    })
+    expect(bob.read('b.txt')).toBe('b2')
+    const save = (await vaultTipOf(root))!
+    setViewRules(root, ['/docs/'])
+    expect(await switchSize(root, save)).toMatchObject({ ok: true, bytes: 2, files: 1 })
+    setViewRules(root, [])
+    expect(await syncNow(root, { yes: true })).toEqual({ ok: true, changed: true })
+    expect(await switchSize(root, save)).toMatchObject({ ok: true, bytes: 0, files: 0 })
+    downloadLimitSet(null)
+  })
+})
+
+test('a pull to an earlier save keeps the never-share lines made since', async () => {
+  await send(ann, { '.quarnignore': 'build/\nsecret/\n', 'a.txt': 'a4' })
+  expect(await pull(bob)).toMatchObject({ ok: true })
+  expect(await pull(bob, { revision: '1' })).toEqual({ ok: true, changed: true, keptNeverShare: ['secret/'] })
+  expect([bob.read('a.txt'), bob.read('.quarnignore')]).toEqual(['a1', 'build/\nsecret/\n'])
+  expect(await pull(bob, { revision: '--reset' })).toMatchObject({
+    ok: false,
+    error: expect.stringMatching('^no save'),
+  })
+  expect(await pull(bob)).toMatchObject({ ok: true, changed: true })
+  const taken = { ok: true, changed: true, taken: ['.quarnignore'], droppedNeverShare: ['secret/'] }
+  expect(await pull(bob, { revision: '1', only: ['.quarnignore'] })).toEqual(taken)
+})
+
+test('what one save changed is taken without the saves after it', async () => {
+  const before = bob.read('a.txt')
+  await send(ann, { 'new.txt': 'new' })
+  const { signature } = await send(ann, { 'a.txt': 'a5' })
+  expect(await pull(bob, { revision: signature, changed: true })).toEqual({ ok: true, changed: true, taken: ['a.txt'] })
+  expect([before, bob.read('a.txt'), bob.read('new.txt')]).toEqual(['a4', 'a5', null])
+})
+
+test('a copy of this machine alone is moved to its own newest save', async () => {
+  const copy = realCopy(ann, 'alone')
+  const first = copy.save('first', { 'a.txt': '1' })
+  copy.save('second', { 'a.txt': '2' })
+  copy.kelm('sync', first)
+  await ann.does(async () => {
+    expect(await syncNow(copy.root)).toEqual({ ok: true, changed: true })
+    expect(readFileSync(join(copy.root, 'a.txt'), 'utf8')).toBe('2')
+    expect(await syncNow(copy.root)).toMatchObject({ ok: false, error: expect.stringContaining('this machine only') })
+  })
+})
