@@ -1,3 +1,4 @@
+import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { readVerb } from '../../engine/read-context.ts'
 import type { ChangedFile } from '../../history/project-status.ts'
 import { blocksOf, type ChangeBlock } from '../../rules/change-blocks.ts'
@@ -7,6 +8,9 @@ import { namedChanges } from './named-changes.ts'
 import { readParts } from './pick.ts'
 import { savedAndWorking } from './saved-and-working.ts'
 import { stagedChanges } from './staging-list.ts'
+
+/** Each file's saved version is an engine run of its own. */
+const READS_AT_ONCE = 6
 
 /** One changed file with its change blocks. */
 export type FileBlocks = {
@@ -41,14 +45,15 @@ export async function diffBlocksQuiet(
   const wanted = named && new Map([...named.byRoot].map(([folder, paths]) => [folder, new Set(paths)]))
   const isWanted = (file: ChangedFile) => !wanted || wanted.get(file.root)?.has(file.rel) === true
 
-  const files: FileBlocks[] = []
-  for (const file of changes.staged.filter(isWanted)) {
+  const listed = [...changes.staged, ...(options.staged ? [] : changes.unstaged)].filter(isWanted)
+  const isStaged = new Set(changes.staged)
+  const files = await fewAtATime(listed, READS_AT_ONCE, async file => {
+    if (!isStaged.has(file)) return fileBlocks(file, 'none')
     const chosen = readParts(file.root)[file.rel]?.ids
-    const listed = await fileBlocks(file, chosen ?? 'all')
-    if (options.staged && chosen) listed.blocks = listed.blocks.filter(block => chosen.includes(block.id))
-    files.push(listed)
-  }
-  if (!options.staged) for (const file of changes.unstaged.filter(isWanted)) files.push(await fileBlocks(file, 'none'))
+    const blocks = await fileBlocks(file, chosen ?? 'all')
+    if (!options.staged || !chosen) return blocks
+    return { ...blocks, blocks: blocks.blocks.filter(block => chosen.includes(block.id)) }
+  })
   return { ok: true, files }
 }
 
