@@ -1,0 +1,166 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { folderWith, member, writeAt } from '../../../test/support/member.ts'
+import { become } from '../../../test/support/person.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { kelm } from '../engine/kelm.ts'
+import { addFolder } from '../folders/add-folder.ts'
+import { getHistory } from '../history/history-window.ts'
+import { projectsNow } from '../projects/projects-file.ts'
+import { startVault } from '../start.ts'
+import { bundleClone } from './bundle-clone.ts'
+import { bundleCreate } from './bundle-create.ts'
+import { bundleListHeads, bundleVerify } from './bundle-verify.ts'
+import { publishToHosted } from './publish-hosted.ts'
+
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 240_000 })
+process.env.VELLORAN_MIN_FREE_BYTES = '0'
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+
+const BIG = 'many lines of a larger file\n'.repeat(20_000)
+let project = ''
+
+async function engine(...args: string[]): Promise<void> {
+  expect(await kelm(project, args, { offline: !args.includes('push') && !args.includes('merge') })).toMatchObject({
+    ok: true,
+  })
+}
+
+async function save(message: string, files: Record<string, string> = {}): Promise<void> {
+  for (const [path, text] of Object.entries(files)) writeAt(join(project, path), text)
+  await engine('stage', '.', '--scan')
+  await engine('--identity', 'Ann', 'commit', message)
+}
+
+/** A hosted project with a branch that was merged, one that was not, and a moved file. */
+beforeAll(async () => {
+  startVault()
+  become(ann)
+  project = folderWith('Field Notes', { 'a.txt': 'one\n', 'big.txt': BIG })
+  expect(await addFolder(project, { awaitImport: true })).toEqual({ ok: true })
+  await engine('branch', 'create', 'side')
+  await save('on main', { 'a.txt': 'two\n' })
+  expect(await publishToHosted(project)).toMatchObject({ ok: true })
+  await engine('branch', 'switch', 'side')
+  await save('on the side', { 'side.txt': 'side\n' })
+  await save('again on the side', { 'side.txt': 'side, changed\n' })
+  await engine('push')
+  await engine('branch', 'switch', 'main')
+  await engine('--identity', 'Ann', 'branch', 'merge', 'side', '--message', 'merged')
+  mkdirSync(join(project, 'moved'))
+  renameSync(join(project, 'big.txt'), join(project, 'moved/big.txt'))
+  await save('moved')
+  await engine('push')
+  await engine('branch', 'create', 'idea')
+  await engine('branch', 'switch', 'idea')
+  await save('an idea', { 'idea.txt': 'idea\n' })
+  await engine('push')
+  await engine('branch', 'switch', 'main')
+})
+
+function filesIn(folder: string): Record<string, string> {
+  const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(
+    path => !path.startsWith('.quarn/') && /\.(txt|json)$/.test(path),
+  )
+  return Object.fromEntries(paths.map(path => [path, readFileSync(join(folder, path), 'utf8')]))
+}
+
+const saved = async (copy: string) => (await getHistory(copy)).map(({ message, branch }) => [message, branch])
+
+test('a project comes out of a bundle in parts with all it had, and can be published anew', async () => {
+  const out = join(tempFolder('bundle'), 'notes.bundle')
+  writeFileSync(out, 'an older bundle that was one file')
+  const made = await bundleCreate(project, { out, split: 100_000 })
+  const branches = [
+    { name: 'main', head: 4, saves: 6 },
+    { name: 'idea', head: 5, saves: 7 },
+    { name: 'side', head: 3, saves: 3 },
+  ]
+  expect(made).toMatchObject({ ok: true, saves: 7, branches, history: 'full' })
+  expect(readdirSync(join(out, '..')).sort()).toEqual(made.ok && made.files.map(file => file.split('/').at(-1)).sort())
+  expect(await bundleVerify(out)).toMatchObject({ ok: true, project: 'Field Notes', parts: 7, saves: 7, branches })
+  expect(await bundleListHeads(out)).toMatchObject({ ok: true, project: 'Field Notes', branches })
+
+  const clone = await bundleClone(out, { name: 'Notes again', intent: { publicLink: true } })
+  const copy = join(ann.home, 'Velloran', 'Notes again')
+  expect(clone).toMatchObject({ ok: true, path: copy, name: 'Notes again', branches: 3, saves: 7 })
+  expect(filesIn(copy)).toEqual(filesIn(project))
+  expect(await saved(copy)).toEqual(await saved(project))
+  const record = projectsNow().projects.find(({ path }) => path === copy)
+  expect(record).toMatchObject({ home: { publicLink: true }, fromBundle: { project: 'Field Notes' } })
+  expect(JSON.parse(readFileSync(record?.fromBundle?.memory ?? '', 'utf8'))).toMatchObject({ v: 1, threads: [] })
+
+  expect(await publishToHosted(copy)).toMatchObject({ ok: true, publicLink: true })
+  const onVault = await kelm(copy, ['--json', 'branch', 'list', '--remote'])
+  expect(onVault.out.match(/"name":"\w+"/g)?.sort()).toEqual(['"name":"idea"', '"name":"main"', '"name":"side"'])
+})
+
+test('a damaged bundle is told and makes no project', async () => {
+  const out = join(tempFolder('bundle'), 'notes.bundle')
+  expect(await bundleCreate(project, { out, branches: ['side'], split: 100_000 })).toMatchObject({ ok: true, saves: 3 })
+  const part = `${out}.3`
+  const bytes = readFileSync(part)
+  bytes[500] = (bytes[500] ?? 0) ^ 1
+  writeFileSync(part, bytes)
+  const told = await bundleVerify(out)
+  expect(told).toMatchObject({
+    error: '1 entry does not match the manifest: the bundle is damaged',
+    bad: [expect.stringContaining('.quarn/')],
+  })
+  const into = join(tempFolder('clone'), 'new')
+  const error = 'the bundle is damaged (1 entry does not match its manifest): `quarn bundle verify` names them'
+  expect(await bundleClone(out, { into })).toEqual({ ok: false, error })
+  rmSync(part)
+  expect(await bundleVerify(out)).toEqual({
+    ok: false,
+    error: 'the bundle ends early: a part is missing or cut short',
+  })
+  expect(await bundleClone(out, { into })).toMatchObject({ ok: false })
+  expect(existsSync(into)).toBe(false)
+  expect(projectsNow().projects.some(({ path }) => path === into)).toBe(false)
+})
+
+test('a bundle that was stopped goes on with the saves it lacks', async () => {
+  const out = join(tempFolder('bundle'), 'notes.bundle')
+  const run = async (stopAt: number) => {
+    const fetched: string[] = []
+    const onLine = (line: string) => {
+      if (!line.startsWith('fetching')) return
+      if (fetched.length === stopAt) throw new Error('stopped')
+      fetched.push(line)
+    }
+    return { made: await bundleCreate(project, { out, branches: ['main'], since: 2, onLine }), fetched }
+  }
+  const first = await run(2)
+  expect([first.made, first.fetched.length]).toEqual([{ ok: false, error: 'stopped' }, 2])
+  expect(existsSync(out)).toBe(false)
+  const second = await run(-1)
+  expect([second.made.ok, second.fetched.length]).toEqual([true, 3])
+  expect(await bundleVerify(out)).toMatchObject({ ok: true, since: 2, saves: 5, parts: 1 })
+})
+
+test('what cannot be bundled or cloned is said before anything is made', async () => {
+  const out = join(tempFolder('bundle'), 'notes.bundle')
+  const local = folderWith('Local', { 'a.txt': 'one\n' })
+  await addFolder(local, { awaitImport: true })
+  expect(await bundleCreate(local, { out })).toEqual({
+    ok: false,
+    error: "a bundle carries a hosted project's whole history: push it first (`quarn push`)",
+  })
+  expect(await bundleCreate(project, { out: join(project, 'x.bundle') })).toEqual({
+    ok: false,
+    error: "write the bundle outside the project's folder: a file there would be shared at the next save",
+  })
+  expect(await bundleCreate(project, { out, branches: ['main', 'gone', 'lost'] })).toEqual({
+    ok: false,
+    error: 'no branch named gone, lost (it has main, idea, side)',
+  })
+  expect(await bundleClone(out)).toEqual({ ok: false, error: `no bundle at ${out}` })
+  process.env.VELLORAN_TOKEN = ''
+  const error = 'sign in first: a bundle reads the project from the vault'
+  expect(await bundleCreate(project, { out })).toEqual({ ok: false, error })
+  become(ann)
+})

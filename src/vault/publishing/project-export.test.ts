@@ -1,0 +1,100 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { folderWith, member } from '../../../test/support/member.ts'
+import { become } from '../../../test/support/person.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { vaultHttpsBase } from '../cloud/origins.ts'
+import { boardJwt } from '../cloud/vault-tokens.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { addFolder } from '../folders/add-folder.ts'
+import { vaultSend } from '../projects/vault-requests.ts'
+import { archiveProject } from './archive-project.ts'
+import { projectExport } from './project-export.ts'
+import { publishToHosted } from './publish-hosted.ts'
+import { type BoardAnswer, type BoardThread, joinTeamBoards, resetForTests } from './team-board.ts'
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+const team = cloud.team('Writers', 'ann@example.com:admin')
+const project = { root: '', id: '' }
+
+beforeAll(async () => {
+  become(ann)
+  project.root = folderWith('Field Notes', { 'a.txt': 'one\n', 'docs/b.txt': 'two\n' })
+  await addFolder(project.root, { awaitImport: true })
+  expect(await publishToHosted(project.root, { team })).toMatchObject({ ok: true })
+  project.id = repoIdAt(project.root)!
+})
+
+/** The board's own routes. */
+async function ask(method: 'GET' | 'POST', query = '', body?: unknown): Promise<BoardAnswer> {
+  const answer = await fetch(`${vaultHttpsBase()}/v1/teams/${team}/board${query}`, {
+    method,
+    headers: { authorization: `Bearer ${await boardJwt(team)}`, 'content-type': 'application/json' },
+    ...(body ? { body: JSON.stringify(body) } : {}),
+  })
+  const text = await answer.text()
+  return { status: answer.status, json: JSON.parse(text), text }
+}
+
+test('an export holds the tags of the project and every entry of its threads, and of no others', async () => {
+  const tag = (op: string, paths: string[], add: string[]) => ({ op, paths, add, remove: [] })
+  const calls = [tag('1', ['a.txt'], ['draft', 'mine']), tag('2', ['docs'], ['old'])]
+  expect(await vaultSend(project.id, 'POST', 'tags', { calls })).toMatchObject({ status: 200 })
+  const say = (text: string, on: object) => ({ op: `${text} ${JSON.stringify(on)}`, on, text, at: Date.now() })
+  const said = Array.from({ length: 505 }, (_, at) => String(at))
+  const posts = [
+    ...said.map(text => say(text, { project: project.id, path: 'a.txt' })),
+    say('on the project', { project: project.id }),
+    say('on the team', {}),
+  ]
+  while (posts.length > 0) await ask('POST', '', { calls: posts.splice(0, 64) })
+  joinTeamBoards({
+    boardAt: async () => ({ team }),
+    boardListAll: async () => {
+      const { threads } = (await ask('GET', '?list=1')).json as { threads: BoardThread[] }
+      return { ok: true, threads }
+    },
+    boardFetch: (_, { query }) => ask('GET', `?${query}`),
+    threadError: answer => answer.text,
+  })
+
+  const exported = await projectExport(project.root)
+  resetForTests()
+  const file = join(dirname(project.root), `Field Notes-memory-${new Date().toISOString().slice(0, 10)}.json`)
+  expect(exported).toMatchObject({ ok: true, file, tags: 3, threads: 2, entries: 506 })
+  const memory = JSON.parse(readFileSync(file, 'utf8'))
+  expect(memory).toMatchObject({ v: 1, project: { id: project.id, name: 'Field Notes' }, tags: { version: 2 } })
+  const onFile = memory.threads.find(({ thread }: { thread: BoardThread }) => thread.label === 'a.txt')
+  expect(onFile.entries.map(({ text }: { text: string }) => text)).toEqual(said)
+})
+
+test('an export says why it cannot be made', async () => {
+  const inside = join(project.root, 'memory.json')
+  const error = "write the export outside the project's folder: a file there would be shared at the next save"
+  expect(await projectExport(project.root, { out: inside })).toEqual({ ok: false, error })
+  await cloud.rule({ path: '/tags', times: 1, status: 500, json: { message: 'not now' } })
+  expect(await projectExport(project.root)).toEqual({
+    ok: false,
+    error: 'the vault answered 500 reading the tags: {"message":"not now"}',
+  })
+  const local = tempFolder('local')
+  mkdirSync(join(local, 'notes'))
+  expect(await projectExport(local)).toMatchObject({ error: expect.stringContaining('push it first') })
+})
+
+test('a save of a project is archived by its number', async () => {
+  const out = join(tempFolder('archive'), 'notes.tar')
+  const archived = await archiveProject(project.root, { out, save: 'v1', format: 'tar' })
+  expect(archived).toMatchObject({ ok: true, file: out, format: 'tar' })
+  expect(readFileSync(out, 'latin1')).toContain('docs/b.txt')
+  expect(await archiveProject(project.root, { out, save: 12 })).toEqual({
+    ok: false,
+    error: 'no save 12 on the branch this copy is on: `quarn log` lists them',
+  })
+  const inside = await archiveProject(project.root, { out: join(project.root, 'x.zip') })
+  expect(inside).toMatchObject({ error: expect.stringContaining("outside the project's folder") })
+})
