@@ -1,0 +1,70 @@
+import { resolve } from 'node:path'
+import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
+import { asFields, fieldsOf, words } from '../../cloud/json-of.ts'
+import { branchMemo } from '../../engine/copy-memos.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { hasDot } from '../../engine/vault-paths.ts'
+import { branchNameRefusal } from '../../history/branch-name.ts'
+import { currentBranchOf } from '../../history/current-branch.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { vaultSend } from '../../projects/vault-requests.ts'
+import { branchNamed } from './branch-named.ts'
+
+const ARCHIVE_MS = 600_000
+
+export type BranchDeleted =
+  | {
+      ok: true
+      branch: string
+      /** The vault had the branch and deleted it. */
+      vault: boolean
+    }
+  | { ok: false; error: string; code?: 'current' | 'default' | 'protected'; vault?: boolean }
+
+/** Deletes a branch on the vault and archives it in the copy. Throws "sign in first" when the vault can't be asked. */
+export const deleteBranch = oneAtATime(
+  'branch delete',
+  deleteBranchOnce,
+  (folder, name) => `${projectKey(folder)}|${name}`,
+)
+
+async function deleteBranchOnce(folder: string, name: string): Promise<BranchDeleted> {
+  const root = resolve(folder)
+  const branch = String(name ?? '').trim()
+  if (branch === '') return { ok: false, error: 'which version?' }
+  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  const refusal = branchNameRefusal(branch)
+  if (refusal) return { ok: false, error: refusal }
+  const current = await currentBranchOf(root)
+  if (current.ok && current.branch === branch)
+    return { ok: false, code: 'current', error: `you are on ${branch}: switch to another version first` }
+
+  const repository = isPublished(root) ? repoIdAt(root) : null
+  const onVault = repository ? await deleteOnVault(repository, branch) : { ok: true as const, vault: false }
+  if (!onVault.ok) return onVault
+  const { vault } = onVault
+  const run = await kelm(root, ['branch', 'archive', branch], { offline: true, timeoutMs: ARCHIVE_MS })
+  const failed = !run.ok || /\[error\]/i.test(run.out)
+  if (failed && !(vault && /not found/i.test(run.out))) {
+    const said = run.out.replace(/\s+/g, ' ').trim().slice(0, 300) || 'it could not be archived'
+    return { ok: false, vault, error: vault ? `deleted on the vault, but this copy kept it: ${said}` : said }
+  }
+  branchMemo.delete(root)
+  return { ok: true, branch, vault }
+}
+
+async function deleteOnVault(
+  repository: string,
+  branch: string,
+): Promise<{ ok: true; vault: boolean } | Extract<BranchDeleted, { ok: false }>> {
+  const found = await branchNamed(repository, branch)
+  if (!found.ok) return found
+  if (!found.id) return { ok: true, vault: false }
+  const { status, text } = await vaultSend(repository, 'DELETE', `branches/${encodeURIComponent(found.id)}`)
+  if (status === 200) return { ok: true, vault: true }
+  const { message, error } = fieldsOf(text)
+  const reason = words(message) ?? words(asFields(error).message) ?? text.slice(0, 200)
+  const code = /default branch/i.test(reason) ? 'default' : /protect/i.test(reason) ? 'protected' : undefined
+  return { ok: false, vault: false, error: `the vault kept ${branch}: ${reason}`, ...(code ? { code } : {}) }
+}

@@ -1,0 +1,13 @@
+import { asFields, fieldsOf, words } from '../../cloud/json-of.ts'
+import { vaultGet } from '../../projects/vault-requests.ts'
+
+/** Asks the vault for a branch by its name; no `id` when it has none. Throws what the request throws. */
+export async function branchNamed(
+  repository: string,
+  name: string,
+): Promise<{ ok: true; id: string | undefined } | { ok: false; error: string }> {
+  const { status, text } = await vaultGet(repository, `branches?name=${encodeURIComponent(name)}`)
+  if (status !== 200 && status !== 404)
+    return { ok: false, error: `the vault answered ${status}: ${text.slice(0, 200)}` }
+  return { ok: true, id: status === 200 ? words(asFields(fieldsOf(text).branch).id) : undefined }
+}
