@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs'
+import { lstatSync, type Stats } from 'node:fs'
 import { compareLists, type FileEntry, fileAt } from '../store/file-lists.ts'
 import { hasPiece, measureFile } from '../store/pieces.ts'
 import { type ContentRules, inView } from './content-rules.ts'
@@ -51,7 +51,7 @@ export function planChanges(
 function wayBlocked(copy: Copy, gone: Set<string>): (path: string) => boolean {
   const known = new Map<string, boolean>([['', false]])
   const isInTheWay = (path: string, isFolder: boolean) => {
-    const stats = lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
+    const stats = entryAt(`${copy.folder}/${path}`)
     if (!stats || stats.isDirectory()) return false
     return !stats.isFile() || (isFolder && !gone.has(path))
   }
@@ -64,6 +64,16 @@ function wayBlocked(copy: Copy, gone: Set<string>): (path: string) => boolean {
     return blocked
   }
   return path => isFolderBlocked(path.slice(0, Math.max(0, path.lastIndexOf('/')))) || isInTheWay(path, false)
+}
+
+/** What lies at a path; nothing when a file stands where one of its folders would be. */
+function entryAt(path: string): Stats | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return undefined
+    throw error
+  }
 }
 
 /** Reads what files hold, and reads none again that looks as it did when it was last read. */

@@ -1,0 +1,133 @@
+import { expect, test } from 'vitest'
+import { type EngineCopy, newProject } from '../../test/support/engine.ts'
+
+const MERGE = ['--identity', 'Bob <bob@example.com>', 'branch', 'merge', 'other', '--message', 'take the other']
+
+/** A copy on `main` whose branch `other` began at the first save; both have saves of their own. */
+async function twoBranches(
+  first: Record<string, string>,
+  other: Record<string, string | null>,
+  main: Record<string, string | null>,
+): Promise<EngineCopy> {
+  const copy = await newProject()
+  await copy.save('first', first)
+  await copy.run('branch', 'create', 'other')
+  await copy.run('branch', 'switch', 'other')
+  await copy.save('on the other', other)
+  await copy.run('branch', 'switch', 'main')
+  await copy.save('on main', main)
+  return copy
+}
+
+const stagedLines = async (copy: EngineCopy) => (await copy.run('status')).out.split('Changes staged for commit:\n')[1]
+
+test('two branches that changed different files merge into one save', async () => {
+  const copy = await twoBranches(
+    { 'a.txt': '1', 'b.txt': '1', 'gone.txt': '1' },
+    { 'a.txt': '2', 'gone.txt': null, 'same.txt': 'both' },
+    { 'b.txt': '2', 'same.txt': 'both' },
+  )
+  copy.write({ 'edited.txt': 'not saved yet' })
+  expect((await copy.run(...MERGE)).out).toContain('0 conflicted')
+  expect([copy.read('a.txt'), copy.read('b.txt')]).toEqual(['2', '2'])
+  expect(copy.names()).toEqual(['a.txt', 'b.txt', 'edited.txt', 'same.txt'])
+  const [merged] = await copy.records('revisionHistoryEntry', 'history', '1')
+  const [other] = await copy.records('revisionHistoryEntry', 'history', '1', '--branch', 'other')
+  expect(merged).toMatchObject({ revisionNumber: 3, parent: [expect.anything(), other?.revision] })
+  expect((await copy.run(...MERGE)).out).toContain('Already on branch main')
+})
+
+test('a clash waits in the folder until each file is unstaged and staged by name', async () => {
+  const copy = await twoBranches(
+    { 'a.txt': 'old\n', 'b.txt': '1' },
+    { 'a.txt': 'theirs\n', 'b.txt': null, 'new.txt': 'new' },
+    { 'a.txt': 'mine', 'b.txt': '2' },
+  )
+  const before = (await copy.run('status')).out
+  expect((await copy.run(...MERGE)).out).toContain('2 conflicted')
+  const status = (await copy.run('status')).out
+  expect(status).toMatch(/^Pending merge, incoming revision \w{64}$/m)
+  expect(status).toContain('A new.txt\nChanges in conflict:\nM a.txt (M)!\nM b.txt (D)!')
+  expect(copy.read('a.txt')).toBe('<<<<<<< mine\nmine\n=======\ntheirs\n>>>>>>> theirs\n')
+  expect(copy.names()).toEqual([
+    'a.txt',
+    'a.txt~base',
+    'a.txt~mine',
+    'a.txt~theirs',
+    'b.txt',
+    'b.txt~base',
+    'b.txt~mine',
+    'new.txt',
+  ])
+  // Neither the whole folder nor a file that was not unstaged takes the marks into a save.
+  await copy.run('unstage', '.')
+  await copy.run('stage', '.', '--scan')
+  await copy.run('stage', 'a.txt')
+  expect((await copy.run('commit', 'no')).out).toContain('still in conflict')
+  expect((await copy.run('sync')).out).toContain('staged state')
+
+  await copy.run('branch', 'merge', 'abort')
+  expect((await copy.run('status')).out).toBe(before)
+  expect([copy.read('a.txt'), copy.read('b.txt'), copy.names()]).toEqual(['mine', '2', ['a.txt', 'b.txt']])
+
+  await copy.run(...MERGE)
+  const [other] = await copy.records('revisionHistoryEntry', 'history', '1', '--branch', 'other')
+  await copy.run('reset', 'b.txt', '--revision', String(other?.revision))
+  copy.write({ 'a.txt': 'mine' })
+  for (const path of ['a.txt', 'b.txt']) {
+    await copy.run('unstage', path)
+    await copy.run('stage', path)
+  }
+  expect(await stagedLines(copy)).toBe('D b.txt\nA new.txt')
+  await copy.run('commit', 'settled')
+  expect(await copy.records('revisionHistoryEntry', 'history', '1')).toMatchObject([
+    { parent: [expect.anything(), other?.revision] },
+  ])
+})
+
+test('a merge in which this side wins everywhere still ends with a save', async () => {
+  const copy = await twoBranches({ 'a.txt': '1' }, { 'a.txt': '2' }, { 'a.txt': '3' })
+  await copy.run(...MERGE)
+  copy.write({ 'a.txt': '3' })
+  await copy.run('unstage', 'a.txt')
+  await copy.run('stage', 'a.txt')
+  expect((await copy.run('commit', 'mine')).status).toBe(0)
+  expect((await copy.run('status')).out).not.toContain('Pending merge')
+})
+
+test.each([
+  ['an edited file', { 'a.txt': 'unsaved' }, 'File has local changes: a.txt (incoming size 1)'],
+  ['a new file where one would come', { 'in.txt': 'unsaved' }, 'File has local changes: in.txt (incoming size 2)'],
+])('%s stops a merge and a switch before anything moves', async (_, edit, words) => {
+  const copy = await twoBranches(
+    { 'a.txt': '1', 'b.txt': '1' },
+    { 'a.txt': '2', 'b.txt': '2', 'in.txt': '22' },
+    { 'c.txt': '3' },
+  )
+  copy.write(edit)
+  const before = [(await copy.run('status')).out, copy.names(), copy.read('b.txt')]
+  for (const args of [MERGE, ['branch', 'switch', 'other']]) {
+    const { status, out } = await copy.run(...args)
+    expect(status).not.toBe(0)
+    expect(out).toContain(words)
+  }
+  expect([(await copy.run('status')).out, copy.names(), copy.read('b.txt')]).toEqual(before)
+  expect(await copy.records('fileDiff', 'diff')).toHaveLength(1)
+})
+
+test('a switch turns folders into files and back, and keeps other edits', async () => {
+  const copy = await twoBranches(
+    { 'x/y.txt': '1', 'x/z.txt': '1', n: '1' },
+    { x: null, n: null, 'n/m': '2' },
+    { 'c.txt': '3' },
+  )
+  // The other branch has no folder x/, and a folder n/ where main has a file.
+  await copy.run('branch', 'switch', 'other')
+  await copy.save('a file', { x: 'now a file' })
+  copy.write({ 'own.txt': 'unsaved' })
+  await copy.run('branch', 'switch', 'main')
+  expect(copy.names()).toEqual(['c.txt', 'n', 'own.txt', 'x'])
+  expect([copy.names('x'), copy.read('n')]).toEqual([['y.txt', 'z.txt'], '1'])
+  await copy.run('branch', 'switch', 'other')
+  expect([copy.read('x'), copy.read('n/m'), copy.read('own.txt')]).toEqual(['now a file', '2', 'unsaved'])
+})

@@ -1,0 +1,202 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { startCloud, type TestCloud } from '../../test/support/cloud.ts'
+import { type EngineCopy, engineCopy, kelm, newProject, recordsOf, vaultToken } from '../../test/support/engine.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+
+let cloud: TestCloud
+let ann: string
+let bob: string
+
+beforeAll(async () => {
+  cloud = await startCloud()
+  ann = cloud.account('Ann').credential
+  bob = cloud.account('Bob').credential
+})
+beforeEach(() => cloud.clear())
+
+type Shared = { mine: EngineCopy; theirs: EngineCopy; id: string; annToken: string; bobToken: string }
+
+let projects = 0
+
+/** Ann's project with one save on the vault, and a copy of it that Bob may push from. */
+async function shared(files: Record<string, string>, role: 'read' | 'write' = 'write'): Promise<Shared> {
+  const address = `${cloud.env.VELLORAN_VAULT_URL}/project-${projects++}`
+  const mine = await newProject(address)
+  const { id } = mine
+  await mine.save('one', files)
+  await mine.online(await vaultToken(cloud, ann), 'repository', 'create', address, '--id', id)
+  cloud.share(id, 'bob@example.com', role)
+  const [annToken, bobToken] = [await vaultToken(cloud, ann, id), await vaultToken(cloud, bob, id)]
+  await mine.online(annToken, 'push')
+  const folder = tempFolder('clone')
+  const cloned = await kelm(folder, ['clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy'], { token: bobToken })
+  if (cloned.status !== 0) throw new Error(cloned.out)
+  return { mine, theirs: engineCopy(join(folder, 'copy')), id, annToken, bobToken }
+}
+
+test('saves travel to the vault and to another copy, and what both changed apart is merged there', async () => {
+  const { mine, theirs, id, annToken, bobToken } = await shared({ 'a.txt': 'a', 'b/c.txt': 'c' })
+  expect([theirs.names(), theirs.read('b/c.txt')]).toEqual([['a.txt', 'b'], 'c'])
+  expect(readFileSync(join(theirs.root, '.quarn/id')).toString('hex')).toBe(id)
+  await mine.save('mine', { 'a.txt': 'a2' })
+  const sent = (await mine.online(annToken, 'push', '--fast-forward-merge')).out
+  expect(sent).toMatch(/^Remote latest revision is \w{64}\n1 revision\(s\) ahead of remote\nPushing 1 fragment\(s\)\n/)
+  expect(sent).toMatch(/^Pushed revision 2 -> \w{64}$/m)
+
+  const theirSave = await theirs.save('theirs', { 'b/c.txt': 'c2' })
+  expect((await theirs.online(bobToken, 'push')).out).toContain('not a fast-forward: the branch moved on')
+  expect((await theirs.online(bobToken, 'push', '--fast-forward-merge')).out).toContain('fast-forward merged on server')
+  expect((await theirs.online(bobToken, 'sync')).out).toContain('Synchronizing to revision 3')
+  expect((await mine.online(annToken, 'sync')).out).toContain('Synchronizing to revision 3')
+  for (const copy of [mine, theirs]) expect([copy.read('a.txt'), copy.read('b/c.txt')]).toEqual(['a2', 'c2'])
+  expect(await mine.records('revisionHistoryEntry', 'history', '1')).toMatchObject([
+    { revisionNumber: 3, parent: [expect.anything(), theirSave] },
+  ])
+  expect((await mine.online(annToken, 'sync')).out).toContain('Already on branch main')
+  expect((await mine.online(annToken, 'push')).out).toContain('already pushed and at remote latest')
+  const [status] = recordsOf('repositoryStatusRevision', await mine.online(annToken, '--json', 'status'))
+  expect(status).toMatchObject({ isLocalAhead: 0, remoteAvailable: 1, remoteAuthorized: 1, revisionRemoteNumber: 3 })
+})
+
+test('a file changed on both sides is left to the person, or kept side by side by the vault', async () => {
+  const { mine, theirs, annToken, bobToken } = await shared({ 'a.txt': '1' })
+  await mine.save('mine', { 'a.txt': 'mine' })
+  await mine.online(annToken, 'push')
+  const save = await theirs.save('theirs', { 'a.txt': 'theirs' })
+  const push = () => theirs.online(bobToken, 'push', '--fast-forward-merge')
+  expect((await push()).out).toContain('fast-forward merge has conflicts')
+
+  await cloud.switches({ pushes: { times: 1, whenBehind: 'later' }, landAfterMs: 0 })
+  expect((await push()).out).toMatch(/^Accepted: merged onto the branch behind this answer\.\nPushed revision 2 -> /m)
+  await expect.poll(async () => (await mine.online(annToken, 'sync')).out).toContain('Synchronizing to revision 3')
+  expect(mine.read('a.txt')).toBe('mine')
+  const { paths } = JSON.parse(mine.read('.velloran/superposed')) as {
+    paths: Record<string, { versions: { at: string }[] }>
+  }
+  expect(paths['a.txt']?.versions).toMatchObject([
+    { save, at: expect.stringMatching(/^\.velloran\/versions\/a~.+\.txt$/) },
+  ])
+  expect(mine.read(paths['a.txt']!.versions[0]!.at)).toBe('theirs')
+})
+
+test('what is not here is named offline, and fetched by an online run', async () => {
+  const { mine, theirs, annToken, bobToken } = await shared({ 'a.txt': 'first' })
+  await mine.save('two', { 'a.txt': 'second', 'late.txt': 'late' })
+  await mine.online(annToken, 'push')
+  const output = join(tempFolder('out'), 'file')
+  const write = ['file', 'write', '--path', 'late.txt', '--revision', '2', '--output', output]
+  expect((await theirs.run(...write)).out).toMatch(/\[Error\] Address not found: /)
+  expect((await theirs.online(bobToken, ...write)).status).toBe(0)
+  expect(readFileSync(output, 'utf8')).toBe('late')
+  // Looking at a newer save moves nothing.
+  expect(theirs.read('a.txt')).toBe('first')
+  expect((await theirs.online(bobToken, '--remote', 'history', '5')).out.split('\n')).toHaveLength(2)
+})
+
+test('a push that broke off sends only the rest when it is made again', async () => {
+  const { mine, annToken } = await shared({ 'a.txt': 'a' })
+  mkdirSync(join(mine.root, 'large'))
+  for (const name of ['1', '2', '3']) writeFileSync(join(mine.root, 'large', name), randomBytes(9_000_000))
+  await mine.save('large')
+  const pushing = kelm(mine.root, ['--debug', 'push'], { token: annToken, env: {} })
+  await cloud.rule({ path: '/v1/engine/land', drop: true, times: 1 })
+  expect((await pushing).status).not.toBe(0)
+  const rest = (await mine.online(annToken, 'push')).out
+  expect(rest).toMatch(/^Pushed revision 2 -> /m)
+})
+
+test.each([
+  ['a reader pushes', 'read', {}, 'Failed to store fragments, remote error: Not authorized to access repository'],
+  [
+    'the vault refuses',
+    'write',
+    { pushes: { times: 1, refuse: 'main is protected on this project' } },
+    'main is protected',
+  ],
+  ['the token is stale', 'write', { staleTokens: { times: 1, changed: true, retryAfterS: 3 } }, '"retry_after": 3'],
+] as const)('when %s, the words say so and nothing changes here', async (_, role, switches, words) => {
+  const { theirs, bobToken } = await shared({ 'a.txt': '1' }, role)
+  await theirs.save('two', { 'a.txt': '2' })
+  const before = (await theirs.run('status')).out
+  await cloud.switches(switches)
+  const { status, out } = await theirs.online(bobToken, 'push', '--fast-forward-merge')
+  expect(status).not.toBe(0)
+  expect(out).toContain(words)
+  expect((await theirs.run('status')).out).toBe(before)
+})
+
+test('a vault out of reach leaves a status its own lines, and fails a sync', async () => {
+  const copy = await newProject('velloran://127.0.0.1:9/nobody')
+  await copy.save('one', { 'a.txt': 'a' })
+  const [status] = recordsOf('repositoryStatusRevision', await copy.online('x', '--json', 'status'))
+  expect(status).toMatchObject({ revisionNumber: 1, remoteAvailable: 0 })
+  expect((await copy.online('x', 'sync')).out).toContain('Disconnected')
+  // What needs nothing of the vault works without it.
+  expect((await copy.online('x', 'stage', '.', '--scan')).status).toBe(0)
+  expect((await copy.online('x', 'sync', '--forward-changes')).out).toContain('Already on branch main')
+})
+
+test('a long run goes on with the successor of its token', async () => {
+  const { mine, id, annToken } = await shared({ 'a.txt': 'a' })
+  const ended = `e30.${Buffer.from(JSON.stringify({ exp: 1 })).toString('base64url')}.${randomBytes(32).toString('base64url')}`
+  const name = Buffer.from(ended.split('.')[2]!, 'base64url').subarray(0, 16).toString('hex')
+  const folder = tempFolder('token-next')
+  writeFileSync(join(folder, name), annToken)
+  const env = { VELLORAN_VAULT_JWT_NEXT: folder }
+  expect((await kelm(mine.root, ['sync'], { token: ended, env })).out).toContain('Already on branch main')
+  expect((await kelm(mine.root, ['sync'], { token: ended, env: {} })).out).toMatch(/Not authenticated|token_stale/)
+  expect(id).toMatch(/^\w{32}$/)
+})
+
+test('a linked project fills its folder for those who may open it, and is locked for others', async () => {
+  const library = await shared({ 'lib/a.c': 'a', top: 't' }, 'read')
+  const { mine, theirs, id } = await shared({ 'a.txt': 'a' })
+  const both = await vaultToken(cloud, ann, id, [library.id])
+  expect((await mine.online(both, 'link', 'add', 'vendor/lib', library.id, '/lib')).status).toBe(0)
+  expect(mine.read('vendor/lib/a.c')).toBe('a')
+  mine.write({ 'vendor/lib/own.txt': 'never a change of this project' })
+  expect((await mine.run('stage', '.', '--scan')).out).toBe('1 files (0 modified, 1 added, 0 deleted, 0 moved)')
+  await mine.run('commit', 'linked')
+  expect((await mine.online(both, 'push')).status).toBe(0)
+
+  // This token opens the project alone, not the one that is linked into it.
+  const locked = await theirs.online(await vaultToken(cloud, bob, id), 'sync')
+  expect([locked.status, locked.out]).toEqual([
+    0,
+    expect.stringContaining('vendor/lib is locked: no access to its project'),
+  ])
+  expect(await theirs.records('linkListEntry', 'link', 'list')).toMatchObject([
+    { link_path: 'vendor/lib', flags: 2 ** 31 },
+  ])
+  expect(await theirs.records('fileDiff', 'diff')).toEqual([])
+  const opened = await vaultToken(cloud, bob, id, [library.id])
+  expect((await theirs.online(opened, 'reset', 'vendor/lib')).status).toBe(0)
+  expect(theirs.read('vendor/lib/a.c')).toBe('a')
+
+  await mine.online(both, 'link', 'remove', 'vendor/lib')
+  expect(mine.names('vendor/lib')).toEqual(['own.txt'])
+})
+
+test('erased content leaves every copy, and comes back only when it is named', async () => {
+  const { mine, annToken } = await shared({ 'secret.txt': 'a password', 'a.txt': 'a' })
+  const old = mine.read('secret.txt')
+  const erased = await mine.records('fileObliterate', 'file', 'obliterate', '--path', join(mine.root, 'secret.txt'))
+  expect([erased.length, mine.names()]).toEqual([1, ['a.txt']])
+  const output = join(tempFolder('out'), 'file')
+  const write = await mine.online(
+    annToken,
+    'file',
+    'write',
+    '--path',
+    'secret.txt',
+    '--revision',
+    '1',
+    '--output',
+    output,
+  )
+  expect(write.out).toContain('erased from the history')
+  expect(readFileSync(join(mine.root, '.quarn/store.db')).includes(old)).toBe(false)
+})
