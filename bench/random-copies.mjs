@@ -1,0 +1,39 @@
+// The long form of test/random-copies.test.ts: people who edit, save, sync, show versions and settle at random lose
+// no text. `VELLORAN_TEST_SEED` sets the first seed, so that a failure can be run again.
+import { spawn } from 'node:child_process'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const RUNS = 8
+const AT_ONCE = 4
+const STEPS = process.env.VELLORAN_TEST_STEPS ?? '400'
+
+export default async function randomCopies() {
+  const first = Number(process.env.VELLORAN_TEST_SEED ?? Math.floor(Math.random() * 1_000_000))
+  const seeds = Array.from({ length: RUNS }, (_, run) => first + run)
+  let failed = 0
+  const work = async () => {
+    for (let seed = seeds.shift(); seed !== undefined; seed = seeds.shift()) {
+      const { ok, out } = await run(seed)
+      console.log(ok ? `  ${/^seed .*/m.exec(out)?.[0] ?? `seed ${seed}`}` : `  seed ${seed} failed:\n${out}`)
+      if (!ok) failed++
+    }
+  }
+  console.log(`${RUNS} runs of ${STEPS} steps:`)
+  await Promise.all(Array.from({ length: AT_ONCE }, work))
+  if (failed > 0) throw new Error(`text was lost in ${failed} of ${RUNS} runs`)
+  console.log('no text was lost')
+}
+
+function run(seed) {
+  const program = join(HOUSE, 'node_modules', 'vitest', 'vitest.mjs')
+  const child = spawn(process.execPath, [program, 'run', 'test/random-copies.test.ts'], {
+    cwd: HOUSE,
+    env: { ...process.env, NO_COLOR: '1', VELLORAN_TEST_SEED: String(seed), VELLORAN_TEST_STEPS: STEPS },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let out = ''
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', chunk => (out += chunk))
+  return new Promise(done => child.on('close', code => done({ ok: code === 0, out })))
+}

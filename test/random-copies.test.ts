@@ -1,0 +1,24 @@
+import { beforeAll, test } from 'vitest'
+import { startVault } from '../src/vault/start.ts'
+import { randomCopies } from './random-copies.ts'
+import { startCloud } from './support/cloud.ts'
+import { RESIDENT_ENGINE } from './support/real-copy.ts'
+import { sharedProject } from './support/shared-project.ts'
+
+/** The long run of `npm run bench -- random-copies` says what to do; by itself this is a short one. */
+const { VELLORAN_TEST_SEED = '7', VELLORAN_TEST_STEPS = '30' } = process.env
+
+const cloud = await startCloud()
+
+beforeAll(() => {
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+})
+
+test('whatever people do in whatever order, no text of theirs is lost', async () => {
+  const seed = Number(VELLORAN_TEST_SEED)
+  const people = ['Ann', 'Bob', 'Carol'].slice(0, 2 + (seed % 2))
+  const copies = await sharedProject(cloud, 'Notes', { 'a.txt': 'start\n', 'b.txt': 'start\n' }, ...people)
+  const done = await randomCopies(copies, seed, Number(VELLORAN_TEST_STEPS))
+  if (process.env.VELLORAN_TEST_SEED) console.log(`seed ${seed}: ${JSON.stringify(done)}`)
+}, 7_200_000)
