@@ -1,9 +1,12 @@
 // The command-line tool `quarn`. A run loads only the code of the command it was asked for.
 import { Command } from 'commander'
 import { clientVersion } from '../src/vault/cloud/client-identity.ts'
+import { stopVault } from '../src/vault/engine/stopping.ts'
+import { startReading } from '../src/vault/start-reading.ts'
 import { answerAsJson, refuse } from './answer.ts'
 import { COMMANDS, type ListedCommand } from './command-list.ts'
 import { endLocalCloud, pointAtLocalCloud } from './local-cloud.ts'
+import { tellVerdicts } from './verdicts.ts'
 
 /** How long work that goes on behind an answer may keep the process. */
 const LINGER_MS = 5000
@@ -36,22 +39,21 @@ async function run(words: string[]): Promise<void> {
   }
 }
 
-async function define(command: Command, { load, reads, stays }: ListedCommand): Promise<void> {
-  const build = await load()
-  build(command)
+async function define(command: Command, { name, reads, stays }: ListedCommand): Promise<void> {
+  const build: Record<string, (command: Command) => void> = reads
+    ? (await import('./reading.ts')).COMMANDS
+    : (await import('./changing.ts')).COMMANDS
+  build[name]!(command)
   command.option('--json', 'print the answer as one JSON text')
   command.hook('preAction', async () => {
     answerAsJson(command.opts<{ json?: boolean }>().json === true)
     await pointAtLocalCloud()
     if (stays) process.env.VELLORAN_KELM_RESIDENT ||= '1'
-    if (reads) (await import('../src/vault/start-reading.ts')).startReading()
-    else (await import('../src/vault/start.ts')).startVault()
-    if (!reads && process.stderr.isTTY) (await import('./transfer-progress.ts')).showTransfers()
+    if (reads) startReading()
+    else (await import('./changing.ts')).startChanging()
   })
   command.hook('postAction', async () => {
-    const { tellVerdicts } = await import('./verdicts.ts')
     tellVerdicts()
-    const { stopVault } = await import('../src/vault/engine/stopping.ts')
     stopVault()
     await endLocalCloud()
     setTimeout(() => process.exit(), LINGER_MS).unref()

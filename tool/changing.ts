@@ -1,0 +1,55 @@
+import type { Command } from 'commander'
+import { startVault } from '../src/vault/index.ts'
+import { archive } from './commands/archive.ts'
+import { auth } from './commands/auth.ts'
+import { branch } from './commands/branch.ts'
+import { bundle } from './commands/bundle.ts'
+import { cache } from './commands/cache.ts'
+import { clone } from './commands/clone.ts'
+import { commit } from './commands/commit.ts'
+import { config } from './commands/config.ts'
+import { deleteProject } from './commands/delete.ts'
+import { disconnect } from './commands/disconnect.ts'
+import { init } from './commands/init.ts'
+import { pull } from './commands/pull.ts'
+import { push } from './commands/push.ts'
+import { republish } from './commands/republish.ts'
+import { resolve } from './commands/resolve.ts'
+import { sparseCheckout } from './commands/sparse-checkout.ts'
+import { add, unstage } from './commands/stage.ts'
+import { start } from './commands/start.ts'
+import { subprojects } from './commands/subprojects.ts'
+import { swap } from './commands/swap.ts'
+import { visibility } from './commands/visibility.ts'
+import { showTransfers } from './transfer-progress.ts'
+
+/** The commands that change something, and so need the whole vault. */
+export const COMMANDS: Record<string, (command: Command) => void> = {
+  add,
+  archive,
+  auth,
+  branch,
+  bundle,
+  cache,
+  clone,
+  commit,
+  config,
+  delete: deleteProject,
+  disconnect,
+  init,
+  pull,
+  push,
+  republish,
+  resolve,
+  'sparse-checkout': sparseCheckout,
+  start,
+  subprojects,
+  swap,
+  unstage,
+  visibility,
+}
+
+export function startChanging(): void {
+  startVault()
+  if (process.stderr.isTTY) showTransfers()
+}
