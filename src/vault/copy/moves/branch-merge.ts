@@ -1,8 +1,113 @@
+import { resolve } from 'node:path'
+import { commitIdentity } from '../../../install/author.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { scrubKelm } from '../../engine/scrub.ts'
+import { hasDot } from '../../engine/vault-paths.ts'
+import { branchesOf } from '../../history/branches.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { detectConflict } from '../clashes/detect-conflict.ts'
+import { awaitOurPush } from '../transfer/await-our-push.ts'
+import { tipsOnVault } from '../transfer/tips-on-vault.ts'
+import { switchBranch } from './branch-switch.ts'
+import { pushNow } from './push-now.ts'
+
+const MERGE_MS = 600_000
+
 export type MergeAnswer =
+  /** `target` is the branch the copy stands on. */
   | { ok: true; target: string; superposed?: string[]; detail?: string }
   | { ok: false; target?: string; code?: string; conflictFiles?: string[]; error: string }
 
-/** Merges another branch into the one the copy stands on. */
-export async function mergeBranch(root: string, branch: string, message?: string): Promise<MergeAnswer> {
-  throw new Error(`not built: ${root} ${branch} ${message}`)
+/** Merges another branch into the one the copy stands on. The engine reads both from the vault. */
+export async function mergeBranch(folder: string, branch: string, message?: string): Promise<MergeAnswer> {
+  const root = resolve(folder)
+  if (!hasDot(root)) return refuse('this folder has no repository yet')
+  if (!isPublished(root))
+    return refuse(
+      'merging needs the project in the cloud: the engine resolves both versions there. Push it first (`quarn push`).',
+    )
+  await awaitOurPush(root)
+  const name = branch.trim()
+  if (name === '') return refuse('merge which version?')
+  const list = await branchesOf(root)
+  if (!list.ok) return refuse(list.error)
+  const target = list.branches.find(({ current }) => current)?.name
+  if (!target) return refuse('could not tell which version this copy is on')
+  if (name.startsWith('-') || !list.branches.some(known => known.name === name))
+    return refuse(`no version called ${name}`)
+  if (name === target) return refuse(`${name} is the version this copy is on`)
+
+  const notPushed = (await tipsOnVault(root, [target, name])) ? null : await pushBoth(root, target, name)
+  if (notPushed) return { ok: false, target, error: notPushed }
+  const merged = await mergeHere(root, target, name, message?.trim() || `Merge ${name} into ${target}`)
+  if (!merged.ok) return merged
+  const failure = await pushStep(root, `pushing ${target}`)
+  return failure ? { ok: false, target, error: failure } : merged
+}
+
+function refuse(error: string): MergeAnswer {
+  return { ok: false, error }
+}
+
+/** The failure of a push, or null when it went through. */
+async function pushStep(root: string, what: string): Promise<string | null> {
+  const push = await pushNow(root)
+  return push.ok ? null : `${what}: ${push.error ?? 'push failed'}`
+}
+
+/** Brings both branches to the vault. Whatever happens to the other one, the copy ends on its own branch. */
+async function pushBoth(root: string, target: string, name: string): Promise<string | null> {
+  const first = await pushStep(root, `pushing ${target}`)
+  if (first) return first
+  const there = await switchBranch(root, name)
+  if (!there.ok) return `switching to ${name}: ${there.error}`
+  const second = await pushStep(root, `pushing ${name}`)
+  const back = await switchBranch(root, target)
+  return second ?? (back.ok ? null : `returning to ${target}: ${back.error}`)
+}
+
+/** The merge and the look at its clashes hold the project's slot; the pushes around them take it themselves. */
+async function mergeHere(root: string, target: string, name: string, message: string): Promise<MergeAnswer> {
+  if (!(await waitForCycleSlot(root)))
+    return { ok: false, target, error: 'still working on this project, try again in a moment' }
+  const runtime = runtimeOf(root)
+  runtime.busy = true
+  try {
+    const args = ['--identity', commitIdentity(), 'branch', 'merge', name, '--message', message]
+    const run = await kelm(root, args, { timeoutMs: MERGE_MS })
+    const clashed = /\b[1-9]\d* conflicted/i.test(run.out) || (!run.ok && /conflict/i.test(run.out))
+    if (!clashed) {
+      const said = scrubKelm(run.out)
+      if (!run.ok) return { ok: false, target, error: said.slice(0, 240) }
+      return { ok: true, target, detail: lastLines(run.out) }
+    }
+    delete runtime.superposed
+    if (!(await detectConflict(root, runtime)))
+      return { ok: true, target, ...superposedWords(runtime.superposed ?? []) }
+    const conflictFiles = runtime.conflictFiles ?? []
+    const list = conflictFiles.length > 0 ? `: ${conflictFiles.slice(0, 3).join(', ')}` : ''
+    runtime.detail = `${name} and ${target} changed the same file${conflictFiles.length === 1 ? '' : 's'}${list}`
+    const error = `${runtime.detail}. The merge is waiting: \`quarn resolve <project> mine|theirs|file\` finishes it (file means you fixed the marked lines by hand), \`quarn resolve <project> abort\` undoes it.`
+    return { ok: false, target, code: 'merge_conflict', conflictFiles, error }
+  } finally {
+    runtime.busy = false
+  }
+}
+
+function superposedWords(paths: string[]): { superposed?: string[]; detail: string } {
+  // The clash may have been one of the record of clashes alone.
+  if (paths.length === 0) return { detail: 'merged' }
+  const what = paths.length === 1 ? `${paths[0]} is` : `${paths.length} files are`
+  return { superposed: paths, detail: `merged; ${what} in superposition (both versions kept)` }
+}
+
+/** The last two lines that say something to a person. */
+function lastLines(out: string): string {
+  const lines = out.split('\n').map(line => scrubKelm(line))
+  return lines
+    .filter(line => line !== '')
+    .slice(-2)
+    .join(' | ')
+    .slice(0, 200)
 }

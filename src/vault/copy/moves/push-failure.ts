@@ -14,6 +14,7 @@ import { goneOnVault, takenDownReason } from '../../projects/gone-on-vault.ts'
 import { markRemoteGone } from '../../projects/project-fields.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
 import type { PushOutcome } from './push-now.ts'
+import { saveFirstWords } from './save-first.ts'
 import { pushFailedAtWall } from './wall-refusal.ts'
 
 const REQUIRED_ACTIONS = /main takes a save only once its required actions have passed: ([^\n]*)/i
@@ -39,6 +40,8 @@ export async function pushFailure(root: string, runtime: ProjectRuntime, out: st
     return { ok: false, changed: false, outcome: 'refused', code: 'no_write', error }
   }
   runtime.pushPending = true
+  const edits = saveFirstWords(out)
+  if (edits) return { ok: false, changed: false, outcome: 'failed', error: edits }
   if (VAULT_BUSY_OUT.test(out)) {
     const detail = out.slice(-600)
     return { ok: false, changed: false, outcome: 'failed', code: VAULT_BUSY, error: VAULT_BUSY_PUSH, detail }

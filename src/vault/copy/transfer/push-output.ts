@@ -13,6 +13,9 @@ export const ACCEPTED = /^Accepted: merged onto the branch behind this answer\./
 /** A fast-forward-only sync while the vault has not merged this copy's saves yet. */
 export const NOT_YET_MERGED = /Not a fast-forward: the remote does not hold this copy's saves yet/
 
+/** A sync that would write over unsaved edits: until they are saved, no further try gets by. */
+export const EDITS_IN_THE_WAY = /Local modifications prevent synchronization|File has local changes/i
+
 /** The last line that is output and no progress. */
 export function lastLine(out: string, most: number): string | undefined {
   const lines = out.split('\n').map(line => line.trim())

@@ -7,7 +7,15 @@ import { localRevision } from '../record/synced-mark.ts'
 import { markPending } from './accepted-push.ts'
 import { clashLeft } from './clash-reader.ts'
 import { type CutOff, cutOffUnreached } from './cut-off-unreached.ts'
-import { ACCEPTED, DIVERGED, FAST_FORWARDED, lastLine, MERGE_REFUSED, PARENT_NOT_THERE } from './push-output.ts'
+import {
+  ACCEPTED,
+  DIVERGED,
+  EDITS_IN_THE_WAY,
+  FAST_FORWARDED,
+  lastLine,
+  MERGE_REFUSED,
+  PARENT_NOT_THERE,
+} from './push-output.ts'
 import { pushParents } from './push-parents.ts'
 import { pushProgressLine, tellPushProgress } from './push-progress.ts'
 import { syncOnce } from './sync-once.ts'
@@ -57,6 +65,10 @@ export async function pushWithMerge(
     if ((sync.merged || !sync.ok) && (await clashLeft(root, runtime))) {
       tellPushProgress({ path: root, phase: 'failed', error: 'a clash to settle first' })
       return { ok: false, out: sync.out, conflicted: true }
+    }
+    if (!sync.ok && EDITS_IN_THE_WAY.test(sync.out)) {
+      push = { ok: false, out: `${push.out.trimEnd()}\n${sync.out}` }
+      break
     }
     push = await pushOnce(root)
   }
