@@ -1,0 +1,69 @@
+import { beforeAll, expect, test } from 'vitest'
+import { startCloud } from '../../../../test/support/cloud.ts'
+import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
+import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { createBranch } from '../../history/create-branch.ts'
+import { runtimeOf } from '../../projects/runtime.ts'
+import { startVault } from '../../start.ts'
+import { superpositionsOf } from '../clashes/open-clashes.ts'
+import { resolveConflict } from '../clashes/resolve-conflict.ts'
+import { saveNow } from '../cycle/save-cycle.ts'
+import { mergeBranch } from './branch-merge.ts'
+import { switchBranch } from './branch-switch.ts'
+
+const UNSAFE = 'notes: today.md'
+
+const cloud = await startCloud()
+let ann: SharedCopy
+
+beforeAll(async () => {
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+  const files = { 'a.txt': 'start\n', 'b.txt': 'start\n', [UNSAFE]: 'start\n' }
+  ;[ann] = (await sharedProject(cloud, 'Draft', files, 'Ann')) as [SharedCopy]
+}, 120_000)
+
+/** Saves files on a new branch, and others on main, where the copy ends. */
+async function apart(branch: string, there: Record<string, string>, here: Record<string, string>): Promise<void> {
+  const save = async (files: Record<string, string>) => {
+    for (const [path, text] of Object.entries(files)) ann.write(path, text)
+    expect(await saveNow(ann.root, `on ${branch}`)).toMatchObject({ ok: true })
+  }
+  expect(await createBranch(ann.root, branch)).toMatchObject({ ok: true })
+  expect(await switchBranch(ann.root, branch)).toMatchObject({ ok: true })
+  await save(there)
+  expect(await switchBranch(ann.root, 'main')).toMatchObject({ ok: true })
+  await save(here)
+}
+
+test('a branch merges into the one the copy is on; both go to the vault first', async () => {
+  await apart('clean', { 'a.txt': 'clean\n' }, { 'b.txt': 'main\n' })
+  expect(await mergeBranch(ann.root, 'clean')).toMatchObject({ ok: true, target: 'main' })
+  expect([ann.read('a.txt'), ann.read('b.txt')]).toEqual(['clean\n', 'main\n'])
+  expect(await mergeBranch(ann.root, 'main')).toEqual({ ok: false, error: 'main is the version this copy is on' })
+  expect(await mergeBranch(ann.root, '--help')).toEqual({ ok: false, error: 'no version called --help' })
+}, 300_000)
+
+test("a clash keeps this branch's version at the path, and the other's aside", async () => {
+  await apart('clash', { 'a.txt': 'there\n' }, { 'a.txt': 'here\n' })
+  expect(await mergeBranch(ann.root, 'clash')).toMatchObject({
+    ok: true,
+    superposed: ['a.txt'],
+    detail: 'merged; a.txt is in superposition (both versions kept)',
+  })
+  const [clash] = superpositionsOf(ann.root).open
+  expect([ann.read('a.txt'), ann.read(clash!.versions[0]!.at!)]).toEqual(['here\n', 'there\n'])
+}, 300_000)
+
+test('a clash that cannot be kept so waits for the person, who may take the other side', async () => {
+  await apart('waits', { [UNSAFE]: 'there\n' }, { [UNSAFE]: 'here\n' })
+  expect(await mergeBranch(ann.root, 'waits')).toMatchObject({
+    ok: false,
+    code: 'merge_conflict',
+    conflictFiles: [UNSAFE],
+    error: expect.stringMatching(/^waits and main changed the same file: notes: today\.md\. The merge is waiting: /),
+  })
+  expect(runtimeOf(ann.root)).toMatchObject({ status: 'conflict', busy: false })
+  expect(await resolveConflict(ann.root, 'theirs')).toEqual({ ok: true })
+  expect(ann.read(UNSAFE)).toBe('there\n')
+}, 300_000)
