@@ -4,6 +4,7 @@ import { EMPTY_LIST, editList, type FileChange, type FileEntry, fileAt } from '.
 import { type Clash, type Merged, mergeLinks, mergeLists } from '../store/merge-lists.ts'
 import { hasPiece, keepBytes, readPiece } from '../store/pieces.ts'
 import { commonSave, makeSave, metadataOf, needSave, type Save } from '../store/saves.ts'
+import { withoutSettled } from '../store/settled-paths.ts'
 import { keepClash, SIDECARS } from './clashes.ts'
 import { contentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
@@ -52,7 +53,7 @@ function mergeSaves(copy: Copy, mine: Save, incoming: Save): Merged {
       `${merged.blocked} is a file on one side and a folder on the other, a conflict: rename one and save first`,
     )
   }
-  return merged
+  return withoutSettled(copy.store, merged, mine.id, incoming.id)
 }
 
 function saveMerge(copy: Copy, mine: Save, incoming: Save, merged: Merged, message: string, author?: string): Save {

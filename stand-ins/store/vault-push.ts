@@ -4,6 +4,7 @@ import { compareLists, EMPTY_LIST, editList } from './file-lists.ts'
 import { keepSideBySide } from './keep-side-by-side.ts'
 import { type Merged, mergeLinks, mergeLists } from './merge-lists.ts'
 import { commonSave, holds, makeSave, metadataOf, needSave, type Save } from './saves.ts'
+import { withoutSettled } from './settled-paths.ts'
 import type { Offer, PushAnswer } from './vault-asks.ts'
 import { vaultChanges, vaultSave } from './vault-saves.ts'
 import type { AcceptedPush, BranchMove, PushAsked, PushJudgement, VaultAccess } from './vault-types.ts'
@@ -146,7 +147,7 @@ function mergeOf(store: Store, mine: string, theirs: string): Merged {
   if (merged.blocked !== undefined) {
     merged.clashes.push({ path: merged.blocked, base: undefined, mine: undefined, theirs: undefined })
   }
-  return merged
+  return withoutSettled(store, merged, mine, theirs)
 }
 
 function mergeOnto(
