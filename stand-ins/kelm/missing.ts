@@ -13,13 +13,15 @@ export class PiecesNotHere extends Error {
 /** Refuses to go on, before anything has moved, while content that the run needs is not here. */
 export function needPieces(copy: Copy, hashes: Iterable<string | undefined>): void {
   const missing = new Set<string>()
-  for (const hash of hashes)
+  for (const hash of hashes) {
     if (hash !== undefined && !hasPiece(copy.store, hash) && !isErased(copy, hash)) missing.add(hash)
+  }
   if (missing.size > 0) throw new PiecesNotHere([...missing])
 }
 
 /** Whether content was erased from the history, so that no store has it any more. */
 export function isErased(copy: Copy, hash: string): boolean {
+  if (hasPiece(copy.store, hash)) return false
   return sql(copy.store, 'select 1 from erased where hash = ?').get(hash) !== undefined
 }
 

@@ -1,9 +1,20 @@
+import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud, type TestCloud } from '../../test/support/cloud.ts'
-import { type EngineCopy, engineCopy, kelm, newProject, recordsOf, vaultToken } from '../../test/support/engine.ts'
+import {
+  type EngineCopy,
+  engineCopy,
+  KELM,
+  kelm,
+  newProject,
+  recordsOf,
+  vaultToken,
+} from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 
 let cloud: TestCloud
@@ -21,16 +32,21 @@ type Shared = { mine: EngineCopy; theirs: EngineCopy; id: string; annToken: stri
 
 let projects = 0
 
-/** Ann's project with one save on the vault, and a copy of it that Bob may push from. */
-async function shared(files: Record<string, string>, role: 'read' | 'write' = 'write'): Promise<Shared> {
+/** Ann's project with one save on the vault. */
+async function published(files: Record<string, string>): Promise<{ mine: EngineCopy; id: string }> {
   const address = `${cloud.env.VELLORAN_VAULT_URL}/project-${projects++}`
   const mine = await newProject(address)
-  const { id } = mine
   await mine.save('one', files)
-  await mine.online(await vaultToken(cloud, ann), 'repository', 'create', address, '--id', id)
+  await mine.online(await vaultToken(cloud, ann), 'repository', 'create', address, '--id', mine.id)
+  await mine.online(await vaultToken(cloud, ann, mine.id), 'push')
+  return { mine, id: mine.id }
+}
+
+/** The same, with a copy that Bob may read, or push from. */
+async function shared(files: Record<string, string>, role: 'read' | 'write' = 'write'): Promise<Shared> {
+  const { mine, id } = await published(files)
   cloud.share(id, 'bob@example.com', role)
   const [annToken, bobToken] = [await vaultToken(cloud, ann, id), await vaultToken(cloud, bob, id)]
-  await mine.online(annToken, 'push')
   const folder = tempFolder('clone')
   const cloned = await kelm(folder, ['clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy'], { token: bobToken })
   if (cloned.status !== 0) throw new Error(cloned.out)
@@ -96,15 +112,20 @@ test('what is not here is named offline, and fetched by an online run', async ()
   expect((await theirs.online(bobToken, '--remote', 'history', '5')).out.split('\n')).toHaveLength(2)
 })
 
-test('a push that broke off sends only the rest when it is made again', async () => {
+test('a push that was killed sends only the rest when it is made again', async () => {
   const { mine, annToken } = await shared({ 'a.txt': 'a' })
-  mkdirSync(join(mine.root, 'large'))
-  for (const name of ['1', '2', '3']) writeFileSync(join(mine.root, 'large', name), randomBytes(9_000_000))
+  for (const name of ['1', '2', '3', '4', '5', '6']) writeFileSync(join(mine.root, name), randomBytes(9_000_000))
   await mine.save('large')
-  const pushing = kelm(mine.root, ['--debug', 'push'], { token: annToken, env: {} })
-  await cloud.rule({ path: '/v1/engine/land', drop: true, times: 1 })
-  expect((await pushing).status).not.toBe(0)
+  const env = { ...process.env, VELLORAN_VAULT_JWT: annToken }
+  const pushing = spawn(process.execPath, [KELM, '--debug', 'push'], { cwd: mine.root, env })
+  const lines = createInterface({ input: pushing.stdout })
+  lines.on('line', line => /Push [4-6]\/6/.test(line) && pushing.kill('SIGKILL'))
+  const [, signal] = (await once(pushing, 'close')) as [number | null, string | null]
   const rest = (await mine.online(annToken, 'push')).out
+  expect([signal, Number(/Pushing (\d) fragment/.exec(rest)?.[1])]).toEqual([
+    'SIGKILL',
+    expect.toSatisfy(left => left < 6),
+  ])
   expect(rest).toMatch(/^Pushed revision 2 -> /m)
 })
 
@@ -140,7 +161,7 @@ test('a vault out of reach leaves a status its own lines, and fails a sync', asy
 })
 
 test('a long run goes on with the successor of its token', async () => {
-  const { mine, id, annToken } = await shared({ 'a.txt': 'a' })
+  const { mine, annToken } = await shared({ 'a.txt': 'a' })
   const ended = `e30.${Buffer.from(JSON.stringify({ exp: 1 })).toString('base64url')}.${randomBytes(32).toString('base64url')}`
   const name = Buffer.from(ended.split('.')[2]!, 'base64url').subarray(0, 16).toString('hex')
   const folder = tempFolder('token-next')
@@ -148,11 +169,10 @@ test('a long run goes on with the successor of its token', async () => {
   const env = { VELLORAN_VAULT_JWT_NEXT: folder }
   expect((await kelm(mine.root, ['sync'], { token: ended, env })).out).toContain('Already on branch main')
   expect((await kelm(mine.root, ['sync'], { token: ended, env: {} })).out).toMatch(/Not authenticated|token_stale/)
-  expect(id).toMatch(/^\w{32}$/)
 })
 
 test('a linked project fills its folder for those who may open it, and is locked for others', async () => {
-  const library = await shared({ 'lib/a.c': 'a', top: 't' }, 'read')
+  const library = await published({ 'lib/a.c': 'a', top: 't' })
   const { mine, theirs, id } = await shared({ 'a.txt': 'a' })
   const both = await vaultToken(cloud, ann, id, [library.id])
   expect((await mine.online(both, 'link', 'add', 'vendor/lib', library.id, '/lib')).status).toBe(0)
@@ -162,7 +182,6 @@ test('a linked project fills its folder for those who may open it, and is locked
   await mine.run('commit', 'linked')
   expect((await mine.online(both, 'push')).status).toBe(0)
 
-  // This token opens the project alone, not the one that is linked into it.
   const locked = await theirs.online(await vaultToken(cloud, bob, id), 'sync')
   expect([locked.status, locked.out]).toEqual([
     0,
@@ -172,31 +191,35 @@ test('a linked project fills its folder for those who may open it, and is locked
     { link_path: 'vendor/lib', flags: 2 ** 31 },
   ])
   expect(await theirs.records('fileDiff', 'diff')).toEqual([])
-  const opened = await vaultToken(cloud, bob, id, [library.id])
-  expect((await theirs.online(opened, 'reset', 'vendor/lib')).status).toBe(0)
+  cloud.share(library.id, 'bob@example.com', 'read')
+  expect((await theirs.online(await vaultToken(cloud, bob, id), 'reset', 'vendor/lib')).status).toBe(0)
   expect(theirs.read('vendor/lib/a.c')).toBe('a')
 
   await mine.online(both, 'link', 'remove', 'vendor/lib')
   expect(mine.names('vendor/lib')).toEqual(['own.txt'])
 })
 
-test('erased content leaves every copy, and comes back only when it is named', async () => {
-  const { mine, annToken } = await shared({ 'secret.txt': 'a password', 'a.txt': 'a' })
-  const old = mine.read('secret.txt')
-  const erased = await mine.records('fileObliterate', 'file', 'obliterate', '--path', join(mine.root, 'secret.txt'))
-  expect([erased.length, mine.names()]).toEqual([1, ['a.txt']])
+test('erased content leaves the stores, and comes back only when it is named', async () => {
+  const { mine, id, annToken } = await shared({ 'secret.txt': 'a password', 'a.txt': 'a' })
+  const route = (what: string, init = {}) =>
+    fetch(`${cloud.origin}/v1/repositories/${id}/${what}`, {
+      headers: { authorization: `Bearer ${annToken}`, 'content-type': 'application/json' },
+      ...init,
+    })
+  const asked = await route('obliterate', { method: 'POST', body: JSON.stringify({ paths: ['secret.txt'] }) })
+  await route(`tidy/${((await asked.json()) as { run: string }).run}`)
+  const here = await mine.records('fileObliterate', 'file', 'obliterate', '--path', join(mine.root, 'secret.txt'))
+  expect([here.length, mine.names()]).toEqual([1, ['a.txt']])
+  expect(readFileSync(join(mine.root, '.quarn/store.db')).includes('a password')).toBe(false)
   const output = join(tempFolder('out'), 'file')
-  const write = await mine.online(
-    annToken,
-    'file',
-    'write',
-    '--path',
-    'secret.txt',
-    '--revision',
-    '1',
-    '--output',
-    output,
-  )
-  expect(write.out).toContain('erased from the history')
-  expect(readFileSync(join(mine.root, '.quarn/store.db')).includes(old)).toBe(false)
+  const write = ['file', 'write', '--path', 'secret.txt', '--revision', '1', '--output', output]
+  expect((await mine.online(annToken, ...write)).out).toContain('erased from the history')
+  await mine.save('deleted')
+  expect((await mine.online(annToken, 'push')).status).toBe(0)
+
+  await mine.save('back', { 'secret.txt': 'a password' })
+  const words = 'this save brings back secret.txt, erased from history'
+  expect((await mine.online(annToken, 'push')).out).toContain(words)
+  const named = { token: annToken, env: { KELM_BRING_BACK: 'secret.txt' } }
+  expect((await kelm(mine.root, ['push'], named)).status).toBe(0)
 })

@@ -31,8 +31,11 @@ export async function refusalOf(
   const behind = before !== undefined && !holds(store, offer.head, before)
   const clashes = behind ? mergeOf(store, before, offer.head).clashes.map(clash => clash.path) : []
   const back = erasedComingBack(store, before, offer)
-  if (back.length > 0) {
-    return { refusal: `this save brings back ${back.join(', ')}, erased from history: name them to bring them back` }
+  const { bringBack } = offer
+  const unwanted = bringBack === true ? [] : back.filter(({ path }) => !bringBack.includes(path))
+  if (unwanted.length > 0) {
+    const paths = unwanted.map(({ path }) => path).join(', ')
+    return { refusal: `this save brings back ${paths}, erased from history: name them to bring them back` }
   }
   const asked: PushAsked = {
     ...asker,
@@ -53,6 +56,8 @@ export async function refusalOf(
   if (clashes.length > 0 && judgement.whenBehind !== 'later') {
     return { refusal: 'fast-forward merge has conflicts: sync and merge locally' }
   }
+  // What may come back is content like any other from now on.
+  for (const { hash } of back) sql(store, 'delete from erased where hash = ?').run(hash)
   return { judgement, before }
 }
 
@@ -60,14 +65,13 @@ function branchOnVault(store: Store, { branch }: Offer): Branch | undefined {
   return branchById(store, branch.id) ?? branchByName(store, branch.name)
 }
 
-function erasedComingBack(store: Store, before: string | undefined, offer: Offer): string[] {
-  const { bringBack } = offer
-  if (bringBack === true || !sql(store, 'select 1 from erased limit 1').get()) return []
+function erasedComingBack(store: Store, before: string | undefined, offer: Offer): { path: string; hash: string }[] {
+  if (!sql(store, 'select 1 from erased limit 1').get()) return []
   const isErased = sql(store, 'select 1 from erased where hash = ?')
   const from = before === undefined ? EMPTY_LIST : needSave(store, before).files
-  const found: string[] = []
+  const found: { path: string; hash: string }[] = []
   for (const { path, after } of compareLists(store, from, needSave(store, offer.head).files)) {
-    if (after && !bringBack.includes(path) && isErased.get(after.hash)) found.push(path)
+    if (after && isErased.get(after.hash)) found.push({ path, hash: after.hash })
   }
   return found
 }
