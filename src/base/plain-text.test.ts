@@ -7,6 +7,9 @@ test.each([
   ['\x1b]8;;https://host\x1b\\link\x1b]8;;\x1b\\', 'link'],
   ['\x1bPqdata\x1b\\after', 'after'],
   ['a\x1b(Bb\x1b', 'aBb'],
+  ['\x1b]no end \x1bPnor here\x07 but \x1b]0;t\x07one', ' but one'],
+  ['\x1b[5]kept\x07', 'kept'],
+  ['\x1b_no end\x07 at all', 'no end at all'],
   ['one\r\ntwo\rthree\tfour', 'one\ntwothree\tfour'],
   ['safe\u202egnp.exe\u2066', 'safegnp.exe'],
   [12, ''],
@@ -17,4 +20,10 @@ test.each([
 test('every text inside a value is made plain and the shape stays', () => {
   const given = { list: [{ text: '\x1b[1mbold' }, 3, null], 'k\x07': true }
   expect(plainDeep(given)).toEqual({ list: [{ text: 'bold' }, 3, null], 'k\x07': true })
+})
+
+test('a long text of strings that never end costs no more than any other', () => {
+  const start = performance.now()
+  expect(plainText('\x1b]\x1bP'.repeat(200_000))).toBe('')
+  expect(performance.now() - start).toBeLessThan(2000)
 })

@@ -1,18 +1,39 @@
-const ESCAPES = new RegExp(
-  [
-    '\\x1b\\[[0-?]*[ -/]*[@-~]', // control sequences: colours, cursor moves
-    '\\x1b\\][^]*?(?:\\x07|\\x1b\\\\)', // operating-system commands: window titles, links
-    '\\x1b[PX^_][^]*?\\x1b\\\\', // device control, start-of-string, privacy and application strings
-    '\\x1b[^]?', // any other escape with the character after it
-  ].join('|'),
-  'g',
-)
+/** A control sequence (a colour, a cursor move), or an escape with the one character after it. */
+const ESCAPE = /\u001b(?:\[[0-?]*[ -/]*[@-~]|.?)/gsu
+/** The sequences that open a string (a window title, a link, a device's data), which goes with its end. */
+const STRING = /^\u001b([\]PX^_])$/
+const NEVER = Number.POSITIVE_INFINITY
 const CONTROLS = /[\u0000-\u0008\u000b-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u2069]/g
 
 /** Text from other people, machines or programs, made safe to show: no terminal escapes, control or direction characters. */
 export function plainText(value: unknown): string {
   if (typeof value !== 'string') return ''
-  return value.replaceAll('\r\n', '\n').replace(ESCAPES, '').replace(CONTROLS, '')
+  return withoutEscapes(value.replaceAll('\r\n', '\n')).replace(CONTROLS, '')
+}
+
+function withoutEscapes(text: string): string {
+  const bell = endsOf(text, '\u0007')
+  const terminator = endsOf(text, '\u001b\\')
+  let kept = ''
+  let at = 0
+  for (const { 0: sequence, index } of text.matchAll(ESCAPE)) {
+    if (index < at) continue
+    kept += text.slice(at, index)
+    const opener = STRING.exec(sequence)?.[1]
+    at = Math.min(opener ? terminator(index) : NEVER, opener === ']' ? bell(index) : NEVER)
+    if (at === NEVER) at = index + sequence.length
+  }
+  return kept + text.slice(at)
+}
+
+/** Tells where a mark ends next. Asked for ever later places, it reads the text once, however many have no end. */
+function endsOf(text: string, mark: string): (from: number) => number {
+  let next = -1
+  return from => {
+    if (next < from) next = text.indexOf(mark, from)
+    if (next < 0) next = NEVER
+    return next + mark.length
+  }
 }
 
 /** The same value with every text in it made plain; keys, numbers and the shape stay. */
