@@ -31,7 +31,7 @@ export async function sharedProject(
   const root = folderWith(name, files)
   expect(await addFolder(root, { awaitImport: true })).toEqual({ ok: true })
   const published = await publishToHosted(root, { publicLink: true })
-  expect(published).toMatchObject({ ok: true })
+  expect(published, JSON.stringify(published)).toMatchObject({ ok: true })
   const copies = [sharedCopy(owner!, root)]
   for (const person of others) {
     cloud.share(repoIdAt(root)!, `${person.name.toLowerCase()}@example.com`, 'write')
@@ -39,7 +39,7 @@ export async function sharedProject(
     const clone = await addFromLink(published.ok ? published.url : '', tempFolder(`copy-${person.name}`), {
       take: 'all',
     })
-    expect(clone).toMatchObject({ ok: true })
+    expect(clone, JSON.stringify(clone)).toMatchObject({ ok: true })
     copies.push(sharedCopy(person, clone.ok ? clone.path : ''))
   }
   return copies

@@ -1,0 +1,119 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { startCloud } from '../../../../test/support/cloud.ts'
+import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
+import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { resetForTests as forgetReach } from '../../projects/reachability.ts'
+import { startVault } from '../../start.ts'
+import { saveNow } from '../cycle/save-cycle.ts'
+import { pendingRevision } from '../transfer/accepted-push.ts'
+import { awaitOurPush } from '../transfer/await-our-push.ts'
+import { syncOnce } from '../transfer/sync-once.ts'
+import { waitForVerdict } from '../transfer/wait-for-verdict.ts'
+import { pushNow } from './push-now.ts'
+
+const cloud = await startCloud()
+let ann: SharedCopy
+let bob: SharedCopy
+let written = 0
+
+beforeAll(async () => {
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+  ;[ann, bob] = (await sharedProject(cloud, 'Plans', { 'a.txt': 'a\n' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+}, 120_000)
+
+beforeEach(() => cloud.clear())
+
+async function save(copy: SharedCopy, path: string, text = `line ${++written}\n`): Promise<void> {
+  copy.write(path, text)
+  expect(await copy.does(root => saveNow(root, `writes ${path}`))).toMatchObject({ saved: true })
+}
+
+test('a push tells what it sent, and two at once are not made', async () => {
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true, changed: false, outcome: 'nothing', pushed: 0 })
+  await save(ann, 'ann.txt')
+  const both = await ann.does(root => Promise.all([pushNow(root), pushNow(root)]))
+  expect(both).toMatchObject([
+    { ok: true, changed: true, outcome: 'sent', pushed: 1, sent: { fragments: 1, bytes: 7 } },
+    { ok: false, changed: false, outcome: 'busy', code: 'already_running' },
+  ])
+})
+
+test('saves beside those of others are merged by the vault, and the copy stands on the merged save', async () => {
+  await save(bob, 'bob.txt')
+  expect(await bob.does(pushNow)).toMatchObject({ ok: true, outcome: 'fast-forwarded' })
+  expect(bob.read('ann.txt')).toBe(ann.read('ann.txt'))
+})
+
+test('a push that the vault merges later keeps the copy where it is until the verdict', async () => {
+  await cloud.switches({ pushes: { times: 1, whenBehind: 'later' }, landAfterMs: null })
+  await save(ann, 'ann.txt')
+  const push = await ann.does(pushNow)
+  expect(push).toMatchObject({ ok: true, accepted: true, save: expect.stringMatching(/^[0-9a-f]{64}$/) })
+  expect(pendingRevision(ann.root)).toBe(push.save)
+  expect(await ann.does(root => syncOnce(root))).toMatchObject({ ok: true, changed: false, merged: false })
+  expect(ann.read('bob.txt')).toBeNull()
+
+  const verdict = ann.does(root => waitForVerdict(root, push.save!, 30_000))
+  setTimeout(() => void cloud.change('land', {}), 1000)
+  expect(await verdict).toMatchObject({ verdict: 'merged' })
+  await ann.does(awaitOurPush)
+  expect(await ann.does(root => syncOnce(root))).toMatchObject({ ok: true, changed: true })
+  expect([ann.read('bob.txt'), pendingRevision(ann.root)]).toEqual([bob.read('bob.txt'), null])
+}, 60_000)
+
+test.each([
+  [
+    'main takes a save only once its required actions have passed: build, test (save 0123abcd).',
+    {
+      outcome: 'refused',
+      code: 'required_actions',
+      error: expect.stringMatching(/passed: build, test\. Your saves stay/),
+    },
+  ],
+  [
+    'this save brings back a.txt, b.txt, erased from history: name them to bring them back',
+    { outcome: 'refused', code: 'obliterated', paths: ['a.txt', 'b.txt'] },
+  ],
+  ['main is protected on this project', { outcome: 'refused', code: 'main_protected' }],
+  [
+    'Failed to store fragments, remote error: Not authorized to access repository',
+    { outcome: 'refused', code: 'no_write' },
+  ],
+  ['could not answer; try again', { outcome: 'failed', code: 'vault_busy' }],
+  [
+    'we detected another free account pushing from this computer. See https://velloran.example/free for more',
+    {
+      outcome: 'refused',
+      error: 'we detected another free account pushing from this computer. See https://velloran.example/free',
+    },
+  ],
+  ['something else', { outcome: 'failed', error: expect.stringMatching(/something else$/) }],
+])('a refused push says why: %s', async (refuse, outcome) => {
+  await save(ann, 'ann.txt')
+  await cloud.switches({ pushes: { times: 3, refuse } })
+  expect(await ann.does(pushNow)).toMatchObject({ ok: false, changed: false, ...outcome })
+})
+
+test('edits that stand in the way of a push are named', async () => {
+  await bob.does(root => syncOnce(root))
+  await save(ann, 'a.txt')
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await save(bob, 'bob.txt')
+  bob.write('a.txt', 'not saved\n')
+  await cloud.switches({ pushes: { times: 3, whenBehind: 'diverged' } })
+  expect(await bob.does(pushNow)).toMatchObject({
+    outcome: 'failed',
+    error: 'save first: you have unsaved changes to a.txt, which the incoming version also changes',
+  })
+  expect(bob.read('a.txt')).toBe('not saved\n')
+})
+
+test('somebody who may only read is told so, and a vault out of reach keeps the saves here', async () => {
+  await cloud.change('share', { project: repoIdAt(ann.root), email: 'bob@example.com', role: 'read' })
+  expect(await bob.does(pushNow)).toMatchObject({ outcome: 'refused', code: 'rung_too_low', rung: 'read' })
+  await cloud.kill()
+  forgetReach()
+  expect(await ann.does(pushNow)).toMatchObject({ outcome: 'unreachable', code: 'unreachable' })
+}, 60_000)

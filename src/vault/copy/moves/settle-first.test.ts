@@ -1,0 +1,71 @@
+import { beforeAll, expect, test } from 'vitest'
+import { startCloud } from '../../../../test/support/cloud.ts'
+import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
+import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { startVault } from '../../start.ts'
+import { saveNow } from '../cycle/save-cycle.ts'
+import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
+import { readSettleFirst, writeSettleFirst } from '../record/settle-first-record.ts'
+import { readSuperposed } from '../record/superposition-record.ts'
+import { syncOnce } from '../transfer/sync-once.ts'
+import { pushNow } from './push-now.ts'
+import { settleFirstPush } from './settle-first.ts'
+
+const cloud = await startCloud()
+let ann: SharedCopy
+let bob: SharedCopy
+
+beforeAll(async () => {
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+  const files = { 'a.txt': 'start\n', 'b.txt': 'start\n' }
+  ;[ann, bob] = (await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ann.write('a.txt', "ann's\n")
+  ann.write('b.txt', "ann's\n")
+  await ann.does(root => saveNow(root, 'by ann'))
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+}, 120_000)
+
+test("others' versions are laid beside first; the settled files are then pushed without a clash", async () => {
+  bob.write('a.txt', "bob's\n")
+  await bob.does(root => saveNow(root, 'by bob'))
+  bob.write('b.txt', "bob's, not saved\n")
+  const first = await bob.does(settleFirstPush)
+  expect(first).toMatchObject({
+    ok: false,
+    code: 'would_clash',
+    clashes: ['a.txt', 'b.txt'],
+    beside: ['a~ann.txt', 'b~ann.txt'],
+    error: expect.stringMatching(
+      /^2 files were changed by someone else too\. Their version is beside yours \(a~ann\.txt, b~ann\.txt\)/,
+    ),
+  })
+  expect([bob.read('a.txt'), bob.read('a~ann.txt'), bob.read('b.txt')]).toEqual([
+    "bob's\n",
+    "ann's\n",
+    "bob's, not saved\n",
+  ])
+  expect(heldOutOfSaves(bob.root)).toEqual(['a~ann.txt', 'b~ann.txt'])
+
+  bob.write('a.txt', "ann's and bob's\n")
+  bob.write('b~ann.txt', "ann's, with notes\n")
+  expect(await bob.does(settleFirstPush)).toMatchObject({ ok: true, settled: ['a.txt', 'b.txt'], push: { ok: true } })
+  expect([bob.read('a~ann.txt'), bob.read('b~ann.txt'), bob.read('b~kept.txt')]).toEqual([
+    null,
+    null,
+    "ann's, with notes\n",
+  ])
+  await ann.does(root => syncOnce(root))
+  expect([ann.read('a.txt'), ann.read('b.txt')]).toEqual(["ann's and bob's\n", "bob's, not saved\n"])
+  expect(readSuperposed(ann.root).paths).toEqual({})
+}, 120_000)
+
+test('a settling that nobody went on with ends after a week, and its copies go', () => {
+  bob.write('a~ann.txt', 'x\n')
+  const besideHash = { 'a~ann.txt': '73cb3858a687a8494ca3323053016282f3dad39d42cf62ca4e79dda2aac7d9ac' }
+  const record = { against: 'a'.repeat(64), paths: ['a.txt'], beside: ['a~ann.txt'], besideHash, at: Date.now() }
+  writeSettleFirst(bob.root, record)
+  expect(readSettleFirst(bob.root, Date.now() + 6 * 86_400_000)).toEqual(record)
+  expect(readSettleFirst(bob.root, Date.now() + 8 * 86_400_000)).toBeNull()
+  expect([bob.read('a~ann.txt'), readSettleFirst(bob.root)]).toEqual([null, null])
+})
