@@ -1,13 +1,17 @@
 import type { SaveRow } from './save-row.ts'
 
-/** Rows, newest first, whose parents follow the list: the next older row (or `start` for the last), then the merge. */
-export function chained(rows: SaveRow[], start?: string): SaveRow[] {
-  return rows.map((row, at) => ({ ...row, parents: idsOf(rows[at + 1]?.signature ?? start, row.merge) }))
+/**
+ * Lets the parents of rows, newest first, follow their list: the next older row (or `start` for the last), then the
+ * merge. The rows are changed in place and answered.
+ */
+export function chain(rows: SaveRow[], start?: string): SaveRow[] {
+  for (const [at, row] of rows.entries()) row.parents = idsOf(rows[at + 1]?.signature ?? start, row.merge)
+  return rows
 }
 
 /** The same for a page, which leaves off in the midst of a line. */
-export function chainedPage(rows: SaveRow[]): SaveRow[] {
-  return chained(rows, rows.at(-1)?.parents[0])
+export function chainPage(rows: SaveRow[]): SaveRow[] {
+  return chain(rows, rows.at(-1)?.parents[0])
 }
 
 function idsOf(...ids: (string | undefined)[]): string[] {

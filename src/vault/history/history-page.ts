@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { pageMemo, positionEpoch } from '../engine/copy-memos.ts'
 import { readVerb } from '../engine/read-context.ts'
-import { chainedPage } from './chain.ts'
+import { chainPage } from './chain.ts'
 import { ensureNumberIndex, indexKey, numberStart } from './number-index.ts'
 import { type Position, readPosition, topNumber } from './position.ts'
 import { canAskVault, readSaves, type SavesAsked } from './read-saves.ts'
@@ -34,7 +34,7 @@ export async function historyPageQuiet(
     if (positionEpoch(copy) === epoch) keepPage(key, kept)
   }
   const working = position.revision.toLowerCase()
-  const rows = kept.map(row => (row.signature === working ? { ...row, current: true as const } : { ...row }))
+  const rows = kept.map(row => (row.signature === working ? { ...row, current: true as const } : row))
   return {
     rows: await withRowLayers(copy, rows),
     tipNumber: top,
@@ -56,7 +56,9 @@ async function readPage(
   let read = await readSaves(copy, asked, { offline: true, timeoutMs: 120_000 })
   if (read.rows.length === 0 && (await canAskVault(copy)))
     read = await readSaves(copy, asked, { offline: false, timeoutMs: 120_000 })
-  return chainedPage(read.rows.slice(skip)).map(row => ({ ...row, branch: position.branchName }))
+  const rows = chainPage(read.rows.slice(skip))
+  for (const row of rows) row.branch = position.branchName
+  return rows
 }
 
 /** What to ask the engine for, and how many rows of its answer lie above the page. */

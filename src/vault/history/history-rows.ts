@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { historyMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
 import { branchGraph, readBranchList } from './branch-list.ts'
 import { branchSaves, type HistoryRead } from './branch-saves.ts'
-import { chained } from './chain.ts'
+import { chain } from './chain.ts'
 import { readCurrentBranch } from './current-line.ts'
 import { historyCacheKnown, historyCacheLoad, historyCacheSave } from './history-cache.ts'
 import { type Position, readPosition } from './position.ts'
@@ -47,7 +47,7 @@ async function readAndKeep(copy: string, scope: HistoryScope, window: number): P
 
 async function readCurrentLine(copy: string, window: number): Promise<Listed> {
   const line = await readCurrentBranch(copy, window)
-  const rows = chained(line.rows)
+  const rows = chain(line.rows)
   if (rows[0]) rows[0].current = true
   return { rows, more: line.more }
 }
@@ -73,10 +73,10 @@ async function rowsOfOneBranch(
   position: Promise<Position | null>,
 ): Promise<SaveRow[]> {
   const { rows, working } = await workingBranch(read, branch, position)
-  const list = chained(rows).map(row => ({ ...row, branch }))
-  const current = list.find(row => row.signature === working) ?? list[0]
+  for (const row of chain(rows)) row.branch = branch
+  const current = rows.find(row => row.signature === working) ?? rows[0]
   if (current) current.current = true
-  return list
+  return rows
 }
 
 async function rowsOfBranches(
@@ -95,10 +95,12 @@ async function rowsOfBranches(
   for (const [at, branch] of names.entries()) {
     const node = read.graph.get(branch)
     const own = (lists[at] ?? []).filter(row => node?.id === undefined || row.branchId === node.id)
-    for (const row of chained(own, node?.parentSig)) {
+    for (const row of chain(own, node?.parentSig)) {
       // A save that two branches hold is listed under the first of them.
       if (list.has(row.signature)) continue
-      list.set(row.signature, { ...row, branch, ...(row.signature === working ? { current: true } : {}) })
+      row.branch = branch
+      if (row.signature === working) row.current = true
+      list.set(row.signature, row)
     }
   }
   const rows = [...list.values()]

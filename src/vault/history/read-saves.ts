@@ -17,8 +17,8 @@ export type SavesAsked = {
 
 export type SavesRead = { ok: boolean; rows: SaveRow[]; out: string }
 
-/** A one-shot run ends at 8 MiB of output; a longer read is streamed. */
-const STREAM_FROM = 2000
+/** A longer read is streamed: a one-shot run ends at 8 MiB of output, and costs more to take apart. */
+const STREAM_FROM = 100
 
 /** One history read of the engine, newest first. A run that failed after listing saves still gives those. */
 export async function readSaves(
@@ -38,6 +38,7 @@ export async function readSaves(
     offline: run.offline,
     ceilingMs: run.timeoutMs,
     onLine: line => reader.take(line),
+    viaResident: true,
   })
   return { ok, out, rows: reader.rows }
 }

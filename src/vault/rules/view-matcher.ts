@@ -55,6 +55,8 @@ type RuleSet = {
   names: Map<string, number[]>
   beneath: Map<string, number[]>
   patterns: number[]
+  /** The folder last asked about, with its slash, and the `beneath` rules that hold in it. */
+  lastFolder: { path: string; places: number[] }
 }
 
 const indexes = new WeakMap<ViewRule[], { excludes: RuleSet; putBacks: RuleSet }>()
@@ -70,11 +72,19 @@ function nextMatch(rules: ViewRule[], set: RuleSet, from: number, asked: Asked):
   }
   if (set.names.size > 0) look(set.names.get(asked.name), false)
   if (set.paths.size > 0) look(set.paths.get(asked.path), false)
-  if (set.beneath.size > 0)
-    for (let cut = asked.path.lastIndexOf('/'); cut > 0; cut = asked.path.lastIndexOf('/', cut - 1))
-      look(set.beneath.get(asked.path.slice(0, cut)), false)
+  if (set.beneath.size > 0) look(rulesBeneath(set, asked.path), false)
   look(set.patterns, true)
   return first
+}
+
+function rulesBeneath(set: RuleSet, path: string): number[] {
+  const end = path.lastIndexOf('/') + 1
+  if (end === set.lastFolder.path.length && path.startsWith(set.lastFolder.path)) return set.lastFolder.places
+  const places: number[] = []
+  for (let cut = end - 1; cut > 0; cut = path.lastIndexOf('/', cut - 1))
+    places.push(...(set.beneath.get(path.slice(0, cut)) ?? []))
+  set.lastFolder = { path: path.slice(0, end), places: places.sort((a, b) => a - b) }
+  return places
 }
 
 function applies(rule: ViewRule, asked: Asked, test: boolean): boolean {
@@ -98,7 +108,13 @@ function indexRules(rules: ViewRule[]): { excludes: RuleSet; putBacks: RuleSet }
 }
 
 function emptySet(): RuleSet {
-  return { paths: new Map(), names: new Map(), beneath: new Map(), patterns: [] }
+  return {
+    paths: new Map(),
+    names: new Map(),
+    beneath: new Map(),
+    patterns: [],
+    lastFolder: { path: '', places: [] },
+  }
 }
 
 function add(places: Map<string, number[]>, text: string, at: number): void {
@@ -114,30 +130,37 @@ export function inViewUnder(rules: ViewRule[], path: string, isDir = false): boo
 
 type Decided = { state: ViewState; depth: number }
 
+/** Folders already decided, each with its slash: paths come in by the thousand from the same folders. */
+type DecidedFolders = { known: Map<string, Decided>; last: string; lastDecided: Decided }
+
 const ROOT: Decided = { state: VIEW_START, depth: 0 }
 const MOST_FOLDERS = 10_000
 
-/** Folders already decided, per compiled list: paths come in by the thousand from the same folders. */
-const folders = new WeakMap<ViewRule[], Map<string, Decided>>()
+const folders = new WeakMap<ViewRule[], DecidedFolders>()
 
 function stepBelow(rules: ViewRule[], path: string, isDir: boolean): Decided {
-  const cut = path.lastIndexOf('/')
-  const parent = cut < 0 ? ROOT : folderState(rules, path.slice(0, cut))
+  const cut = path.lastIndexOf('/') + 1
+  const parent = cut === 0 ? ROOT : folderOf(rules, path, cut)
   const depth = parent.depth + 1
-  return { state: stepView(rules, parent.state, path, path.slice(cut + 1), isDir, depth), depth }
+  return { state: stepView(rules, parent.state, path, path.slice(cut), isDir, depth), depth }
 }
 
-function folderState(rules: ViewRule[], folder: string): Decided {
-  let known = folders.get(rules)
-  if (!known || known.size >= MOST_FOLDERS) {
-    known = new Map()
-    folders.set(rules, known)
+/** How the folder was decided that the path names up to `cut`. */
+function folderOf(rules: ViewRule[], path: string, cut: number): Decided {
+  let memo = folders.get(rules)
+  if (!memo || memo.known.size >= MOST_FOLDERS) {
+    memo = { known: new Map(), last: '', lastDecided: ROOT }
+    folders.set(rules, memo)
   }
-  let decided = known.get(folder)
+  if (memo.last.length === cut && path.startsWith(memo.last)) return memo.lastDecided
+  const folder = path.slice(0, cut)
+  let decided = memo.known.get(folder)
   if (!decided) {
-    decided = stepBelow(rules, folder, true)
-    known.set(folder, decided)
+    decided = stepBelow(rules, folder.slice(0, -1), true)
+    memo.known.set(folder, decided)
   }
+  memo.last = folder
+  memo.lastDecided = decided
   return decided
 }
 

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { fileInCurrentSave } from '../../history/file-in-version.ts'
 import { readPosition } from '../../history/position.ts'
 import type { SaveRow } from '../../history/save-row.ts'
 import { SUPERPOSED_FILE } from '../record/superposition-record.ts'
@@ -45,6 +46,7 @@ export async function clashMarks(copy: string): Promise<ClashMarks> {
 /** A history must be shown also when its clashes cannot be read: the marks known before then stand. */
 async function readMarks(copy: string, before: ClashMarks): Promise<ClashMarks> {
   try {
+    if (!(await hasRecord(copy))) return new Map()
     const here = await superposedClashes(copy, { all: true, local: true })
     const isWhole = here.open.every(clash => clash.opened)
     return marksOf(isWhole ? here : await superposedClashes(copy, { all: true }))
@@ -62,6 +64,11 @@ function marksOf({ open, settled }: ClashHistory): ClashMarks {
   }
   for (const { opened } of open) if (opened) marks.set(opened.save.toLowerCase(), { clash: 'opened', clashOpen: true })
   return marks
+}
+
+/** A project that ever kept a clash keeps its record. Without one, its whole history need not be searched for it. */
+async function hasRecord(copy: string): Promise<boolean> {
+  return recordStamp(copy) !== '' || (await fileInCurrentSave(copy, SUPERPOSED_FILE)) !== 'absent'
 }
 
 function recordStamp(copy: string): string {

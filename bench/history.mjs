@@ -1,0 +1,170 @@
+// How fast a project of 50,000 saves is read, and how fast a view of 100 rules judges 1,000,000 paths.
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+
+const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const MOST_MS = {
+  'the first page, remembered': 10,
+  'a later page, median of 60': 50,
+  '1,000,000 paths by 100 rules': 1000,
+}
+
+export default async function history() {
+  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
+  // A program this deep in the house knows itself for a development build, which may name its engine.
+  const place = join(HOUSE, 'dist', 'bench', `history-${process.pid}`)
+  const project = join(folder, 'project')
+  mkdirSync(project)
+  const env = {
+    ...process.env,
+    HOME: folder,
+    XDG_DATA_HOME: folder,
+    VELLORAN_USER_DATA: folder,
+    VELLORAN_KELM_DIR: join(HOUSE, 'bin'),
+    VELLORAN_KELM_RESIDENT: '1',
+    VELLORAN_KELM_PIPE: '0',
+    VELLORAN_KELM_DAEMON: '0',
+  }
+  try {
+    const program = await compiled(place)
+    const run = part => {
+      const ended = spawnSync(process.execPath, [program, part, project], { env, encoding: 'utf8' })
+      if (ended.status !== 0) throw new Error(ended.stderr || `it ended with ${ended.status}`)
+      return JSON.parse(ended.stdout.trim().split('\n').at(-1))
+    }
+    run('make')
+    const times = { ...run('read'), ...run('read again'), ...run('match') }
+    for (const [what, ms] of Object.entries(times)) console.log(`  ${what.padEnd(44)} ${ms.toFixed(1).padStart(8)} ms`)
+    const slow = Object.keys(MOST_MS).filter(what => !(times[what] <= MOST_MS[what]))
+    if (slow.length > 0) throw new Error(`slower than wanted: ${slow.join(', ')}`)
+  } finally {
+    rmSync(place, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+async function compiled(place) {
+  const outfile = join(place, 'program.mjs')
+  await build({
+    stdin: { contents: PROGRAM, resolveDir: HOUSE, loader: 'ts' },
+    outfile,
+    bundle: true,
+    format: 'esm',
+    platform: 'node',
+    external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
+    banner: {
+      js: "import { createRequire as ownRequire } from 'node:module';const require = ownRequire(import.meta.url);",
+    },
+    logLevel: 'error',
+  })
+  return outfile
+}
+
+const PROGRAM = `
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { kelm } from './src/vault/engine/kelm.ts'
+import { ensureNumberIndex } from './src/vault/history/number-index.ts'
+import { getHistoryWindow } from './src/vault/history/history-window.ts'
+import { historyPage } from './src/vault/history/history-page.ts'
+import { compileViewLines, inViewUnder } from './src/vault/rules/view-matcher.ts'
+import { startVault } from './src/vault/start.ts'
+import { closeCopy, openCopy } from './stand-ins/kelm/copy.ts'
+import { positionOf, setPosition } from './stand-ins/kelm/position.ts'
+import { atomically } from './stand-ins/store/database.ts'
+import { makeSave } from './stand-ins/store/saves.ts'
+
+const SAVES = 50_000
+const [part, project] = process.argv.slice(2)
+const times = {}
+const timed = async (what, step) => {
+  const start = performance.now()
+  await step()
+  return (times[what] = performance.now() - start)
+}
+const engine = async (...args) => {
+  const run = await kelm(project, args, { offline: true })
+  if (!run.ok) throw new Error(run.out)
+}
+const saveOne = async name => {
+  writeFileSync(join(project, name), name)
+  await engine('stage', name)
+  await engine('--identity', 'Ann <ann@example.com>', 'commit', name)
+}
+
+startVault()
+if (part === 'make') {
+  await engine('repository', 'create', 'vellorans://vault.velloran.example/bench')
+  await saveOne('a.txt')
+  const copy = openCopy(project)
+  atomically(copy.store, () => {
+    const { branch, save: first } = positionOf(copy)
+    let save = first
+    for (let n = 2; n <= SAVES; n++) {
+      const { files, links } = first
+      const metadata = [
+        ['created-by', 'Person ' + (n % 9) + ' <p@example.com>'],
+        ['message', 'save ' + n + '\\n\\nwhat was done in it, in a few words'],
+        ['timestamp', Date.now() - (SAVES - n) * 60_000],
+        ['branch', branch.id],
+        ['velloran.by', n % 3 ? 'person' : 'agent'],
+      ]
+      save = makeSave(copy.store, { parents: [save.id], branch: branch.id, files, links, metadata })
+    }
+    setPosition(copy, { ...branch, latest: save.id }, save.id)
+  })
+  closeCopy(copy)
+} else if (part === 'match') {
+  const lines = ['**']
+  for (let n = 0; n < 60; n++) lines.push('!/area' + n + '/part' + (n % 7) + '/')
+  for (let n = 0; n < 20; n++) lines.push('/area' + n + '/part' + (n % 7) + '/cache' + n + '/')
+  for (let n = 0; n < 10; n++) lines.push('*.tmp' + n)
+  for (let n = 0; n < 9; n++) lines.push('/area' + n + '/**/gen*')
+  const rules = compileViewLines(lines)
+  const at = (n, every, many) => Math.floor(n / every) % many
+  const made = Array.from(
+    { length: 1_000_000 },
+    (_, n) => ['Area' + at(n, 10_000, 80), 'part' + at(n, 1000, 7), 'Folder' + at(n, 50, 1000), 'file' + n + '.txt'].join('/'),
+  )
+  // Read from a text, as the paths of a diff or a walk are.
+  const paths = JSON.parse(JSON.stringify(made))
+  let kept = 0
+  await timed('1,000,000 paths by 100 rules', () => {
+    for (const path of paths) if (inViewUnder(rules, path)) kept++
+  })
+  if (kept === 0 || kept === paths.length) throw new Error('the view decides nothing')
+} else {
+  const firstPage = async () => {
+    const { rows, tipNumber } = await getHistoryWindow(project, 'all', 500)
+    if (rows.length !== 500 || tipNumber < SAVES) throw new Error('not the first page: ' + rows.length + ' of ' + tipNumber)
+  }
+  const again = part === 'read again'
+  await timed(again ? 'the first page, in a new process' : 'the first page, never read before', firstPage)
+  if (again) {
+    await timed('the first page, remembered', firstPage)
+    await wait(2100)
+    await timed('the first page, 2 s later', firstPage)
+    const pages = []
+    for (let n = 0; n < 60; n++) {
+      const from = 1 + ((n * 7919) % SAVES)
+      pages.push(await timed('page', async () => {
+        const { rows } = await historyPage(project, from, 500)
+        if (rows[0].version !== from) throw new Error('not the page from ' + from)
+      }))
+    }
+    delete times.page
+    pages.sort((a, b) => a - b)
+    times['a later page, median of 60'] = pages[30]
+    times['a later page, the slowest'] = pages[59]
+    await saveOne('b.txt')
+    await timed('the index, grown by one save', () => ensureNumberIndex(project))
+  } else await timed('the index, from nothing', () => ensureNumberIndex(project))
+}
+console.log(JSON.stringify(times))
+process.exit()
+`
