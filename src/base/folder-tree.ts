@@ -3,7 +3,8 @@ import { join } from 'node:path'
 
 const MAX_ENTRIES = 4000
 const MAX_DEPTH = 8
-const SKIPPED = new Set([
+/** Folders in which nothing is a person's work: a system's own, what is installed, what is built. */
+export const NO_WORK_FOLDERS = [
   '.quarn',
   '.git',
   'node_modules',
@@ -18,9 +19,8 @@ const SKIPPED = new Set([
   'target',
   '__pycache__',
   '.venv',
-  '.quarnignore',
-  '.velloran.json',
-])
+]
+const SKIPPED = new Set([...NO_WORK_FOLDERS, '.quarnignore', '.velloran.json'])
 
 export type TreeFolder = { n: string; c: TreeEntry[] }
 export type TreeFile = { n: string; s: number }

@@ -1,6 +1,7 @@
 const HELD_OPEN = ' is held open by another program: close it and sync again'
 const UNREADABLE = / can't be read(?: \([^)]*\))?: nothing was changed$/
-const STACK_LINE = /^at (?:\w\S*\.rs:\d+|kelm-)/
+/** A line of the engine's that tells where in its code it failed. */
+export const STACK_LINE = /^at (?:\w\S*\.rs:\d+|kelm-)/
 
 /** One sentence for the files that another program holds open, or that can't be read; undefined when the output names none. */
 export function heldOpenWords(output: string): string | undefined {

@@ -9,6 +9,7 @@ import { HOUSE, newPerson } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { resetForTests, watchAsDaemon } from './engine-daemon.ts'
+import { resetForTests as dropPool, poolCall } from './resident-pool.ts'
 
 const run = promisify(execFile)
 
@@ -86,5 +87,16 @@ test.each([
   vi.advanceTimersByTime(notBefore)
   expect(exit).not.toHaveBeenCalled()
   vi.advanceTimersByTime(by - notBefore)
+  expect(exit).toHaveBeenCalledWith(0)
+})
+
+test('a daemon whose engine was replaced lets its work end first', async () => {
+  await watchAsDaemon(Promise.resolve(true))
+  void poolCall(tempFolder('copy'), ['--json', 'history'], 60_000)
+  utimesSync(join(kelm, 'kelm'), 1, 1)
+  await vi.advanceTimersByTimeAsync(31_000)
+  expect(exit).not.toHaveBeenCalled()
+  dropPool()
+  vi.advanceTimersByTime(15_500)
   expect(exit).toHaveBeenCalledWith(0)
 })

@@ -60,21 +60,28 @@ export function startedAsDaemon(): boolean {
   return resolve(process.argv[1] ?? '') === VAULT_MODULE && switches().isDaemon
 }
 
-/** The daemon's life: it ends when another process serves, when it had no work for long, or when the engine changed. */
+/**
+ * The daemon's life: it ends when another process serves, when it had no work for long, or when the engine changed. An
+ * engine that works is never cut off: a daemon of the old engine only takes no new work.
+ */
 export async function watchAsDaemon(serving: Promise<boolean>): Promise<void> {
   if (!(await serving)) return leave()
   const bin = kelmBinaryPath()
   const builtAt = modifiedAt(bin)
   const idleMs = switches().daemonIdleMs
+  const startedAt = Date.now()
+  let stale = false
   dlog(`started; idle=${idleMs}ms bin=${bin}`)
   beat = setInterval(() => {
-    const idleFor = Date.now() - lastPipeActivity()
+    const idleFor = Date.now() - Math.max(startedAt, lastPipeActivity())
     const { pids, working } = residentsNow()
     dlog(`beat: residents=${pids.length} busy=${working} idleFor=${idleFor}ms`)
-    if (changed(bin, builtAt)) {
+    if (!stale && changed(bin, builtAt)) {
       dlog('stale binary')
-      leave()
-    } else if (!working && idleFor > idleMs) leave()
+      stale = true
+      closePipeServer()
+    }
+    if (!working && (stale || idleFor > idleMs)) leave()
   }, BEAT_MS)
 }
 

@@ -2,25 +2,10 @@ import { existsSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { fmtSize } from '../../base/sizes.ts'
-import type { Verb } from './verbs.ts'
+import { type Verb, writesDisk } from './verbs.ts'
 
 const KEPT_MS = 4000
 const FLOOR_BYTES = 512 * 1024 ** 2
-const DISK_WRITING = new Set([
-  'commit',
-  'sync',
-  'push',
-  'pull',
-  'stage',
-  'unstage',
-  'reset',
-  'clone',
-  'restore',
-  'revert',
-  'merge',
-  'branch',
-  'file',
-])
 
 const measured = new Map<string, { at: number; free: number | null }>()
 let floor: number | undefined
@@ -55,8 +40,8 @@ export function freeSpacePathFor(path: string): string {
 }
 
 /** Why a run that writes may not start on the drive of a folder, or null. */
-export async function diskRefusal(root: string, { verb, sub }: Verb): Promise<string | null> {
-  if (!DISK_WRITING.has(verb) || (verb === 'branch' && sub === 'list')) return null
+export async function diskRefusal(root: string, run: Verb): Promise<string | null> {
+  if (!writesDisk(run)) return null
   const least = minFreeBytes()
   if (least <= 0) return null
   const free = await freeBytesFor(root)

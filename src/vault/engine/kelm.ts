@@ -17,6 +17,7 @@ const TIMEOUT_MS = 120_000
 /** A stage or commit that may take this long is made as a long working run. */
 const SCAN_MS = 1_800_000
 const WORKING_VERBS = new Set(['stage', 'commit'])
+const ENDING: KelmResult = { ok: false, out: 'kelm not started: the process is ending\n' }
 
 export type KelmOptions = InvocationOptions & {
   /** The whole time the run may take; 120 s when absent. */
@@ -50,13 +51,13 @@ export async function kelmRunOnce(
 async function attempt(root: string, args: readonly string[], options: KelmOptions): Promise<Attempt> {
   const invocation = await kelmInvocation(root, args, options)
   if (invocation.fail !== undefined) return { result: { ok: false, out: invocation.fail } }
-  if (residentsStopped()) return { result: { ok: false, out: 'kelm not started: the process is ending\n' } }
+  if (residentsStopped()) return { result: ENDING }
   const stopRelay = relayFor(invocation)
   try {
     const { timeoutMs = TIMEOUT_MS, offline = false } = options
-    const result =
-      (await throughResident(root, invocation, timeoutMs, offline)) ?? (await childRun(invocation, root, timeoutMs))
-    return { result, minted: invocation.minted }
+    const result = await throughResident(root, invocation, timeoutMs, offline)
+    if (!result && residentsStopped()) return { result: ENDING }
+    return { result: result ?? (await childRun(invocation, root, timeoutMs)), minted: invocation.minted }
   } finally {
     stopRelay()
   }

@@ -9,7 +9,7 @@ export const OLDER_COPY_STEP = 'To keep working on them, start a new project fro
 
 const KELM_OLDER =
   /(?:^|: )(?:Tree invalid format|a node block of format \d+ is not one this kelm reads|dependency blob unsupported version)(?:$|:| \()/
-const ERROR_MARK = /^\[Error\]\s*/i
+export const ERROR_MARK = /^\[Error\]\s*/i
 
 /** How a line of output tells of a save in a format this engine no longer reads. */
 export function olderLineKind(line: string): 'record' | 'line' | null {

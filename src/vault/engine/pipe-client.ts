@@ -32,7 +32,10 @@ export function pipeCall(
       answer(result)
     }
     const textWith = (last: string[]): string => [...lines, ...last].map(line => `${line}\n`).join('')
-    const breakOff = (why: string): void => settle(once && connected ? { ok: false, out: textWith([why]) } : undefined)
+    const breakOff = (why: string): void => {
+      const bound = once === true ? connected : once && heard
+      settle(bound ? { ok: false, out: textWith([why]) } : undefined)
+    }
     const timer = setTimeout(
       () => breakOff(`kelm stopped before it answered (over ${Math.round(timeoutMs / 1000)} s)`),
       timeoutMs,

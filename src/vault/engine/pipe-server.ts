@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type Server, type Socket } from 'node:net'
 import { dirname } from 'node:path'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { ownPipe, pipeNameFile, socketPath, windowsPipe } from './pipe-address.ts'
 import { answers } from './pipe-client.ts'
-import { newStopper, poolCall } from './resident-pool.ts'
+import { newStopper, poolCall, residentsStopped } from './resident-pool.ts'
 import { DONE_MARK } from './resident-process.ts'
 import { switches } from './switches.ts'
 import { hasDot } from './vault-paths.ts'
@@ -17,7 +17,7 @@ const NO_RESIDENT = 3
 
 let server: Server | undefined
 let deciding: Promise<boolean> | undefined
-let lastRequestAt = Date.now()
+let lastRequestAt = 0
 
 /** Serves this process's residents to the user's other processes, unless one of those does so already. */
 export function startPipeServer(): Promise<boolean> {
@@ -25,7 +25,7 @@ export function startPipeServer(): Promise<boolean> {
   return deciding
 }
 
-/** When the last request came; the time the server started while there was none. */
+/** When the last request came; 0 while there was none. */
 export function lastPipeActivity(): number {
   return lastRequestAt
 }
@@ -36,7 +36,6 @@ export function closePipeServer(): void {
 }
 
 function claim(): Promise<boolean> {
-  lastRequestAt = Date.now()
   process.once('exit', closePipeServer)
   return process.platform === 'win32' ? claimWindows() : claimSocket()
 }
@@ -46,9 +45,15 @@ async function claimSocket(again = true): Promise<boolean> {
   const path = socketPath()
   const refused = await listen(path)
   if (!refused) return true
+  const left = madeAt(path)
   if (refused.code !== 'EADDRINUSE' || !again || ownPipe() === undefined || (await answers(path))) return false
-  rmSync(path, { force: true })
+  // Another process that found it dead, too, may have put its own there meanwhile.
+  if (madeAt(path) === left) rmSync(path, { force: true })
   return claimSocket(false)
+}
+
+function madeAt(path: string): number | undefined {
+  return lstatSync(path, { throwIfNoEntry: false })?.ctimeMs
 }
 
 async function claimWindows(): Promise<boolean> {
@@ -118,7 +123,10 @@ async function serveRequest(socket: Socket, line: string): Promise<void> {
     onLine: text => void (socket.writable && socket.write(`${text}\n`)),
   })
   socket.off('close', stopper.stop)
-  done(result ? (result.ok ? 0 : 1) : NO_RESIDENT)
+  // An offline run that this process left unfinished at its end is made elsewhere.
+  if (!result || (!request.token && !result.ok && residentsStopped())) return done(NO_RESIDENT)
+  if (result.out && socket.writable) socket.write(result.out)
+  done(result.ok ? 0 : 1)
 }
 
 type Request = {
@@ -149,5 +157,6 @@ export function readRequest(line: string): Request | undefined {
 
 export function resetForTests(): void {
   closePipeServer()
+  process.off('exit', closePipeServer)
   deciding = undefined
 }

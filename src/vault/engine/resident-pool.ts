@@ -3,12 +3,15 @@ import { kelmBinaryPath } from './find-kelm.ts'
 import type { KelmResult, RingRecord } from './kelm-result.ts'
 import {
   endCall,
+  endJob,
+  type Once,
   type Resident,
   type ResidentCall,
   type ResidentMode,
   runNext,
   startJob,
   startResident,
+  tell,
   textOf,
 } from './resident-process.ts'
 import { dlog } from './switches.ts'
@@ -29,8 +32,7 @@ export type ResidentOptions = {
   streamed?: boolean
   /** The vault token of an online call. */
   token?: string | undefined
-  /** The call may not be made elsewhere once a resident has taken it. */
-  once?: boolean
+  once?: Once
   ring?: RingRecord | undefined
   stopper?: Stopper | undefined
 }
@@ -78,10 +80,10 @@ export async function poolCall(
   const { mode = 'json', token, once = false, streamed = false, onLine, ring, stopper } = options
   const call = { folder, timeoutMs, once, streamed, onLine, lines: [], errors: '' }
   if (!token) {
-    const beside = await callBeside(args, call)
+    const beside = await callBeside(args, call, stopper)
     if (beside) return beside
   }
-  const resident = pickResident(mode, !once)
+  const resident = pickResident(mode, once !== true)
   if (!resident || (token && !(await isFresh(resident))) || stopper?.stopped) return undefined
   const argv = ['--repository', folder, ...(token ? ['--access-token', token] : []), ...args]
   const request = JSON.stringify({ argv, cwd: folder, ring })
@@ -112,10 +114,14 @@ async function isFresh(resident: Resident): Promise<boolean> {
   return fresh && residents.includes(resident)
 }
 
-/** Makes a read beside a long call that runs in the same folder, in place of waiting for its end. */
+/**
+ * Makes a read beside a long call that runs in the same folder, in place of waiting for its end. Its lines are handed
+ * over once it is answered: one that is not is made again.
+ */
 async function callBeside(
   args: readonly string[],
   call: Omit<ResidentCall, 'request' | 'settle'>,
+  stopper: Stopper | undefined,
 ): Promise<KelmResult | undefined> {
   const mayGo = args.includes('--json') && BESIDE_VERBS.has(verbOf(args).verb)
   const resident = mayGo ? busyIn(call.folder) : undefined
@@ -127,9 +133,13 @@ async function callBeside(
   const start = Date.now()
   const job = nextJob++
   const request = JSON.stringify({ argv: ['--repository', call.folder, ...args], job })
+  const held: string[] = []
+  if (stopper) stopper.onStop = () => endJob(resident, job)
+  const onLine = call.onLine && ((line: string) => void held.push(line))
   const result = await new Promise<KelmResult | undefined>(settle =>
-    startJob(resident, job, { ...call, lines: [], request, settle }),
+    startJob(resident, job, { ...call, onLine, lines: [], request, settle }),
   )
+  if (result) for (const line of held) tell(call, line)
   dlog(`beside ${words.join(' ')}: ${Date.now() - start} ms ${result ? 'answered' : 'not answered'}`)
   return result
 }
@@ -194,7 +204,7 @@ function loseResident(resident: Resident, outOfTime = false): void {
   const { busy } = resident
   letGo(resident)
   if (busy?.status !== undefined) endCall(resident, busy)
-  else if (busy?.once) {
+  else if (busy && (busy.once === true || (busy.once && busy.told))) {
     const after = outOfTime ? ` (over ${Math.round(busy.timeoutMs / 1000)} s)` : ''
     busy.settle({ ok: false, out: `${textOf(busy)}kelm stopped before it answered${after}\n` })
   } else busy?.settle(undefined)
@@ -218,11 +228,7 @@ function letGo(resident: Resident): void {
   clearTimeout(resident.busy?.timer)
   resident.child.stdin.end()
   resident.child.kill()
-  for (const job of resident.jobs.values()) {
-    clearTimeout(job.timer)
-    job.settle(undefined)
-  }
-  resident.jobs.clear()
+  for (const job of resident.jobs.keys()) endJob(resident, job)
 }
 
 export function killResidents(): void {

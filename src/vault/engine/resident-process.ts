@@ -14,14 +14,18 @@ export const DONE_MARK = '"tagName":"kelmStdioDone"'
 
 export type ResidentMode = 'json' | 'text'
 
+/** From when on a call may not be made elsewhere: a resident has taken it, or a line of it was told. Never when false. */
+export type Once = boolean | 'told'
+
 /** One engine run that a resident makes. */
 export type ResidentCall = {
   folder: string
   /** The line that asks for it. */
   request: string
   timeoutMs: number
-  /** May not be made elsewhere once a resident has begun it. */
-  once: boolean
+  once: Once
+  /** A line of it was handed over. */
+  told?: boolean
   /** The caller takes the lines as they come and needs no copy of them at the end. */
   streamed: boolean
   onLine: ((line: string) => void) | undefined
@@ -155,25 +159,22 @@ export function endCall(resident: Resident, call: ResidentCall): void {
 
 function hearJob(resident: Resident, number: number, line: string): void {
   const job = resident.jobs.get(number)
-  if (job && line.includes(DONE_MARK)) {
-    forgetJob(resident, number)
-    job.settle({ ok: doneStatus(line) === 0, out: textOf(job) })
-  } else if (job) takeLine(job, line)
+  if (job && line.includes(DONE_MARK)) endJob(resident, number, { ok: doneStatus(line) === 0, out: textOf(job) })
+  else if (job) takeLine(job, line)
 }
 
 /** Makes a read beside the running call. It ends without an answer when its time is over. */
 export function startJob(resident: Resident, number: number, job: ResidentCall): void {
   resident.jobs.set(number, job)
-  job.timer = setTimeout(() => {
-    forgetJob(resident, number)
-    job.settle(undefined)
-  }, job.timeoutMs)
+  job.timer = setTimeout(() => endJob(resident, number), job.timeoutMs)
   resident.child.stdin.write(`${job.request}\n`)
 }
 
-function forgetJob(resident: Resident, number: number): void {
-  clearTimeout(resident.jobs.get(number)?.timer)
+export function endJob(resident: Resident, number: number, result?: KelmResult): void {
+  const job = resident.jobs.get(number)
   resident.jobs.delete(number)
+  clearTimeout(job?.timer)
+  job?.settle(result)
 }
 
 function hearErrors(resident: Resident, text: string): void {
@@ -187,7 +188,8 @@ function takeLine(call: ResidentCall, line: string): void {
   tell(call, line)
 }
 
-function tell(call: ResidentCall, line: string): void {
+export function tell(call: Pick<ResidentCall, 'onLine' | 'told'>, line: string): void {
+  call.told = true
   try {
     call.onLine?.(line)
   } catch {}

@@ -133,6 +133,34 @@ describe('a run that cannot go on', () => {
     expect((await kelmStream(root, ['push'], { signal: limit.signal })).ok).toBe(false)
   })
 
+  test.each([
+    ['a read tells its rows once', ['--json', 'history', '200'], false, ['{"row":1}']],
+    ['what changes the copy is finished', ['--json', 'branch', 'switch', 'x'], true, ['{"row":1}', 'from a child']],
+  ])('is lost after its first line: %s', async (_, args, ok, told) => {
+    process.env.VELLORAN_KELM_DIR = scriptedKelm(`
+      if (!process.argv.includes('--stdio')) return void out('from a child')
+      out('{"row":1}')
+      process.exit(3)`)
+    await servePipe()
+    for (const road of ['resident', 'pipe'] as const) {
+      take(road)
+      const lines: string[] = []
+      const onLine = (line: string) => void lines.push(line)
+      const run = await kelmStream(newCopy(), args, { offline: true, viaResident: true, onLine })
+      expect([run.ok, lines]).toEqual([ok, told])
+    }
+  })
+
+  test('is stopped by its own watch also beside a long call', async () => {
+    const root = newCopy()
+    process.env.VELLORAN_KELM_DIR = scriptedKelm('await sleep(30_000)')
+    take('resident')
+    void kelm(root, ['--json', 'history'], { offline: true })
+    await new Promise(later => setTimeout(later, 300))
+    const run = await kelmStream(root, ['--json', 'diff'], { offline: true, viaResident: true, idleMs: 200 })
+    expect(run).toEqual({ ok: false, out: 'stopped: nothing moved for 0 minutes' })
+  })
+
   test('is not begun once the vault has stopped', async () => {
     const root = newCopy()
     take('resident')
@@ -151,8 +179,10 @@ describe('engines that stay', () => {
   test('are three at most; a read passes a long call in its folder, others wait', async () => {
     const root = newCopy()
     take('resident')
-    const long = [1, 2, 3].map(() => kelm(root, ['--json', 'slow', '1500'], { offline: true }))
-    await new Promise(later => setTimeout(later, 400))
+    const three = (ms: string) => [1, 2, 3].map(() => kelm(root, ['--json', 'slow', ms], { offline: true }))
+    await Promise.all(three('1'))
+    const long = three('1500')
+    await new Promise(later => setTimeout(later, 200))
     const order: string[] = []
     const fourth = kelm(root, ['--json', 'die-not'], { offline: true }).then(() => order.push('queued'))
     const read = kelm(root, ['--json', 'diff'], { offline: true }).then(run => {

@@ -1,7 +1,5 @@
-import { heldOpenWords } from '../../base/held-open.ts'
-import { detailSaid, OLDER_FORMAT_WORDS } from './older-saves.ts'
-
-const STACK_LINE = /^at (?:\S+\.rs:\d+|kelm-\S)/
+import { heldOpenWords, STACK_LINE } from '../../base/held-open.ts'
+import { detailSaid, ERROR_MARK, OLDER_FORMAT_WORDS } from './older-saves.ts'
 
 /** The engine's error text as one line for a person. */
 export function scrubKelm(text: string): string {
@@ -14,6 +12,6 @@ function plainLines(text: string): string[] {
     .split('\n')
     .map(line => line.trim())
     .filter(line => !STACK_LINE.test(line))
-    .map(line => line.replace(/^\[Error\]\s*/i, '').trim())
+    .map(line => line.replace(ERROR_MARK, '').trim())
     .filter(line => line !== '')
 }

@@ -3,6 +3,7 @@ import { lineTail } from './line-tail.ts'
 import { residentCall } from './resident-call.ts'
 import { newStopper } from './resident-pool.ts'
 import { type StopOptions, streamStops } from './stream-stops.ts'
+import { movesHistory, verbOf } from './verbs.ts'
 
 const LONGEST_MS = 2 ** 31 - 1
 
@@ -22,7 +23,8 @@ export async function streamResident(
   const result = await residentCall(root, args, LONGEST_MS, {
     mode: args.includes('--json') ? 'json' : 'text',
     token,
-    once: token !== undefined,
+    // A read whose rows were told must not tell them again; what changes the copy is finished by making it again.
+    once: token !== undefined || (movesHistory(verbOf(args)) ? false : 'told'),
     streamed: true,
     ring: run.ring,
     stopper,

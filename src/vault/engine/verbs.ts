@@ -3,19 +3,9 @@ const VALUE_FLAGS = new Set(['--identity', '--identity-token', '--access-token',
 /** The verbs before which the never-share essentials of a copy are written afresh. */
 export const FILTERING_VERBS: ReadonlySet<string> = new Set(['status', 'stage', 'commit', 'sync', 'dirty'])
 
-const HISTORY_DIRTYING = new Set([
-  'commit',
-  'sync',
-  'push',
-  'pull',
-  'stage',
-  'unstage',
-  'reset',
-  'dirty',
-  'clone',
-  'restore',
-  'revert',
-])
+const CHANGING = ['commit', 'sync', 'push', 'pull', 'stage', 'unstage', 'reset', 'clone', 'restore', 'revert']
+const HISTORY_DIRTYING = new Set([...CHANGING, 'dirty'])
+const DISK_WRITING = new Set([...CHANGING, 'merge', 'branch', 'file'])
 
 /** Where the engine's verb stands among the arguments, or -1. */
 export function verbIndex(args: readonly string[]): number {
@@ -38,6 +28,11 @@ export function verbOf(args: readonly string[]): Verb {
 /** A run that can change what a copy's history reads answer. */
 export function movesHistory({ verb, sub }: Verb): boolean {
   return HISTORY_DIRTYING.has(verb) || (verb === 'branch' && sub !== 'list')
+}
+
+/** A run that may need much room on the drive. */
+export function writesDisk({ verb, sub }: Verb): boolean {
+  return DISK_WRITING.has(verb) && !(verb === 'branch' && sub === 'list')
 }
 
 /** A run that puts other files of the history into the copy. */

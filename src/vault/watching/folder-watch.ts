@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { NO_WORK_FOLDERS } from '../../base/folder-tree.ts'
 import {
   IDLE_CEIL_MS,
   IDLE_DEFAULT_MS,
@@ -18,23 +19,7 @@ import { closeWatch, watches } from './watched.ts'
 /** How a project's folder is watched. */
 export type WatchSpec = { path: string; autoVersion: boolean; idleMs?: number | undefined }
 
-/** Folders directly in a project whose changes are no work of the person's. */
-const SKIPPED = new Set([
-  '.quarn',
-  '.git',
-  'node_modules',
-  '.zig-cache',
-  'zig-out',
-  '.next',
-  '.claude',
-  'dist',
-  'build',
-  'release',
-  'out',
-  'target',
-  '__pycache__',
-  '.venv',
-])
+const SKIPPED: ReadonlySet<string> = new Set(NO_WORK_FOLDERS)
 const SKIPPED_ENDS = /\.(?:log|tmp)$/
 
 const specs = new Map<string, WatchSpec>()
