@@ -144,7 +144,7 @@ async function projectIdOf(target: string): Promise<string | Refused> {
   return { ok: false, error: (!found.ok && found.error) || 'that project could not be found' }
 }
 
-function optionRefused(text: string): Refused {
+export function optionRefused(text: string): Refused {
   return { ok: false, error: `${text} begins with a dash, so it cannot be part of a link` }
 }
 

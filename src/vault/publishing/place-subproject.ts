@@ -1,0 +1,92 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, statSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { kelm } from '../engine/kelm.ts'
+import { DOT } from '../engine/vault-paths.ts'
+import { addProjectLink } from '../projects/links.ts'
+import { runtimeOf, waitForCycleSlot } from '../projects/runtime.ts'
+
+const STAGE_MS = 120_000
+
+/** The files of the folder that the subproject holds, and where it lies. */
+type Taken = { folder: string; files: readonly string[] }
+
+/** `where` tells what became of the folder that was there. */
+export type Placed = { ok: true } | { ok: false; error: string; where: string }
+
+/** Puts a link to a subproject where the folder lies whose files it took along. The project is held meanwhile. */
+export async function placeSubproject(project: string, at: string, id: string, taken: Taken): Promise<Placed> {
+  const back = "this project's folder is back where it was"
+  if (!(await waitForCycleSlot(project))) {
+    return { ok: false, error: 'still working on this project, try again in a moment', where: back }
+  }
+  const entry = runtimeOf(project)
+  entry.busy = true
+  const place = join(project, at)
+  const aside = join(project, DOT, 'velloran-subproject-aside', String(Date.now()), basename(at))
+  const existed = existsSync(place)
+  let staged = false
+  try {
+    if (existed) {
+      mkdirSync(dirname(aside), { recursive: true })
+      renameSync(place, aside)
+    }
+    const stage = await kelm(project, ['stage', at, '--scan'], { offline: true, timeoutMs: STAGE_MS })
+    staged = stage.ok
+    if (!stage.ok && !stage.out.includes('Invalid path')) {
+      throw new Error(`the move could not be staged: ${stage.out.trim().slice(-200) || 'kelm refused'}`)
+    }
+    const linked = await addProjectLink(project, at, id)
+    if (!linked.ok) throw new Error(linked.error || 'kelm refused to place it')
+    if (existed) await returnOthers(aside, place, taken).catch(() => {})
+    return { ok: true }
+  } catch (error) {
+    const isBack = !existed || !existsSync(aside) || movedBack(aside, place)
+    if (isBack && staged) await kelm(project, ['stage', at, '--scan'], { offline: true, timeoutMs: STAGE_MS })
+    const where = isBack ? back : `this project's folder is kept at ${aside}`
+    return { ok: false, error: (error as Error).message, where }
+  } finally {
+    entry.busy = false
+  }
+}
+
+function movedBack(aside: string, place: string): boolean {
+  try {
+    if (existsSync(place)) rmdirSync(place)
+    renameSync(aside, place)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Puts back what the subproject did not take along: never-shared files, and those that were written since it was
+ * copied. What cannot be put back stays aside.
+ */
+async function returnOthers(aside: string, place: string, { folder, files }: Taken): Promise<void> {
+  const taken = new Set(files)
+  const onTheWay = new Set(files.flatMap(path => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))))
+  let stayed = false
+  const putBack = (path: string): void => {
+    if (onTheWay.has(path)) {
+      for (const name of readdirSync(join(aside, path))) putBack(`${path}/${name}`)
+      return
+    }
+    if (taken.has(path) && isSame(join(aside, path), join(folder, path))) return
+    try {
+      mkdirSync(dirname(join(place, path)), { recursive: true })
+      renameSync(join(aside, path), join(place, path))
+    } catch {
+      stayed = true
+    }
+  }
+  for (const name of readdirSync(aside)) putBack(name)
+  if (!stayed) await rm(dirname(aside), { recursive: true, force: true })
+}
+
+/** The copy was made with the times of its original. */
+function isSame(original: string, copy: string): boolean {
+  const [one, other] = [original, copy].map(file => statSync(file, { throwIfNoEntry: false }))
+  return !!one && !!other && one.size === other.size && Math.abs(one.mtimeMs - other.mtimeMs) < 2
+}

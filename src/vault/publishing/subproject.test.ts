@@ -1,0 +1,93 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { folderWith, member, writeAt } from '../../../test/support/member.ts'
+import { become } from '../../../test/support/person.ts'
+import { repoIdAt } from '../engine/repo-id-at.ts'
+import { addFolder } from '../folders/add-folder.ts'
+import { projectStatus } from '../history/project-status.ts'
+import { projectLinks } from '../projects/links.ts'
+import { projectsNow } from '../projects/projects-file.ts'
+import { startVault } from '../start.ts'
+import { placeSubproject } from './place-subproject.ts'
+import { publishToVault } from './publish.ts'
+import { createSubproject } from './subproject.ts'
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
+process.env.VELLORAN_MIN_FREE_BYTES = '0'
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+const team = cloud.team('Painters', 'ann@example.com:admin')
+let project = ''
+
+beforeAll(async () => {
+  startVault()
+  become(ann)
+  project = folderWith('Game', {
+    'a.txt': 'one\n',
+    'art/raw/b.txt': 'two\n',
+    'art/raw/deep/c.txt': 'three\n',
+    'art/raw/.env': 'SECRET=1\n',
+    'art/raw/node_modules/x/index.js': 'x\n',
+    'sound/d.txt': 'four\n',
+    '.quarnignore': 'node_modules/\n\n# our own\n.env\n',
+  })
+  await addFolder(project, { awaitImport: true })
+  expect(await publishToVault(project, { team })).toMatchObject({ ok: true })
+})
+
+const read = (path: string) => readFileSync(join(project, path), 'utf8')
+
+test('a folder becomes a project of the same team, linked in its place, with what is never shared still there', async () => {
+  const made = await createSubproject(project, '/art/raw/')
+  const copy = join(ann.home, 'Velloran', 'game-art-raw')
+  expect(made).toMatchObject({ ok: true, name: 'game-art-raw', at: 'art/raw', moved: 2, copy, saved: true })
+  expect(await projectLinks(project)).toMatchObject({
+    links: [{ path: 'art/raw', project: repoIdAt(copy), source: '/' }],
+  })
+  expect([read('art/raw/b.txt'), read('art/raw/deep/c.txt')]).toEqual(['two\n', 'three\n'])
+  expect([read('art/raw/.env'), read('art/raw/node_modules/x/index.js')]).toEqual(['SECRET=1\n', 'x\n'])
+  expect(readdirSync(join(project, '.quarn/velloran-subproject-aside'))).toEqual([])
+  expect(existsSync(join(copy, '.env'))).toBe(false)
+  expect(readFileSync(join(copy, '.quarnignore'), 'utf8')).toBe('node_modules/\n# our own\n.env\n')
+  expect(await projectStatus(project)).toMatchObject({ ok: true, files: [] })
+  const intents = (await cloud.requests()).filter(({ path }) => path === '/api/projects/intent')
+  expect(intents.at(-1)?.body).toMatchObject({ team, publicLink: false })
+
+  expect(await createSubproject(project, 'art')).toMatchObject({ error: 'art is already a subproject, or holds one' })
+})
+
+test('when the link cannot be made the folder is back as it was', async () => {
+  const taken = { folder: project, files: ['d.txt'] }
+  expect(await placeSubproject(project, 'sound', 'f'.repeat(32), taken)).toEqual({
+    ok: false,
+    error: 'you cannot open that project, so it cannot be linked here',
+    where: "this project's folder is back where it was",
+  })
+  expect(read('sound/d.txt')).toBe('four\n')
+  expect(await projectStatus(project)).toMatchObject({ ok: true, files: [] })
+})
+
+test('what was written since the subproject took its files is still there', async () => {
+  const copy = folderWith('copied', { 'd.txt': 'four\n' })
+  writeAt(join(project, 'sound/d.txt'), 'four, and more\n')
+  const id = repoIdAt(join(ann.home, 'Velloran', 'game-art-raw')) ?? ''
+  expect(await placeSubproject(project, 'sound', id, { folder: copy, files: ['d.txt'] })).toEqual({ ok: true })
+  expect([read('sound/b.txt'), read('sound/d.txt')]).toEqual(['two\n', 'four, and more\n'])
+})
+
+test.each([
+  ['', 'which folder? a path inside the project, like keys or art/raw'],
+  ['sound/../x', 'which folder? a path inside the project, like keys or art/raw'],
+  ['.quarn/x', ".quarn/x is the project's own: a subproject goes at a folder of yours"],
+  ['a.txt', 'a.txt is a file: a subproject goes at a folder'],
+  [
+    'held',
+    'held holds a project of its own (a .quarn folder): place that project with `quarn subprojects add` instead',
+  ],
+])('no subproject goes at "%s"', async (folder, error) => {
+  writeAt(join(project, 'held/deep/.quarn/id'), '')
+  expect(await createSubproject(project, folder)).toEqual({ ok: false, error })
+  expect(projectsNow().projects.length).toBe(2)
+})
