@@ -1,19 +1,17 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { detectConflict, pushSuperposed } from '../src/vault/copy/clashes/detect-conflict.ts'
 import { resolveConflict } from '../src/vault/copy/clashes/resolve-conflict.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { SETTLE_CHOICES } from '../src/vault/copy/clashes/settle-choice.ts'
 import { resolveThree } from '../src/vault/copy/clashes/three-way-view.ts'
 import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
+import { syncNow } from '../src/vault/copy/moves/pull.ts'
 import { pushNow } from '../src/vault/copy/moves/push-now.ts'
 import { readSuperposed } from '../src/vault/copy/record/superposition-record.ts'
 import { swapSuperposition } from '../src/vault/copy/record/swap.ts'
-import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
 import { kelm } from '../src/vault/engine/kelm.ts'
 import { kelmRows } from '../src/vault/engine/kelm-rows.ts'
 import { readPositionNow } from '../src/vault/history/position.ts'
-import { runtimeOf } from '../src/vault/projects/runtime.ts'
 import type { SharedCopy } from './support/shared-project.ts'
 
 const FILES = ['a.txt', 'b.txt', 'notes/c.md']
@@ -68,7 +66,7 @@ const STEPS = {
   },
   save: (_, copy) => saveNow(copy.root, 'a save'),
   push: (_, copy) => pushNow(copy.root),
-  pull: (_, copy) => pull(copy.root),
+  pull: (_, copy) => syncNow(copy.root),
   show(world, copy) {
     const path = openPath(world, copy)
     return (
@@ -101,18 +99,6 @@ const DEALT: StepName[] = [
   'remove',
   'resolve',
 ]
-
-async function pull(root: string): Promise<unknown> {
-  const project = runtimeOf(root)
-  project.busy = true
-  try {
-    const sync = await syncOnce(root)
-    if ((sync.merged || !sync.ok) && !(await detectConflict(root, project))) await pushSuperposed(root, project)
-    return sync
-  } finally {
-    project.busy = false
-  }
-}
 
 function openPath(world: World, copy: SharedCopy): string | undefined {
   const open = Object.keys(readSuperposed(copy.root).paths)
@@ -175,7 +161,7 @@ async function agree({ copies }: World, trail: string[]): Promise<void> {
           await settleSuperposition(root, [], 'kept', { confirm: true }),
           await saveNow(root, 'the last save', { all: true, yes: true }),
           await pushNow(root),
-          await pull(root),
+          await syncNow(root),
         ]
         trail.push(`${copy.name} ends ${JSON.stringify(said).slice(0, 600)}`)
       })

@@ -2,9 +2,8 @@ import { kelm } from '../../engine/kelm.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
-import { pushWithMerge } from '../transfer/push-with-merge.ts'
-import { pushFailDetail } from '../transfer/push-words.ts'
 import { clashStatusOf } from './clash-status.ts'
+import { pushClashSave } from './push-clash-save.ts'
 import { superposeClash } from './superpose-clash.ts'
 
 export type DetectOptions = {
@@ -44,12 +43,10 @@ export async function detectConflict(
 export async function pushSuperposed(root: string, runtime: ProjectRuntime): Promise<boolean> {
   const paths = runtime.superposed ?? []
   if (paths.length === 0) return false
-  const push = await pushWithMerge(root, runtime)
-  runtime.pushPending = !push.ok
-  runtime.status = 'ready'
-  runtime.detail = push.ok
-    ? `${paths.length === 1 ? `${paths[0]} is` : `${paths.length} files are`} in superposition: both versions kept`
-    : await pushFailDetail(root, push.out)
+  if ((await pushClashSave(root, runtime)).ok) {
+    const what = paths.length === 1 ? `${paths[0]} is` : `${paths.length} files are`
+    runtime.detail = `${what} in superposition: both versions kept`
+  }
   runtime.lastVersionAt = Date.now()
   await refreshVersionCount(root)
   return true

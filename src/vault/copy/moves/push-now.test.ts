@@ -5,6 +5,8 @@ import { type SharedCopy, sharedProject } from '../../../../test/support/shared-
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { resetForTests as forgetReach } from '../../projects/reachability.ts'
 import { startVault } from '../../start.ts'
+import { superpositionsOf } from '../clashes/open-clashes.ts'
+import { settleSuperposition } from '../clashes/settle.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
 import { pendingRevision } from '../transfer/accepted-push.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
@@ -61,6 +63,23 @@ test('a push that the vault merges later keeps the copy where it is until the ve
   await ann.does(awaitOurPush)
   expect(await ann.does(root => syncOnce(root))).toMatchObject({ ok: true, changed: true })
   expect([ann.read('bob.txt'), pendingRevision(ann.root)]).toEqual([bob.read('bob.txt'), null])
+}, 60_000)
+
+test('when both added one file, the vault keeps both, and each goes on seeing their own', async () => {
+  await bob.does(root => syncOnce(root))
+  await save(ann, 'both.txt', "ann's\n")
+  await save(bob, 'both.txt', "bob's\n")
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await cloud.switches({ pushes: { times: 1, whenBehind: 'later' }, landAfterMs: null })
+  const push = await bob.does(pushNow)
+  expect(push).toMatchObject({ ok: true, accepted: true })
+  const verdict = bob.does(root => waitForVerdict(root, push.save!, 30_000))
+  setTimeout(() => void cloud.change('land', {}), 1000)
+  expect(await verdict).toMatchObject({ verdict: 'superposed', paths: ['both.txt'] })
+  for (const copy of [ann, bob]) expect(await copy.does(root => syncOnce(root))).toMatchObject({ ok: true })
+  expect([ann.read('both.txt'), bob.read('both.txt')]).toEqual(["ann's\n", "bob's\n"])
+  expect(bob.does(superpositionsOf).open).toMatchObject([{ path: 'both.txt', here: expect.stringMatching(/both~bob/) }])
+  expect(await bob.does(root => settleSuperposition(root, [], 'mine'))).toMatchObject({ ok: true, pushed: true })
 }, 60_000)
 
 test.each([
