@@ -10,11 +10,17 @@ import { commit } from './commands/commit.ts'
 import { config } from './commands/config.ts'
 import { deleteProject } from './commands/delete.ts'
 import { disconnect } from './commands/disconnect.ts'
+import { forget } from './commands/forget.ts'
 import { init } from './commands/init.ts'
+import { move } from './commands/move.ts'
+import { people, protect } from './commands/people.ts'
 import { pull } from './commands/pull.ts'
 import { push } from './commands/push.ts'
+import { rename } from './commands/rename.ts'
 import { republish } from './commands/republish.ts'
 import { resolve } from './commands/resolve.ts'
+import { restore } from './commands/restore.ts'
+import { shared } from './commands/shared.ts'
 import { sparseCheckout } from './commands/sparse-checkout.ts'
 import { add, unstage } from './commands/stage.ts'
 import { start } from './commands/start.ts'
@@ -36,11 +42,18 @@ export const COMMANDS: Record<string, (command: Command) => void> = {
   config,
   delete: deleteProject,
   disconnect,
+  forget,
   init,
+  move,
+  people,
+  protect,
   pull,
   push,
+  rename,
   republish,
   resolve,
+  restore,
+  shared,
   'sparse-checkout': sparseCheckout,
   start,
   subprojects,

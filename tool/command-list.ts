@@ -73,6 +73,11 @@ export const COMMANDS: ListedCommand[] = [
     reads: true,
   },
   {
+    name: 'restore',
+    does: 'brings back a file, a folder, an earlier save or a deleted cloud copy',
+    group: EVERY_DAY,
+  },
+  {
     name: 'push',
     does: 'sends your saves to the cloud; the first time it makes the cloud copy',
     group: SHARING,
@@ -90,6 +95,21 @@ export const COMMANDS: ListedCommand[] = [
   {
     name: 'visibility',
     does: 'tells or sets who can open a project',
+    group: SHARING,
+  },
+  {
+    name: 'people',
+    does: 'lists who can open a project',
+    group: SHARING,
+  },
+  {
+    name: 'protect',
+    does: 'tells or sets who may push the branch main',
+    group: SHARING,
+  },
+  {
+    name: 'shared',
+    does: 'tells whether a file is shared, and why',
     group: SHARING,
   },
   {
@@ -136,6 +156,21 @@ export const COMMANDS: ListedCommand[] = [
     name: 'cache',
     does: 'lists what is set aside on this computer, and frees the space',
     group: COPIES,
+  },
+  {
+    name: 'rename',
+    does: 'gives a project another name',
+    group: PROJECTS,
+  },
+  {
+    name: 'move',
+    does: 'moves a project to another folder',
+    group: PROJECTS,
+  },
+  {
+    name: 'forget',
+    does: 'takes a project off the list; its folder stays as it is',
+    group: PROJECTS,
   },
   {
     name: 'disconnect',

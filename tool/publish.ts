@@ -1,13 +1,15 @@
 import type { PublishIntent } from '../src/vault/cloud/publish-intent.ts'
+import { shareLink } from '../src/vault/cloud/share-links.ts'
 import {
   accountApi,
+  hostedAccess,
   isRegion,
   placementNames,
   publishToHosted,
   publishToVault,
   regionRefusal,
 } from '../src/vault/index.ts'
-import { takeAddress } from '../src/vault/projects/cloud-address.ts'
+import { slugFor, takeAddress } from '../src/vault/projects/cloud-address.ts'
 import { answer, refuse, shown } from './answer.ts'
 import type { Asked } from './project-named.ts'
 import { adviseOn } from './refusal-advice.ts'
@@ -27,9 +29,11 @@ export async function publish(asked: Asked, placing: Placing): Promise<void> {
   if (placing.as) takeAddress(root, placing.as)
   const isPublic = intent.publicLink ?? placement?.publicLink === true
   const published = await (isPublic ? publishToHosted : publishToVault)(root, intent)
-  answer(published, done => [
+  // An address that is this project's already keeps who may open it.
+  const access = published.ok ? await hostedAccess(root) : null
+  answer(published, () => [
     `${shown(project.name)} is in the cloud now`,
-    'url' in done ? `anyone can open it with this link: ${done.url}` : 'only its team can open it',
+    access?.publicLink ? `anyone can open it with ${shareLink(slugFor(root))}` : 'only its team can open it',
   ])
   adviseOn(published, asked)
 }

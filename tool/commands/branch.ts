@@ -1,8 +1,6 @@
 import type { Command } from 'commander'
-import { mergeBranch } from '../../src/vault/copy/moves/branch-merge.ts'
-import { switchBranch } from '../../src/vault/copy/moves/branch-switch.ts'
 import type { BranchEntry } from '../../src/vault/engine/history-records.ts'
-import { branchesOf, createBranch } from '../../src/vault/index.ts'
+import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { advise, answer, refuse, shown } from '../answer.ts'
 import { type Asked, inProject } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
@@ -22,6 +20,11 @@ const ACTIONS: Record<string, Work> = {
     answer(moved, ({ branch }) => `on ${shown(branch)} now`)
     if (moved.keptNeverShare) advise(`still never shared: ${moved.keptNeverShare.join(', ')}`)
     adviseOn(moved, asked)
+  },
+  async delete(asked, name) {
+    const deleted = await deleteBranch(asked.root, name)
+    answer(deleted, done => `${shown(name)} is deleted${'vault' in done && done.vault ? ', in the cloud too' : ''}`)
+    adviseOn(deleted, asked)
   },
   async merge(asked, name, { message }) {
     const merged = await mergeBranch(asked.root, name, message)

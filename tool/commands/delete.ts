@@ -3,8 +3,8 @@ import { dayOf } from '../../src/vault/cloud/cloud-words.ts'
 import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import { deleteFromVault, uninstallLocal } from '../../src/vault/index.ts'
 import { agreed } from '../agreed.ts'
-import { answer, shown } from '../answer.ts'
-import { inProject } from '../project-named.ts'
+import { advise, answer, refuse, shown } from '../answer.ts'
+import { type Asked, inProject } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
 
 type Options = { local?: true; yes?: true }
@@ -19,26 +19,30 @@ export function deleteProject(command: Command): void {
       '\nExamples:\n  quarn delete plans            its cloud copy\n  quarn delete plans --local    the copy here, if the cloud holds all of it',
     )
     .action((project: string | undefined, { local, yes }: Options) =>
-      inProject(project === undefined ? [] : [project], async asked => {
-        const { root, project: record } = asked
-        if (local) {
-          answer(await uninstallLocal(root, yes), ({ cloudName }) => [
-            `${shown(root)} is deleted`,
-            cloudName ? `\`quarn clone ${shellWord(cloudName)}\` brings it back` : undefined,
-          ])
-          return
-        }
-        if (!(await agreed(`the cloud copy of ${shown(record.name)} is deleted for everybody; yours here stays`, yes)))
-          return
-        const deleted = await deleteFromVault(root)
-        answer(deleted, done => {
-          const until = 'restoreUntil' in done && done.restoreUntil
-          const back = until
-            ? ` (\`quarn restore ${shellWord(record.name)}\` brings it back until ${dayOf(until)})`
-            : ''
-          return `the cloud copy of ${shown(record.name)} is deleted${back}`
-        })
-        adviseOn(deleted, asked)
-      }),
+      inProject(project === undefined ? [] : [project], asked =>
+        local ? deleteHere(asked, yes) : deleteInCloud(asked, yes),
+      ),
     )
+}
+
+async function deleteHere({ root }: Asked, yes?: true): Promise<void> {
+  const deleted = await uninstallLocal(root, yes)
+  answer(deleted, ({ cloudName }) => [
+    `${shown(root)} is deleted`,
+    cloudName ? `\`quarn clone ${shellWord(cloudName)}\` brings it back` : undefined,
+  ])
+  if (!deleted.ok && !yes) advise('  --yes deletes it all the same')
+}
+
+async function deleteInCloud(asked: Asked, yes?: true): Promise<void> {
+  const { name, vaultAt, hostedUrl } = asked.project
+  if (!vaultAt && !hostedUrl) return refuse(`${shown(name)} has no cloud copy`)
+  if (!(await agreed(`the cloud copy of ${shown(name)} is deleted for everybody; yours here stays`, yes))) return
+  const deleted = await deleteFromVault(asked.root)
+  answer(deleted, done => {
+    const until = 'restoreUntil' in done && done.restoreUntil
+    const back = until ? ` (\`quarn restore ${shellWord(name)}\` brings it back until ${dayOf(until)})` : ''
+    return `the cloud copy of ${shown(name)} is deleted${back}`
+  })
+  adviseOn(deleted, asked)
 }

@@ -19,10 +19,13 @@ function linesOf({ projects, cloudOnly }: ProjectsState): string[] {
   const here = projects.map(
     project => `${shown(project.name).padEnd(width)}  ${shown(project.path)}  ${state(project)}`,
   )
-  const away = (cloudOnly ?? []).map(({ name, received }) => `  ${shown(name)}${received ? '  (shared with you)' : ''}`)
+  // A project is cloned by its address, which two of one name do not share.
+  const away = (cloudOnly ?? []).map(({ name, slug, received }) => {
+    return `  ${shown(slug)}  ${shown(name)}${received ? ', shared with you' : ''}`
+  })
   return [
     ...(here.length > 0 ? here : ['no project is on this computer yet: `quarn init <folder>` makes one']),
-    ...(away.length > 0 ? ['in the cloud, without a copy here (`quarn clone <name>`):', ...away] : []),
+    ...(away.length > 0 ? ['in the cloud, without a copy here (`quarn clone <address>`):', ...away] : []),
   ]
 }
 

@@ -1,8 +1,9 @@
+import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { fmtSize } from '../../src/base/sizes.ts'
-import { syncNow } from '../../src/vault/copy/moves/pull.ts'
+import { vaultTipOf } from '../../src/vault/copy/moves/move-weight.ts'
 import type { PullResult } from '../../src/vault/copy/moves/pull-result.ts'
-import { copyHolds, takeDownload } from '../../src/vault/index.ts'
+import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/index.ts'
 import { accessWords } from '../../src/vault/publishing/access-words.ts'
 import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
 import { advise, answer, count, refuse, shown } from '../answer.ts'
@@ -10,7 +11,16 @@ import { listOption } from '../list-option.ts'
 import { type Asked, inProject } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
 
-type Options = { all?: true; folders?: string[]; files?: string[]; changed?: true; only?: string[]; yes?: true }
+type Options = {
+  all?: true
+  folders?: string[]
+  files?: string[]
+  changed?: true
+  only?: string[]
+  extract?: string[]
+  to?: string
+  yes?: true
+}
 
 export function pull(command: Command): void {
   command
@@ -20,13 +30,16 @@ export function pull(command: Command): void {
     .option('--folders <a,b>', 'only these folders, into such a copy', listOption)
     .option('--files <x,y>', 'only these files, into such a copy', listOption)
     .option('--changed', 'only what the save named changed')
-    .option('--only <a,b>', 'only these paths of the save named', listOption)
+    .option('--only <a,b>', 'only these files and folders of the save', listOption)
+    .option('--extract <a,b>', 'write these outside the project instead, which stays as it is', listOption)
+    .option('--to <folder>', 'with --extract: where to')
     .option('-y, --yes', 'also more than the download limit')
     .addHelpText('after', '\nExample:\n  quarn pull plans --folders drawings,notes')
     .action((words: string[], options: Options) =>
       inProject(words, async asked => {
         const [save, ...more] = asked.rest.map(word => word.replace(/^#/, ''))
         if (more.length > 0) return refuse(`one save at a time, not ${asked.rest.map(shown).join(' ')}`)
+        if (options.extract) return extract(asked, save, options)
         const take = takeAsked(save, options)
         await (take ? takeDown(asked, take, options.yes) : sync(asked, save, options))
       }),
@@ -40,6 +53,12 @@ function takeAsked(save: string | undefined, { all, folders, files }: Options): 
   return save ? { kind: 'save', revision: save } : { kind: 'latest' }
 }
 
+async function extract({ root }: Asked, save: string | undefined, { extract = [], to }: Options): Promise<void> {
+  const got = await getFiles(root, { only: extract, ...(save && { save }), ...(to && { to: resolve(to) }) })
+  answer(got, done => `${count(done.files.length, 'file')} written to ${shown(done.to)}`)
+  if (got.ok && got.absent.length > 0) advise(`not in that save: ${got.absent.map(shown).join(', ')}`)
+}
+
 async function takeDown(asked: Asked, request: TakeRequest, yes?: true): Promise<void> {
   const taken = await takeDownload(asked.root, request, yes)
   answer(taken, ({ written, bytes }) => `${count(written, 'file')} brought down, ${fmtSize(bytes)}`)
@@ -49,8 +68,10 @@ async function takeDown(asked: Asked, request: TakeRequest, yes?: true): Promise
 }
 
 async function sync(asked: Asked, revision: string | undefined, { changed, only, yes }: Options): Promise<void> {
+  // Part of a save names its save: without one, the newest in the cloud is meant.
+  const from = revision ?? (only && (await vaultTipOf(asked.root))) ?? undefined
   const pulled = await syncNow(asked.root, {
-    ...(revision && { revision }),
+    ...(from && { revision: from }),
     ...(changed && { changed }),
     ...(only && { only }),
     ...(yes && { yes }),

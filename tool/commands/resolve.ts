@@ -18,7 +18,7 @@ type Options = { projectRelative?: true; by?: string; onto?: string; yes?: true 
 export function resolve(command: Command): void {
   command
     .usage(`[project] <choice> [paths...] [options]`)
-    .argument('<words...>')
+    .argument('[words...]')
     .option('--project-relative', "the paths are the project's own, not this folder's")
     .option('--by <name>', 'whose version is meant, when there are several')
     .option('--onto <path>', 'where the file lies now, when it was moved since')

@@ -63,9 +63,10 @@ function prune(root: string, yes?: true): void {
 
 function viewLines({ mode, rules }: ViewRules): string[] {
   if (mode === 'whole') return ['this copy takes in the whole project']
+  const said = rules.filter(rule => !rule.startsWith('#') && rule !== '**')
   return [
     mode === 'keep' ? 'this copy keeps only:' : 'this copy keeps all but:',
-    ...rules.map(rule => `  ${shown(rule)}`),
+    ...said.map(rule => `  ${shown(rule)}`),
   ]
 }
 

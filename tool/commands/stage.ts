@@ -35,7 +35,7 @@ function stageCommand(
 ): void {
   command
     .usage('[project] <paths...> [options]')
-    .argument('<words...>')
+    .argument('[words...]')
     .option('--lines <ranges>', 'only the changes in these lines of the file, as in 10-40,88-95')
     .option('--blocks <ids...>', 'only these change blocks, as `quarn diff --blocks` names them')
     .action((words: string[], { lines, blocks }: Options) =>

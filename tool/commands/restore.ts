@@ -1,0 +1,66 @@
+import type { Command } from 'commander'
+import { restoreAsSave } from '../../src/vault/copy/moves/restore-save.ts'
+import { restoreVersion } from '../../src/vault/copy/moves/restore-version.ts'
+import { saveSignature } from '../../src/vault/history/save-signature.ts'
+import { restoreFromVault, vaultPosition } from '../../src/vault/index.ts'
+import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
+import { adviseOn } from '../refusal-advice.ts'
+import { restorePath } from '../restore-path.ts'
+
+type Options = { save?: string; reset?: true }
+
+export function restore(command: Command): void {
+  command
+    .usage('[project] [path] [save] [options]')
+    .argument('[words...]')
+    .option('--save <save>', 'without a path: every file as it was at this save, as a new save')
+    .option('--reset', 'with --save: move this copy to that save instead, and make no new one')
+    .addHelpText(
+      'after',
+      `
+Without a path and a save it brings back a cloud copy that was deleted.
+
+Examples:
+  quarn restore drawings              the file or folder as it was at the last save
+  quarn restore plans notes.txt 12    as it was at save 12
+  quarn restore plans --save 12       the whole project`,
+    )
+    .action((words: string[], { save, reset }: Options) =>
+      inProjectAt(words, async asked => {
+        const [path] = projectPaths(asked, asked.rest.slice(0, 1))
+        const named = (save ?? asked.rest[1])?.replace(/^#/, '')
+        if (path === undefined && named === undefined) return restoreCloudCopy(asked)
+        const signature = named ? await saveSignature(asked.root, named) : (await vaultPosition(asked.root))?.revision
+        if (!signature) return refuse(`no save ${named ?? ''} in this project: \`quarn log\` lists them`)
+        if (path !== undefined) await restorePath(asked, path, signature)
+        else if (reset) await moveTo(asked, signature)
+        else await restoreAll(asked, signature)
+      }),
+    )
+}
+
+async function restoreCloudCopy(asked: Asked): Promise<void> {
+  const back = await restoreFromVault(asked.root)
+  answer(back, done => [
+    `the cloud copy of ${shown(asked.project.name)} is back, with its history`,
+    'url' in done ? `anyone can open it again with ${done.url}` : undefined,
+  ])
+  if (back.ok && 'error' in back) advise(`its link is not served yet: ${back.error}`)
+  adviseOn(back, asked)
+}
+
+async function restoreAll(asked: Asked, signature: string): Promise<void> {
+  const restored = await restoreAsSave(asked.root, signature)
+  answer(restored, ({ files, saved, number, pushed }) => {
+    if (!saved) return 'nothing differs from that save'
+    return `${count(files.length, 'file')} as at save #${number} again, as a new save${pushed ? ', and sent' : ''}`
+  })
+  adviseOn(restored, asked)
+}
+
+async function moveTo(asked: Asked, signature: string): Promise<void> {
+  const moved = await restoreVersion(asked.root, signature)
+  answer(moved, () => 'the files are as at that save now: `quarn pull` moves on to the newest')
+  adviseOn(moved, asked)
+}

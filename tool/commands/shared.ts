@@ -1,0 +1,22 @@
+import type { Command } from 'commander'
+import { neverShareVerdict } from '../../src/vault/index.ts'
+import { answer, refuse } from '../answer.ts'
+import { inProjectAt, projectPaths } from '../project-named.ts'
+
+export function shared(command: Command): void {
+  command
+    .usage('[project] <path>')
+    .argument('<words...>')
+    .addHelpText(
+      'after',
+      '\nThe list is the file .quarnignore of the project.\n\nExample:\n  quarn shared build/plan.pdf',
+    )
+    .action((words: string[]) =>
+      inProjectAt(words, async asked => {
+        const [path] = projectPaths(asked, asked.rest)
+        if (!path || path === '.') return refuse('which file?')
+        const verdict = await neverShareVerdict(asked.root, path)
+        answer({ ok: true, path, ...verdict }, () => verdict.words)
+      }),
+    )
+}

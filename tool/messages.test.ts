@@ -1,0 +1,48 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { HOUSE } from '../test/support/person.ts'
+import { quarn } from './program.ts'
+
+/** Actions come with the background service; until then nothing can list their runs. */
+const LATER = new Set(['runs'])
+
+/** Every command that a message of the vault tells people to type, with a word in each placeholder. */
+function commandsInMessages(): string[] {
+  const files = readdirSync(join(HOUSE, 'src'), { recursive: true, encoding: 'utf8' })
+  const texts = files
+    .filter(file => file.endsWith('.ts') && !file.endsWith('.test.ts'))
+    .map(file => readFileSync(join(HOUSE, 'src', file), 'utf8'))
+  const found = texts.flatMap(text =>
+    [...filled(text).matchAll(/\bquarn ([a-z][^`\\';)\n]*)/g)].map(match => match[1]!),
+  )
+  return [...new Set(found.map(words => words.replace(/\s{3}.*| and .*/, '').trim()))].sort()
+}
+
+function filled(text: string): string {
+  return text
+    .replace(/(\w)\$\{[^}]*\}/g, '$1 word')
+    .replace(/\$\{[^}]*\}/g, 'word')
+    .replace(/<[a-z][^<>\n]*>/gi, 'word')
+    .replace(/(\w+)(\|\w+)+/g, '$1')
+    .replace(/[[\]]|\.\.\. /g, '')
+}
+
+const commands = commandsInMessages()
+
+test('the messages name commands', () => {
+  expect(commands).toEqual(expect.arrayContaining(['push --wait', 'resolve word mine', 'cache --drop "word"']))
+})
+
+test.each(commands.filter(command => !LATER.has(command.split(' ')[0]!)))('quarn %s', async command => {
+  const words = command.split(' ').map(word => word.replaceAll('"', ''))
+  const program = await quarn(words)
+  let ran = false
+  const asked = program.commands.find(one => one.name() === words[0])
+  expect(asked, 'the command exists').toBeDefined()
+  asked!.exitOverride().action(() => {
+    ran = true
+  })
+  await program.parseAsync(words, { from: 'user' })
+  expect(ran).toBe(true)
+})

@@ -1,0 +1,61 @@
+import { existsSync, statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { restoreFile } from '../src/vault/copy/moves/restore-file.ts'
+import { pathKinds } from '../src/vault/copy/view/saved-files.ts'
+import { getPaths, projectStatus, setAsideWords, syncNow, vaultPosition } from '../src/vault/index.ts'
+import { advise, answer, count, shown } from './answer.ts'
+import type { Asked } from './project-named.ts'
+import { adviseOn } from './refusal-advice.ts'
+
+/** Puts a file or a folder back as it was at a save. */
+export async function restorePath(asked: Asked, path: string, save: string): Promise<void> {
+  const { root } = asked
+  const isCurrent = (await vaultPosition(root))?.revision.toLowerCase() === save.toLowerCase()
+  if (!(await isFolder(root, path))) return restoreOne(asked, path, save)
+  if (isCurrent) return undoChanges(asked, path)
+  const taken = await syncNow(root, { revision: save, only: [path] })
+  answer(
+    taken,
+    () => `${count(taken.taken?.length ?? 0, 'file')} of ${shown(path)} as at that save: \`quarn commit\` saves them`,
+  )
+  adviseOn(taken, asked)
+}
+
+async function isFolder(root: string, path: string): Promise<boolean> {
+  const here = statSync(join(root, path), { throwIfNoEntry: false })
+  return here ? here.isDirectory() : (await pathKinds(root, [path]))?.get(path) === true
+}
+
+async function restoreOne(asked: Asked, path: string, save: string): Promise<void> {
+  const restored = await restoreFile(asked.root, path, save)
+  answer(restored, () => `${shown(path)} is as at that save again`)
+  if ('setAside' in restored && restored.setAside) advise(setAsideWords(restored.setAside))
+  adviseOn(restored, asked)
+}
+
+/** Takes back what has happened to a folder since the last save; new files stay. */
+async function undoChanges({ root }: Asked, folder: string): Promise<void> {
+  const status = await projectStatus(root)
+  if (!status.ok) return answer(status, () => [])
+  const within = status.files.filter(({ rel }) => folder === '.' || rel.startsWith(`${folder}/`))
+  const gone = within.filter(({ change }) => change === 'D').map(({ rel }) => rel)
+  const got = gone.length > 0 ? await getPaths(root, highestMissing(root, gone)) : undefined
+  if (got && !got.ok) return answer(got, () => [])
+  for (const { rel, change } of within) {
+    const restored = change === 'M' && (await restoreFile(root, rel, (await vaultPosition(root))!.revision))
+    if (restored && !restored.ok) return answer(restored, () => [])
+    if (restored && 'setAside' in restored && restored.setAside) advise(setAsideWords(restored.setAside))
+  }
+  const files = within.filter(({ change }) => change !== 'A').map(({ rel }) => rel)
+  answer({ ok: true, files }, () => `${count(files.length, 'file')} of ${shown(folder)} as at the last save again`)
+}
+
+/** The fewest paths that hold all of these: a folder that is gone as a whole comes back in one go. */
+function highestMissing(root: string, gone: string[]): string[] {
+  const highest = gone.map(path => {
+    let top = path
+    while (dirname(top) !== '.' && !existsSync(join(root, dirname(top)))) top = dirname(top)
+    return top
+  })
+  return [...new Set(highest)]
+}
