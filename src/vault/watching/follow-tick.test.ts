@@ -55,7 +55,7 @@ test('a push that went through ends the tries and every note of it', async () =>
   Object.assign(entry, { retryTries: 3, retryAt: NOW, detail: 'not pushed yet' })
   answers({ ok: true, merged: true })
   await followTick('/a')
-  expect(entry).toEqual({ status: 'ready', pushPending: false, retryTries: 0 })
+  expect(entry).toEqual({ status: 'ready', busy: false, pushPending: false, retryTries: 0 })
   expect(record()).toMatchObject({ lastPush: { at: NOW, state: 'sent', outcome: 'merged' } })
   expect(record()).not.toHaveProperty('unpushedAt')
 })
@@ -80,6 +80,15 @@ test('nothing is tried while the project is busy or the vault out of reach', asy
   entry.busy = false
   vi.mocked(vaultReachable).mockResolvedValueOnce(false)
   await followTick('/a')
+  vi.mocked(vaultReachable).mockImplementationOnce(async () => (entry.busy = true))
+  await followTick('/a')
   expect(autoPush).not.toHaveBeenCalled()
   expect(entry.retryTries).toBeUndefined()
+})
+
+test('no save is made while a push is tried, which may merge', async () => {
+  listed()
+  vi.mocked(autoPush).mockImplementationOnce(async () => ({ ok: entry.busy === true, out: '' }))
+  await followTick('/a')
+  expect(entry).toMatchObject({ busy: false, pushPending: false })
 })

@@ -38,7 +38,12 @@ export async function followTick(path: string): Promise<void> {
   pushing.add(path)
   try {
     if (!(await vaultReachable(path))) return
-    const push = await autoPush(path, entry)
+    // The project may have been taken, or removed, while its vault was looked for.
+    if (!isDue(entry) || runtime.get(path) !== entry) return
+    entry.busy = true
+    const push = await autoPush(path, entry).finally(() => {
+      entry.busy = false
+    })
     if (push.waiting) waits(path, entry)
     else if (push.ok) wentThrough(path, entry, push)
     else await failed(path, entry, push)

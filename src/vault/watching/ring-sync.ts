@@ -64,8 +64,8 @@ export async function followOnOpen(path: string): Promise<boolean> {
 }
 
 /**
- * Whether a save is among the newest that lead to the copy's tip. Asking the engine for that save alone would not tell: it also knows
- * saves that it only read of on the vault.
+ * Whether a save is among the newest that lead to the copy's tip. Asking the engine for that save alone would not tell:
+ * it also knows saves that it only read of on the vault.
  */
 async function isInHistory(path: string, tip: string, save: string): Promise<boolean> {
   const { rows } = await readSaves(path, { count: UNSENT_MOST, revision: tip }, { offline: true, timeoutMs: 30_000 })

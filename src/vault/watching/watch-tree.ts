@@ -42,14 +42,16 @@ function watchFolders(folder: string, skip: SkipTest, onChange: OnTreeChange): T
   const watcher = chokidarWatch(folder, {
     persistent: false,
     followSymlinks: false,
+    // It would pass over every name that ends in "~", which is a file like any other.
+    atomic: false,
     ignored: path => skip(partsOf(path)[0]!),
   })
   watcher.on('ready', () => {
     ready = true
   })
-  watcher.on('all', (_event, path: string, stats?: Stats) => {
-    // The first look reports every file there is; only those that changed since it began are news.
-    const isNews = ready || (stats?.isFile() === true && stats.ctimeMs >= startedAt)
+  watcher.on('all', (event, path: string, stats?: Stats) => {
+    // The first look reports all there is as added; only files that changed since it began are news.
+    const isNews = ready || !event.startsWith('add') || (stats?.isFile() === true && stats.ctimeMs >= startedAt)
     if (!isNews) return
     onChange(partsOf(path).join('/') || undefined)
   })
