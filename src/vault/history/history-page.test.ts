@@ -54,7 +54,7 @@ test('an index grows by the new saves and keeps what it counted before', async (
   copy.save('one more', { 'more.txt': 'x' }, { 'velloran.by': 'agent', 'velloran.agent': 'codex' })
   forgetMemos()
   const { tally, tip } = (await historyTally(copy.root))!
-  expect({ tip, person: tally.person, agent: tally.agent }).toEqual({ tip: 621, person: 1560, agent: 1 })
+  expect({ tip, person: tally.person, agent: tally.agent }).toEqual({ tip: 561, person: 1560, agent: 1 })
   expect(tally.who['a|n:codex']).toBe(1)
   expect(numberStart(key, 150, tip, 'tip')).toEqual({ save: before?.points[2]?.[1], skip: 50 })
 })

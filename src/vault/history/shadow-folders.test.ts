@@ -1,0 +1,47 @@
+import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { become, newPerson } from '../../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
+import { cacheLimits, resetForTests, setCacheLimits } from './cache-limits.ts'
+import { pruneShadow, shadowFolder, shadowRoot } from './shadow-folders.ts'
+import { warmHistory } from './warm-history.ts'
+
+const ann = newPerson('Ann')
+become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })
+
+test('old folders go until the rest fits; the two used last and the one just written stay', () => {
+  const folders = ['a', 'b', 'c', 'd', 'e'].map((save, age) => {
+    const folder = shadowFolder('/copy', save)
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, 'file'), '0123456789')
+    utimesSync(folder, 1000 - age, 1000 - age)
+    return folder
+  })
+  const left = () => folders.map(existsSync)
+  pruneShadow('', 40)
+  expect(left()).toEqual([true, true, true, true, false])
+  pruneShadow(folders[3]!, 0)
+  expect(left()).toEqual([true, true, false, true, false])
+})
+
+test('limits are held within their bounds', () => {
+  expect(setCacheLimits({ shadowBytes: 1000, warmDepth: 900 })).toMatchObject({
+    shadowBytes: 64 * 1024 ** 2,
+    warmDepth: 500,
+  })
+  expect(setCacheLimits({ shadowBytes: 'all' })).toMatchObject({ shadowBytes: 64 * 1024 ** 2 })
+  resetForTests()
+  expect(cacheLimits()).toMatchObject({ shadowBytes: 2 * 1024 ** 3, warmDepth: 25 })
+})
+
+test('warming writes a file once for each save that holds it', async () => {
+  const copy = realCopy(ann)
+  copy.save('none yet', { 'a.txt': 'a' })
+  copy.save('one', { 'README.md': 'one' })
+  copy.save('two', { 'README.md': 'two' })
+  expect(await warmHistory(copy.root)).toEqual({ ok: true, warmed: 2, skipped: 1 })
+  expect(await warmHistory(copy.root, { depth: 2 })).toEqual({ ok: true, warmed: 0, skipped: 2 })
+  expect(await warmHistory(copy.root, { signal: { cancelled: true } })).toMatchObject({ stopped: 'cancelled' })
+  expect(existsSync(shadowRoot())).toBe(true)
+})
