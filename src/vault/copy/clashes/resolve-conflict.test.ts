@@ -20,7 +20,8 @@ let bob: SharedCopy
 beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
-  ;[ann, bob] = (await sharedProject(cloud, 'Diary', { [FILE]: 'start\n' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const files = { [FILE]: 'start\n', 'a.log': 'start\n' }
+  ;[ann, bob] = (await sharedProject(cloud, 'Diary', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
 }, 120_000)
 
 /** Both change the file; Bob's push then stops at the clash. */
@@ -70,3 +71,26 @@ test('a merge can be undone, and comes again with the next push', async () => {
   expect(await bob.does(pushNow)).toMatchObject({ outcome: 'conflict' })
   expect(await settled('mine')).toEqual(['bob 4\n', 'bob 4\n'])
 }, 300_000)
+
+test.each([
+  ['the never-share list', '.quarnignore', '*.log\n'],
+  ["the copy's view", '.quarn/view', '**\n!/a.log\n'],
+])(
+  'a version is never set aside where %s would keep it out of the save',
+  async (_, list, rules) => {
+    await bob.does(root => syncOnce(root))
+    bob.write(list, rules)
+    ann.write('a.log', `ann, ${list}\n`)
+    bob.write('a.log', `bob, ${list}\n`)
+    await ann.does(root => saveNow(root, 'by ann'))
+    expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+    await bob.does(root => saveNow(root, 'by bob'))
+    expect(await bob.does(pushNow)).toMatchObject({ outcome: 'conflict', conflictFiles: ['a.log'] })
+    expect(await bob.does(root => resolveConflict(root, 'mine'))).toEqual({ ok: true })
+    expect(bob.read('a.log')).toBe(`bob, ${list}\n`)
+    bob.write(list, '')
+    await ann.does(root => syncOnce(root))
+    expect(ann.read('a.log')).toBe(`bob, ${list}\n`)
+  },
+  120_000,
+)

@@ -1,7 +1,10 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { insideCopy, storedNameProblem } from '../../../base/stored-path.ts'
 import { type Maker, selfMaker } from '../../../install/author.ts'
 import { kelm } from '../../engine/kelm.ts'
+import { viewVerdict } from '../../history/view-rules-file.ts'
+import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
 import { numberedSibling, versionPath } from '../record/copy-names.ts'
 import { fileAt, textAtRevision } from '../record/file-at.ts'
@@ -41,6 +44,8 @@ export async function superposeClash(root: string, status: string, clashing: str
     if (edited) throw new Error(`${edited.path} was edited here since the merge; the clash waits`)
     const plan = planSuperposition(root, sides, files, clashing)
     for (const { to } of plan.writes) insideCopy(root, to, 'a clashing path')
+    const unsaved = leftOutOfSaves(root, plan, clashing)
+    if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
     stopShowing(root, plan.paths)
     for (const { from, to } of plan.writes) moveInto(from, join(root, to))
     writeSuperposed(root, plan.record)
@@ -169,6 +174,14 @@ function splitFile(root: string, sides: Sides, { path, here, other }: BothSides,
     version,
     writes: [{ from: atPath, to: path }, ...(aside && at ? [{ from: aside, to: at }] : [])],
   }
+}
+
+/** A new file that the copy's view or the never-share list would keep out of the save, and its version with it. */
+function leftOutOfSaves(root: string, plan: Plan, clashing: string[]): string | undefined {
+  const made = plan.writes.map(write => write.to).filter(path => !clashing.includes(path))
+  const neverShared = neverSharedByName(root)
+  if (!existsSync(join(root, SUPERPOSED_FILE))) made.push(SUPERPOSED_FILE)
+  return made.find(path => neverShared(path, false) || !viewVerdict(root, path).inView)
 }
 
 async function saveSuperposition(root: string, clashing: string[], plan: Plan, sides: Sides): Promise<void> {
