@@ -1,6 +1,6 @@
 import { clientHeaders, signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
-import { fieldsOf, words } from './json-of.ts'
+import { fieldsOf, jsonOf, words } from './json-of.ts'
 import { keptOrigins } from './origins.ts'
 import { MINT_TIMEOUT_MS, mintByAddress } from './vault-tokens.ts'
 
@@ -33,7 +33,10 @@ export async function resolveHostedAddress(given: string): Promise<HostedAddress
       headers: credential === '' ? clientHeaders() : signedHeaders(credential),
       signal: AbortSignal.timeout(MINT_TIMEOUT_MS),
     })
-    return addressIn(answer, fieldsOf(await answer.text()))
+    const text = await answer.text()
+    // What is no JSON comes from somebody in between, whose status says nothing of the project.
+    if (text !== '' && jsonOf(text) === null) return { ok: false, code: 'offline', error: noAnswer(answer.status) }
+    return addressIn(answer, fieldsOf(text))
   } catch (error) {
     return { ok: false, code: 'offline', error: (error as Error).message }
   }
@@ -51,7 +54,7 @@ function addressIn(answer: Response, said: Record<string, unknown>): HostedAddre
   }
   const code = missIn(answer.status, said.code)
   if (code === 'offline') {
-    const error = words(said.error) ?? `the vault answered ${answer.status} without an address answer`
+    const error = words(said.error) ?? noAnswer(answer.status)
     return { ok: false, code, error }
   }
   const until = code === 'deleted' && typeof said.restore_until === 'number' ? said.restore_until * 1000 : undefined
@@ -61,6 +64,10 @@ function addressIn(answer: Response, said: Record<string, unknown>): HostedAddre
     error: words(said.error) ?? MISS_WORDS[code],
     ...(until === undefined ? {} : { restoreUntil: until }),
   }
+}
+
+function noAnswer(status: number): string {
+  return `the vault answered ${status} without an address answer`
 }
 
 function missIn(status: number, code: unknown): AddressMiss {

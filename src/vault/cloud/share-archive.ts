@@ -103,7 +103,7 @@ async function planned(
   const { pathname, search } = new URL(url, share.origin)
   return {
     ok: true,
-    address: new URL(pathname + search, share.origin).href,
+    address: share.origin + pathname + search,
     total: archive.total,
     name: words(archive.name) ?? `${share.slug}.${format}`,
     save: words(said.save) ?? revision ?? '',
@@ -172,6 +172,7 @@ async function download(
   let resumed = false
   let planningWaits = 0
   let stalls = 0
+  let furthest = start
   while (stalls < MOST_STALLS) {
     const range = start > 0 && etag !== '' ? { range: `bytes=${start}-`, 'if-range': etag } : {}
     const answer = await shareRead(share.slug, address, { ...clientHeaders(), 'accept-encoding': 'identity', ...range })
@@ -199,10 +200,10 @@ async function download(
     etag = answer.headers.get('etag') ?? etag
     part.keepNote(address, etag)
     await append(answer, part.path, start, bytes => onProgress?.(bytes, total))
-    const grown = part.size > start
     start = part.size
     if (start >= total) break
-    stalls = grown ? 0 : stalls + 1
+    stalls = start > furthest ? 0 : stalls + 1
+    furthest = Math.max(furthest, start)
   }
   if (start !== total) {
     const error = `the download stopped at ${start} of ${total} bytes: run it again to pick up where it stopped`

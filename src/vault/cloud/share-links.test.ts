@@ -9,6 +9,7 @@ import { repoIdOf } from '../projects/repo-id.ts'
 import { setVisibility } from '../publishing/visibility.ts'
 import { publishHosted } from './publish-read-back.ts'
 import { commitChangedFiles, fileAtRevisionRemote } from './read-by-id.ts'
+import { resolveHostedAddress } from './resolve-address.ts'
 import { archiveHosted } from './share-archive.ts'
 import { parseShareUrl, shareLink, webLinkRefusal } from './share-links.ts'
 import { fetchShareTree } from './share-listing.ts'
@@ -108,6 +109,26 @@ test('an archive that changed, or answers another range, is never taken for the 
   await cloud.clear()
   expect(await carryOn()).toMatchObject({ ok: true, resumed: true })
   expect(readFileSync(out).equals(readFileSync(whole))).toBe(true)
+})
+
+test('only the cloud itself says that a project was deleted', async () => {
+  await cloud.rule({ path: '/r/', times: 1, status: 410, html: '<h1>Gone</h1>' })
+  await cloud.rule({ path: '/r/', times: 1, status: 410, json: { ok: false, restore_until: 2 } })
+  expect(await resolveHostedAddress(slugFor(ann.root))).toMatchObject({ ok: false, code: 'offline' })
+  expect(await resolveHostedAddress(slugFor(ann.root))).toMatchObject({ code: 'deleted', restoreUntil: 2000 })
+})
+
+test('an archive that always begins anew and never ends is given up', async () => {
+  await cloud.rule({ path: '/archive/', cutAfter: 900_000, headers: { etag: '' } })
+  const answer = await archiveHosted(link, fresh('endless.tar'), { format: 'tar' })
+  expect(answer).toMatchObject({ ok: false, error: expect.stringContaining('run it again to pick up') })
+})
+
+test('an archive is read from the link itself, whatever address its plan names', async () => {
+  const url = 'https://attacker.example//attacker.example/archive.zip'
+  await cloud.rule({ path: 'zip.json', json: { ok: true, url, total: 9 }, status: 200 })
+  expect(await archiveHosted(link, fresh('elsewhere.zip'))).toMatchObject({ ok: false })
+  expect(await seen('archive.zip')).toHaveLength(1)
 })
 
 test.each([
