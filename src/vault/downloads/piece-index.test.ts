@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
@@ -55,6 +55,16 @@ test('a shard that somebody else holds keeps its content, unless the holder died
   utimesSync(lock, 0, 0)
   expect(await updatePieceIndex(index, copy, [file], [], { waitMs: 100 })).toMatchObject({ shards: 1, locked: [] })
   expect(existsSync(lock)).toBe(false)
+})
+
+test('an index that went away is not waited for', async () => {
+  const [copy, index] = [tempFolder('copy'), tempFolder('index')]
+  const pieces = [{ hash: 'ab'.repeat(32), offset: 0, length: 1 }]
+  writeFileSync(join(index, 'ab.lock'), '')
+  const update = updatePieceIndex(index, copy, [{ rel: 'a', path: join(copy, 'a'), size: 1, mtime: 1, pieces }], [])
+  rmSync(index, { recursive: true })
+  const patience = new Promise(resolve => setTimeout(resolve, 2000, 'still waiting'))
+  expect(await Promise.race([update, patience])).toMatchObject({ locked: ['ab'] })
 })
 
 test('a malformed record spoils a whole dump', () => {

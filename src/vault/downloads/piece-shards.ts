@@ -127,9 +127,13 @@ export function fileStamp(path: string): FileStamp | undefined {
 async function withShardLock(index: string, prefix: string, waitMs: number, step: () => void): Promise<boolean> {
   const lock = join(index, `${prefix}.lock`)
   const deadline = Date.now() + waitMs
-  while (!takeLock(lock)) {
-    if (Date.now() >= deadline) return false
-    await wait(LOCK_POLL_MS)
+  try {
+    while (!takeLock(lock)) {
+      if (Date.now() >= deadline) return false
+      await wait(LOCK_POLL_MS)
+    }
+  } catch {
+    return false
   }
   try {
     step()
@@ -141,11 +145,13 @@ async function withShardLock(index: string, prefix: string, waitMs: number, step
   }
 }
 
+/** False while another process holds it; throws when it cannot be made at all. */
 function takeLock(lock: string): boolean {
   try {
     closeSync(openSync(lock, 'wx'))
     return true
-  } catch {
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     const held = statSync(lock, { throwIfNoEntry: false })
     if (held && Date.now() - held.mtimeMs > LOCK_STALE_MS) rmSync(lock, { force: true })
     return false
