@@ -11,6 +11,11 @@ export function plainText(value: unknown): string {
   return withoutEscapes(value.replaceAll('\r\n', '\n')).replace(CONTROLS, '')
 }
 
+/** The same on one line, as a name is shown. */
+export function plainLine(value: unknown): string {
+  return plainText(value).replace(/\s+/g, ' ').trim()
+}
+
 function withoutEscapes(text: string): string {
   const bell = endsOf(text, '\u0007')
   const terminator = endsOf(text, '\u001b\\')

@@ -5,6 +5,7 @@ import { become } from '../../../test/support/person.ts'
 import { accountApi } from './account-api.ts'
 import { accountSummary } from './account-summary.ts'
 import { resetForTests as resetAccounts, resolveAccounts } from './accounts.ts'
+import { fetchShares } from './cloud-list.ts'
 import { setVaultAccess } from './vault-access.ts'
 
 const ID = 'b'.repeat(32)
@@ -96,4 +97,12 @@ test('a refused change of access says why', async () => {
   await cloud.rule({ path: '/api/vault/access', status: 403, json })
   expect(await setVaultAccess(ID, { publicLink: true })).toEqual(json)
   expect(await setVaultAccess('no id', {})).toEqual({ ok: false, error: 'bad repository id' })
+})
+
+test('a project that somebody shares cannot steer the terminal by its name', async () => {
+  const received = [{ repositoryId: ID, name: 'notes', displayName: 'No\u001b[2Jtes\u202e' }]
+  await cloud.rule({ path: '/api/me/shares', status: 200, json: { ok: true, received } })
+  expect((await fetchShares('credential')).received).toEqual([
+    { repositoryId: ID, name: 'notes', displayName: 'Notes' },
+  ])
 })

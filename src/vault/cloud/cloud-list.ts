@@ -1,3 +1,4 @@
+import { plainDeep } from '../../base/plain-text.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { fieldsOf, words } from './json-of.ts'
@@ -25,7 +26,8 @@ export async function fetchShares(credential: string): Promise<Shares> {
     headers: signedHeaders(credential),
     signal: AbortSignal.timeout(SHARES_TIMEOUT_MS),
   })
-  const said = fieldsOf(await answer.text())
+  // Projects that others share are named by them.
+  const said = plainDeep(fieldsOf(await answer.text()))
   if (!answer.ok) throw new Error(words(said.error) ?? `the site answered ${answer.status}`)
   return said
 }

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readdirSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
-import { plainText } from '../../base/plain-text.ts'
+import { plainLine } from '../../base/plain-text.ts'
 import { cleanIntent, DEFAULT_BRANCH_NAME, type PublishIntent } from '../cloud/publish-intent.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -71,13 +71,9 @@ async function placeFor(
   }
 }
 
-/** The bundle's own name for its project, on one line as any other text of somebody else's. */
+/** The bundle's own name for its project: a text of somebody else's. */
 function ownName({ project }: BundleManifest): string {
-  return (
-    plainText(project?.name ?? '')
-      .replace(/\s+/g, ' ')
-      .trim() || 'project'
-  )
+  return plainLine(project?.name) || 'project'
 }
 
 async function cloneInto(

@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { plainText } from '../../base/plain-text.ts'
+import { plainLine } from '../../base/plain-text.ts'
 import { shareLink } from '../cloud/share-links.ts'
 import { fetchAllBranches, keepBranches } from '../history/branches.ts'
 import { refreshVersionCount } from '../history/version-count.ts'
@@ -44,11 +44,7 @@ export function registerCopy({ folder, repository, address, name, more }: Receiv
   return record.name
 }
 
-/** The name that the project gives itself, on one line as any other text of somebody else's. */
+/** The name that the project gives itself: a text of somebody else's. */
 function ownName(folder: string): string {
-  return (
-    plainText(manifestName(folder) ?? '')
-      .replace(/\s+/g, ' ')
-      .trim() || basename(folder)
-  )
+  return plainLine(manifestName(folder)) || basename(folder)
 }
