@@ -140,6 +140,15 @@ test('what was published is there after a kill, at the same port', async () => {
   })
 })
 
+test('somebody who is not on a project has no role there, and on a deleted one nobody has', async () => {
+  const { id, address } = await publish(ann, { 'a.txt': 'mine' })
+  const role = () => ask(ben.credential, 'GET', `/api/vault/role?repository=${id}`)
+  expect((await role()).json).toEqual({ ok: true, role: null, manages: false, may: expect.anything() })
+  const jwt = await token(ann, { repository: '' })
+  expect((await ask(jwt, 'POST', '/usage/forget', { repository: id, confirm: address })).status).toBe(200)
+  expect((await role()).status).toBe(404)
+})
+
 test('a credential and a token open nothing but their own', async () => {
   const { id, address } = await publish(ann, { 'a.txt': 'mine' })
   const other = await publish(ben, { 'a.txt': 'his' })

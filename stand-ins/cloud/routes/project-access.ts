@@ -1,8 +1,16 @@
 import type { Cloud } from '../cloud-context.ts'
-import { type Answer, type Ask, ok, refuse, texts } from '../http/answer.ts'
+import { type Answer, type Ask, ok, refuse, text, texts } from '../http/answer.ts'
 import { byAccount, projectFor, type Route } from '../http/routes.ts'
 import type { Account } from '../state/accounts.ts'
-import { type Access, type Project, setProtection, setPublicLink, sharesOf } from '../state/projects.ts'
+import {
+  type Access,
+  accessOf,
+  type Project,
+  projectById,
+  setProtection,
+  setPublicLink,
+  sharesOf,
+} from '../state/projects.ts'
 import { membersOf, teamById } from '../state/teams.ts'
 
 export const projectAccess: Route[] = [
@@ -65,10 +73,11 @@ function protectionOf({ protection }: Project, access: Access): Answer {
   return ok({ protected: protection !== null, people, badges, you: access.pushesMain })
 }
 
+/** Somebody who is not on a project has no role there; only one that is deleted is not there to have a role on. */
 function readRole(cloud: Cloud, ask: Ask, account: Account): Answer {
-  const found = projectFor(cloud, account, ask.query.get('repository'))
-  if (!found.ok) return found.answer
-  const { role, manages, owns } = found.access
+  const project = projectById(cloud.state, text(ask.query.get('repository')).toLowerCase())
+  if (!project || project.deletedAt !== null) return refuse(404, 'not_found', 'no such project')
+  const { reads, role, manages, owns } = accessOf(cloud.state, project, account)
   const may = { delete: owns, access: manages, rename: role === 'write', people: manages }
-  return ok({ role, manages, may, region: found.project.region })
+  return ok({ role, manages, may, ...(reads && { region: project.region }) })
 }
