@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
-import { cp, rename, rm } from 'node:fs/promises'
+import { rename, rm } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { asTransfer } from '../engine/buses.ts'
 import { freeName } from '../projects/project-names.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
+import { copyWhole } from './copy-whole.ts'
 
 export type Added = { ok: true; at: string; copied?: true; from?: string } | { ok: false; error: string }
 
@@ -57,16 +58,6 @@ async function moveInto(from: string, folder: string): Promise<Added> {
     await rm(from, { recursive: true, force: true }).catch(() => {})
   }
   return { ok: true, at }
-}
-
-/** Copies a file or folder; nothing of a copy that failed stays. */
-export async function copyWhole(from: string, target: string): Promise<void> {
-  try {
-    await cp(from, target, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
-  } catch (error) {
-    await rm(target, { recursive: true, force: true }).catch(() => {})
-    throw error
-  }
 }
 
 function refuse(error: string): { ok: false; error: string } {

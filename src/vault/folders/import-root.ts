@@ -29,6 +29,9 @@ export function importRoot(spec: WatchSpec): Promise<void> {
     entry.busy = true
     try {
       await importSteps(spec, entry)
+    } catch (error) {
+      Object.assign(entry, { status: 'error', detail: `the import failed: ${(error as Error).message}` })
+      throw error
     } finally {
       entry.busy = false
     }

@@ -1,6 +1,5 @@
 import { writeManifest } from '../projects/manifest.ts'
 import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/projects-file.ts'
-import { runtimeOf } from '../projects/runtime.ts'
 import { importRoot } from './import-root.ts'
 
 /** Puts a folder on the list of projects, with saves made by hand. */
@@ -15,7 +14,5 @@ export function registerProject(path: string, name: string): ProjectsSaved {
 
 /** Imports a registered folder while its caller goes on; what went wrong stands in the project's status. */
 export function beginImport(path: string): void {
-  importRoot({ path, autoVersion: false }).catch(error => {
-    Object.assign(runtimeOf(path), { status: 'error', detail: `the import failed: ${(error as Error).message}` })
-  })
+  importRoot({ path, autoVersion: false }).catch(() => {})
 }

@@ -8,7 +8,7 @@ import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { runtime, waitForCycleSlot } from '../projects/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isFolder } from './add-folder.ts'
-import { copyWhole } from './add-to-project.ts'
+import { copyWhole } from './copy-whole.ts'
 import { isInside } from './root-clash.ts'
 
 const SLOT_WAIT_MS = 15_000

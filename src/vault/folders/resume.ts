@@ -8,7 +8,7 @@ import { needsManifest, writeManifest } from '../projects/manifest.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
-import { type ProjectRuntime, runtime } from '../projects/runtime.ts'
+import { runtime, runtimeOf, waitForCycleSlot } from '../projects/runtime.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
 import { armFollow } from '../watching/follow-tick.ts'
 import { importRoot } from './import-root.ts'
@@ -31,15 +31,20 @@ export async function resumeProjects(): Promise<void> {
       runtime.set(record.path, { status: 'error', detail: 'folder not found' })
       continue
     }
-    await resumeProject(record)
+    try {
+      await resumeProject(record)
+    } catch (error) {
+      console.warn(`[vault] ${record.path} was not taken up: ${(error as Error).message}`)
+    }
   }
 }
 
 async function resumeProject(record: ProjectRecord): Promise<void> {
   const { path, idleMs } = record
   const spec = { path, autoVersion: record.autoVersion === true, idleMs }
-  const entry: ProjectRuntime = { status: 'ready' }
-  runtime.set(path, entry)
+  const entry = runtimeOf(path)
+  // Whoever makes it a project just now also has it watched.
+  if (entry.status === 'importing') return
   await restorePartialBackups(path).catch(() => {})
   if (hasDot(path)) {
     if (readPick(path).length === 0)
@@ -57,6 +62,7 @@ async function resumeProject(record: ProjectRecord): Promise<void> {
 }
 
 async function saveChangesWhileAway(path: string): Promise<void> {
+  await waitForCycleSlot(path)
   await versionCycle(path, null, 'auto: changes while away')
   await refreshVersionCount(path)
 }

@@ -1,7 +1,14 @@
 import { randomBytes } from 'node:crypto'
 import { basename, resolve } from 'node:path'
 import type { ProjectsFile } from './project-record.ts'
-import { changeProject, loadProjects, projectOf, projectsNow, saveProjects } from './projects-file.ts'
+import {
+  changeProject,
+  loadProjects,
+  type ProjectsSaved,
+  projectOf,
+  projectsNow,
+  saveProjects,
+} from './projects-file.ts'
 import { pendingAddresses, repoIdOf } from './repo-id.ts'
 
 const NAME_MAX = 48
@@ -61,10 +68,10 @@ function namePart(name: string): string {
 }
 
 /** Records a repository's address and saves the file. */
-export function recordAddress(file: ProjectsFile, repository: string, slug: string): void {
+export function recordAddress(file: ProjectsFile, repository: string, slug: string): ProjectsSaved {
   file.slugs = { ...file.slugs, [repository]: slug }
-  saveProjects(file)
   known.set(repository, slug)
+  return saveProjects(file)
 }
 
 /** Removes a repository's address from the file, which the caller saves. */

@@ -101,7 +101,8 @@ export async function ensureRepoId(path: string): Promise<void> {
 }
 
 async function repoIdSaid(path: string): Promise<string | undefined> {
-  const { out } = await kelm(path, ['status'], { offline: true, timeoutMs: 30_000 })
+  const { ok, out } = await kelm(path, ['status'], { offline: true, timeoutMs: 30_000 })
+  if (!ok) return undefined
   return /Repository\W+([0-9a-f]{8,})/i.exec(out)?.[1]?.toLowerCase()
 }
 

@@ -137,6 +137,15 @@ test('while the file cannot be read the last good read stands in and nothing is 
   expect(onDisk().projects.length).toBe(1)
 })
 
+test('a save that the disk refuses is answered, not thrown', () => {
+  layProjects({})
+  const file = loadProjects()
+  first(file).name = 'new'
+  mkdirSync(`${projectsPath()}.${process.pid}.tmp`)
+  expect(saveProjects(file)).toEqual({ ok: false, error: expect.stringContaining('projects.json not saved: ') })
+  expect(onDisk().projects[0]?.name).toBe('a')
+})
+
 test('readers get one parsed object until the file changes', () => {
   layProjects({})
   const read = projectsNow()

@@ -41,11 +41,15 @@ export function projectsNow(): Readonly<ProjectsFile> {
 
 /** Writes the changes made to a loaded file, merged with what other processes wrote meanwhile. */
 export function saveProjects(file: ProjectsFile): ProjectsSaved {
-  mkdirSync(vaultDir(), { recursive: true })
   let saved: ProjectsSaved = { ok: true }
-  withProjectsFileLock(() => {
-    saved = saveProjectsHeld(file)
-  })
+  try {
+    mkdirSync(vaultDir(), { recursive: true })
+    withProjectsFileLock(() => {
+      saved = saveProjectsHeld(file)
+    })
+  } catch (error) {
+    return notSaved((error as Error).message)
+  }
   return saved
 }
 
@@ -105,7 +109,13 @@ function notSaved(why: string): ProjectsSaved {
 function writeProjectsFile(text: string): ProjectsSaved {
   const file = projectsPath()
   const temporary = `${file}.${process.pid}.tmp`
-  writeFileSync(temporary, text)
+  try {
+    // On the disk before it takes the old one's place: a power cut must not leave an empty registry.
+    writeFileSync(temporary, text, { flush: true })
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
   try {
     renameOver(temporary, file)
     return { ok: true }

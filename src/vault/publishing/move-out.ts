@@ -1,6 +1,6 @@
 import { rename, rm } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { copyWhole } from '../folders/add-to-project.ts'
+import { copyWhole } from '../folders/copy-whole.ts'
 
 const TRIES = 20
 const WAIT_MS = 150

@@ -1,0 +1,26 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cp } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { copyWhole } from './copy-whole.ts'
+
+vi.mock('node:fs/promises', async original => {
+  const real = await original<typeof import('node:fs/promises')>()
+  return { ...real, cp: vi.fn(real.cp) }
+})
+
+test('what is written in a folder while it is copied comes along', async () => {
+  const [from, to] = [join(tempFolder(), 'from'), join(tempFolder(), 'to')]
+  mkdirSync(join(from, 'docs'), { recursive: true })
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(join(from, name), 'old')
+  const copy = vi.mocked(cp).getMockImplementation()!
+  vi.mocked(cp).mockImplementationOnce(async (...args) => {
+    await copy(...args)
+    writeFileSync(join(from, 'a.txt'), 'edited')
+    writeFileSync(join(from, 'docs', 'new.txt'), 'new')
+  })
+  await copyWhole(from, to)
+  expect(readdirSync(to, { recursive: true }).sort()).toEqual(['a.txt', 'b.txt', 'docs', 'docs/new.txt'])
+  expect(readFileSync(join(to, 'a.txt'), 'utf8')).toBe('edited')
+})

@@ -1,0 +1,22 @@
+import { lstatSync } from 'node:fs'
+import { cp, rm } from 'node:fs/promises'
+
+const COPYING = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true }
+
+/** Copies a file or folder; nothing of a copy that failed stays. */
+export async function copyWhole(from: string, target: string): Promise<void> {
+  const startedAt = Date.now()
+  try {
+    await cp(from, target, COPYING)
+    // The original is often deleted next: what was written there while its copy was made comes along.
+    await cp(from, target, { ...COPYING, filter: path => isFolderOrNew(path, startedAt) })
+  } catch (error) {
+    await rm(target, { recursive: true, force: true }).catch(() => {})
+    throw error
+  }
+}
+
+function isFolderOrNew(path: string, since: number): boolean {
+  const found = lstatSync(path, { throwIfNoEntry: false })
+  return found !== undefined && (found.isDirectory() || found.ctimeMs >= since)
+}
