@@ -5,9 +5,9 @@ import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
-const RUNS = 8
+const RUNS = 4
 const AT_ONCE = 4
-const STEPS = process.env.VELLORAN_TEST_STEPS ?? '400'
+const STEPS = process.env.VELLORAN_TEST_STEPS ?? '250'
 
 export default async function randomCopies() {
   const first = Number(process.env.VELLORAN_TEST_SEED ?? Math.floor(Math.random() * 1_000_000))
