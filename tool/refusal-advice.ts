@@ -1,3 +1,4 @@
+import { currentShareCredential } from '../src/vault/cloud/credential.ts'
 import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow, UNREACHABLE } from '../src/vault/index.ts'
 import { type Answer, advise } from './answer.ts'
 import { usesLocalCloud } from './local-cloud.ts'
@@ -7,7 +8,7 @@ import type { Asked } from './project-named.ts'
 export function adviseOn(given: Answer & { code?: string; rung?: string | null }, { project }: Asked): void {
   if (given.ok) return
   if (given.code === REMOTE_GONE) advise(remoteGoneHow(project.name, project.cloudDeletedUntil))
-  if (given.code === SIGNED_OUT) advise(signedOutHow(project.name))
+  if (given.code === SIGNED_OUT || currentShareCredential() === '') advise(signedOutHow(project.name))
   if (given.code === 'rung_too_low' && given.rung === null) advise(notOnItHow(project.name))
   if (given.code === UNREACHABLE && usesLocalCloud()) advise('  the cloud on this machine runs with: quarn start')
 }

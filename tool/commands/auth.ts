@@ -1,9 +1,8 @@
 import { createInterface } from 'node:readline/promises'
 import type { Command } from 'commander'
-import { accountApi } from '../../src/vault/index.ts'
 import { advise, answer, refuse, shown } from '../answer.ts'
 import { localCredential, usesLocalCloud } from '../local-cloud.ts'
-import { signInWith, signOut } from '../sign-in.ts'
+import { accountOf, signInWith, signOut } from '../sign-in.ts'
 
 export function auth(command: Command): void {
   command
@@ -53,12 +52,6 @@ async function asked(question: string): Promise<string> {
 }
 
 async function status(): Promise<void> {
-  const session = (await accountApi('/api/auth/get-session')) as {
-    ok?: boolean
-    message?: string
-    user?: { name: string; email: string }
-  }
-  const { user } = session
-  if (!user) answer({ ok: false, error: session.message ?? 'signed out' }, () => [])
-  else answer({ ok: true, ...user }, () => `signed in as ${shown(user.name)} <${shown(user.email)}>`)
+  const account = await accountOf()
+  answer(account, ({ name, email }) => `signed in as ${shown(name)} <${shown(email)}>`)
 }
