@@ -8,8 +8,10 @@ import { startVault } from '../../start.ts'
 import { superpositionsOf } from '../clashes/open-clashes.ts'
 import { resolveConflict } from '../clashes/resolve-conflict.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
+import { tipsOnVault } from '../transfer/tips-on-vault.ts'
 import { mergeBranch } from './branch-merge.ts'
 import { switchBranch } from './branch-switch.ts'
+import { pushNow } from './push-now.ts'
 
 const UNSAFE = 'notes: today.md'
 
@@ -66,4 +68,18 @@ test('a clash that cannot be kept so waits for the person, who may take the othe
   expect(runtimeOf(ann.root)).toMatchObject({ status: 'conflict', busy: false })
   expect(await resolveConflict(ann.root, 'theirs')).toEqual({ ok: true })
   expect(ann.read(UNSAFE)).toBe('there\n')
+}, 300_000)
+
+test('a branch whose parents have saves that the vault lacks is pushed after them', async () => {
+  ann.write('a.txt', 'not sent\n')
+  expect(await saveNow(ann.root, 'on main')).toMatchObject({ saved: true })
+  for (const branch of ['child', 'grandchild']) {
+    expect(await createBranch(ann.root, branch)).toMatchObject({ ok: true })
+    expect(await switchBranch(ann.root, branch)).toMatchObject({ ok: true })
+    ann.write(`${branch}.txt`, 'new\n')
+    expect(await saveNow(ann.root, `on ${branch}`)).toMatchObject({ saved: true })
+  }
+  expect(await tipsOnVault(ann.root, ['main'])).toBe(false)
+  expect(await pushNow(ann.root)).toMatchObject({ ok: true, outcome: 'sent' })
+  expect(await tipsOnVault(ann.root, ['main', 'child', 'grandchild'])).toBe(true)
 }, 300_000)
