@@ -86,7 +86,7 @@ export function inUseWords(stuck: string[]): string {
   return `${firstThree(stuck)} ${are} in the way of what comes into view and could not be moved aside: close what holds ${them} and try again; nothing moved`
 }
 
-function newRun(copy: string): SetAsideRun {
+export function newRun(copy: string): SetAsideRun {
   const name = `${Date.now().toString(36)}-${randomBytes(3).toString('hex')}`
   return { folder: join(resolve(copy), DOT, 'velloran-set-aside', name), files: [], bytes: 0 }
 }
