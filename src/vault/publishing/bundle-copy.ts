@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
@@ -20,6 +20,9 @@ const SWITCH_MS = 600_000
 const PAGE = 500
 const SHOWN = 240
 
+/** What a bundle being made leaves in its work folder, which is deleted in the end. */
+const MADE_HERE = /^(?:copy|(?:done|memory)\.json(?:\.\d+\.tmp)?|bundle(?:\.\d+)?)$/
+
 export type CopyWish = {
   /** The folder in which the bundle is made; what an earlier try fetched waits there. */
   work: string
@@ -38,17 +41,22 @@ type Refused = { ok: false; error: string }
 export async function copyForBundle(wish: CopyWish): Promise<CopyMade | Refused> {
   const { work, repository } = wish
   const copy = join(work, 'copy')
-  // What lies here of another project, or of a clone that never got so far, is none of this bundle's.
-  if (repoIdAt(copy) !== repository) await deleteFolder(work)
+  if (existsSync(work) && readdirSync(work).some(name => !MADE_HERE.test(name))) {
+    return { ok: false, error: `${work} is needed for the work and holds other files: give the bundle another name` }
+  }
+  const done = join(work, 'done.json')
+  // What lies here of another project, or of a clone that did not get to its end, is none of this bundle's.
+  if (repoIdAt(copy) !== repository || !existsSync(done)) await deleteFolder(work)
   mkdirSync(work, { recursive: true })
   if (!hasDot(copy)) {
     wish.onLine("copying the project's records from the vault")
     const cloned = await copyKelm(work, ['clone', '--bare', wish.address, copy], { timeoutMs: LONG_MS, repository })
     if (!cloned.ok || !hasDot(copy)) return refused('the vault could not be copied from', cloned.out)
+    writeFileSync(done, '[]')
   }
   const listed = await branchesOnVault(copy, wish)
   if (!listed.ok) return listed
-  const fetched = fetchedSaves(join(work, 'done.json'))
+  const fetched = fetchedSaves(done)
   const branches: BundleBranch[] = []
   const saves = new Set<string>()
   for (const branch of listed.branches) {
@@ -127,7 +135,7 @@ type FetchedSaves = { has(revision: string): boolean; add(revision: string): voi
 
 /** The saves that are in the store already, remembered from one try to the next. */
 function fetchedSaves(file: string): FetchedSaves {
-  const kept = existsSync(file) ? jsonOf(readFileSync(file, 'utf8')) : []
+  const kept = jsonOf(readFileSync(file, 'utf8'))
   const ids = new Set<unknown>(Array.isArray(kept) ? kept : [])
   return {
     has: revision => ids.has(revision),

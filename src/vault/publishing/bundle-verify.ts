@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { plainDeep, plainLine } from '../../base/plain-text.ts'
 import { type BundleBranch, openBundle, readEntries } from '../rules/bundle-file.ts'
 
 const BAD_SHOWN = 20
@@ -29,8 +30,8 @@ export async function bundleVerify(path: string): Promise<BundleVerified> {
     const { project, branches, saves, entries, bytes, since, history } = manifest
     return {
       ok: true,
-      project: project.name,
-      branches,
+      project: plainLine(project?.name),
+      branches: plainDeep(branches),
       saves,
       entries: entries.length,
       bytes,
@@ -50,7 +51,7 @@ export async function bundleListHeads(
   try {
     const { manifest, reader } = await openBundle(resolve(path))
     await reader.close()
-    return { ok: true, project: manifest.project.name, branches: manifest.branches }
+    return { ok: true, project: plainLine(manifest.project?.name), branches: plainDeep(manifest.branches) }
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   }

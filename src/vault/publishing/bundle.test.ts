@@ -158,6 +158,9 @@ test('what cannot be bundled or cloned is said before anything is made', async (
     ok: false,
     error: 'no branch named gone, lost (it has main, idea, side)',
   })
+  writeAt(`${out}.work/thesis.txt`, 'years of work\n')
+  expect(await bundleCreate(project, { out })).toMatchObject({ error: expect.stringContaining('holds other files') })
+  expect(readFileSync(`${out}.work/thesis.txt`, 'utf8')).toBe('years of work\n')
   expect(await bundleClone(out)).toEqual({ ok: false, error: `no bundle at ${out}` })
   process.env.VELLORAN_TOKEN = ''
   const error = 'sign in first: a bundle reads the project from the vault'

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { type Dirent, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { isAtOrBelow } from '../../base/stored-path.ts'
 import { pathKey } from '../../install/path-key.ts'
@@ -104,8 +104,17 @@ function folderRefusal(project: string, at: string): string | undefined {
 }
 
 function holdsCopy(folder: string): boolean {
-  const folders = readdirSync(folder, { withFileTypes: true }).filter(entry => entry.isDirectory())
+  const folders = entriesOf(folder).filter(entry => entry.isDirectory())
   return folders.some(({ name }) => name === DOT) || folders.some(({ name }) => holdsCopy(join(folder, name)))
+}
+
+/** A folder that cannot be read is taken for empty. */
+function entriesOf(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
 }
 
 /** The team that a project's token names. */
