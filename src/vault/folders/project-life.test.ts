@@ -99,6 +99,7 @@ test('a project moves with its history, never onto things that lie at the target
   expect([existsSync(path), isWatched(path), isWatched(clutter)]).toEqual([false, false, true])
   expect(loadProjects().projects.map(record => record.path)).toEqual([clutter])
   expect(await messages(clutter)).toEqual(['initial version'])
+  expect(existsSync(join(clutter, '.quarn', 'velloran-save.lock'))).toBe(false)
 })
 
 test('a registry that a newer build wrote refuses every change before anything is touched', async () => {

@@ -1,6 +1,8 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { mkdir, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { CYCLE_LOCKED, underSaveLock } from '../copy/cycle/save-lock.ts'
+import { DOT } from '../engine/vault-paths.ts'
 import { forgetProjectCaches } from '../projects/forget-project.ts'
 import { isOsClutter } from '../projects/os-clutter.ts'
 import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
@@ -13,6 +15,7 @@ import { isInside } from './root-clash.ts'
 
 const SLOT_WAIT_MS = 15_000
 const BLOCKERS_SHOWN = 6
+const SAVING = 'the project is saving right now. Try again in a moment.'
 
 type Refused = { ok: false; error: string; blockers?: string[] }
 /** `leftover` is the old folder when it could not be deleted. */
@@ -30,19 +33,20 @@ export async function relocateProject(path: string, target: string): Promise<Rel
   // A registry that cannot be written would go on naming the old place.
   const writable = saveProjects(file)
   if (!writable.ok) return writable
-  if (!(await waitForCycleSlot(record.path, SLOT_WAIT_MS)))
-    return refuse('the project is saving right now. Try again in a moment.')
+  if (!(await waitForCycleSlot(record.path, SLOT_WAIT_MS))) return refuse(SAVING)
 
   stopWatcher(record.path)
   forgetProjectCaches(record.path)
   // Whatever waits for the project goes on waiting while its folder moves.
   runtime.set(record.path, { status: 'ready', busy: true })
-  const moved = await moveFolder(from, to)
+  const moved = await underSaveLock(from, () => moveFolder(from, to), SLOT_WAIT_MS)
   runtime.delete(record.path)
-  if (!moved.ok) {
+  if (moved === CYCLE_LOCKED || !moved.ok) {
     resume(record, record.path)
-    return moved
+    return moved === CYCLE_LOCKED ? refuse(SAVING) : moved
   }
+  // The lock went along with the folder.
+  await rm(join(to, DOT, 'velloran-save.lock'), { force: true })
   const saved = movedInRegistry(record.path, to)
   if (!saved.ok) return refuse(`${saved.error}. The project's folder is at ${to} now`)
   resume(record, to)

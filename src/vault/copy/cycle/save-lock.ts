@@ -13,7 +13,11 @@ const held = new Set<string>()
  * Runs a step while no other process saves the folder. A step inside such a step runs at once: this process doesn't
  * wait for itself.
  */
-export async function underSaveLock<T>(root: string, step: () => Promise<T>): Promise<T | typeof CYCLE_LOCKED> {
+export async function underSaveLock<T>(
+  root: string,
+  step: () => Promise<T>,
+  waitMs = WAIT_MS,
+): Promise<T | typeof CYCLE_LOCKED> {
   const folder = resolve(root)
   if (held.has(folder)) return step()
   const holding = async () => {
@@ -25,7 +29,7 @@ export async function underSaveLock<T>(root: string, step: () => Promise<T>): Pr
     }
   }
   try {
-    return await withHeldFileLock(join(folder, '.quarn', 'velloran-save'), holding, WAIT_MS)
+    return await withHeldFileLock(join(folder, '.quarn', 'velloran-save'), holding, waitMs)
   } catch (error) {
     if (error instanceof LockNotHad) return CYCLE_LOCKED
     throw error
