@@ -32,7 +32,7 @@ const running = new Map<string, { again: boolean }>()
 let engineCannot = false
 
 /** Whether this process keeps the piece index: the background service, or a process inside the desktop runtime. */
-export function keepsPieces(): boolean {
+function keepsPieces(): boolean {
   return fromAbove().isServiceProcess() || insideDesktop()
 }
 

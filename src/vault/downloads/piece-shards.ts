@@ -89,7 +89,7 @@ export function readShard(index: string, prefix: string): Shard {
 }
 
 /** The shard with these files' pieces in place of all that it held of them and of the dropped ones. */
-export function changeShard(shard: Shard, prefix: string, put: IndexedFile[], dropKeys: Iterable<string>): Shard {
+function changeShard(shard: Shard, prefix: string, put: IndexedFile[], dropKeys: Iterable<string>): Shard {
   const drop = new Set([...dropKeys, ...put.map(file => fileKey(file.path))])
   const places = new Map<string, { file: Shard['files'][number]; offset: number; length: number }>()
   for (const [hash, [at, offset, length]] of Object.entries(shard.pieces)) {

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { asFields, fieldsOf } from '../cloud/json-of.ts'
 import { graphMemo, memoFresh } from '../engine/copy-memos.ts'
 import type { BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
 import { kelm } from '../engine/kelm.ts'
@@ -94,12 +95,8 @@ async function clonedBranch(copy: string): Promise<BranchList | undefined> {
 }
 
 function branchesIn(text: string): (ListRecord & { deleted?: unknown })[] {
-  try {
-    const { branches } = JSON.parse(text) as { branches?: unknown }
-    return Array.isArray(branches) ? branches.filter(branch => typeof branch === 'object' && branch !== null) : []
-  } catch {
-    return []
-  }
+  const { branches } = fieldsOf(text)
+  return Array.isArray(branches) ? branches.map(asFields) : []
 }
 
 function noteVaultNewest(entry: BranchEntry | undefined, node: BranchNode | undefined, latest: string): void {

@@ -27,7 +27,7 @@ export async function branchesOf(copy: string, vault = false): Promise<BranchAns
 const readingOnline = new Set<string>()
 
 /** Reads the vault's branches behind an answer already given, and has the page read again when they differ. */
-export async function refreshBranchesOnline(copy: string): Promise<void> {
+async function refreshBranchesOnline(copy: string): Promise<void> {
   const path = resolve(copy)
   if (readingOnline.has(path)) return
   readingOnline.add(path)
@@ -58,7 +58,7 @@ export async function keepBranches(copy: string, list: BranchList | null): Promi
 }
 
 /** Makes a list the copy's answer and keeps it. */
-export function settleBranches(copy: string, list: BranchList): BranchAnswer {
+function settleBranches(copy: string, list: BranchList): BranchAnswer {
   if (list.out.length === 0) return { ok: false, branches: [], error: engineWords(list.raw) }
   const answer: BranchAnswer = { ok: true, branches: list.out }
   const path = resolve(copy)

@@ -1,4 +1,5 @@
 import { REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
+import { asFields, fieldsOf } from '../cloud/json-of.ts'
 import type { Position } from '../engine/history-records.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -127,9 +128,9 @@ async function countApart(
 
 async function vaultSaves(repository: string, branchId: string): Promise<string[]> {
   try {
-    const { text } = await vaultGet(repository, `history?branch=${branchId}&limit=${VAULT_SAVES}`)
-    const { items } = JSON.parse(text) as { items?: { signature?: unknown }[] }
-    return (items ?? []).map(item => String(item.signature ?? '').toLowerCase()).filter(id => id !== '')
+    const { items } = fieldsOf((await vaultGet(repository, `history?branch=${branchId}&limit=${VAULT_SAVES}`)).text)
+    const ids = Array.isArray(items) ? items.map(item => String(asFields(item).signature ?? '').toLowerCase()) : []
+    return ids.filter(id => id !== '')
   } catch {
     return []
   }

@@ -1,3 +1,4 @@
+import { asFields, fieldsOf } from '../cloud/json-of.ts'
 import { vaultGet } from '../projects/vault-requests.ts'
 import { ZERO_HASH } from './save-row.ts'
 
@@ -7,16 +8,7 @@ export type VaultBranch = { status: number; latest?: string }
 /** Asks the vault for one branch by its id. Throws what the request throws. */
 export async function vaultBranch(repository: string, branchId: string): Promise<VaultBranch> {
   const { status, text } = await vaultGet(repository, `branches/${branchId.toLowerCase()}`)
-  const latest = status === 200 ? latestIn(text) : undefined
-  return latest ? { status, latest } : { status }
-}
-
-function latestIn(text: string): string | undefined {
-  try {
-    const { branch } = JSON.parse(text) as { branch?: { latest?: unknown } }
-    const latest = typeof branch?.latest === 'string' ? branch.latest.toLowerCase() : ''
-    return latest === '' || ZERO_HASH.test(latest) ? undefined : latest
-  } catch {
-    return undefined
-  }
+  const { latest } = asFields(fieldsOf(text).branch)
+  const id = status === 200 && typeof latest === 'string' ? latest.toLowerCase() : ''
+  return id === '' || ZERO_HASH.test(id) ? { status } : { status, latest: id }
 }

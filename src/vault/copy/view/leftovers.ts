@@ -55,7 +55,7 @@ export type ViewPair = { from: ViewRule[]; to: ViewRule[] }
 type Folder = { rel: string; depth: number; states?: { from: ViewState; to: ViewState } }
 
 /** The files on disk that the old view leaves out and the new one keeps. Links are neither listed nor followed. */
-export function walkEntering(copy: string, views: ViewPair, scope?: string[], most = MOST_ENTRIES): Leftovers {
+function walkEntering(copy: string, views: ViewPair, scope?: string[], most = MOST_ENTRIES): Leftovers {
   const files: string[] = []
   const folders: Folder[] = [{ rel: '', depth: 0, states: { from: VIEW_START, to: VIEW_START } }]
   let seen = 0

@@ -28,7 +28,7 @@ export async function narrowOrWiden(
 }
 
 /** Asks the engine whether a change takes nothing in. */
-export async function kelmSaysNarrowing(
+async function kelmSaysNarrowing(
   copy: string,
   lines: string[],
 ): Promise<{ narrowing: boolean } | { error: string; code?: string }> {
@@ -50,7 +50,7 @@ export async function kelmSaysNarrowing(
 }
 
 /** Rewrites the rules and nothing else: what leaves the view stays on disk. */
-export async function narrowView(
+async function narrowView(
   copy: string,
   lines: string[],
   oldMeaning: string[],

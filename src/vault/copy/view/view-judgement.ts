@@ -22,7 +22,7 @@ export function viewChangeOf(oldMeaning: string[], newMeaning: string[]): Extrac
 }
 
 /** Where two views of plain paths can differ: at each path named, anywhere else inside it, and anywhere else at all. */
-export function probePaths(oldMeaning: string[], newMeaning: string[]): Probe[] {
+function probePaths(oldMeaning: string[], newMeaning: string[]): Probe[] {
   const both = (path: string): Probe[] => [
     { path, isDir: false },
     { path, isDir: true },
