@@ -46,7 +46,6 @@ beforeAll(async () => {
   expect(await publishToHosted(project)).toMatchObject({ ok: true })
   await engine('branch', 'switch', 'side')
   await save('on the side', { 'side.txt': 'side\n' })
-  await save('again on the side', { 'side.txt': 'side, changed\n' })
   await engine('push')
   await engine('branch', 'switch', 'main')
   await engine('--identity', 'Ann', 'branch', 'merge', 'side', '--message', 'merged')
@@ -75,18 +74,18 @@ test('a project comes out of a bundle in parts with all it had, and can be publi
   writeFileSync(out, 'an older bundle that was one file')
   const made = await bundleCreate(project, { out, split: 100_000 })
   const branches = [
-    { name: 'main', head: 4, saves: 6 },
-    { name: 'idea', head: 5, saves: 7 },
-    { name: 'side', head: 3, saves: 3 },
+    { name: 'main', head: 4, saves: 5 },
+    { name: 'idea', head: 5, saves: 6 },
+    { name: 'side', head: 2, saves: 2 },
   ]
-  expect(made).toMatchObject({ ok: true, saves: 7, branches, history: 'full' })
+  expect(made).toMatchObject({ ok: true, saves: 6, branches, history: 'full' })
   expect(readdirSync(join(out, '..')).sort()).toEqual(made.ok && made.files.map(file => file.split('/').at(-1)).sort())
-  expect(await bundleVerify(out)).toMatchObject({ ok: true, project: 'Field Notes', parts: 7, saves: 7, branches })
+  expect(await bundleVerify(out)).toMatchObject({ ok: true, project: 'Field Notes', parts: 7, saves: 6, branches })
   expect(await bundleListHeads(out)).toMatchObject({ ok: true, project: 'Field Notes', branches })
 
   const clone = await bundleClone(out, { name: 'Notes again', intent: { publicLink: true } })
   const copy = join(ann.home, 'Velloran', 'Notes again')
-  expect(clone).toMatchObject({ ok: true, path: copy, name: 'Notes again', branches: 3, saves: 7 })
+  expect(clone).toMatchObject({ ok: true, path: copy, name: 'Notes again', branches: 3, saves: 6 })
   expect(filesIn(copy)).toEqual(filesIn(project))
   expect(await saved(copy)).toEqual(await saved(project))
   const record = projectsNow().projects.find(({ path }) => path === copy)
@@ -100,7 +99,7 @@ test('a project comes out of a bundle in parts with all it had, and can be publi
 
 test('a damaged bundle is told and makes no project', async () => {
   const out = join(tempFolder('bundle'), 'notes.bundle')
-  expect(await bundleCreate(project, { out, branches: ['side'], split: 100_000 })).toMatchObject({ ok: true, saves: 3 })
+  expect(await bundleCreate(project, { out, branches: ['side'], split: 100_000 })).toMatchObject({ ok: true, saves: 2 })
   const part = `${out}.3`
   const bytes = readFileSync(part)
   bytes[500] = (bytes[500] ?? 0) ^ 1
@@ -138,15 +137,13 @@ test('a bundle that was stopped goes on with the saves it lacks', async () => {
   expect([first.made, first.fetched.length]).toEqual([{ ok: false, error: 'stopped' }, 2])
   expect(existsSync(out)).toBe(false)
   const second = await run(-1)
-  expect([second.made.ok, second.fetched.length]).toEqual([true, 3])
-  expect(await bundleVerify(out)).toMatchObject({ ok: true, since: 2, saves: 5, parts: 1 })
+  expect([second.made.ok, second.fetched.length]).toEqual([true, 2])
+  expect(await bundleVerify(out)).toMatchObject({ ok: true, since: 2, saves: 4, parts: 1 })
 })
 
 test('what cannot be bundled or cloned is said before anything is made', async () => {
   const out = join(tempFolder('bundle'), 'notes.bundle')
-  const local = folderWith('Local', { 'a.txt': 'one\n' })
-  await addFolder(local, { awaitImport: true })
-  expect(await bundleCreate(local, { out })).toEqual({
+  expect(await bundleCreate(tempFolder('local'), { out })).toEqual({
     ok: false,
     error: "a bundle carries a hosted project's whole history: push it first (`quarn push`)",
   })
