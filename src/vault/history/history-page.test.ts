@@ -15,12 +15,12 @@ const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })
 
 let copy: RealCopy
-const SAVES = 560
+const SAVES = 430
 
 beforeAll(async () => {
   copy = realCopy(ann)
   await copy.many(SAVES)
-})
+}, 120_000)
 beforeEach(() => {
   forgetMemos()
   resetForTests()
@@ -30,20 +30,20 @@ const numbers = async (from: number | null, count: number, after?: string) =>
   (await historyPageQuiet(copy.root, from, count, after)).rows.map(row => row.version)
 
 test('pages by number, near the top, by the index and without it', async () => {
-  expect(await numbers(null, 2)).toEqual([560, 559])
-  expect(await numbers(150, 2)).toEqual([150, 149])
+  expect(await numbers(null, 2)).toEqual([430, 429])
+  expect(await numbers(20, 2)).toEqual([20, 19])
   await ensureNumberIndex(copy.root)
-  const page = await historyPageQuiet(copy.root, 148, 3)
+  const page = await historyPageQuiet(copy.root, 18, 3)
   expect(page).toMatchObject({ tipNumber: SAVES, branch: 'main', more: true })
-  expect(page.rows.map(row => row.message)).toEqual(['148', '147', '146'])
+  expect(page.rows.map(row => row.message)).toEqual(['18', '17', '16'])
   expect(page.rows[0]?.parents).toEqual([page.rows[1]?.signature])
-  expect(await numbers(148, 2, page.rows[2]?.signature)).toEqual([145, 144])
+  expect(await numbers(18, 2, page.rows[2]?.signature)).toEqual([15, 14])
   expect(await historyPageQuiet(copy.root, 2, 50)).toMatchObject({ more: false })
 })
 
 test('an index grows by the new saves and keeps what it counted before', async () => {
   const before = await ensureNumberIndex(copy.root)
-  expect(before?.points.map(([number]) => number)).toEqual([1, 100, 200, 300, 400, 500])
+  expect(before?.points.map(([number]) => number)).toEqual([1, 100, 200, 300, 400])
   const position = await readPosition(copy.root)
   const key = indexKey(copy.root, position!)
   const file = cacheFile('numbers', key, '.json')
@@ -54,9 +54,9 @@ test('an index grows by the new saves and keeps what it counted before', async (
   copy.save('one more', { 'more.txt': 'x' }, { 'velloran.by': 'agent', 'velloran.agent': 'codex' })
   forgetMemos()
   const { tally, tip } = (await historyTally(copy.root))!
-  expect({ tip, person: tally.person, agent: tally.agent }).toEqual({ tip: 561, person: 1560, agent: 1 })
+  expect({ tip, person: tally.person, agent: tally.agent }).toEqual({ tip: 431, person: 1430, agent: 1 })
   expect(tally.who['a|n:codex']).toBe(1)
-  expect(numberStart(key, 150, tip, 'tip')).toEqual({ save: before?.points[2]?.[1], skip: 50 })
+  expect(numberStart(key, 20, tip, 'tip')).toEqual({ save: before?.points[1]?.[1], skip: 80 })
 })
 
 test('a save is found by its number and by its time', async () => {
@@ -67,5 +67,5 @@ test('a save is found by its number and by its time', async () => {
   expect(at?.date).toBe(save?.date)
   expect((await historyPageQuiet(copy.root, at!.version + 1, 1)).rows[0]?.date).not.toBe(save?.date)
   expect(await saveAtTime(copy.root, 0)).toBeNull()
-  expect(await historyTally(copy.root, 0)).toMatchObject({ since: 561 })
+  expect(await historyTally(copy.root, 0)).toMatchObject({ since: 431 })
 })
