@@ -87,9 +87,9 @@ async function attempt(root: string, args: readonly string[], options: StreamOpt
     const run = { ...options, ceilingMs: options.ceilingMs ?? NO_CEILING_MS }
     const mayShare = Object.keys(env).length === 0
     const token = mayShare && !offline ? residentTakesOnline(root, invocation.args, invocation.env) : undefined
-    const shared = token || (mayShare && options.viaResident && residentTakesOffline(invocation.args, invocation.env))
+    const read = mayShare && offline && options.viaResident && residentTakesOffline(invocation.args, invocation.env)
     const result =
-      (shared ? await streamResident(root, invocation.args, token, run) : undefined) ??
+      (token || read ? await streamResident(root, invocation.args, token, run) : undefined) ??
       (await streamChild(root, { ...invocation, env: { ...invocation.env, ...env } }, run))
     return { result, minted: invocation.minted }
   } finally {

@@ -26,10 +26,10 @@ export type KelmOptions = InvocationOptions & {
 
 /** Runs the engine once in a project folder. Failures and refusals are answered, never thrown. */
 export async function kelm(root: string, args: readonly string[], options: KelmOptions = {}): Promise<KelmResult> {
-  const refusal = await essentialsRefusal(root, args)
-  if (refusal) return refusal
   const offline = options.offline ?? false
   if (isLongWork(args, options)) return kelmWorking(root, args, offline)
+  const refusal = await essentialsRefusal(root, args)
+  if (refusal) return refusal
   return asTransfer(transferKindOf(args, offline), async () =>
     markOlder(await traced(args, () => aroundRun(root, args, offline, () => kelmRunOnce(root, args, options)))),
   )

@@ -27,7 +27,7 @@ export async function residentCall(
   if (switches().residents) return poolCall(folder, args, timeoutMs, options)
   if (!switches().pipeClient) return undefined
   const result = await pipeCall(folder, args, timeoutMs, options)
-  if (result || !(await daemonServes())) return result
+  if (result || options.stopper?.stopped || !(await daemonServes())) return result
   return pipeCall(folder, args, timeoutMs, options)
 }
 

@@ -14,7 +14,7 @@ import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
-import { type ProjectRuntime, runtimeOf } from '../projects/runtime.ts'
+import { type ProjectRuntime, runtime, runtimeOf } from '../projects/runtime.ts'
 import { startWatcher, type WatchSpec } from '../watching/folder-watch.ts'
 import { adoptByRepositoryId } from './adopt.ts'
 import { hasOwnFiles } from './root-clash.ts'
@@ -59,6 +59,8 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
     entry.lastVersionAt = Date.now()
   }
 
+  // The project may have been taken off the list meanwhile.
+  if (runtime.get(path) !== entry) return
   entry.status = 'ready'
   delete entry.detail
   await refreshVersionCount(path)

@@ -16,6 +16,7 @@ import { createProject } from './create-project.ts'
 import { getProjectsState } from './projects-state.ts'
 import { relocateProject } from './relocate-project.ts'
 import { removeProject } from './remove-project.ts'
+import { renameProject } from './rename-project.ts'
 import * as resuming from './resume.ts'
 
 const ann = newPerson('Ann')
@@ -131,6 +132,18 @@ test('a new project gets a folder of its own name, and an empty one has no save'
     error: 'overlaps a folder that is already a project',
   })
   await removeProject(made.path)
-  expect(createProject('Plans')).toEqual({ ok: true, path: `${made.path}-2` })
+  const hasty = folderWith({ 'a.txt': 'one' })
+  const adding = addFolder(hasty, { awaitImport: true })
+  await removeProject(hasty)
+  await adding
+  expect(isWatched(hasty)).toBe(false)
+
+  const next = { ok: true, path: `${made.path}-2` }
+  expect(createProject('Plans')).toEqual(next)
+  await until(() => runtime.get(next.path)?.status === 'ready')
+  await renameProject(next.path, 'Old')
+  rmSync(next.path, { recursive: true })
+  expect(createProject('Plans')).toEqual(next)
+  expect(loadProjects().projects.map(({ name }) => name)).toEqual(['Plans'])
   await until(() => runtime.get(`${made.path}-2`)?.status === 'ready')
 })

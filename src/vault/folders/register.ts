@@ -6,7 +6,8 @@ import { importRoot } from './import-root.ts'
 export function registerProject(path: string, name: string): ProjectsSaved {
   const file = loadProjects()
   const record = { path, name, autoVersion: false, addedAt: Date.now(), shareMode: 'manual' }
-  file.projects.push(record)
+  // A project whose folder is gone may still be listed at this place.
+  file.projects = [...file.projects.filter(other => other.path !== path), record]
   const saved = saveProjects(file)
   if (saved.ok) writeManifest(record)
   return saved
