@@ -10,11 +10,10 @@ import { joinAroundRuns } from '../engine/around-runs.ts'
 import { joinFromAbove } from '../engine/from-above.ts'
 import { kelm } from '../engine/kelm.ts'
 import { lockedLinksAt } from '../engine/locked-links.ts'
-import { rememberedLink } from '../engine/remembered-link.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { rememberedLink, rememberLink } from './link-ids.ts'
 import { addProjectLink, linkEvents, linkedHere, projectLinks, removeProjectLink } from './links.ts'
 import { afterLinkedPush, linksAfterTransfer } from './links-after-run.ts'
-import { rememberLink } from './remember-link.ts'
 
 const cloud = await startCloud()
 const ann = { ...newPerson('Ann'), account: cloud.account('ann') }

@@ -5,15 +5,21 @@ import { linkIdsPath, vaultDir } from '../engine/vault-paths.ts'
 const KEPT = 500
 
 /** Remembers which project a share address stands for, so that it can be cloned again without asking. */
-export function rememberLink(key: string, id: string): void {
+export function rememberLink(address: string, id: string): void {
   const ids = new Map(Object.entries(readIds()))
-  const address = key.toLowerCase()
-  if (ids.get(address) === id) return
-  ids.set(address, id)
+  const key = address.toLowerCase()
+  if (ids.get(key) === id) return
+  ids.set(key, id)
   try {
     mkdirSync(vaultDir(), { recursive: true })
     replaceFile(linkIdsPath(), JSON.stringify(Object.fromEntries([...ids].slice(-KEPT))))
   } catch {}
+}
+
+/** The project that a share address was last found to stand for, or null. */
+export function rememberedLink(address: string): string | null {
+  const id = readIds()[address.toLowerCase()]
+  return typeof id === 'string' && /^[0-9a-f]{32}$/.test(id) ? id : null
 }
 
 function readIds(): Record<string, unknown> {
