@@ -1,3 +1,5 @@
+import type { Writable } from 'node:stream'
+
 /**
  * How records and content travel between stores: a short JSON header, then bytes. Both lengths stand in front, so a
  * reader knows at once whether it has all of a frame.
@@ -49,4 +51,20 @@ function frameLength(bytes: Buffer): number {
   const [head, body] = [bytes.readUInt32LE(0), bytes.readUInt32LE(4)]
   if (head > MOST_HEAD || body > MOST_BYTES) throw new Error('this is no transfer of saves')
   return 8 + head + body
+}
+
+/** Writes frames no faster than they are taken. Answers false when the other side went away. */
+export async function sendFrames(stream: Writable, frames: Iterable<Buffer>): Promise<boolean> {
+  let wake = () => {}
+  const onMove = () => wake()
+  stream.on('drain', onMove).on('close', onMove)
+  try {
+    for (const one of frames) {
+      if (stream.destroyed) return false
+      if (!stream.write(one)) await new Promise<void>(resolve => (wake = resolve))
+    }
+    return !stream.destroyed
+  } finally {
+    stream.off('drain', onMove).off('close', onMove)
+  }
 }

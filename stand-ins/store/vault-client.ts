@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { Agent, ClientRequest, IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { type Frame, frame, readFrames } from './frames.ts'
+import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
 
 import { type Ask, TRANSFER_PREFIX } from './vault-asks.ts'
 import type { Refusal } from './vault-types.ts'
@@ -127,15 +127,7 @@ function connected(request: ClientRequest, silentMs: number): Promise<void> {
 
 async function sendAll(request: ClientRequest, question: Ask, frames: Iterable<Buffer>): Promise<void> {
   request.write(frame({ kind: 'answer' }, JSON.stringify(question)))
-  for (const one of frames) {
-    if (request.destroyed) return
-    if (!request.write(one))
-      await new Promise<void>(resolve => {
-        request.once('drain', resolve)
-        request.once('close', resolve)
-      })
-  }
-  request.end()
+  if (await sendFrames(request, frames)) request.end()
 }
 
 async function refusalIn(answer: IncomingMessage): Promise<Error> {

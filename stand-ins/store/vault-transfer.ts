@@ -1,10 +1,9 @@
-import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { branchById, branchByName, branches } from './branches.ts'
 import { atomically, type Store, sql } from './database.ts'
 import { newSaves, recordFrames, takeRecord } from './exchange.ts'
 import { compareLists, EMPTY_LIST } from './file-lists.ts'
-import { type Frame, frame, readFrames } from './frames.ts'
+import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
 import { missingParts, partFrames, takePart } from './piece-transfer.ts'
 import { getSave, needSave, type Save, savesByPrefix } from './saves.ts'
 import { type Ask, type Offered, TRANSFER_PREFIX } from './vault-asks.ts'
@@ -75,10 +74,7 @@ function refuse(response: ServerResponse, why: Refusal): void {
 }
 
 async function send(response: ServerResponse, frames: Iterable<Buffer>): Promise<void> {
-  for (const one of frames) {
-    if (response.destroyed) throw new Error('the engine went away')
-    if (!response.write(one)) await once(response, 'drain')
-  }
+  if (!(await sendFrames(response, frames))) throw new Error('the engine went away')
 }
 
 function answer(value: unknown): Buffer[] {
