@@ -135,9 +135,11 @@ async function clearTarget(to: string): Promise<Refused | undefined> {
 }
 
 function movedInRegistry(from: string, to: string): ReturnType<typeof saveProjects> {
+  // A project inside it moved along.
+  const placeNow = (path: string) => (path === from || isInside(path, from) ? to + path.slice(from.length) : path)
   const file = loadProjects()
-  for (const record of file.projects) if (record.path === from) record.path = to
-  if (file.lastOpen?.path === from) file.lastOpen = { path: to }
+  for (const record of file.projects) record.path = placeNow(record.path)
+  if (file.lastOpen) file.lastOpen = { path: placeNow(file.lastOpen.path) }
   return saveProjects(file)
 }
 
