@@ -17,7 +17,7 @@ export async function accountOf(credential?: string): Promise<Account> {
   }
   if (said.user) return { ok: true, ...said.user }
   if (said.error === 'unreachable') return { ok: false, error: `the cloud cannot be reached (${said.message})` }
-  return { ok: false, error: said.message ?? 'the cloud does not know this sign-in' }
+  return { ok: false, error: credential ? 'the cloud does not know this key' : (said.message ?? 'signed out') }
 }
 
 /** Makes a credential the sign-in of every program of this person on this machine, once the cloud knows it. */

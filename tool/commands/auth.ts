@@ -1,4 +1,5 @@
 import { createInterface } from 'node:readline/promises'
+import { Writable } from 'node:stream'
 import type { Command } from 'commander'
 import { advise, answer, refuse, shown } from '../answer.ts'
 import { localCredential, usesLocalCloud } from '../local-cloud.ts'
@@ -20,38 +21,46 @@ Example:
   quarn auth login ann@example.com --name Ann`,
     )
     .action(async (action: string, email: string | undefined, { name }: { name?: string }) => {
-      if (action === 'login') await login(email, name)
-      else if (action === 'status') await status()
-      else if (action === 'logout') {
+      if (action === 'login') await (usesLocalCloud() ? loginHere(email, name) : loginWithKey())
+      else if (action === 'status') {
+        answer(await accountOf(), account => `signed in as ${shown(account.name)} <${shown(account.email)}>`)
+      } else if (action === 'logout') {
         signOut()
         answer({ ok: true }, () => 'signed out on this computer')
       } else refuse(`login, logout or status? Not ${shown(action)}`)
     })
 }
 
-async function login(given: string | undefined, name: string | undefined): Promise<void> {
-  const local = usesLocalCloud()
-  const said = given ?? (await asked(local ? 'Your e-mail address: ' : 'A sign-in key of your account page: '))
-  if (said === '') return refuse(local ? 'which e-mail address?' : 'signing in needs a key of your account page')
-  if (local && !/^[^\s@<>]+@[^\s@<>]+$/.test(said)) return refuse(`${shown(said)} is no e-mail address`)
-  const credential = local ? localCredential(name ?? said.split('@', 1)[0]!, said) : said
+async function loginHere(given: string | undefined, name: string | undefined): Promise<void> {
+  const email = given ?? (await asked('Your e-mail address: ', process.stderr))
+  if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuse(`${shown(email) || 'that'} is no e-mail address`)
+  await signIn(localCredential(name ?? email.split('@', 1)[0]!, email))
+}
+
+/** A key is never an argument: those stay in the shell's history, and other people's process lists show them. */
+async function loginWithKey(): Promise<void> {
+  if (process.stdin.isTTY) process.stderr.write('A sign-in key of your account page (it is not shown): ')
+  const key = await asked('', new Writable({ write: (_chunk, _encoding, done) => done() }))
+  if (process.stdin.isTTY) process.stderr.write('\n')
+  if (key === '') refuse('signing in needs a key of your account page')
+  else await signIn(key)
+}
+
+async function signIn(credential: string): Promise<void> {
   const signedIn = await signInWith(credential)
-  answer(signedIn, done => `signed in as ${shown(done.name)} <${shown(done.email)}>`)
-  if (!signedIn.ok && local) advise('  the cloud on this machine runs with: quarn start')
+  answer(signedIn, ({ name, email }) => `signed in as ${shown(name)} <${shown(email)}>`)
+  if (!signedIn.ok && usesLocalCloud()) advise('  the cloud on this machine runs with: quarn start')
 }
 
-async function asked(question: string): Promise<string> {
-  const terminal = createInterface({ input: process.stdin, output: process.stderr })
-  if (process.stdin.isTTY) {
-    const said = await terminal.question(question)
+/** One line of the standard input. */
+async function asked(question: string, output: NodeJS.WritableStream): Promise<string> {
+  const terminal = createInterface({ input: process.stdin, output, terminal: process.stdin.isTTY === true })
+  if (process.stdin.isTTY) terminal.setPrompt(question)
+  if (process.stdin.isTTY) terminal.prompt()
+  try {
+    for await (const line of terminal) return line.trim()
+    return ''
+  } finally {
     terminal.close()
-    return said.trim()
   }
-  for await (const line of terminal) return line.trim()
-  return ''
-}
-
-async function status(): Promise<void> {
-  const account = await accountOf()
-  answer(account, ({ name, email }) => `signed in as ${shown(name)} <${shown(email)}>`)
 }

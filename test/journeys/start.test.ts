@@ -1,0 +1,40 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { writeAt } from '../support/member.ts'
+import { atTerminal, ended } from '../support/quarn.ts'
+
+test('a new person starts with nothing: a cloud, an account, and saves that are made and sent by themselves', async () => {
+  const ann = atTerminal('Ann')
+  writeAt(join(ann.home, 'plans/a.txt'), 'one\n')
+  const running = ann.begin('start plans')
+  let said = ''
+  running.stdout!.on('data', chunk => (said += chunk))
+  const stopped = ended(running)
+  const hears = async (words: string) => {
+    for (let tries = 0; !said.includes(words); tries++, await wait(100)) {
+      if (tries > 600) throw new Error(`"${words}" is not among:\n${said}`)
+    }
+  }
+  await hears('Ctrl+C ends it')
+
+  // Other terminals find the same cloud and account, with nothing set.
+  expect(await ann.quarn('push plans')).toContain('in the cloud')
+  await ann.quarn('config plans quiet-time 15')
+  await ann.quarn('config plans auto-push on')
+  // The running one looks at the settings every two seconds.
+  await wait(3000)
+  writeFileSync(join(ann.home, 'plans/a.txt'), 'two\n')
+  await hears('saved #2')
+  for (let tries = 0; !(await ann.quarn('status plans --cloud')).includes('the same as in the cloud'); tries++)
+    expect(tries).toBeLessThan(20)
+
+  // A project that another terminal makes is watched, too.
+  await ann.quarn('init more')
+  expect(await ann.refused('start')).toContain('runs already')
+
+  process.kill(running.pid!, 'SIGINT')
+  expect((await stopped).status).toBe(0)
+  expect(await ann.refused('push plans')).toContain('quarn start')
+}, 180_000)

@@ -1,0 +1,69 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { startCloud } from '../support/cloud.ts'
+import { writeAt } from '../support/member.ts'
+import { atTerminal, ended, killAll, type Terminal } from '../support/quarn.ts'
+
+const cloud = await startCloud()
+
+const write = ({ home }: Terminal, path: string, text: string) => writeAt(join(home, path), text)
+const read = ({ home }: Terminal, path: string) => readFileSync(join(home, path), 'utf8')
+
+test('the network fails and comes back: work goes on, and nothing is sent twice or lost', async () => {
+  const ann = atTerminal('Ann', cloud.account('Ann').env)
+  write(ann, 'plans/a.txt', 'one\n')
+  await ann.quarn('init plans')
+  await ann.quarn('push plans')
+  await cloud.kill()
+  write(ann, 'plans/a.txt', 'two\n')
+  await ann.quarn('commit plans -m "on the train"')
+  expect(await ann.refused('push plans')).toContain('cannot be reached')
+  expect(await ann.refused('pull plans')).toContain('cannot be reached')
+  expect(await ann.quarn('status plans')).toContain('1 save not sent yet')
+  expect(await ann.quarn('log plans')).toContain('on the train')
+  await cloud.start()
+  expect(await ann.quarn('push plans')).toContain('sent 1 save')
+  expect(await ann.quarn('push plans')).toContain('everything was sent before')
+  expect(await ann.quarn('status plans --cloud')).toContain('the same as in the cloud')
+}, 120_000)
+
+test('a full disk: nothing is half done, and the same command works once there is room', async () => {
+  const eve = atTerminal('Eve', cloud.account('Eve').env)
+  const full = { VELLORAN_FREE_BYTES: '1000' }
+  write(eve, 'plans/a.txt', 'one\n')
+  await eve.quarn('init plans')
+  await eve.quarn('push plans')
+  write(eve, 'plans/a.txt', 'two\n')
+  expect(await eve.refused('commit plans -m two', '.', full)).toContain('Clear some space')
+  expect(await eve.refused('clone plans --into second --all', '.', full)).toMatch(/free|space/)
+  expect([read(eve, 'plans/a.txt'), existsSync(join(eve.home, 'second/plans/a.txt'))]).toEqual(['two\n', false])
+  expect(await eve.quarn('commit plans -m two')).toContain('saved #2')
+  await eve.quarn('push plans')
+  await eve.quarn('clone plans --into second --all')
+  expect(read(eve, 'second/plans/a.txt')).toBe('two\n')
+}, 120_000)
+
+test('a process killed in the middle: the next command finds everything and goes on', async () => {
+  const dan = atTerminal('Dan', cloud.account('Dan').env)
+  const files = Array.from({ length: 300 }, (_, at) => `plans/many/${at}.txt`)
+  write(dan, 'plans/a.txt', 'one\n')
+  await dan.quarn('init plans')
+  await dan.quarn('push plans')
+  for (const file of files) write(dan, file, `${file}\n`.repeat(200))
+  let said = ''
+  for (const words of ['commit plans -m many', 'push plans', 'clone plans --into second --all']) {
+    for (const after of [250, 600, 1000]) {
+      const running = dan.begin(words)
+      const stopped = ended(running)
+      await wait(after)
+      killAll(running)
+      await stopped
+    }
+    said = await dan.quarn(words)
+  }
+  const copy = /copied to (.*)/.exec(said)![1]!
+  expect(await dan.quarn('status plans --cloud')).toContain('the same as in the cloud')
+  for (const file of files) expect(readFileSync(join(copy, file.slice('plans/'.length)), 'utf8')).toBe(read(dan, file))
+}, 240_000)
