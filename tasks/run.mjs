@@ -42,6 +42,9 @@ function install() {
   const mark = join(HOUSE, 'node_modules', '.installed-lock')
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return
   console.error('installing packages (once; about a minute)')
+  // A native package that has no built form for this machine is compiled, with the headers that came with Node.
+  const prefix = resolve(process.execPath, '../..')
+  if (existsSync(join(prefix, 'include', 'node', 'node.h'))) process.env.npm_config_nodedir ??= prefix
   run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])
   writeFileSync(mark, lock)
 }
