@@ -1,4 +1,3 @@
-import { withClashMarks } from './copy/clashes/clash-marks.ts'
 import { detectConflict } from './copy/clashes/detect-conflict.ts'
 import { pushOwed } from './copy/cycle/cycle-events.ts'
 import { forgetQuietTime, setQuietTime, stopQuietTimes } from './copy/cycle/quiet-time.ts'
@@ -13,15 +12,13 @@ import { piecesAfterRun } from './downloads/piece-index.ts'
 import { joinAroundRuns } from './engine/around-runs.ts'
 import { startedAsDaemon, watchAsDaemon } from './engine/engine-daemon.ts'
 import { joinFromAbove } from './engine/from-above.ts'
-import { setEngineDefaults } from './engine/kelm-env.ts'
 import { startPipeServer } from './engine/pipe-server.ts'
 import { joinStopVault } from './engine/stopping.ts'
-import { traceHttp } from './engine/trace.ts'
-import { addRowLayer } from './history/row-layers.ts'
 import { linkedHere } from './projects/links.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
 import { autoVersionSet, projectForgotten, quietTimeSet } from './projects/project-events.ts'
 import { tellMoved } from './projects/tell-moved.ts'
+import { startReading } from './start-reading.ts'
 import { startWatcher, stopWatcher } from './watching/folder-watch.ts'
 import { armFollow, disarmAllFollows } from './watching/follow-tick.ts'
 import { stopAllDoorbells } from './watching/project-doorbell.ts'
@@ -38,11 +35,10 @@ let started = false
 export function startVault(): void {
   if (started) return
   started = true
-  setEngineDefaults()
+  startReading()
   joinParts()
   const serving = startPipeServer()
   if (startedAsDaemon()) void watchAsDaemon(serving)
-  traceHttp()
 }
 
 /** Hands the lower parts what they ask of the higher ones. */
@@ -67,7 +63,6 @@ function joinParts(): void {
   joinAroundRuns('own versions', { succeeded: run => superposedAfterTransfer(run.copy) })
   joinAroundRuns('piece index', { succeeded: piecesAfterRun })
   joinClashReader(detectConflict)
-  addRowLayer('clashes', withClashMarks)
   joinStopVault('folder watches', closeAllWatches)
   joinStopVault('quiet times', stopQuietTimes)
   joinStopVault('follow timers', disarmAllFollows)
