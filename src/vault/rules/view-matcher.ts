@@ -41,7 +41,7 @@ export function stepView(
   // While a path is in, only excluding rules can change that; while it is out, only put-backs.
   for (;;) {
     const at = nextMatch(rules, state.excluded ? index.putBacks : index.excludes, from, asked)
-    if (at === undefined) return state
+    if (at === rules.length) return state
     state = { excluded: !state.excluded, decidedAt: at }
     from = at + 1
   }
@@ -52,6 +52,8 @@ type Asked = { path: string; name: string; isDir: boolean; depth: number; parent
 /** Places of rules by what they are compared with, so that a path meets only those that can match it. */
 type RuleSet = {
   paths: Map<string, number[]>
+  /** The lengths of `paths`: most paths are of another. */
+  lengths: Set<number>
   names: Map<string, number[]>
   beneath: Map<string, number[]>
   patterns: number[]
@@ -61,19 +63,22 @@ type RuleSet = {
 
 const indexes = new WeakMap<ViewRule[], { excludes: RuleSet; putBacks: RuleSet }>()
 
-/** The first place from `from` on whose rule matches. */
-function nextMatch(rules: ViewRule[], set: RuleSet, from: number, asked: Asked): number | undefined {
-  let first: number | undefined
-  const look = (places: number[] | undefined, test: boolean): void => {
-    for (const at of places ?? []) {
-      if (first !== undefined && at >= first) return
-      if (at >= from && applies(rules[at] as ViewRule, asked, test)) first = at
-    }
+/** The first place from `from` on whose rule matches; the number of rules when there is none. */
+function nextMatch(rules: ViewRule[], set: RuleSet, from: number, asked: Asked): number {
+  let first = rules.length
+  if (set.names.size > 0) first = earlier(rules, set.names.get(asked.name), from, first, asked)
+  if (set.lengths.has(asked.path.length)) first = earlier(rules, set.paths.get(asked.path), from, first, asked)
+  if (set.beneath.size > 0) first = earlier(rules, rulesBeneath(set, asked.path), from, first, asked)
+  return earlier(rules, set.patterns, from, first, asked)
+}
+
+/** The first of these places, in order, that applies and lies before `first`; else `first`. */
+function earlier(rules: ViewRule[], places: number[] | undefined, from: number, first: number, asked: Asked): number {
+  if (places === undefined) return first
+  for (const at of places) {
+    if (at >= first) return first
+    if (at >= from && applies(rules[at] as ViewRule, asked)) return at
   }
-  if (set.names.size > 0) look(set.names.get(asked.name), false)
-  if (set.paths.size > 0) look(set.paths.get(asked.path), false)
-  if (set.beneath.size > 0) look(rulesBeneath(set, asked.path), false)
-  look(set.patterns, true)
   return first
 }
 
@@ -87,11 +92,11 @@ function rulesBeneath(set: RuleSet, path: string): number[] {
   return places
 }
 
-function applies(rule: ViewRule, asked: Asked, test: boolean): boolean {
+function applies(rule: ViewRule, asked: Asked): boolean {
   if (rule.minDepth > asked.depth || (rule.directory && !asked.isDir)) return false
   // A bare name never brings a path back from under an excluded folder.
   if (rule.filename && rule.negated && asked.parentExcluded) return false
-  return !test || rule.rx?.test(rule.filename ? asked.name : asked.path) === true
+  return rule.rx === undefined || rule.rx.test(rule.filename ? asked.name : asked.path)
 }
 
 function indexRules(rules: ViewRule[]): { excludes: RuleSet; putBacks: RuleSet } {
@@ -101,7 +106,10 @@ function indexRules(rules: ViewRule[]): { excludes: RuleSet; putBacks: RuleSet }
     const folder = /^([^*?[{]+)\/\*\*$/.exec(rule.glob)?.[1]
     if (folder) add(set.beneath, folder, at)
     else if (rule.rx) set.patterns.push(at)
-    else add(rule.filename ? set.names : set.paths, rule.glob, at)
+    else {
+      add(rule.filename ? set.names : set.paths, rule.glob, at)
+      if (!rule.filename) set.lengths.add(rule.glob.length)
+    }
   }
   indexes.set(rules, index)
   return index
@@ -110,6 +118,7 @@ function indexRules(rules: ViewRule[]): { excludes: RuleSet; putBacks: RuleSet }
 function emptySet(): RuleSet {
   return {
     paths: new Map(),
+    lengths: new Set(),
     names: new Map(),
     beneath: new Map(),
     patterns: [],
@@ -124,7 +133,7 @@ function add(places: Map<string, number[]>, text: string, at: number): void {
 /** Whether a path relative to the copy's root is in view. */
 export function inViewUnder(rules: ViewRule[], path: string, isDir = false): boolean {
   if (rules.length === 0) return true
-  const plain = plainPath(path.toLowerCase())
+  const plain = plainPath(path).toLowerCase()
   return plain === '' || !stepBelow(rules, plain, isDir).state.excluded
 }
 
@@ -165,7 +174,7 @@ function folderOf(rules: ViewRule[], path: string, cut: number): Decided {
 }
 
 function plainPath(path: string): string {
-  if (!/\\|^\/|\/\/|\/$/.test(path)) return path
+  if (!path.includes('\\') && !path.includes('//') && !path.startsWith('/') && !path.endsWith('/')) return path
   return path
     .split(/[\\/]/)
     .filter(segment => segment !== '')
