@@ -11,7 +11,7 @@ import { lockEssentials } from '../../never-share/lock-block.ts'
 import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { setUnreadHeld } from '../../never-share/unread-held.ts'
 import { CONTENT_KEY_NAME, QUARN_DIR } from '../../rules/never-share-rules.ts'
-import { unstageByName } from '../record/stage-by-name.ts'
+import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import { addedInStatus, isStagedEntry, stagedSection } from './staged-status.ts'
 
 const STATUS_MS = 1_800_000
@@ -29,20 +29,31 @@ export async function holdPrivateKeys(root: string, holdId: string): Promise<Key
     const why = lastLine(candidates.out, 200) || 'status failed'
     return notSaved(`the files it would take could not be read to keep private keys out (${why})`)
   }
-  const heads = candidates.paths.map(path => ({ path, head: keyHeadAt(root, path) }))
-  const keys = heads.filter(one => one.head === 'key').map(one => one.path)
-  const unread = heads.filter(one => one.head === 'unread').map(one => one.path)
-  const held = [...keys, ...unread]
-  if (held.length === 0) return { ok: true }
+  const heads = candidates.staged.map(path => ({ path, head: keyHeadAt(root, path) }))
+  const withHead = (head: string) => heads.filter(one => one.head === head).map(one => one.path)
+  const keys = [...withHead('key'), ...candidates.further.filter(path => keyHeadAt(root, path) === 'key')]
+  const unread = withHead('unread')
+  const again = await lookedAtAgain(root, withHead('not'))
+  if (!again.ok || keys.length + unread.length === 0) return again
   try {
     await lockOut(root, holdId, keys, unread)
   } catch (error) {
     return notSaved(`a private key it would have taken could not be locked out (${(error as Error).message})`)
   }
+  const held = [...keys, ...unread]
   const run = await unstageByName(root, held, { timeoutMs: 120_000 })
   if (run.ok) return { ok: true }
   const why = lastLine(run.out, 200) || 'unstage failed'
   return notSaved(`a private key it would have taken (${held.join(', ')}) could not be unstaged (${why})`)
+}
+
+/** What was staged of these may have been a key that a program made for a moment: they are staged as they are now. */
+async function lookedAtAgain(root: string, paths: string[]): Promise<KeysHeld> {
+  if (paths.length === 0) return { ok: true }
+  const run = await stageByName(root, paths, { timeoutMs: 120_000 })
+  if (run.ok) return { ok: true }
+  const why = lastLine(run.out, 200) || 'stage failed'
+  return notSaved(`files that may hold a private key (${paths.join(', ')}) could not be looked at again (${why})`)
 }
 
 function notSaved(why: string): KeysHeld {
@@ -57,27 +68,37 @@ async function lockOut(root: string, holdId: string, keys: string[], unread: str
   addHeldBack(root, { keys: keys.filter(path => !known.includes(path)), unread })
 }
 
-/** Every staged new file whose name is that of a key, also inside new folders. */
-async function stagedKeyNames(root: string): Promise<{ ok: true; paths: string[] } | { ok: false; out: string }> {
-  const paths = new Set<string>()
-  const folders = new Set<string>()
+type KeyNames = {
+  /** Staged for this save. */
+  staged: string[]
+  /** Listed further down. A file's name may hold lines of its own, also one that seems to end the list of what is staged. */
+  further: string[]
+}
+
+/** Every new file whose name is that of a key, also inside new folders. */
+async function stagedKeyNames(root: string): Promise<({ ok: true } & KeyNames) | { ok: false; out: string }> {
+  const names = { staged: new Set<string>(), further: new Set<string>() }
+  const folders: { path: string; list: Set<string> }[] = []
   const isStaged = stagedSection()
+  let begun = false
   let newFile: string | undefined
   const line = (text: string) => {
-    if (!isStaged(text)) return
+    const list = isStaged(text) ? names.staged : names.further
+    begun ||= list === names.staged
+    if (!begun) return
     const added = addedInStatus(text)
-    if (added?.folder) folders.add(added.path)
-    // A name may hold a line end: what is no entry is the rest of the one before.
+    if (added?.folder) folders.push({ path: added.path, list })
+    // What is no entry is the rest of the name before.
     if (added) newFile = added.folder ? undefined : added.path
     else newFile = newFile === undefined || isStagedEntry(text) ? undefined : `${newFile}\n${text}`
-    if (newFile !== undefined && CONTENT_KEY_NAME.test(newFile)) paths.add(newFile)
+    if (newFile !== undefined && CONTENT_KEY_NAME.test(newFile)) list.add(newFile)
   }
   const run = await kelmStream(root, ['status'], { offline: true, ceilingMs: STATUS_MS, onLine: line })
-  if (!run.ok) return run as { ok: false; out: string }
-  const skip = folders.size > 0 ? neverSharedByName(root) : () => true
+  if (!run.ok) return { ok: false, out: run.out }
+  const skip = folders.length > 0 ? neverSharedByName(root) : () => true
   for (const folder of folders)
-    for (const path of walkFiles(root, folder, skip)) {
-      if (CONTENT_KEY_NAME.test(path)) paths.add(path)
+    for (const path of walkFiles(root, folder.path, skip)) {
+      if (CONTENT_KEY_NAME.test(path)) folder.list.add(path)
     }
-  return { ok: true, paths: [...paths] }
+  return { ok: true, staged: [...names.staged], further: [...names.further] }
 }
