@@ -4,7 +4,7 @@ import type { ChangedFile } from '../../history/project-status.ts'
 import { blocksOf, type ChangeBlock } from '../../rules/change-blocks.ts'
 import { splitLines } from '../../rules/match-lines.ts'
 import { isMergeableText } from '../../rules/mergeable-text.ts'
-import { namedChanges } from './named-changes.ts'
+import { selectChanges } from './named-changes.ts'
 import { readParts } from './pick.ts'
 import { savedAndWorking } from './saved-and-working.ts'
 import { stagedChanges } from './staging-list.ts'
@@ -40,12 +40,8 @@ export async function diffBlocksQuiet(
 ): Promise<BlockListing> {
   const changes = await stagedChanges(root)
   if (!changes.ok) return { ok: false, files: [], error: changes.error }
-  const named = names.length > 0 ? await namedChanges(root, names) : undefined
-  if (named && !named.ok) return { ok: false, files: [], error: named.error }
-  const wanted = named && new Map([...named.byRoot].map(([folder, paths]) => [folder, new Set(paths)]))
-  const isWanted = (file: ChangedFile) => !wanted || wanted.get(file.root)?.has(file.rel) === true
-
-  const listed = [...changes.staged, ...(options.staged ? [] : changes.unstaged)].filter(isWanted)
+  const changed = [...changes.staged, ...(options.staged ? [] : changes.unstaged)]
+  const listed = names.length > 0 ? onlyNamed(changed, names) : changed
   const isStaged = new Set(changes.staged)
   const files = await fewAtATime(listed, READS_AT_ONCE, async file => {
     if (!isStaged.has(file)) return fileBlocks(file, 'none')
@@ -55,6 +51,12 @@ export async function diffBlocksQuiet(
     return { ...blocks, blocks: blocks.blocks.filter(block => chosen.includes(block.id)) }
   })
   return { ok: true, files }
+}
+
+function onlyNamed(changed: readonly ChangedFile[], names: readonly string[]): ChangedFile[] {
+  const { byRoot } = selectChanges(changed, names)
+  const wanted = new Map([...byRoot].map(([folder, paths]) => [folder, new Set(paths)]))
+  return changed.filter(file => wanted.get(file.root)?.has(file.rel))
 }
 
 async function fileBlocks(file: ChangedFile, staged: FileBlocks['staged']): Promise<FileBlocks> {

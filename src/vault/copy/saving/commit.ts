@@ -64,7 +64,8 @@ async function commitNamed(
   const names = paths.map(namedPath)
   const status = await kelm(root, ['status'], { offline: true, timeoutMs: 60_000 })
   if (!status.ok) return notMade(`what is staged could not be read (${lastLine(status.out, 200)})`)
-  const others = stagedEntries(status.out).filter(path => !underNamed(names, path))
+  const isNamed = underNamed(names)
+  const others = stagedEntries(status.out).filter(path => !isNamed(path))
   if (others.length > 0) return { ok: false, out: stagedOthersWords(others) }
   const list = targetList('named', names)
   try {

@@ -2,24 +2,33 @@ import { isAbsolute, resolve, sep } from 'node:path'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { globRegex } from './glob.ts'
 
-export type NamedChanges =
-  | { ok: true; byRoot: Map<string, string[]>; unknown: string[] }
-  | { ok: false; byRoot: Map<string, string[]>; unknown: []; error: string }
+/** The paths selected in each project folder, and the names that select nothing. */
+export type SelectedChanges = { byRoot: Map<string, string[]>; unknown: string[] }
 
-/**
- * The changed files that a person's names select: a file, a folder, a glob, an absolute path, or "*" for all. Letter
- * case is ignored. `unknown` lists the names that select nothing.
- */
+export type NamedChanges =
+  ({ ok: true } & SelectedChanges) | { ok: false; byRoot: Map<string, string[]>; unknown: []; error: string }
+
+/** The changed files of a project that a person's names select. */
 export async function namedChanges(root: string, names: readonly string[]): Promise<NamedChanges> {
   const status = await projectStatusQuiet(root)
-  if (!status.ok)
-    return { ok: false, byRoot: new Map(), unknown: [], error: status.error || 'could not read what changed' }
-  const files = status.files.map(file => ({ ...file, key: nameKey(file.rel) }))
+  if (status.ok) return { ok: true, ...selectChanges(status.files, names) }
+  return { ok: false, byRoot: new Map(), unknown: [], error: status.error || 'could not read what changed' }
+}
+
+/** A name is a file, a folder, a glob, an absolute path, or "*" for all. Letter case is ignored. */
+export function selectChanges(changes: readonly ChangedFile[], names: readonly string[]): SelectedChanges {
+  const files = changes.map(file => ({ ...file, key: nameKey(file.rel) }))
+  const byKey = new Map<string, KeyedFile[]>()
+  for (const file of files) {
+    const alike = byKey.get(file.key)
+    if (alike) alike.push(file)
+    else byKey.set(file.key, [file])
+  }
   const byRoot = new Map<string, string[]>()
   const unknown: string[] = []
   for (const name of names) {
     if (name.trim() === '') continue
-    const selected = selectedBy(name.trim(), files)
+    const selected = selectedBy(name, files, byKey)
     if (selected.length === 0) unknown.push(name)
     for (const file of selected) {
       const paths = byRoot.get(file.root) ?? []
@@ -27,34 +36,26 @@ export async function namedChanges(root: string, names: readonly string[]): Prom
       paths.push(file.rel)
     }
   }
-  return { ok: true, byRoot, unknown }
-}
-
-/** A name or path as names are compared: whole parts, in lower case. */
-export function nameKey(path: string): string {
-  return plainName(path).toLowerCase()
-}
-
-/** A name without empty and "." parts. */
-export function plainName(path: string): string {
-  return path
-    .split(/[/\\]+/)
-    .filter(part => part !== '' && part !== '.')
-    .join('/')
+  return { byRoot, unknown }
 }
 
 type KeyedFile = ChangedFile & { key: string }
 
-function selectedBy(name: string, files: readonly KeyedFile[]): readonly KeyedFile[] {
+function selectedBy(
+  given: string,
+  files: readonly KeyedFile[],
+  byKey: ReadonlyMap<string, KeyedFile[]>,
+): readonly KeyedFile[] {
+  const name = given.trim()
   if (isAbsolute(name)) return atOrBelow(resolve(name).toLowerCase(), files)
   const key = nameKey(name)
   if (name === '*' || key === '') return files
-  if (/[*?[]/.test(name)) {
-    const glob = globRegex(key)
-    return glob ? files.filter(file => glob.test(file.key)) : []
-  }
-  const exact = files.filter(file => file.key === key)
-  return exact.length > 0 ? exact : files.filter(file => file.key.startsWith(`${key}/`))
+  // A file's own path selects it, also one such as "pages/[id].tsx" that reads as a glob.
+  const exact = byKey.get(nameKey(given)) ?? byKey.get(key)
+  if (exact) return exact
+  const glob = /[*?[]/.test(name) ? globRegex(key) : undefined
+  const matching = glob ? files.filter(file => glob.test(file.key)) : []
+  return matching.length > 0 ? matching : files.filter(file => file.key.startsWith(`${key}/`))
 }
 
 function atOrBelow(place: string, files: readonly KeyedFile[]): KeyedFile[] {
@@ -62,4 +63,13 @@ function atOrBelow(place: string, files: readonly KeyedFile[]): KeyedFile[] {
     const path = resolve(file.path).toLowerCase()
     return path === place || path.startsWith(place + sep)
   })
+}
+
+/** A name or path as names are compared: in lower case, without empty and "." parts. */
+export function nameKey(path: string): string {
+  return path
+    .split(/[/\\]+/)
+    .filter(part => part !== '' && part !== '.')
+    .join('/')
+    .toLowerCase()
 }

@@ -1,5 +1,7 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join, relative, resolve, sep } from 'node:path'
+import { replaceFile } from '../../../base/replace-file.ts'
+import { noPaths } from '../record/superposition-record.ts'
 
 /** The staging list of a project: the changed files, whole or in part, that the next asked save takes. */
 export const PICK_FILE = '.quarn/velloran-pick'
@@ -17,7 +19,7 @@ export function readPickState(root: string): PickState {
     if (read?.v !== 1 || !Array.isArray(read.paths)) return { v: 1, paths: [] }
     const paths = read.paths.filter(path => typeof path === 'string' && path !== '')
     const hasParts = typeof read.parts === 'object' && read.parts !== null && !Array.isArray(read.parts)
-    return { v: 1, paths, ...(hasParts && { parts: read.parts as PickedParts }) }
+    return { v: 1, paths, ...(hasParts && { parts: Object.assign(noPaths<PickedPart>(), read.parts) }) }
   } catch {
     return { v: 1, paths: [] }
   }
@@ -28,10 +30,13 @@ export function readPick(root: string): string[] {
 }
 
 export function readParts(root: string): PickedParts {
-  return readPickState(root).parts ?? {}
+  return readPickState(root).parts ?? noPaths()
 }
 
-/** Writes the staging list. Parts given replace those it held; null stages a file whole. */
+/**
+ * Writes the staging list. Parts given replace those it held; null stages a file whole. A reader in another process
+ * must never meet half a list: it would take it for none and save everything.
+ */
 export function writePick(
   root: string,
   paths: readonly string[],
@@ -45,11 +50,11 @@ export function writePick(
   }
   const before = readParts(root)
   const kept = listed.flatMap(path => {
-    const part = Object.hasOwn(parts, path) ? parts[path] : Object.hasOwn(before, path) ? before[path] : null
+    const part = Object.hasOwn(parts, path) ? parts[path] : before[path]
     return part ? [[path, part] as const] : []
   })
   const state: PickState = { v: 1, paths: listed, ...(kept.length > 0 && { parts: Object.fromEntries(kept) }) }
-  writeFileSync(file, JSON.stringify(state, null, 2))
+  replaceFile(file, JSON.stringify(state, null, 2))
 }
 
 /** An absolute path as a project path. */

@@ -35,11 +35,18 @@ export function addedInStatus(line: string): { path: string; folder: boolean } |
   return { path: added.replace(/\/+$/, ''), folder: added.endsWith('/') }
 }
 
-/** Whether a path is one of those named, lies below one, or holds one. */
-export function underNamed(names: readonly string[], path: string): boolean {
-  return names.some(
-    name => name === '' || name === '.' || name === path || path.startsWith(`${name}/`) || name.startsWith(`${path}/`),
-  )
+/** Tells whether a path is one of those named, lies below one, or holds one. */
+export function underNamed(names: readonly string[]): (path: string) => boolean {
+  const named = new Set(names)
+  if (named.has('') || named.has('.')) return () => true
+  const holding = new Set(names.flatMap(foldersAbove))
+  return path => named.has(path) || holding.has(path) || foldersAbove(path).some(folder => named.has(folder))
+}
+
+function foldersAbove(path: string): string[] {
+  const folders: string[] = []
+  for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) folders.push(path.slice(0, end))
+  return folders
 }
 
 /** Tells for each line of the engine's status, as they come, whether it stands in the list of staged files. */

@@ -56,7 +56,8 @@ export async function unstagePaths(
   let unstaged = 0
   for (const [folder, paths] of named.byRoot) {
     const pick = readPick(folder)
-    const left = pick.filter(path => !paths.includes(path))
+    const named = new Set(paths)
+    const left = pick.filter(path => !named.has(path))
     if (left.length < pick.length) writePick(folder, left)
     unstaged += pick.length - left.length
   }
