@@ -24,6 +24,16 @@ export function ignoreText(root: string): string | null {
   }
 }
 
+/** A file's text, for a caller that writes it anew: only a missing file counts as empty. */
+export function textOrEmpty(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
+    throw error
+  }
+}
+
 /** Whether one of the paths is the never-share list itself. */
 export function namesNeverShare(paths: readonly string[]): boolean {
   return paths.some(path => projectPath(path) === DOT_IGNORE)

@@ -1,5 +1,6 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { replaceFile } from '../../base/replace-file.ts'
 import { DOT_IGNORE, ignoreText } from './ignore-file.ts'
 import { lockEssentials } from './lock-block.ts'
 import { suggestIgnorePreset } from './suggest-preset.ts'
@@ -23,7 +24,8 @@ export async function setIgnoreRules(
     .filter(line => line !== '')
     .slice(0, LINES_MOST)
   try {
-    writeFileSync(join(root, DOT_IGNORE), `${rules.join('\n')}\n`)
+    // Cut short by a full disk it would share what it kept out.
+    replaceFile(join(root, DOT_IGNORE), `${rules.join('\n')}\n`)
     await lockEssentials(root)
     return { ok: true, rules }
   } catch (error) {

@@ -1,6 +1,6 @@
-import { appendFileSync, readFileSync } from 'node:fs'
+import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { DOT_IGNORE, neverShareLines } from './ignore-file.ts'
+import { DOT_IGNORE, neverShareLines, textOrEmpty } from './ignore-file.ts'
 
 /**
  * Puts back the rules that `.quarnignore` held before an operation rewound it, and answers them. Lines that bring
@@ -19,15 +19,6 @@ export function keepNeverShare(root: string, before: readonly string[] | null): 
       `ALARM [never-share] the rules a rewind took from ${root} could not be written back (${missing.join(', ')}): ${(error as Error).message}`,
     )
     return []
-  }
-}
-
-function textOrEmpty(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
-    throw error
   }
 }
 

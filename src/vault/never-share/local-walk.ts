@@ -4,7 +4,7 @@ import { type PathTest, QUARN_DIR } from '../rules/never-share-rules.ts'
 import { DOT_IGNORE } from './ignore-file.ts'
 import { neverSharedTest } from './never-shared-test.ts'
 
-/** Per project and folder asked, in lower case, the files found below it. */
+/** Per project and folder asked, the files found below it. */
 const walked = new Map<string, Map<string, readonly string[]>>()
 
 /**
@@ -25,8 +25,8 @@ export function cachedWalk(root: string, skip: PathTest): (folder: string) => re
   return folder => {
     const folders = walked.get(project) ?? new Map<string, readonly string[]>()
     walked.set(project, folders)
-    const files = folders.get(folder.toLowerCase()) ?? walkFiles(root, folder, skip)
-    folders.set(folder.toLowerCase(), files)
+    const files = folders.get(folder) ?? walkFiles(root, folder, skip)
+    folders.set(folder, files)
     return files
   }
 }

@@ -1,9 +1,9 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 import { locksFor, QUARN_DIR } from '../rules/never-share-rules.ts'
 import { contentLocksOf } from './held-keys.ts'
-import { holdsSecretsAt, neverShareLines } from './ignore-file.ts'
+import { holdsSecretsAt, neverShareLines, textOrEmpty } from './ignore-file.ts'
 
 /** The lock block at the end of the engine's ignore file stands between these two lines. */
 export const LOCK_BEGIN =
@@ -22,15 +22,6 @@ export async function lockEssentials(root: string): Promise<void> {
   const locked = [...locksFor(neverShareLines(root) ?? [], nothingMarked), ...contentLocksOf(root, nothingMarked)]
   const body = lockedBody(text, locked)
   if (body !== text) replaceFile(file, body)
-}
-
-function textOrEmpty(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
-    throw error
-  }
 }
 
 /** The ignore file's text with one fresh lock block at its end; everything outside the block stays. */

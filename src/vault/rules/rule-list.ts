@@ -46,7 +46,7 @@ function parseRule(line: string): Rule {
   const keepsOut = !line.startsWith('!')
   const written = keepsOut ? line : line.slice(1)
   const body = written.replace(/\/+$/, '').toLowerCase()
-  const foldersOnly = body.length < written.length
+  const foldersOnly = written.endsWith('/')
   const anchored = body.includes('/')
   const fromRoot = anchored ? body.replace(/^\//, '') : `**/${body}`
   const name = fromRoot.replace(/^(\*\*\/)+/, '')
