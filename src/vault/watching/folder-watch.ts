@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { NO_WORK_FOLDERS } from '../../base/folder-tree.ts'
 import {
+  changesAreHeard,
   IDLE_CEIL_MS,
   IDLE_DEFAULT_MS,
   IDLE_FLOOR_MS,
@@ -59,6 +60,7 @@ function watchFolder(path: string): void {
         changed => heard(path, changed),
       ),
     )
+    changesAreHeard(path)
   } catch (error) {
     console.warn(`[watch] ${path} is not watched: ${(error as Error).message}`)
   }

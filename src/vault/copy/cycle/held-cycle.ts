@@ -51,14 +51,14 @@ export async function heldCycle(root: string, cycle: Cycle): Promise<typeof CYCL
   if (!project) return undefined
   if (project.busy) return CYCLE_BUSY
   delete project.lastSave
+  delete project.lastParts
+  delete project.refusal
+  forgetHeldBack(root)
   if (!existsSync(root) || !hasDot(root)) {
     fail(project, 'folder is not reachable right now, so versioning is paused. Nothing was deleted.')
     return undefined
   }
   project.busy = true
-  delete project.lastParts
-  delete project.refusal
-  forgetHeldBack(root)
   try {
     await syncStageAndSave(root, project, cycle)
   } catch (error) {
@@ -108,7 +108,7 @@ async function stageChanges(root: string, { names, namedPaths }: Cycle): Promise
   if (namedPaths) return { ok: true, out: '' }
   const run = (...args: string[]) =>
     onlineWhenElsewhere(root, true, offline => kelm(root, args, { offline, timeoutMs: SCAN_MS }))
-  if (!names?.length) return run('stage', '.', '--scan')
+  if (!names?.length || names.some(name => /[\r\n]/.test(name))) return run('stage', '.', '--scan')
   const list = targetList('dirty', names)
   try {
     const known = await run('dirty', '--targets', list.file)

@@ -1,13 +1,15 @@
 import { createHash } from 'node:crypto'
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { insideCopy } from '../../../base/stored-path.ts'
-import { readPosition } from '../../history/position.ts'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join, sep } from 'node:path'
+import { savedPlace } from '../../../base/stored-path.ts'
+import { readPositionNow } from '../../history/position.ts'
 import { applyBlocks, blocksOf } from '../../rules/change-blocks.ts'
 import { isMergeableText } from '../../rules/mergeable-text.ts'
-import { fileSha256 } from '../record/file-sha256.ts'
+import { fileSha256, sameBytes } from '../record/file-sha256.ts'
+import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import type { PickedPart } from '../saving/pick.ts'
 import { savedAndWorking } from '../saving/saved-and-working.ts'
+import { placeForTextBefore } from '../saving/text-from-before.ts'
 import { underSaveLock } from './save-lock.ts'
 
 /**
@@ -26,7 +28,7 @@ export async function writeInPart(
   parts: readonly (readonly [rel: string, part: PickedPart])[],
 ): Promise<{ ok: true } | { ok: false; error: string }> {
   if (parts.length === 0) return { ok: true }
-  const save = (await readPosition(root).catch(() => null))?.revision ?? ''
+  const save = (await readPositionNow(root).catch(() => null))?.revision ?? ''
   inPart.add(root)
   for (const [rel, part] of parts) {
     const error = await writeOneInPart(root, rel, part, save).catch(
@@ -47,8 +49,8 @@ async function writeOneInPart(
 ): Promise<string | undefined> {
   if (revision !== '' && save !== '' && revision !== save)
     return `${rel} was staged in part against a version this folder has moved on from: list its blocks and stage them again`
-  const file = insideCopy(root, rel, 'a file saved in part')
-  const texts = await savedAndWorking(root, rel, 'M')
+  const file = savedPlace(root, rel, 'a file saved in part')
+  const texts = await savedAndWorking(root, rel, 'M', save)
   if (!texts.ok) return texts.error
   const { saved, working } = texts
   const isText = isMergeableText(saved) && isMergeableText(working)
@@ -58,13 +60,34 @@ async function writeOneInPart(
   if (missing.length > 0 || partial === undefined)
     return `${rel}: its staged block${missing.length > 1 ? 's' : ''} ${missing.join(', ')} changed since staged: list its blocks and stage them again`
 
-  const backup = join(root, BACKUPS, encodeURIComponent(rel))
-  mkdirSync(join(root, BACKUPS), { recursive: true })
-  // An older backup that could not be put back holds somebody's text: it is never written over.
-  writeFileSync(backup, working, { flag: 'wx' })
+  const backup = join(root, BACKUPS, nameOfBackup(rel))
+  mkdirSync(dirname(backup), { recursive: true })
+  if (existsSync(backup))
+    return `${rel}: its text from an earlier save in part still waits at ${backup}: look at it first`
   writeFileSync(backup + DIGEST, createHash('sha256').update(partial).digest('hex'))
-  writeFileSync(file, partial)
+  writeWhole(root, backup, working)
+  if (sameBytes(backup, file)) writeWhole(root, file, partial)
+  else {
+    dropBackup(backup)
+    return `${rel} was edited just now: save again`
+  }
   return undefined
+}
+
+function dropBackup(backup: string): void {
+  rmSync(backup, { force: true })
+  rmSync(backup + DIGEST, { force: true })
+}
+
+/** A process that is killed leaves the old bytes or the new ones at the path. */
+function writeWhole(root: string, file: string, content: string | Uint8Array): void {
+  const scratch = tmpIn(root, 'partial')
+  try {
+    writeFileSync(scratch, content)
+    moveInto(scratch, file)
+  } finally {
+    dropTmp(scratch)
+  }
 }
 
 /** Puts the working files back that this process wrote in part. */
@@ -81,9 +104,21 @@ export async function restorePartialBackups(root: string): Promise<{ restored: s
   return typeof answer === 'string' ? nothing : answer
 }
 
+/** Long names are cut into folders, since a name on disk holds 255 bytes. "+" is no part of an encoded path. */
+const CUT = '+'
+
+function nameOfBackup(rel: string): string {
+  return (encodeURIComponent(rel).match(/.{1,200}/g) ?? []).join(`${CUT}/`)
+}
+
+function pathOfBackup(name: string): string {
+  return decodeURIComponent(name.replaceAll(CUT + sep, ''))
+}
+
 function backupsIn(root: string): string[] {
   try {
-    return readdirSync(join(root, BACKUPS)).filter(name => !name.endsWith(DIGEST))
+    const names = readdirSync(join(root, BACKUPS), { recursive: true }) as string[]
+    return names.filter(name => !name.endsWith(DIGEST) && !name.endsWith(CUT))
   } catch {
     return []
   }
@@ -96,7 +131,7 @@ function putBackAll(root: string, saveEnded: string): { restored: string[]; kept
     let rel = name
     const backup = join(root, BACKUPS, name)
     try {
-      rel = decodeURIComponent(name)
+      rel = pathOfBackup(name)
       const list = putBackOne(root, rel, backup, saveEnded) ? restored : kept
       list.push(rel)
     } catch (error) {
@@ -108,15 +143,16 @@ function putBackAll(root: string, saveEnded: string): { restored: string[]; kept
 
 /** An edit made since the partial text was written stays, with the text from before beside it. */
 function putBackOne(root: string, rel: string, backup: string, saveEnded: string): boolean {
-  const file = insideCopy(root, rel, 'a file saved in part')
+  const file = savedPlace(root, rel, 'a file saved in part')
   const digest = existsSync(backup + DIGEST) ? readFileSync(backup + DIGEST, 'utf8') : undefined
   const isPartial = digest !== undefined && fileSha256(file) === digest
-  copyFileSync(backup, isPartial ? file : `${file}.before-partial-save`)
-  rmSync(backup, { force: true })
-  rmSync(backup + DIGEST, { force: true })
-  if (!isPartial)
+  const beside = isPartial || sameBytes(backup, file) ? undefined : placeForTextBefore(root, rel, 'partial-save')
+  if (isPartial) moveInto(backup, file)
+  else if (beside) moveInto(backup, join(root, beside))
+  dropBackup(backup)
+  if (beside)
     console.error(
-      `[partial] ${rel} changed since a save of part of it ${saveEnded}: left as it is, the text from before kept beside it (${rel}.before-partial-save)`,
+      `[partial] ${rel} changed since a save of part of it ${saveEnded}: left as it is, the text from before kept beside it (${beside})`,
     )
-  return isPartial
+  return !beside
 }

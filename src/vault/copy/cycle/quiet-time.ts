@@ -14,15 +14,21 @@ const JOURNAL_MOST = 100_000
 export type Overflow = 'watch' | 'most'
 
 /** Changes that wait for the next save. */
-export type PendingChanges = { names: string[]; overflow?: Overflow | undefined }
+export type PendingChanges = {
+  names: string[]
+  overflow?: Overflow | undefined
+  /** When the oldest of them came in. */
+  firstAt?: number | undefined
+}
 
 type QuietTime = {
   idleMs: number
   names: Set<string>
   overflow?: Overflow | undefined
-  /** When the oldest change that is not saved yet came in. */
   firstAt?: number | undefined
   timer?: NodeJS.Timeout | undefined
+  /** A save has read the whole folder since its changes are heard, so the names are all there is to save. */
+  wasReadWhole?: boolean
 }
 
 const projects = new Map<string, QuietTime>()
@@ -46,6 +52,11 @@ export function persistedIdleFor(root: string): number | undefined {
   }
 }
 
+/** From now on each change is heard. What changed before is not known: the next checkpoint reads the whole folder. */
+export function changesAreHeard(root: string): void {
+  quietTimeOf(root).wasReadWhole = false
+}
+
 /** Names can't tell what changed any more: the next checkpoint reads the whole folder. */
 export function markOverflow(root: string, why: Overflow): void {
   const quiet = quietTimeOf(root)
@@ -53,8 +64,9 @@ export function markOverflow(root: string, why: Overflow): void {
   quiet.overflow ??= why
 }
 
-export function addChanges(root: string, { names, overflow }: PendingChanges): void {
+export function addChanges(root: string, { names, overflow, firstAt = Date.now() }: PendingChanges): void {
   const quiet = quietTimeOf(root)
+  quiet.firstAt = Math.min(quiet.firstAt ?? firstAt, firstAt)
   if (overflow) markOverflow(root, overflow)
   if (quiet.overflow) return
   for (const name of names) quiet.names.add(name)
@@ -68,32 +80,50 @@ export function changesWait(root: string): boolean {
 
 export function takeChanges(root: string): PendingChanges {
   const quiet = quietTimeOf(root)
-  const taken = { names: [...quiet.names], overflow: quiet.overflow }
+  const { overflow, firstAt } = quiet
+  const names = [...quiet.names]
   quiet.names.clear()
   quiet.overflow = undefined
-  return taken
+  quiet.firstAt = undefined
+  return { names, overflow, firstAt }
+}
+
+/** Whether the changes that wait are all there is to save. */
+export function namesTellAll(root: string): boolean {
+  const quiet = quietTimeOf(root)
+  return quiet.overflow === undefined && quiet.wasReadWhole === true
+}
+
+/** A save that read the whole folder has everything in it. */
+export function noteReadWhole(root: string): void {
+  quietTimeOf(root).wasReadWhole = true
 }
 
 /** Runs the step once the folder has been quiet; at once when changes have waited for too long. */
 export function afterQuietTime(root: string, step: () => void): void {
-  const quiet = quietTimeOf(root)
-  quiet.firstAt ??= Date.now()
-  if (Date.now() - quiet.firstAt < FORCED_CHECKPOINT_MS) {
+  const { firstAt = Date.now() } = quietTimeOf(root)
+  if (Date.now() - firstAt < FORCED_CHECKPOINT_MS) {
     armTimer(root, step)
     return
   }
-  stopQuietTimer(root)
+  clearTimer(root)
   step()
 }
 
 /** Runs the step after one more quiet time, however long the changes have waited. */
 export function armTimer(root: string, step: () => void): void {
+  clearTimer(root)
   const quiet = quietTimeOf(root)
-  clearTimeout(quiet.timer)
   quiet.timer = setTimeout(() => {
     quiet.timer = undefined
     step()
   }, quiet.idleMs)
+}
+
+function clearTimer(root: string): void {
+  const quiet = projects.get(root)
+  clearTimeout(quiet?.timer)
+  if (quiet) quiet.timer = undefined
 }
 
 /** Everything that changed is saved. */
@@ -101,20 +131,21 @@ export function nothingWaits(root: string): void {
   quietTimeOf(root).firstAt = undefined
 }
 
+/** Nobody hears the project's changes any more, so what is known of them ends; the quiet time itself stays. */
 export function stopQuietTimer(root: string): void {
+  clearTimer(root)
   const quiet = projects.get(root)
-  clearTimeout(quiet?.timer)
-  if (quiet) quiet.timer = undefined
+  if (quiet) projects.set(root, { idleMs: quiet.idleMs, names: new Set() })
 }
 
 /** Stops every quiet time, when the vault ends. */
 export function stopQuietTimes(): void {
-  for (const root of projects.keys()) stopQuietTimer(root)
+  for (const root of projects.keys()) clearTimer(root)
 }
 
 /** Drops everything remembered of a project that is removed. */
 export function forgetQuietTime(root: string): void {
-  stopQuietTimer(root)
+  clearTimer(root)
   projects.delete(root)
 }
 

@@ -23,13 +23,13 @@ const WHOLE = LINES.with(1, 'two\n').with(9, 'ten\n').with(18, 'nineteen\n').joi
 const onDisk = (copy: RealCopy, path: string) => readFileSync(join(copy.root, path), 'utf8')
 
 /** A copy with one text changed in three places, two of which are staged. */
-async function stagedInPart(name: string, text = LINES.join(''), changed = WHOLE) {
+async function stagedInPart(name: string, path = 'text.md') {
   const copy = realCopy(ann, name)
-  copy.save('first', { 'text.md': text, 'other.md': 'o' })
-  copy.write({ 'text.md': changed, 'other.md': 'changed' })
-  const listing = await diffBlocks(copy.root, ['TEXT.md'])
+  copy.save('first', { [path]: LINES.join(''), 'other.md': 'o' })
+  copy.write({ [path]: WHOLE, 'other.md': 'changed' })
+  const listing = await diffBlocks(copy.root, [path.toUpperCase()])
   const ids = listing.files[0]?.blocks.map(block => block.id) ?? []
-  const staged = await stagePick(copy.root, { 'text.md': ids.slice(0, 2) })
+  const staged = await stagePick(copy.root, { [path]: ids.slice(0, 2) })
   return { copy, ids, staged }
 }
 
@@ -66,12 +66,13 @@ test('a private key that is asked for by name is held back, not called saved', a
 })
 
 test('of a file staged in part only the chosen blocks are saved, and the folder keeps them all', async () => {
-  const { copy, staged } = await stagedInPart('part')
-  expect(staged).toMatchObject({ ok: true, staged: [{ path: 'text.md', blocks: 2 }], refused: [] })
+  const path = `${'отчёт'.repeat(20)}/at 9:30.md`
+  const { copy, staged } = await stagedInPart('part', path)
+  expect(staged).toMatchObject({ ok: true, staged: [{ path, blocks: 2 }], refused: [] })
   expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, staged: 1 })
-  expect(copy.saved('text.md')).toBe(LINES.with(1, 'two\n').with(9, 'ten\n').join(''))
+  expect(copy.saved(path)).toBe(LINES.with(1, 'two\n').with(9, 'ten\n').join(''))
   expect(copy.saved('other.md')).toBe('o')
-  expect(onDisk(copy, 'text.md')).toBe(WHOLE)
+  expect(onDisk(copy, path)).toBe(WHOLE)
   expect(readPick(copy.root)).toEqual([])
 })
 
@@ -83,6 +84,20 @@ test('a block that was edited since it was staged refuses the save', async () =>
     `text.md: its staged block ${ids[1]} changed since staged: list its blocks and stage them again`,
   )
   expect(onDisk(copy, 'text.md')).toContain('TEN')
+})
+
+test('files of odd names are saved, or said not to be', async () => {
+  const copy = realCopy(ann, 'odd')
+  copy.save('first', { constructor: '1', '[id].tsx': '1' })
+  copy.write({ constructor: '2', '[id].tsx': '2', 'two\nlines.md': '2' })
+  await stagePaths(copy.root, ['constructor', '[id].tsx'])
+  expect(await saveNow(copy.root)).toMatchObject({ saved: true, staged: 2 })
+  expect(await commitPaths(copy.root, ['two\nlines.md'])).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("can't be saved by name"),
+  })
+  expect(await saveNow(copy.root)).toMatchObject({ saved: true })
+  expect(['constructor', '[id].tsx', 'two\nlines.md'].map(copy.saved)).toEqual(['2', '2', '2'])
 })
 
 test('text that is no UTF-8 is staged whole or not at all', async () => {
@@ -102,15 +117,12 @@ test('a save in part that was cut short is put back, unless the file was edited 
     writeFileSync(backup, 'whole')
     writeFileSync(`${backup}.partial-sha256`, createHash('sha256').update('partial').digest('hex'))
   }
-  copy.write({ 'docs/b.md': 'edited' })
+  copy.write({ 'docs/b.md': 'edited', 'docs/b.md.before-partial-save': 'older' })
   const said = vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(await restorePartialBackups(copy.root)).toEqual({ restored: ['docs/a.md'], kept: ['docs/b.md'] })
   expect(said.mock.lastCall?.[0]).toContain('docs/b.md changed since a save of part of it was cut short')
-  expect(['docs/a.md', 'docs/b.md', 'docs/b.md.before-partial-save'].map(path => onDisk(copy, path))).toEqual([
-    'whole',
-    'edited',
-    'whole',
-  ])
+  const files = ['a.md', 'b.md', 'b.md.before-partial-save', 'b.md-2.before-partial-save']
+  expect(files.map(file => onDisk(copy, `docs/${file}`))).toEqual(['whole', 'edited', 'older', 'whole'])
   expect(readdirSync(folder)).toEqual([])
 })
 

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
-import { readPosition } from '../../history/position.ts'
+import { readPositionNow } from '../../history/position.ts'
+import { projectStatusQuiet } from '../../history/project-status.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { heldBackOf, heldBackWords } from '../../never-share/held-back.ts'
@@ -152,7 +153,7 @@ async function resultOf(root: string, project: ProjectRuntime, { by, paths }: As
   const held = heldBackOf(root)
   const heldBack = heldBackWords(held)
   const failed = status === 'conflict' || (status === 'error' && !foundNothing(detail ?? ''))
-  if (by === 'name' && !lastSave && !failed && !heldBack) return alreadySaved(root, project)
+  if (by === 'name' && !lastSave && !failed && !heldBack) return alreadySaved(root, project, paths ?? [])
   if (status === 'conflict' || status === 'error') return { ok: false, error: detail ?? status }
 
   if (by === 'list') {
@@ -174,13 +175,19 @@ async function resultOf(root: string, project: ProjectRuntime, { by, paths }: As
 }
 
 /** Files that were asked for by name and had no change left: somebody saved them a moment before. */
-async function alreadySaved(root: string, project: ProjectRuntime): Promise<SaveResult> {
+async function alreadySaved(root: string, project: ProjectRuntime, paths: readonly string[]): Promise<SaveResult> {
   if (project.status === 'error') {
     project.status = 'ready'
     delete project.detail
   }
+  const named = new Set(paths)
+  const changes = await projectStatusQuiet(root)
+  const left = changes.ok ? changes.files.filter(file => named.has(file.rel)).map(file => file.rel) : []
+  // A name with a line end, or on some systems a backslash, reaches the engine as another one.
+  if (left.length > 0) return { ok: false, error: `${left.join(', ')} can't be saved by name: save every change` }
+
   const answer: SaveResult = { ok: true, saved: false, code: 'already_saved' }
-  const position = await readPosition(root)
+  const position = await readPositionNow(root)
   const save = position && (await saveAt(root, position.tip, { localOnly: true }))
   if (!save) return { ...answer, message: 'already saved: nothing of these files was left to save' }
   const name = save.author?.split('<', 1)[0]?.trim()

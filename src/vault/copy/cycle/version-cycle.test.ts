@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -44,6 +44,21 @@ test('changes that meet a busy project wait for the next quiet time, none is dro
   await sleep(200)
   project.busy = false
   await vi.waitFor(() => expect(project.lastSave?.number).toBe(1), 20_000)
+})
+
+test('a change that could not be saved is in the next save, which only hears of another', async () => {
+  const { copy, project } = quietCopy('failed')
+  const dot = join(copy.root, '.quarn')
+  await versionCycle(copy.root, null, 'everything')
+  copy.write({ 'a.md': 'a' })
+  renameSync(dot, `${dot}-gone`)
+  scheduleCycle(copy.root, ['a.md'])
+  await vi.waitFor(() => expect(project.status).toBe('error'))
+  renameSync(`${dot}-gone`, dot)
+  copy.write({ 'b.md': 'b' })
+  scheduleCycle(copy.root, ['b.md'])
+  await vi.waitFor(() => expect(project).toMatchObject({ lastSave: { number: 1 }, status: 'ready' }), 20_000)
+  expect(['a.md', 'b.md'].map(copy.saved)).toEqual(['a', 'b'])
 })
 
 test('while files are staged no save is made by itself, and afterwards none of its changes is missing', async () => {

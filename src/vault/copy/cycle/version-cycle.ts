@@ -3,33 +3,51 @@ import { forgetWalk } from '../../never-share/local-walk.ts'
 import { runtime } from '../../projects/runtime.ts'
 import { readPick } from '../saving/pick.ts'
 import { type CYCLE_BUSY, type CycleOptions, heldCycle } from './held-cycle.ts'
-import { addChanges, afterQuietTime, armTimer, changesWait, type PendingChanges, takeChanges } from './quiet-time.ts'
+import {
+  addChanges,
+  afterQuietTime,
+  armTimer,
+  changesWait,
+  namesTellAll,
+  noteReadWhole,
+  type PendingChanges,
+  takeChanges,
+} from './quiet-time.ts'
 import { type CYCLE_LOCKED, underSaveLock } from './save-lock.ts'
 
 /** Gathers changed names until the folder is quiet, then saves. */
 export function scheduleCycle(root: string, names: Iterable<string>): void {
   forgetWalk(root)
-  if (!runtime.has(root)) return
+  const project = runtime.get(root)
+  if (!project) return
   addChanges(root, { names: [...names] })
-  afterQuietTime(root, () => fireCheckpoint(root))
+  // While another operation has the project, a save that is overdue would be tried with each change that comes in.
+  const wait = project.busy ? armTimer : afterQuietTime
+  wait(root, () => fireCheckpoint(root))
 }
 
 /** Saves what changed, unless a staging list says what the next save takes. */
 export function fireCheckpoint(root: string): void {
+  if (readPick(root).length > 0) return
+  const tellAll = namesTellAll(root)
   const changes = takeChanges(root)
-  if (readPick(root).length > 0) addChanges(root, changes)
-  else void saveChanges(root, changes)
+  void saveChanges(root, changes, tellAll ? changes.names : null)
 }
 
-async function saveChanges(root: string, changes: PendingChanges): Promise<void> {
-  const names = changes.overflow ? null : changes.names
+async function saveChanges(root: string, changes: PendingChanges, names: string[] | null): Promise<void> {
   try {
     const answer = await versionCycle(root, names, `checkpoint: ${changesInWords(changes)}`)
     if (answer) tryAgain(root, changes)
+    // The next save looks only at the names it has. Those that could not be saved wait for it as if they were new.
+    else if (runtime.has(root) && !isReady(root)) addChanges(root, { ...changes, firstAt: undefined })
   } catch (error) {
     console.error(`[vault] ${root} was not saved: ${(error as Error).message}`)
     tryAgain(root, changes)
   }
+}
+
+function isReady(root: string): boolean {
+  return runtime.get(root)?.status === 'ready'
 }
 
 /** Another operation, or another process, had the project: nothing was looked at, so every name still waits. */
@@ -58,6 +76,7 @@ export async function versionCycle(
 ): Promise<typeof CYCLE_BUSY | typeof CYCLE_LOCKED | undefined> {
   const folder = resolve(root)
   const answer = await underSaveLock(folder, () => heldCycle(folder, { names, message, namedPaths, ...options }))
+  if (answer === undefined && isReady(folder) && !names?.length && !namedPaths) noteReadWhole(folder)
   // What changed while the save was made gets a quiet time of its own.
   if (answer === undefined && changesWait(folder)) scheduleCycle(folder, [])
   return answer

@@ -1,11 +1,14 @@
 import { copyFileSync, existsSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { kelm } from '../../engine/kelm.ts'
+import { kelmStream } from '../../engine/kelm-stream.ts'
 import { unsavedOf } from '../../engine/unsaved.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { placeForTextBefore } from './text-from-before.ts'
+
+const DIFF_MS = 600_000
 
 /** The person's files put aside while a copy that stands behind its branch moves to the branch's newest save. */
 export type RewoundFiles = {
@@ -22,18 +25,26 @@ export async function keepRewound(root: string): Promise<RewoundFiles | undefine
   if (!position?.tip || position.tip === position.revision) return undefined
   const diff = await versionDiffQuiet(root, position.revision, position.tip)
   if (!diff.ok || diff.files.length === 0) return undefined
-  const folder = tmpIn(root, 'rewound')
-  mkdirSync(folder, { recursive: true })
   const changed = diff.files.flatMap(file => (file.fromPath ? [file.path, file.fromPath] : [file.path]))
-  const files = [...new Set(changed)].flatMap((rel, index): RewoundFile[] => {
-    const there = lstatSync(join(root, rel), { throwIfNoEntry: false })
-    if (!there) return [{ rel, kept: null }]
-    if (!there.isFile()) return []
-    const kept = join(folder, String(index))
-    copyFileSync(join(root, rel), kept)
-    return [{ rel, kept }]
-  })
-  return { folder, files }
+  const folder = tmpIn(root, 'rewound')
+  try {
+    mkdirSync(folder, { recursive: true })
+    return {
+      folder,
+      files: [...new Set(changed)].flatMap((rel, index) => copyAside(root, rel, join(folder, `${index}`))),
+    }
+  } catch (error) {
+    dropTmp(folder)
+    throw error
+  }
+}
+
+function copyAside(root: string, rel: string, kept: string): RewoundFile[] {
+  const there = lstatSync(join(root, rel), { throwIfNoEntry: false })
+  if (!there) return [{ rel, kept: null }]
+  if (!there.isFile()) return []
+  copyFileSync(join(root, rel), kept)
+  return [{ rel, kept }]
 }
 
 /**
@@ -42,15 +53,22 @@ export async function keepRewound(root: string): Promise<RewoundFiles | undefine
  */
 export async function putBackRewound(root: string, aside: RewoundFiles | undefined, synced: boolean): Promise<void> {
   if (!aside) return
-  const edited = synced ? await editedHere(root) : new Set<string>()
-  const left = synced ? aside.files.filter(file => !putBack(root, file, edited.has(file.rel))) : []
-  if (left.length === 0) dropTmp(aside.folder)
+  if (synced) {
+    const isEdited = await editedHere(root)
+    const left = aside.files.filter(file => !putBack(root, file, isEdited(file.rel)))
+    if (left.length > 0) return
+  }
+  dropTmp(aside.folder)
 }
 
-/** The files that differ from the save the copy now stands on. */
-async function editedHere(root: string): Promise<Set<string>> {
-  const diff = await kelm(root, ['--json', 'diff'], { offline: true, timeoutMs: 60_000 })
-  return new Set(unsavedOf(diff.out).map(file => file.rel))
+/** Tells the files that differ from the save the copy now stands on. Where that can't be read, any of them may. */
+async function editedHere(root: string): Promise<(path: string) => boolean> {
+  const edited = new Set<string>()
+  const onLine = (line: string) => {
+    for (const file of unsavedOf(line)) edited.add(file.rel)
+  }
+  const diff = await kelmStream(root, ['--json', 'diff'], { offline: true, ceilingMs: DIFF_MS, onLine })
+  return path => !diff.ok || edited.has(path)
 }
 
 function putBack(root: string, { rel, kept }: RewoundFile, differs: boolean): boolean {
@@ -60,7 +78,7 @@ function putBack(root: string, { rel, kept }: RewoundFile, differs: boolean): bo
     if (kept === null) {
       if (!editedMeanwhile) rmSync(file, { force: true })
     } else if (!sameBytes(kept, file)) {
-      moveInto(kept, editedMeanwhile ? `${file}.before-catching-up` : file)
+      moveInto(kept, editedMeanwhile ? join(root, placeForTextBefore(root, rel, 'catching-up')) : file)
     }
     return true
   } catch (error) {

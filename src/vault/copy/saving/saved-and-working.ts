@@ -6,9 +6,14 @@ import { dropTmp, tmpIn } from '../record/scratch.ts'
 
 export type SavedAndWorking = { ok: true; saved: Buffer; working: Buffer } | { ok: false; error: string }
 
-/** A changed file's bytes at the copy's save and on disk; a side that lacks the file is empty. */
-export async function savedAndWorking(root: string, rel: string, change: string): Promise<SavedAndWorking> {
-  const save = change.startsWith('A') ? undefined : (await readPosition(root).catch(() => null))?.revision
+/** A changed file's bytes at a save, by default the copy's own, and on disk; a side that lacks the file is empty. */
+export async function savedAndWorking(
+  root: string,
+  rel: string,
+  change: string,
+  at?: string,
+): Promise<SavedAndWorking> {
+  const save = change.startsWith('A') ? undefined : (at ?? (await readPosition(root).catch(() => null))?.revision)
   const scratch = tmpIn(root, 'blocks')
   try {
     const saved = save ? await fileAt(root, rel, save, scratch) : 'absent'
