@@ -76,9 +76,8 @@ async function openAnswer(
       await wait(250)
       continue
     }
-    const sent = sendAll(request, question, frames)
-    // A refusal may come, and the line close, before all was sent.
-    sent.catch(() => undefined)
+    // The answer may come before all was sent: a refusal does.
+    sendAll(request, question, frames).catch(error => request.destroy(error))
     return answer
   }
 }
