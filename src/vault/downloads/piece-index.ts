@@ -6,6 +6,7 @@ import type { EngineRun } from '../engine/around-runs.ts'
 import { fromAbove } from '../engine/from-above.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
+import { residentsStopped } from '../engine/resident-pool.ts'
 import { insideDesktop } from '../engine/switches.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { readPosition } from '../history/position.ts'
@@ -81,7 +82,8 @@ export async function indexCopyPieces(index: string, copy: string): Promise<void
     const found: IndexedFile[] = []
     for (const file of files.slice(at, at + FILES_A_STEP)) {
       const pieces = await readPieces(copy, file.rel)
-      if (engineCannot) return
+      // A process that ends makes no more runs: the rest is left for the next one.
+      if (engineCannot || residentsStopped()) return
       if (pieces && isUnchanged(file)) found.push({ ...file, pieces })
     }
     await updatePieceIndex(index, copy, found, at === 0 ? gone : [])
