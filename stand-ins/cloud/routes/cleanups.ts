@@ -35,7 +35,7 @@ function readCleanup(cloud: Cloud, ask: Ask, { project, saves }: Entered): Answe
     const { found, stayed } = paths.length === 0 ? { found: [], stayed: [] } : saves.obliterate(paths)
     return {
       found,
-      revived: 0,
+      revived: stayed.length,
       stayedFiles: stayed,
       stayedSaves: [],
       purged: true,
