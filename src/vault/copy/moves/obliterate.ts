@@ -1,0 +1,189 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { isAbsolute, join, resolve } from 'node:path'
+import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
+import { fieldsOf, words } from '../../cloud/json-of.ts'
+import { branchMemo } from '../../engine/copy-memos.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { kelmRows } from '../../engine/kelm-rows.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { hasDot } from '../../engine/vault-paths.ts'
+import { refreshVersionCount } from '../../history/version-count.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { vaultSend } from '../../projects/vault-requests.ts'
+import { commitVersion } from '../saving/commit.ts'
+import {
+  type ObliterateReport,
+  type ObliterateTold,
+  obliterateNothingDone,
+  obliterateTold,
+} from './obliterate-report.ts'
+import { pushNow } from './push-now.ts'
+import { vaultJob } from './vault-job.ts'
+
+const POLL = { everyMs: 2000, atMostMs: 30 * 60_000 }
+const ENGINE_MS = 600_000
+const NOTHING_SAVED = /nothing staged|nothing is staged|no changes/i
+
+/** What was done so far, also when a later step was refused. */
+type Done = {
+  paths?: string[]
+  cloud?: ObliterateReport
+  /** Pieces removed from the store of this copy. */
+  local?: number
+  saved?: boolean
+  /** The files were gone from the folder already; only their deletion was saved. */
+  earlier?: true
+  pushed?: boolean
+}
+
+export type Obliterated = { ok: boolean; error?: string; code?: string } & Done & ObliterateTold
+
+/** Takes files out of every save of a project, here and on the vault. Throws "sign in first" when that can't be asked. */
+export const obliterateFile = oneAtATime(
+  'obliterate',
+  obliterateFileOnce,
+  (folder, paths) => `${projectKey(folder)}|${pathsKey(paths)}`,
+)
+
+async function obliterateFileOnce(folder: string, named: readonly string[]): Promise<Obliterated> {
+  const root = resolve(folder)
+  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  const paths = [...new Set(named.map(plainPath).filter(path => path !== ''))]
+  if (paths.length === 0) return { ok: false, error: 'which file?' }
+  if (paths.some(path => isAbsolute(path) || path.split('/').includes('..')))
+    return { ok: false, error: "name files from the project's root" }
+  const repository = isPublished(root) ? repoIdAt(root) : null
+  const vault = repository ? await obliterateOnVault(repository, paths) : { ok: true as const, report: undefined }
+  if (!vault.ok) return vault
+  const { report } = vault
+  const here = await obliterateHere(root, paths, report)
+  if (!here.ok) return here
+  const { told, noPurgerOnly } = obliterateTold(report)
+  const done = { ...here, ...told }
+  if (!repository) return { ...done, pushed: false }
+  const push = await pushNow(root)
+  if (push.ok) return { ...done, pushed: true, ...(noPurgerOnly ? { code: 'no_purger' } : {}) }
+  const error = `obliterated and saved here, but the push failed: ${push.error || push.outcome}; push again`
+  return { ...done, ok: false, code: 'push_failed', error }
+}
+
+function plainPath(path: string): string {
+  return String(path)
+    .replaceAll('\\', '/')
+    .replace(/^(?:\.\/|\/)/, '')
+    .replace(/\/+$/, '')
+}
+
+type Refused = { ok: false; error: string; code?: string }
+
+async function obliterateOnVault(
+  repository: string,
+  paths: string[],
+): Promise<{ ok: true; report: ObliterateReport } | Refused> {
+  const asked = await vaultSend(repository, 'POST', 'obliterate', { paths })
+  const { run, code, message } = fieldsOf(asked.text)
+  if (asked.status !== 200 || typeof run !== 'string' || run === '') {
+    const refusal = words(code) ?? (asked.status === 403 ? 'needs_manage' : undefined)
+    const error = words(message) ?? `the vault answered ${asked.status}`
+    return { ok: false, error, ...(refusal ? { code: refusal } : {}) }
+  }
+  const job = await vaultJob<ObliterateReport>(repository, run, POLL)
+  if (job.status === 'running') return stillRunning(run, job.waiting)
+  if (job.status !== 'complete') {
+    const why = job.error ? ` (${job.error})` : ''
+    const error = `the vault's obliterate ${run} ${job.status} before it finished${why}: obliterate again to finish it; if it stops the same way, tell support (nothing here was changed)`
+    return { ok: false, error }
+  }
+  const report = { ...job.report, run }
+  if (!obliterateNothingDone(report)) return { ok: true, report }
+  const error = `the vault did not obliterate it: ${report.incomplete} (nothing here was changed)`
+  return { ok: false, code: report.incompleteCode || 'obliterate_incomplete', error }
+}
+
+function stillRunning(run: string, waiting: string | undefined): Refused {
+  if (waiting)
+    return {
+      ok: false,
+      code: 'obliterate_waiting',
+      error: `the vault's obliterate ${run} is ${waiting}; it goes on by itself once that one ends. Run this again then to finish it here (nothing here was changed yet)`,
+    }
+  const error = `the vault's obliterate ${run} is still running; it may wait up to a day for a cleanup that holds the project. Run this again once it is done to finish it here (nothing here was changed yet)`
+  return { ok: false, error }
+}
+
+/** Removes the content from this copy's store, and saves that the files are gone. */
+async function obliterateHere(
+  root: string,
+  paths: string[],
+  report: ObliterateReport | undefined,
+): Promise<Obliterated> {
+  const done: Done = { paths, ...(report ? { cloud: report } : {}), local: 0 }
+  const gone = report ? 'gone from the cloud, but ' : ''
+  if (!(await waitForCycleSlot(root)))
+    return { ok: false, error: `${gone}this copy is still working: obliterate again to finish it here`, ...done }
+  const project = runtimeOf(root)
+  project.busy = true
+  try {
+    const onDisk = paths.filter(path => existsSync(join(root, path)))
+    // The report names every piece to remove; without one, files gone from the folder have theirs removed by path too.
+    for (const path of report ? onDisk : paths) {
+      const run = await obliterateIn(root, '--path', join(root, path))
+      if (!run.done)
+        return { ok: false, error: `${gone}this copy could not obliterate ${path}: ${detailOf(run.out)}`, ...done }
+      done.local!++
+    }
+    for (const { hash, context } of report?.found ?? [])
+      if ((await obliterateIn(root, '--address', `${hash}-${context}`)).done) done.local!++
+    branchMemo.delete(root)
+    const saved = await saveDeletion(root, paths)
+    if (!saved.ok) return { ok: false, error: saved.error, ...done }
+    await refreshVersionCount(root)
+    return { ok: true, ...done, saved: saved.made, ...(saved.made && onDisk.length === 0 ? { earlier: true } : {}) }
+  } finally {
+    project.busy = false
+  }
+}
+
+async function obliterateIn(
+  root: string,
+  how: '--path' | '--address',
+  what: string,
+): Promise<{ done: boolean; out: string }> {
+  const args = ['--json', 'file', 'obliterate', how, what]
+  const { out } = await kelm(root, args, { offline: true, timeoutMs: ENGINE_MS })
+  return { done: out.includes('"fileObliterate"'), out }
+}
+
+function detailOf(out: string): string {
+  const ended = kelmRows<{ error?: { message?: unknown } }>(out, 'complete').map(({ error }) => error?.message)
+  const logged = kelmRows(out, 'log').filter(data => /error/i.test(JSON.stringify(data)))
+  const said = [...logged.map(({ message }) => message), ...ended].filter(message => typeof message === 'string')
+  return oneLine(said.at(-1) || out)
+}
+
+async function saveDeletion(
+  root: string,
+  paths: string[],
+): Promise<{ ok: true; made: boolean } | { ok: false; error: string }> {
+  const list = join(tmpdir(), `velloran-obliterate-${process.pid}-${randomBytes(4).toString('hex')}.txt`)
+  try {
+    writeFileSync(list, `${paths.join('\n')}\n`)
+    await kelm(root, ['unstage', '--targets', list], { offline: true, timeoutMs: 120_000 })
+  } finally {
+    rmSync(list, { force: true })
+  }
+  const save = await commitVersion(root, `obliterate ${paths.join(', ')}`, {
+    offline: true,
+    timeoutMs: ENGINE_MS,
+    paths,
+  })
+  if (save.ok || NOTHING_SAVED.test(save.out)) return { ok: true, made: save.ok }
+  return { ok: false, error: `obliterated, but the save of the delete failed: ${oneLine(save.out)}` }
+}
+
+function oneLine(text: string): string {
+  return text.replace(/\s+/g, ' ').trim().slice(0, 300)
+}

@@ -1,0 +1,68 @@
+import { lstatSync } from 'node:fs'
+import { isAbsolute, join, relative, resolve } from 'node:path'
+import { projectStatusQuiet } from '../../history/project-status.ts'
+import { neverSharedTest } from '../../never-share/never-shared-test.ts'
+import { QUARN_DIR } from '../../rules/never-share-rules.ts'
+import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
+import { heldOutWhy } from '../saving/held-out.ts'
+import { namedChanges } from '../saving/named-changes.ts'
+
+export type FilesToPush = { ok: true; files: string[] } | { ok: false; error: string; code?: string }
+
+/** The files that a person's names mean for a save on another branch: files of the copy, changed or not, and changes. */
+export async function pushToFiles(folder: string, names: readonly string[]): Promise<FilesToPush> {
+  const root = resolve(folder)
+  const files = new Set<string>()
+  const changes: string[] = []
+  for (const given of names) {
+    if (given.trim() === '') continue
+    const name = plainName(root, given) || '.'
+    if (name.split('/').some(part => part === '..' || part.toLowerCase() === QUARN_DIR))
+      return { ok: false, code: 'bad_path', error: `${given} is not a file of the project` }
+    if (lstatSync(join(root, name), { throwIfNoEntry: false })?.isFile()) files.add(name)
+    else changes.push(name)
+  }
+  if (changes.length === 0) return withoutSecrets(root, [...files])
+  const changed = await namedChanges(root, changes)
+  if (!changed.ok) return { ok: false, error: changed.error || "this copy's changes could not be read" }
+  if (changed.unknown.length > 0) {
+    const error = `nothing changed in ${changed.unknown.join(', ')}, or not in this copy: nothing was sent`
+    return { ok: false, code: 'not_changed', error }
+  }
+  for (const path of changed.byRoot.get(root) ?? []) files.add(path)
+  return withoutSecrets(root, [...files])
+}
+
+function plainName(root: string, given: string): string {
+  const parts = (isAbsolute(given) ? relative(root, given) : given).split(/[/\\]/)
+  return parts.filter(part => part !== '' && part !== '.').join('/')
+}
+
+function withoutSecrets(root: string, files: string[]): FilesToPush {
+  const isNeverShared = neverSharedTest(root)
+  const secret = files.filter(path => isNeverShared(path, false))
+  if (secret.length > 0) {
+    const error = `never shared, so nothing was sent: ${secret.join(', ')} (the never-share rules, or a private key)`
+    return { ok: false, code: 'never_shared', error }
+  }
+  const isHeld = new Set(heldOutOfSaves(root))
+  const [held] = heldOutWhy(
+    root,
+    files.filter(path => isHeld.has(path)),
+  )
+  if (held) return { ok: false, error: `nothing was sent: ${held.path} is ${held.why}; ${held.how}` }
+  return { ok: true, files }
+}
+
+/** Every changed file of the copy that a save would take. */
+export async function everyChange(root: string): Promise<FilesToPush> {
+  const status = await projectStatusQuiet(root)
+  if (!status.ok) return { ok: false, error: status.error || "this copy's changes could not be read" }
+  const isNeverShared = neverSharedTest(root)
+  const isHeld = new Set(heldOutOfSaves(root))
+  const changed = status.files.flatMap(({ rel, from }) => (from ? [rel, from] : [rel]))
+  const files = [...new Set(changed)].filter(path => !isHeld.has(path) && !isNeverShared(path, false))
+  if (files.length > 0) return { ok: true, files }
+  const error = 'nothing to save: no file of this copy has changed (name some with --only)'
+  return { ok: false, code: 'nothing', error }
+}

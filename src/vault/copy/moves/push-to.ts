@@ -1,0 +1,230 @@
+import { copyFileSync, existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
+import { savedPlace } from '../../../base/stored-path.ts'
+import { vaultHost } from '../../../install/vault-host.ts'
+import { keptOrigins } from '../../cloud/origins.ts'
+import { branchMemo, positionMemo } from '../../engine/copy-memos.ts'
+import { kelm } from '../../engine/kelm.ts'
+import type { KelmResult } from '../../engine/kelm-result.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { scrubKelm } from '../../engine/scrub.ts'
+import { hasDot } from '../../engine/vault-paths.ts'
+import { branchNameRefusal } from '../../history/branch-name.ts'
+import { fileInCurrentSave } from '../../history/file-in-version.ts'
+import { type Position, readPosition, readPositionNow } from '../../history/position.ts'
+import { DOT_IGNORE } from '../../never-share/ignore-file.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { viewRulesFor } from '../../rules/view-lines.ts'
+import { fileSha256, sameBytes } from '../record/file-sha256.ts'
+import { commitVersion, stageTargets } from '../saving/commit.ts'
+import { foundNothing } from '../saving/commit-words.ts'
+import { targetList } from '../saving/target-list.ts'
+import { savedHashes } from '../view/saved-files.ts'
+import { branchNamed } from './branch-named.ts'
+import { everyChange, pushToFiles } from './push-to-files.ts'
+import { restoreFile } from './restore-file.ts'
+
+const TRANSFER_MS = 1_800_000
+const ENGINE_MS = 600_000
+
+export type PushToOptions = {
+  /** Files or changes to send; every change of the copy when absent. */
+  only?: readonly string[]
+  message?: string
+  /** Undo in the copy what was sent. */
+  revert?: boolean
+}
+
+export type PushedTo =
+  | {
+      ok: true
+      branch: string
+      /** The branch was made for this. */
+      created: boolean
+      files: string[]
+      number: number | null
+      signature: string | null
+      /** The save that the new branch started from. */
+      base: string | null
+      reverted: string[]
+    }
+  | Refused
+
+type Refused = { ok: false; error: string; code?: string }
+
+/** Saves changed files of a copy onto another branch of the vault; the copy stays on its own. Throws "sign in first". */
+export const pushTo = oneAtATime<Parameters<typeof pushToOnce>, PushedTo>(
+  'push to a branch',
+  pushToOnce,
+  (folder, branch) => `${projectKey(folder)}|${branch}`,
+)
+
+async function pushToOnce(folder: string, name: string, options: PushToOptions = {}): Promise<PushedTo> {
+  const root = resolve(folder)
+  const branch = String(name ?? '').trim()
+  if (branch === '') return refused('to which line of work? `quarn push --to <branch>`')
+  const badName = branchNameRefusal(branch)
+  if (badName) return refused(badName)
+  const repository = isPublished(root) ? repoIdAt(root) : null
+  if (!repository) {
+    const error = 'a save to another line of work goes to the vault: push the project once first (`quarn push`)'
+    return { ok: false, code: 'unpublished', error }
+  }
+  const position = await readPosition(root)
+  if (!position) return refused('could not read which save this copy is on')
+  if (position.branchName === branch)
+    return { ok: false, code: 'same_branch', error: `this copy is on ${branch}: \`quarn push\` sends it` }
+  const wanted = options.only?.length ? await pushToFiles(root, options.only) : await everyChange(root)
+  if (!wanted.ok) return wanted
+  const found = await branchNamed(repository, branch)
+  if (!found.ok) return found
+
+  const job: Job = {
+    root,
+    repository,
+    branch,
+    base: found.id ? null : baseOf(position),
+    position,
+    files: wanted.files,
+    message: options.message?.trim() || messageFor(wanted.files, position.branchName),
+    folder: join(vaultHost().userDataDir(), 'push-to', `${repository.slice(0, 12)}-${Date.now().toString(36)}`),
+  }
+  try {
+    const failure = await saveInClone(job)
+    if (failure) return failure
+    const made = await readPositionNow(cloneOf(job))
+    const reverted = options.revert ? await undoSent(job) : []
+    positionMemo.delete(root)
+    branchMemo.delete(root)
+    return {
+      ok: true,
+      branch,
+      created: job.base !== null,
+      files: job.files,
+      number: made?.revisionNumber ?? null,
+      signature: made?.revision ?? null,
+      base: job.base,
+      reverted,
+    }
+  } finally {
+    rmSync(job.folder, { recursive: true, force: true })
+  }
+}
+
+type Job = {
+  root: string
+  repository: string
+  branch: string
+  /** The save from which to make the branch; null when the vault has it. */
+  base: string | null
+  /** Where the copy stood. */
+  position: Position
+  files: string[]
+  message: string
+  /** Holds the temporary copy while the run lasts. */
+  folder: string
+}
+
+function cloneOf({ folder }: Job): string {
+  return join(folder, 'copy')
+}
+
+function refused(error: string): Refused {
+  return { ok: false, error }
+}
+
+/** A new branch starts from a save that the vault has. */
+function baseOf({ remote, remoteNumber = 0, revision, revisionNumber }: Position): string {
+  return remote && revisionNumber > remoteNumber ? remote : revision
+}
+
+function messageFor(files: string[], from: string): string {
+  return `${files.length === 1 ? files[0] : `${files.length} files`}, from ${from}`
+}
+
+/** Makes the save in a copy of its own that holds these files alone, and sends it. Answers what went wrong. */
+async function saveInClone(job: Job): Promise<Refused | undefined> {
+  const clone = cloneOf(job)
+  const got = await makeClone(job)
+  if (!hasDot(clone)) return refused(`the line of work could not be read from the vault: ${said(got)}`)
+  if (job.base !== null) {
+    const made = await kelm(clone, ['branch', 'create', job.branch], { timeoutMs: ENGINE_MS })
+    if (hasFailed(made)) return refused(`the line of work could not be made: ${said(made)}`)
+    const taken = await kelm(clone, ['branch', 'switch', job.branch], { offline: true, timeoutMs: ENGINE_MS })
+    if (hasFailed(taken)) return refused(`the new line of work could not be taken: ${said(taken)}`)
+  } else if (!got.ok) return refused(`the line of work could not be read from the vault: ${said(got)}`)
+
+  for (const file of job.files) bring(job, file)
+  // What is never shared is judged by this copy's rules, not by those of the other branch.
+  if (!job.files.includes(DOT_IGNORE)) bring(job, DOT_IGNORE)
+  const list = targetList('named', job.files)
+  const staged = await stageTargets(clone, list).finally(list.remove)
+  if (hasFailed(staged)) return refused(`the files could not be staged: ${said(staged)}`)
+  const saved = await commitVersion(clone, job.message, { timeoutMs: ENGINE_MS })
+  if (foundNothing(saved.out)) {
+    const error = `${job.branch} already holds those files as this copy has them: nothing to save`
+    return { ok: false, code: 'nothing', error }
+  }
+  if (!saved.ok) return refused(`the save was not made: ${said(saved)}`)
+  const pushed = await kelm(clone, ['push'], { timeoutMs: TRANSFER_MS, repoHint: job.repository })
+  return hasFailed(pushed)
+    ? refused(`the save was made but not pushed: ${scrubKelm(pushed.out).slice(0, 300)}`)
+    : undefined
+}
+
+function makeClone(job: Job): Promise<KelmResult> {
+  const { folder, repository, branch, base, files } = job
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const view = join(folder, 'view.txt')
+  writeFileSync(view, viewRulesFor(files.map(path => ({ path }))))
+  const at = base === null ? ['--branch', branch] : ['--revision', base]
+  const address = `${keptOrigins().vault}/${repository}`
+  return kelm(folder, ['clone', address, cloneOf(job), '--view', view, ...at], {
+    timeoutMs: TRANSFER_MS,
+    repoHint: repository,
+  })
+}
+
+function hasFailed({ ok, out }: KelmResult): boolean {
+  return !ok || /\[error\]/i.test(out)
+}
+
+function said({ out }: KelmResult): string {
+  return scrubKelm(out).slice(0, 240)
+}
+
+/** Makes a file of the temporary copy what it is in the person's own; gone when it is gone there. */
+function bring(job: Job, file: string): void {
+  const from = join(job.root, file)
+  const to = savedPlace(cloneOf(job), file)
+  if (lstatSync(from, { throwIfNoEntry: false })?.isFile()) {
+    mkdirSync(dirname(to), { recursive: true })
+    copyFileSync(from, to)
+  } else rmSync(to, { force: true })
+}
+
+/** Takes the copy's files back to its save, but for those that were edited since they were sent. */
+async function undoSent(job: Job): Promise<string[]> {
+  const sent = await savedHashes(cloneOf(job), undefined, job.files)
+  const undone: string[] = []
+  for (const file of sent ? job.files : []) {
+    const isInSave = sent?.has(file.toLowerCase()) === true
+    if (await undoFile(job, file, isInSave)) undone.push(file)
+  }
+  return undone
+}
+
+async function undoFile(job: Job, file: string, isSent: boolean): Promise<boolean> {
+  const { root, position } = job
+  const [here, there] = [join(root, file), join(cloneOf(job), file)]
+  const isAsSent = () => (existsSync(here) ? isSent && sameBytes(here, there) : !isSent)
+  const inSave = await fileInCurrentSave(root, file)
+  if (inSave === 'unread' || !isAsSent()) return false
+  if (inSave === 'held') {
+    const known = fileSha256(there)
+    return (await restoreFile(root, file, position.revision.toLowerCase(), known ? { known } : {})).ok
+  }
+  rmSync(savedPlace(root, file), { force: true })
+  return true
+}

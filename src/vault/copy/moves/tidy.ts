@@ -1,0 +1,49 @@
+import { fieldsOf, words } from '../../cloud/json-of.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { vaultSend } from '../../projects/vault-requests.ts'
+import { vaultJob } from './vault-job.ts'
+
+const POLL = { everyMs: 3000, atMostMs: 15 * 60_000 }
+
+export type TidyAnswer =
+  | {
+      ok: true
+      run: string
+      /** Nothing is removed: the answer only tells what would go. */
+      dry: boolean
+      status: 'queued' | 'complete' | 'running'
+      report?: Record<string, unknown>
+      /** Tidying is switched off for the project; `message` says more. */
+      off?: true
+      message?: string
+    }
+  | {
+      ok: false
+      error: string
+      run?: string
+      status?: 'errored' | 'terminated'
+      dry?: boolean
+      off?: true
+      message?: string
+    }
+
+/** Has the vault collect what no save of a project needs any more. Throws "sign in first" when it can't be asked. */
+export async function tidyProject(root: string, options: { dry?: boolean; wait?: boolean } = {}): Promise<TidyAnswer> {
+  const repository = isPublished(root) ? repoIdAt(root) : null
+  if (!repository)
+    return { ok: false, error: 'only a published project is tidied: its copy here keeps what kelm keeps' }
+  const asked = await vaultSend(repository, 'POST', 'tidy', options.dry ? {} : { apply: true })
+  const { run, off, message } = fieldsOf(asked.text)
+  if (asked.status !== 200 || typeof run !== 'string' || run === '') {
+    const why = words(message) ?? asked.text.slice(0, 200)
+    return { ok: false, error: `the vault answered ${asked.status}: ${why}` }
+  }
+  const isOff = off ? { off: true as const, ...(words(message) ? { message: words(message)! } : {}) } : {}
+  const about = { run, dry: options.dry === true || Boolean(off), ...isOff }
+  if (!options.wait) return { ok: true, ...about, status: 'queued' }
+  const job = await vaultJob<Record<string, unknown>>(repository, run, POLL)
+  if (job.status === 'complete') return { ok: true, ...about, status: 'complete', report: job.report }
+  if (job.status === 'running') return { ok: true, ...about, status: 'running' }
+  return { ok: false, ...about, status: job.status, error: `the tidy ${job.status}` }
+}

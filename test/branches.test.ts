@@ -1,0 +1,87 @@
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { deleteBranch } from '../src/vault/copy/moves/branch-delete.ts'
+import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
+import { syncNow } from '../src/vault/copy/moves/pull.ts'
+import { type PushToOptions, pushTo } from '../src/vault/copy/moves/push-to.ts'
+import { startVault } from '../src/vault/start.ts'
+import { startCloud } from './support/cloud.ts'
+import { RESIDENT_ENGINE } from './support/real-copy.ts'
+import { type SharedCopy, sharedProject } from './support/shared-project.ts'
+
+vi.setConfig({ testTimeout: 180_000 })
+const cloud = await startCloud()
+let ann: SharedCopy
+let bob: SharedCopy
+
+beforeAll(async () => {
+  Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_MIN_FREE_BYTES: '0' })
+  startVault()
+  const files = { 'a.txt': 'a1', 'docs/b.txt': 'b1', 'docs/c.txt': 'c1' }
+  ;[ann, bob] = (await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+}, 180_000)
+
+const send = (branch: string, options?: PushToOptions) => ann.does(root => pushTo(root, branch, options))
+const go = (copy: SharedCopy, branch: string) => copy.does(root => switchBranch(root, branch))
+
+test('changes are saved onto a new branch, and undone in the copy when asked', async () => {
+  for (const [path, text] of Object.entries({ 'a.txt': 'a2', 'docs/new.txt': 'new', 'docs/b.txt': 'b2' }))
+    ann.write(path, text)
+  const files = ['a.txt', 'docs/new.txt']
+  const sent = { ok: true, branch: 'draft', created: true, files, number: 2, reverted: files }
+  expect(await send('draft', { only: ['a.txt', 'docs/n*'], revert: true })).toMatchObject(sent)
+  expect(['a.txt', 'docs/new.txt', 'docs/b.txt'].map(ann.read)).toEqual(['a1', null, 'b2'])
+  expect(await go(bob, 'draft')).toEqual({ ok: true, branch: 'draft' })
+  expect(['a.txt', 'docs/new.txt', 'docs/b.txt'].map(bob.read)).toEqual(['a2', 'new', 'b1'])
+  expect(readdirSync(join(ann.userData, 'push-to'))).toEqual([])
+})
+
+test('an edit made while the save travels is not undone', async () => {
+  rmSync(join(ann.root, 'docs/c.txt'))
+  ann.write('docs/late.txt', 'sent')
+  const going = send('draft', { message: 'more', revert: true })
+  await vi.waitFor(() => expect(cloneText('docs/late.txt')).toBe('sent'), { timeout: 60_000, interval: 5 })
+  ann.write('docs/late.txt', 'edited since')
+  expect(await going).toMatchObject({
+    ok: true,
+    created: false,
+    files: ['docs/b.txt', 'docs/late.txt', 'docs/c.txt'],
+    reverted: ['docs/b.txt', 'docs/c.txt'],
+  })
+  expect(['docs/b.txt', 'docs/c.txt', 'docs/late.txt'].map(ann.read)).toEqual(['b1', 'c1', 'edited since'])
+  // Bob's branch got the files, one that it lacked and a deletion too.
+  expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: true, changed: true })
+  expect(['docs/b.txt', 'docs/c.txt', 'docs/late.txt'].map(bob.read)).toEqual(['b2', null, 'sent'])
+})
+
+function cloneText(path: string): string | null {
+  const folder = join(ann.userData, 'push-to')
+  const [run] = readdirSync(folder)
+  const file = join(folder, run ?? '', 'copy', path)
+  return existsSync(file) ? readFileSync(file, 'utf8') : null
+}
+
+test.each([
+  ['main', {}, 'same_branch'],
+  ['draft', { only: ['../x'] }, 'bad_path'],
+  ['draft', { only: ['none/'] }, 'not_changed'],
+  ['draft', { only: ['a.txt', 'server.key'] }, 'never_shared'],
+  ['draft', { only: ['docs/c.txt', 'docs/b.txt'], message: 'as on main' }, undefined],
+  ['draft', { only: ['docs/c.txt', 'docs/b.txt'] }, 'nothing'],
+] as const)('to %s with %j: %s', async (branch, options, code) => {
+  ann.write('server.key', '-----BEGIN PRIVATE KEY-----\n')
+  expect(await send(branch, options)).toMatchObject(code ? { ok: false, code } : { ok: true })
+  expect(ann.read('server.key')).not.toBe(null)
+})
+
+test('a branch is deleted on the vault and here, but not the one the copy is on, nor the default one', async () => {
+  const drop = (copy: SharedCopy, branch: string) => copy.does(root => deleteBranch(root, branch))
+  expect(await drop(bob, 'draft')).toMatchObject({ ok: false, code: 'current' })
+  expect(await drop(bob, 'main')).toMatchObject({ ok: false, code: 'default', vault: false })
+  expect(await drop(ann, 'draft')).toEqual({ ok: true, branch: 'draft', vault: true })
+  expect(await go(bob, 'main')).toMatchObject({ ok: true })
+  expect(await drop(bob, 'draft')).toEqual({ ok: true, branch: 'draft', vault: false })
+  expect(await drop(bob, 'draft')).toMatchObject({ ok: false, error: expect.stringContaining('not found') })
+  expect(await go(ann, 'draft')).toEqual({ ok: false, error: 'no version called draft' })
+})

@@ -1,0 +1,100 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
+import { obliterateFile } from '../src/vault/copy/moves/obliterate.ts'
+import { syncNow } from '../src/vault/copy/moves/pull.ts'
+import { pushNow } from '../src/vault/copy/moves/push-now.ts'
+import { restoreFile } from '../src/vault/copy/moves/restore-file.ts'
+import { restoreAsSave } from '../src/vault/copy/moves/restore-save.ts'
+import { tidyProject } from '../src/vault/copy/moves/tidy.ts'
+import { textAtRevision } from '../src/vault/copy/record/file-at.ts'
+import { readPosition } from '../src/vault/history/position.ts'
+import { saveAt } from '../src/vault/history/save-at.ts'
+import { startVault } from '../src/vault/start.ts'
+import { startCloud } from './support/cloud.ts'
+import { RESIDENT_ENGINE, realCopy } from './support/real-copy.ts'
+import { type SharedCopy, sharedProject } from './support/shared-project.ts'
+
+vi.setConfig({ testTimeout: 180_000 })
+const cloud = await startCloud()
+let ann: SharedCopy
+let bob: SharedCopy
+
+beforeAll(async () => {
+  Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_MIN_FREE_BYTES: '0' })
+  startVault()
+  const files = { 'a.txt': 'a1', 'secret.txt': 'the secret' }
+  ;[ann, bob] = (await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+}, 180_000)
+
+test('a restored save and a restored file reach the others', async () => {
+  const first = (await ann.does(readPosition))!.revision
+  ann.write('a.txt', 'a2')
+  ann.write('b.txt', 'b')
+  await ann.does(root => saveNow(root, 'second'))
+  await ann.does(pushNow)
+  expect(await ann.does(root => restoreAsSave(root, first))).toEqual({
+    ok: true,
+    files: ['a.txt', 'b.txt'],
+    saved: true,
+    pushed: true,
+    number: 1,
+  })
+  await bob.does(root => syncNow(root))
+  expect(['a.txt', 'b.txt'].map(bob.read)).toEqual(['a1', null])
+  const second = (await ann.does(root => saveAt(root, 2)))!.signature
+  expect(await ann.does(root => restoreFile(root, 'b.txt', second))).toEqual({ ok: true })
+  await bob.does(root => syncNow(root))
+  expect(['a.txt', 'b.txt'].map(bob.read)).toEqual(['a1', 'b'])
+})
+
+test('an erased file leaves every save, here, on the vault and with the others', async () => {
+  ann.write('twin.txt', 'twice')
+  ann.write('same.txt', 'twice')
+  await ann.does(root => saveNow(root, 'twins'))
+  await ann.does(pushNow)
+  expect(await bob.does(root => obliterateFile(root, ['secret.txt']))).toMatchObject({ code: 'needs_manage' })
+  const erased = { ok: true, paths: ['secret.txt'], saved: true, pushed: true }
+  expect(await ann.does(root => obliterateFile(root, ['./secret.txt', '/secret.txt']))).toMatchObject(erased)
+  expect(await ann.does(root => textAtRevision(root, 'secret.txt', '1'))).toBe(null)
+  expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: true })
+  expect([ann.read('secret.txt'), bob.read('secret.txt')]).toEqual([null, null])
+  expect(await ann.does(root => obliterateFile(root, ['twin.txt']))).toMatchObject({
+    ok: true,
+    stayedFiles: ['twin.txt'],
+    warning: expect.stringContaining('(file twin.txt): remove it there and obliterate again'),
+  })
+})
+
+test('a file deleted earlier is erased from a copy of this machine alone too', async () => {
+  const copy = realCopy(ann, 'alone')
+  copy.save('first', { 'a.txt': 'a', 'secret.txt': 'very secret' })
+  copy.write({ 'secret.txt': null })
+  await ann.does(async () => {
+    expect(await obliterateFile(copy.root, ['secret.txt'])).toEqual({
+      ok: true,
+      paths: ['secret.txt'],
+      local: 1,
+      saved: true,
+      earlier: true,
+      pushed: false,
+    })
+    expect(await textAtRevision(copy.root, 'secret.txt', '1')).toBe(null)
+    expect(await textAtRevision(copy.root, 'a.txt', '1')).toBe('a')
+    for (const path of ['a/../../x', '..']) expect(await obliterateFile(copy.root, [path])).toMatchObject({ ok: false })
+    expect(await tidyProject(copy.root)).toMatchObject({ ok: false, error: expect.stringMatching(/^only a published/) })
+  })
+})
+
+test('the vault is tidied, or only tells what it would remove', async () => {
+  expect(await ann.does(root => tidyProject(root))).toMatchObject({ ok: true, dry: false, status: 'queued' })
+  const dry = { ok: true, dry: true, status: 'complete', report: { found: [] } }
+  expect(await ann.does(root => tidyProject(root, { dry: true, wait: true }))).toMatchObject(dry)
+  await cloud.rule({
+    method: 'POST',
+    path: '/tidy',
+    times: 1,
+    status: 200,
+    json: { run: 'r', off: true, message: 'off' },
+  })
+  expect(await ann.does(root => tidyProject(root))).toMatchObject({ dry: true, off: true, message: 'off' })
+})
