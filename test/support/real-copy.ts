@@ -20,6 +20,8 @@ export type RealCopy = {
   /** Makes this many saves, each of one new file, with messages "1", "2" and so on. */
   many(count: number): Promise<void>
   kelm(...args: string[]): string
+  /** The text of a file as it lies in the folder, or null when there is none. */
+  text(path: string): string | null
   /** The text of a file in the save that the copy stands on, or null when it holds none. */
   saved(path: string): string | null
 }
@@ -69,6 +71,7 @@ export function realCopy(person: Person, name = 'project', address = `vellorans:
     write,
     many,
     kelm,
+    text: path => (existsSync(join(root, path)) ? readFileSync(join(root, path), 'utf8') : null),
     saved(path) {
       const output = join(root, '.quarn', 'written-by-a-test')
       try {

@@ -1,11 +1,10 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { takePart } from './take-part.ts'
 
+vi.setConfig({ testTimeout: 120_000 })
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
 
@@ -25,9 +24,7 @@ function movedOn() {
     place: null,
     'place/in.txt': 'a folder now',
   })
-  const text = (path: string) =>
-    existsSync(join(copy.root, path)) ? readFileSync(join(copy.root, path), 'utf8') : null
-  return { ...copy, second, text }
+  return { ...copy, second }
 }
 
 test('takes what is named, with moves and deletions, and leaves the rest', async () => {
@@ -60,7 +57,7 @@ test('a file that no save may take is not written over by one that a save holds'
   copy.save('without', { 'notes/secret.txt': null })
   copy.write({ '.quarnignore': 'notes/\n', 'notes/secret.txt': 'my own' })
   expect(await takePart(copy.root, '1', ['notes'])).toMatchObject({ ok: false, changed: false })
-  expect(readFileSync(join(copy.root, 'notes/secret.txt'), 'utf8')).toBe('my own')
+  expect(copy.text('notes/secret.txt')).toBe('my own')
 })
 
 test('what the copy leaves out is refused with the way to take it in', async () => {

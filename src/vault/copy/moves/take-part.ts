@@ -6,6 +6,7 @@ import { pathKey } from '../../../install/path-key.ts'
 import { readPosition } from '../../history/position.ts'
 import { saveSignature } from '../../history/save-signature.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
+import { isPublished } from '../../projects/projects-file.ts'
 import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
 import { projectPath } from '../../projects/vault-tree.ts'
 import { fileAt } from '../record/file-at.ts'
@@ -147,9 +148,9 @@ async function writeFrom(root: string, path: string, save: string, unsaved: Unsa
   const target = savedPlace(root, path)
   const scratch = tmpIn(root, 'take')
   try {
-    const read = await fileAt(root, path, save, scratch)
-    if (read !== 'written' && (await fileAt(root, path, save, scratch, { online: true })) !== 'written')
-      throw new Error('its content could not be read')
+    let read = await fileAt(root, path, save, scratch)
+    if (read !== 'written' && isPublished(root)) read = await fileAt(root, path, save, scratch, { online: true })
+    if (read !== 'written') throw new Error('its content could not be read')
     // Nothing waits from here to the rename: an edit made while the file came down is not written over.
     if (unsaved(path)) throw new Error('it was changed meanwhile')
     dropEmptyFolder(target)

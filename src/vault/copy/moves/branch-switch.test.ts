@@ -1,0 +1,93 @@
+import { expect, test, vi } from 'vitest'
+import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { joinAroundRuns } from '../../engine/around-runs.ts'
+import type { SwitchProgress } from '../../engine/buses.ts'
+import { createBranch } from '../../history/create-branch.ts'
+import { currentBranchOf } from '../../history/current-branch.ts'
+import { saveNow } from '../cycle/save-cycle.ts'
+import { liftSwaps } from '../record/lift-swaps.ts'
+import { restoreSwaps } from '../record/restore-swaps.ts'
+import { swapSuperposition } from '../record/swap.ts'
+import { switchBranch } from './branch-switch.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+const ann = newPerson('Ann')
+become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
+
+/** A copy on "draft", where `a.txt` says "draft"; on "main" it says "main". */
+async function twoBranches() {
+  const copy = realCopy(ann)
+  copy.save('first', { 'a.txt': 'main', '.quarnignore': 'build/\n' })
+  expect(await createBranch(copy.root, 'draft')).toEqual({ ok: true, branch: 'draft' })
+  expect(await switchBranch(copy.root, ' draft ')).toEqual({ ok: true, branch: 'draft' })
+  copy.save('on draft', { 'a.txt': 'draft', 'b.txt': 'b' })
+  return copy
+}
+
+test('a switch brings the other branch and tells how far it is', async () => {
+  const copy = await twoBranches()
+  const told: SwitchProgress[] = []
+  expect(await switchBranch(copy.root, 'main', progress => told.push(progress))).toEqual({ ok: true, branch: 'main' })
+  expect(copy.text('a.txt')).toBe('main')
+  expect(told.at(-1)).toMatchObject({ branch: 'main', phase: 'done', files: 2, total: 2 })
+  expect(await currentBranchOf(copy.root)).toEqual({ ok: true, branch: 'main' })
+})
+
+test('unsaved edits in the way hold a switch up, others go along', async () => {
+  const copy = await twoBranches()
+  copy.write({ 'a.txt': 'my edit', 'new.txt': 'new' })
+  expect(await switchBranch(copy.root, 'main')).toEqual({
+    ok: false,
+    error: 'save first: you have unsaved changes to a.txt, which the incoming version also changes',
+  })
+  expect(await currentBranchOf(copy.root)).toEqual({ ok: true, branch: 'draft' })
+  copy.write({ 'a.txt': 'draft' })
+  expect(await switchBranch(copy.root, 'main')).toMatchObject({ ok: true })
+  expect(['a.txt', 'new.txt'].map(copy.text)).toEqual(['main', 'new'])
+})
+
+test('a copy that stays on its branch because the engine refused is not taken for one that switched', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'a.txt': 'a1' })
+  copy.save('second', { 'a.txt': 'a2' })
+  copy.kelm('sync', first)
+  copy.write({ 'a.txt': 'my edit' })
+  expect(await switchBranch(copy.root, 'main')).toMatchObject({ ok: false })
+  expect(copy.text('a.txt')).toBe('my edit')
+})
+
+test('a switch waits for the save that runs', async () => {
+  const copy = await twoBranches()
+  copy.write({ 'b.txt': 'saved on draft' })
+  const [saved, switched] = await Promise.all([saveNow(copy.root, 'late'), switchBranch(copy.root, 'main')])
+  expect([saved, switched]).toMatchObject([{ ok: true, saved: true }, { ok: true }])
+  expect(copy.text('b.txt')).toBe(null)
+  expect(await switchBranch(copy.root, 'draft')).toMatchObject({ ok: true })
+  expect(copy.text('b.txt')).toBe('saved on draft')
+})
+
+test('a version shown here is put away for the switch and shown again after it', async () => {
+  const copy = clashingCopy(ann, 'clash')
+  joinAroundRuns('swaps', {
+    before: run => liftSwaps(run.root),
+    always: (run, lifted) => restoreSwaps(run.root, lifted),
+  })
+  await createBranch(copy.root, 'draft')
+  await swapSuperposition(copy.root, 'a.txt', { to: ASIDE })
+  copy.write({ 'a.txt': 'hers, edited\n' })
+  expect(await switchBranch(copy.root, 'draft')).toEqual({ ok: true, branch: 'draft' })
+  expect(['a.txt', ASIDE].map(copy.text)).toEqual(['hers, edited\n', 'hers, edited\n'])
+  expect(copy.kelm('--json', 'history', '1')).not.toContain('hers')
+})
+
+test.each([
+  ['', 'which version?'],
+  ['--bare', 'a version\'s name cannot begin with "-": --bare'],
+  ['none', 'no version called none'],
+])('a switch to "%s" is refused: %s', async (name, error) => {
+  const copy = realCopy(ann)
+  copy.save('first', { 'a.txt': 'a' })
+  expect(await switchBranch(copy.root, name)).toEqual({ ok: false, error })
+})

@@ -1,0 +1,42 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { setViewRules } from '../../history/view-rules-file.ts'
+import { swapSuperposition } from '../record/swap.ts'
+import { restoreFile } from './restore-file.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+const ann = newPerson('Ann')
+become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
+
+test('one file goes back and is saved so; an unsaved edit of it is kept aside', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { '-a.txt': 'a1', 'b.txt': 'b1', '.quarnignore': 'build/\n' })
+  const second = copy.save('second', { '-a.txt': 'a2', '.quarnignore': 'build/\nout/\n' })
+  copy.write({ '-a.txt': 'edit', 'b.txt': 'b2' })
+  const restored = await restoreFile(copy.root, '-a.txt', first)
+  expect(restored).toMatchObject({ ok: true, setAside: { files: ['-a.txt'] } })
+  const { setAside } = restored as { setAside: { folder: string } }
+  expect(readFileSync(join(setAside.folder, '-a.txt'), 'utf8')).toBe('edit')
+  expect(['-a.txt', 'b.txt'].map(copy.text)).toEqual(['a1', 'b2'])
+  expect(copy.kelm('--json', 'diff').match(/"path":"[^"]*"/g)).toEqual(['"path":"b.txt"'])
+  expect(await restoreFile(copy.root, join(copy.root, '-a.txt'), first)).toEqual({ ok: true })
+  expect(copy.kelm('--json', 'history', '9').match(/restored -a\.txt/g)).toHaveLength(1)
+  expect(await restoreFile(copy.root, '.quarnignore', first)).toEqual({ ok: true, droppedNeverShare: ['out/'] })
+  expect(await restoreFile(copy.root, 'none.txt', second)).toMatchObject({ ok: false })
+  expect(await restoreFile(copy.root, '../x', second)).toEqual({ ok: false, error: 'that file is not in this project' })
+  setViewRules(copy.root, ['/b.txt'])
+  expect(await restoreFile(copy.root, 'b.txt', first)).toMatchObject({ ok: false, code: 'out_of_view' })
+})
+
+test('edits of a version shown at the path stay with that version', async () => {
+  const copy = clashingCopy(ann, 'clash')
+  expect(await swapSuperposition(copy.root, 'a.txt')).toEqual({ ok: true, here: ASIDE })
+  copy.write({ 'a.txt': 'hers, edited\n' })
+  const first = /"revision":"(\w+)"/.exec(copy.kelm('--json', 'history', '1', '--revision', '1'))![1]!
+  expect(await restoreFile(copy.root, 'a.txt', first)).toEqual({ ok: true })
+  expect(['a.txt', ASIDE].map(copy.text)).toEqual(['first\n', 'hers, edited\n'])
+})

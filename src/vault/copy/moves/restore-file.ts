@@ -1,0 +1,135 @@
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { pathArg } from '../../engine/path-arg.ts'
+import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
+import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-id-text.ts'
+import { refreshVersionCount } from '../../history/version-count.ts'
+import { viewVerdict } from '../../history/view-rules-file.ts'
+import { namesNeverShare, neverShareLines } from '../../never-share/ignore-file.ts'
+import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { markUnpushed } from '../../projects/push-records.ts'
+import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { clashStatusOf } from '../clashes/clash-status.ts'
+import { stopShowing } from '../record/swapped-edits.ts'
+import { liveSwaps } from '../record/swaps-record.ts'
+import { unsavedFiles } from '../record/unsaved-files.ts'
+import { commitVersion } from '../saving/commit.ts'
+import { commitFailDetail, foundNothing, refusalLine } from '../saving/commit-words.ts'
+import { afterPush } from '../transfer/auto-push.ts'
+import { awaitOurPush } from '../transfer/await-our-push.ts'
+import { pushWithMerge } from '../transfer/push-with-merge.ts'
+import type { SetAsideRun } from '../view/set-aside.ts'
+import { copyAside } from './copy-aside.ts'
+
+const RESET_MS = 300_000
+const COMMIT_MS = 600_000
+
+export type FileRestored = {
+  ok: boolean
+  error?: string
+  code?: string
+  /** Where the unsaved edits went that the restore wrote over. */
+  setAside?: SetAsideRun
+  /** Never-share lines that the restored never-share list no longer has. */
+  droppedNeverShare?: string[]
+}
+
+export type RestoreFileOptions = {
+  /** The digest of what another save holds of the file, so that it need not be kept when it is written over. */
+  known?: string
+}
+
+/** Takes one file as it was in a save, and saves and pushes it so. */
+export const restoreFile = oneAtATime(
+  'file restore',
+  restoreFileOnce,
+  (folder, file) => `${projectKey(folder)}|${pathsKey(file)}`,
+)
+
+async function restoreFileOnce(
+  folder: string,
+  file: string,
+  save: string,
+  { known }: RestoreFileOptions = {},
+): Promise<FileRestored> {
+  if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
+  const root = resolve(folder)
+  const rel = rootFor(root, file, false)?.rel
+  if (rel === undefined) return { ok: false, error: NOT_IN_PROJECT }
+  if (!namesNeverShare([rel])) return restoreFileRun(root, rel, save, known)
+  const before = neverShareLines(root)
+  const restored = await restoreFileRun(root, rel, save, known)
+  const dropped = droppedNeverShare(root, before)
+  return dropped.length > 0 ? { ...restored, droppedNeverShare: dropped } : restored
+}
+
+async function restoreFileRun(
+  root: string,
+  file: string,
+  save: string,
+  known: string | undefined,
+): Promise<FileRestored> {
+  await awaitOurPush(root)
+  const view = viewVerdict(root, file)
+  if (view.hasView && !view.inView) {
+    const error = `${file} is outside what this copy takes in, so nothing would be written`
+    return { ok: false, code: 'out_of_view', error }
+  }
+  const status = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
+  if (clashStatusOf(status.out).waits) {
+    const error =
+      'a merge is waiting in this project, and restoring one file would commit all of it. Finish it with `quarn resolve <project> mine|theirs|file` or undo it with `quarn resolve <project> abort` first'
+    return { ok: false, code: 'merge_pending', error }
+  }
+  if (!(await waitForCycleSlot(root))) return { ok: false, error: 'busy, try again in a moment' }
+  const project = runtimeOf(root)
+  project.busy = true
+  try {
+    const { setAside, ...reset } = await resetFile(root, file, save, known)
+    const restored = reset.ok ? await saveRestored(root, project, file) : reset
+    return setAside ? { ...restored, setAside } : restored
+  } catch (error) {
+    return { ok: false, error: `${file} was not restored: ${(error as Error).message}` }
+  } finally {
+    project.busy = false
+  }
+}
+
+async function resetFile(root: string, file: string, save: string, known: string | undefined): Promise<FileRestored> {
+  const isUnsaved = await unsavedFiles(root, [file], known ? { [file]: known } : {})
+  // A version shown there keeps its edits in a file of its own.
+  const isShown = liveSwaps(root).paths[file]?.at !== undefined
+  stopShowing(root, [file])
+  const aside = copyAside(root, !isShown && isUnsaved(file) ? [file] : [])
+  await kelm(root, ['unstage', pathArg(file)], { offline: true })
+  const run = await kelm(root, ['reset', pathArg(file), '--revision', save], {
+    offline: !isPublished(root),
+    timeoutMs: RESET_MS,
+  })
+  const setAside = aside.end()
+  const kept = setAside ? { setAside } : {}
+  if (!run.ok) return { ok: false, error: refusalLine(run.out, 'the restore'), ...kept }
+  if (existsSync(join(root, file))) return { ok: true, ...kept }
+  const error = `the engine answered, but ${file} is not on disk afterwards; nothing was restored`
+  return { ok: false, code: 'not_written', error, ...kept }
+}
+
+async function saveRestored(root: string, project: ProjectRuntime, file: string): Promise<FileRestored> {
+  const staged = await kelm(root, ['stage', pathArg(file)], { offline: true, timeoutMs: COMMIT_MS })
+  const saved = await commitVersion(root, `restored ${file}`, { offline: true, timeoutMs: COMMIT_MS })
+  if (!saved.ok && !foundNothing(saved.out)) return { ok: false, error: await commitFailDetail(root, saved.out) }
+  if (!saved.ok)
+    return staged.ok ? { ok: true } : { ok: false, error: refusalLine(staged.out, 'the save of the restore') }
+  if (isPublished(root)) {
+    const push = await pushWithMerge(root, project)
+    afterPush(root, project, push)
+    project.pushPending = !push.ok
+    markUnpushed(root, push.ok ? null : Date.now())
+  }
+  project.lastVersionAt = Date.now()
+  void refreshVersionCount(root)
+  return { ok: true }
+}

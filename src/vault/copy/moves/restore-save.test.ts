@@ -1,0 +1,61 @@
+import { expect, test, vi } from 'vitest'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { setViewRules } from '../../history/view-rules-file.ts'
+import { writePick } from '../saving/pick.ts'
+import { restoreAsSave } from './restore-save.ts'
+import { restoreVersion } from './restore-version.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+const ann = newPerson('Ann')
+become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
+
+const MOVED = 'a text that is long enough to be known again'
+
+test('an earlier save becomes the newest one, with the files that came, went and moved since', async () => {
+  const copy = realCopy(ann)
+  copy.save('first', {
+    'a.txt': 'a1',
+    'app/[slug].tsx': 's1',
+    'gone.txt': 'gone',
+    'old.txt': MOVED,
+    '.quarnignore': 'build/\n',
+  })
+  copy.save('second', {
+    'a.txt': 'a2',
+    'app/[slug].tsx': 's2',
+    'gone.txt': null,
+    'old.txt': null,
+    'new.txt': MOVED,
+    'made.txt': 'made',
+    '.quarnignore': 'build/\nout/\n',
+  })
+  // What the person has staged and edited besides is no part of it.
+  copy.write({ 'mine.txt': 'mine' })
+  writePick(copy.root, ['mine.txt'])
+  const restored = await restoreAsSave(copy.root, 1)
+  expect(restored).toMatchObject({ ok: true, saved: true, pushed: false, number: 1, keptNeverShare: ['out/'] })
+  const paths = ['a.txt', 'app/[slug].tsx', 'gone.txt', 'old.txt', 'new.txt', 'made.txt', 'mine.txt', '.quarnignore']
+  expect(paths.map(copy.text)).toEqual(['a1', 's1', 'gone', MOVED, null, null, 'mine', 'build/\nout/\n'])
+  // Everything but the person's own file is in the save.
+  expect(copy.kelm('--json', 'diff').match(/"path":"[^"]*"/g)).toEqual(['"path":"mine.txt"'])
+  expect(copy.kelm('--json', 'history', '1')).toContain('restored #1')
+})
+
+test('nothing moves over unsaved edits, from an older save, or outside the view', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'docs/a.txt': 'a1', 'b.txt': 'b1' })
+  const second = copy.save('second', { 'docs/a.txt': 'a2' })
+  copy.write({ 'docs/a.txt': 'edit' })
+  expect(await restoreAsSave(copy.root, '1')).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^save first: you have unsaved changes to docs\/a\.txt/),
+  })
+  copy.write({ 'docs/a.txt': 'a2' })
+  setViewRules(copy.root, ['/docs/'])
+  expect(await restoreAsSave(copy.root, first)).toEqual({ ok: true, files: [], saved: false })
+  setViewRules(copy.root, [])
+  expect(await restoreAsSave(copy.root, second)).toEqual({ ok: true, files: [], saved: false })
+  expect(await restoreVersion(copy.root, first)).toEqual({ ok: true })
+  expect(await restoreAsSave(copy.root, second)).toMatchObject({ ok: false, code: 'not_on_newest' })
+})

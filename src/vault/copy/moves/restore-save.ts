@@ -1,0 +1,77 @@
+import { basename, resolve } from 'node:path'
+import { oneAtATime } from '../../../base/one-at-a-time.ts'
+import { readPosition } from '../../history/position.ts'
+import { saveAt } from '../../history/save-at.ts'
+import { saveSignature } from '../../history/save-signature.ts'
+import { versionDiffQuiet } from '../../history/version-diff.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { QUARN_DIR } from '../../rules/never-share-rules.ts'
+import { saveTheseFiles } from '../cycle/save-cycle.ts'
+import { inViewTest } from './in-view.ts'
+import { movingCopy } from './moving-copy.ts'
+import { pushNow } from './push-now.ts'
+import { RESTORE_OF_A_SAVE } from './restore-version.ts'
+import { takePart } from './take-part.ts'
+
+export type SaveRestored =
+  | {
+      ok: true
+      /** The files taken from that save. */
+      files: string[]
+      saved: boolean
+      pushed?: boolean
+      /** The restored save's number. */
+      number?: number
+      keptNeverShare?: string[]
+    }
+  | { ok: false; error: string; code?: string; files?: string[]; saved?: boolean; keptNeverShare?: string[] }
+
+/** Makes an earlier save's files the project's newest save; the history only grows. */
+export const restoreAsSave = oneAtATime(RESTORE_OF_A_SAVE, (folder: string, save: string | number) => {
+  const root = resolve(folder)
+  return movingCopy(root, keepNow => restoreAsSaveRun(root, String(save ?? ''), keepNow))
+})
+
+async function restoreAsSaveRun(root: string, save: string, keepNow: () => void): Promise<SaveRestored> {
+  const signature = await saveSignature(root, save)
+  if (!signature) return refused(`no save ${save} in ${basename(root)}`)
+  const position = await readPosition(root)
+  if (!position) return refused('could not read which save this copy is on')
+  const here = position.revision.toLowerCase()
+  if (position.tip && position.tip.toLowerCase() !== here)
+    return {
+      ...refused('this copy is on an older save: Get up to date first, then restore'),
+      code: 'not_on_newest',
+    }
+  const nothing: SaveRestored = { ok: true, files: [], saved: false }
+  if (here === signature) return nothing
+
+  const diff = await versionDiffQuiet(root, here, signature)
+  if (!diff.ok) return refused(diff.error || 'could not read what that save changes')
+  const inView = inViewTest(root)
+  const changed = diff.files.flatMap(({ path, fromPath }) => (fromPath ? [path, fromPath] : [path]))
+  const wanted = [...new Set(changed)].filter(path => !path.startsWith(`${QUARN_DIR}/`) && inView(path))
+  if (wanted.length === 0) return nothing
+  const taken = await takePart(root, signature, wanted)
+  if (!taken.ok) return refused(taken.error || "could not take that save's files")
+  const files = taken.taken ?? []
+  if (files.length === 0) return nothing
+  keepNow()
+
+  const row = await saveAt(root, signature).catch(() => null)
+  const message = `restored #${row?.version || signature.slice(0, 8)}`
+  // All that differed, so that the place a file moved away from is saved too.
+  const saved = await saveTheseFiles(root, message, wanted)
+  if (!saved.ok) return { ...refused(saved.error || 'the restored files were not saved'), files }
+  const published = isPublished(root)
+  const push = published ? await pushNow(root) : undefined
+  if (push && !push.ok) {
+    const error = `restored and saved here, not pushed yet: ${push.error || 'the push failed'}`
+    return { ok: false, error, files, saved: true }
+  }
+  return { ok: true, files, saved: true, pushed: published, ...(row?.version ? { number: row.version } : {}) }
+}
+
+function refused(error: string): Extract<SaveRestored, { ok: false }> {
+  return { ok: false, error }
+}

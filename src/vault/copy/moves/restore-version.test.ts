@@ -1,0 +1,54 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { clashingCopy } from '../../../../test/support/clashing-copy.ts'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { partialDownloads } from '../../downloads/partial-downloads.ts'
+import { runtimeOf } from '../../projects/runtime.ts'
+import { swapSuperposition } from '../record/swap.ts'
+import { restoreVersion, type VersionRestored } from './restore-version.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+const ann = newPerson('Ann')
+become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
+
+test('the working files become those of the save, and unsaved edits are kept aside', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'a.txt': 'a1', 'b.txt': 'b1', 'gone.txt': 'gone', '.quarnignore': 'build/\n' })
+  copy.save('second', { 'a.txt': 'a2', 'gone.txt': null, 'made.txt': 'made', '.quarnignore': 'build/\nout/\n' })
+  copy.write({ 'a.txt': 'edit', 'gone.txt': 'mine', 'new.txt': 'new', 'b.txt': null })
+  const restored = await restoreVersion(copy.root, first)
+  expect(restored).toMatchObject({ ok: true, keptNeverShare: ['out/'], setAside: { files: ['a.txt', 'gone.txt'] } })
+  const text = (path: string) => existsSync(join(copy.root, path)) && readFileSync(join(copy.root, path), 'utf8')
+  expect(['a.txt', 'b.txt', 'gone.txt', 'made.txt', 'new.txt'].map(text)).toEqual(['a1', 'b1', 'gone', false, 'new'])
+  const { folder } = (restored as VersionRestored).setAside!
+  expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('edit')
+  expect(partialDownloads().map(({ path }) => path)).toEqual([folder])
+  expect(runtimeOf(copy.root)).toMatchObject({ busy: false, versionCount: 1 })
+})
+
+test('a version shown here, or a copy beside its clash, would be lost, so the restore is refused', async () => {
+  const copy = clashingCopy(ann, 'clash')
+  const save = copy.save('more', { 'b.txt': 'b' })
+  await swapSuperposition(copy.root, 'a.txt', { beside: true })
+  expect(await restoreVersion(copy.root, save)).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(
+      /^a\.txt is in superposition with a copy beside it \(a~ann\.txt\): a restore would remove that copy\..*then restore\.$/,
+    ),
+  })
+  await swapSuperposition(copy.root, 'a.txt')
+  expect((await restoreVersion(copy.root, save)).error).toContain('with another version swapped in here')
+})
+
+test('only one restore runs at a time, and none while the project is busy', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'a.txt': 'a1' })
+  const answers = await Promise.all([restoreVersion(copy.root, first), restoreVersion(copy.root, first)])
+  expect(answers).toMatchObject([{ ok: true }, { ok: false, code: 'already_running' }])
+  runtimeOf(copy.root).busy = true
+  expect(await restoreVersion(copy.root, first)).toEqual({ ok: false, error: 'busy, try again in a moment' })
+  for (const id of ['abcde', first.toUpperCase(), '--reset'])
+    expect(await restoreVersion(copy.root, id)).toEqual({ ok: false, error: 'bad version id' })
+})
