@@ -145,8 +145,8 @@ function takeOver(lock: string, found: FoundLock, token: string): boolean {
   const now = findLock(aside)
   const same =
     now?.token === found.token && now?.at === found.at && (isNamed(found) || now?.writtenAt === found.writtenAt)
-  if (same) rmSync(aside, { force: true, recursive: true })
-  else putBack(aside, lock)
+  if (!same) putBack(aside, lock)
+  else remove(aside)
   return true
 }
 
@@ -154,8 +154,15 @@ function putBack(aside: string, lock: string): void {
   try {
     renameSync(aside, lock)
   } catch {
-    rmSync(aside, { force: true })
+    remove(aside)
   }
+}
+
+/** What a program holds open for a moment stays; nobody waits for it. */
+function remove(aside: string): void {
+  try {
+    rmSync(aside, { force: true, recursive: true })
+  } catch {}
 }
 
 function refresh(lock: string, token: string): void {
