@@ -70,10 +70,11 @@ export async function myRung(folder: string, options: { maxAgeMs?: number; timeo
   if (!repository) return miss('this project has no repository yet')
   const credential = currentShareCredential()
   if (credential === '') return miss('sign in to ask')
-  const asked = await askSite(`${apiOrigin()}/api/vault/role?repository=${repository}`, {
+  const request = {
     headers: signedHeaders(credential),
     signal: AbortSignal.timeout(options.timeoutMs ?? RUNG_TIMEOUT_MS),
-  })
+  }
+  const asked = await askSite(`${apiOrigin()}/api/vault/role?repository=${repository}`, request, 120)
   if (!asked.ok) return miss(asked.error)
   const { said } = asked
   const role = roleIn(said.role)
@@ -198,7 +199,7 @@ function changeBody(change: ProtectionChange): object {
 type Asked = { ok: true; said: Record<string, unknown> } | { ok: false; error: string; code?: string }
 
 /** Asks the site or its API; anything but a yes becomes a sentence. */
-async function askSite(address: string, request: RequestInit): Promise<Asked> {
+async function askSite(address: string, request: RequestInit, errorMost = 160): Promise<Asked> {
   try {
     const answer = await fetch(address, request)
     const text = await answer.text()
@@ -211,7 +212,7 @@ async function askSite(address: string, request: RequestInit): Promise<Asked> {
     const code = words(said.code)
     return { ok: false, error: words(said.error) ?? String(answer.status), ...(code === undefined ? {} : { code }) }
   } catch (error) {
-    return { ok: false, error: (error as Error).message.slice(0, 160) }
+    return { ok: false, error: (error as Error).message.slice(0, errorMost) }
   }
 }
 
