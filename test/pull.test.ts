@@ -10,6 +10,8 @@ import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
 import { switchSize, vaultTipOf } from '../src/vault/copy/moves/move-weight.ts'
 import { type PullOptions, syncNow } from '../src/vault/copy/moves/pull.ts'
 import { pushNow } from '../src/vault/copy/moves/push-now.ts'
+import { restoreAsSave } from '../src/vault/copy/moves/restore-save.ts'
+import { changeView } from '../src/vault/copy/view/change-view.ts'
 import { setViewRules } from '../src/vault/history/view-rules-file.ts'
 import { resetForTests as forgetReachability } from '../src/vault/projects/reachability.ts'
 import { runtimeOf } from '../src/vault/projects/runtime.ts'
@@ -127,6 +129,32 @@ test('what one save changed is taken without the saves after it', async () => {
   const { signature } = await send(ann, { 'a.txt': 'a5' })
   expect(await pull(bob, { revision: signature, changed: true })).toEqual({ ok: true, changed: true, taken: ['a.txt'] })
   expect([before, bob.read('a.txt'), bob.read('new.txt')]).toEqual(['a4', 'a5', null])
+})
+
+test('a narrowed copy is pulled past what it leaves out, and gets that when it is widened', async () => {
+  expect(await pull(bob)).toMatchObject({ ok: true })
+  expect(await bob.does(root => changeView(root, ['/docs/']))).toMatchObject({ ok: true })
+  bob.write('docs/c.txt', 'edited and left out')
+  await send(ann, { 'a.txt': 'a6', 'docs/c.txt': 'c2' })
+  expect(await pull(bob)).toEqual({ ok: true, changed: true })
+  expect([bob.read('a.txt'), bob.read('docs/c.txt')]).toEqual(['a6', 'edited and left out'])
+  const widened = await bob.does(root => changeView(root, []))
+  expect(widened).toMatchObject({ ok: true, setAside: { files: ['docs/c.txt'] } })
+  expect(bob.read('docs/c.txt')).toBe('c2')
+})
+
+test('a restored save leaves open clashes open', async () => {
+  ann.write('b.txt', 'by ann')
+  bob.write('b.txt', 'by bob')
+  for (const copy of [ann, bob]) await copy.does(root => saveNow(root, 'b'))
+  await ann.does(pushNow)
+  expect(await pull(bob)).toMatchObject({ ok: true })
+  expect(await pull(ann)).toMatchObject({ ok: true })
+  expect(await ann.does(root => restoreAsSave(root, 1))).toMatchObject({ ok: true })
+  expect(ann.read('b.txt')).toBe('b1')
+  expect(await pull(bob)).toMatchObject({ ok: true })
+  expect(bob.read('b.txt')).toBe('by bob')
+  for (const copy of [ann, bob]) expect(copy.does(superpositionsOf).open).toMatchObject([{ path: 'b.txt' }])
 })
 
 test('a copy of this machine alone is moved to its own newest save', async () => {

@@ -22,6 +22,7 @@ import { readSuperposed } from '../record/superposition-record.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { type SyncResult, syncOnce } from '../transfer/sync-once.ts'
 import { switchBranch } from './branch-switch.ts'
+import { tellsOfClashes } from './clash-files.ts'
 import { commitFilesAt } from './cloud-reads.ts'
 import { pullWeight } from './move-weight.ts'
 import { movingCopy } from './moving-copy.ts'
@@ -182,10 +183,6 @@ export async function takeSave(folder: string, save: string): Promise<PullResult
   if (!row?.version) return notPulled(`could not read save ${save} of ${name}`)
   const changes = await commitFilesAt(root, row.version, row.branchId)
   if (!changes.ok) return notPulled(changes.error || 'could not read what that save changed')
-  if (changes.files.length === 0) return { ok: true, changed: false, taken: [] }
-  return takePart(
-    root,
-    signature,
-    changes.files.map(({ path }) => path),
-  )
+  const paths = changes.files.map(({ path }) => path).filter(path => !tellsOfClashes(path))
+  return paths.length > 0 ? takePart(root, signature, paths) : { ok: true, changed: false, taken: [] }
 }

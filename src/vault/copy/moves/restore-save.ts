@@ -7,6 +7,7 @@ import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { QUARN_DIR } from '../../rules/never-share-rules.ts'
 import { saveTheseFiles } from '../cycle/save-cycle.ts'
+import { tellsOfClashes } from './clash-files.ts'
 import { inViewTest } from './in-view.ts'
 import { movingCopy } from './moving-copy.ts'
 import { pushNow } from './push-now.ts'
@@ -50,7 +51,8 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   if (!diff.ok) return refused(diff.error || 'could not read what that save changes')
   const inView = inViewTest(root)
   const changed = diff.files.flatMap(({ path, fromPath }) => (fromPath ? [path, fromPath] : [path]))
-  const wanted = [...new Set(changed)].filter(path => !path.startsWith(`${QUARN_DIR}/`) && inView(path))
+  const isOurs = (path: string) => path.startsWith(`${QUARN_DIR}/`) || tellsOfClashes(path)
+  const wanted = [...new Set(changed)].filter(path => !isOurs(path) && inView(path))
   if (wanted.length === 0) return nothing
   const taken = await takePart(root, signature, wanted)
   if (!taken.ok) return refused(taken.error || "could not take that save's files")
