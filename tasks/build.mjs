@@ -1,5 +1,5 @@
 // Bundles the programs into dist/. Each program lies three folders deep, which tells it that it is a development build.
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
@@ -14,17 +14,34 @@ const PROGRAMS = [
   {
     name: 'quarn',
     out: 'dist/quarn/program',
-    entries: { 'share-cli': 'tool/share-cli.ts', vault: 'src/vault/index.ts' },
+    entries: {
+      'share-cli': 'tool/share-cli.ts',
+      everything: 'tool/everything.ts',
+      vault: 'src/vault/index.ts',
+    },
+  },
+  // Each in one file: to load many costs these short programs more than to run.
+  {
+    name: 'quarn',
+    out: 'dist/quarn/program',
+    entries: Object.fromEntries(
+      ['diff', 'list', 'log', 'show', 'status'].map(command => [command, `tool/reads/${command}.ts`]),
+    ),
+    splitting: false,
   },
   { name: 'kelm', out: 'dist/stand-ins/kelm', entries: { kelm: 'stand-ins/kelm/kelm.ts' } },
   { name: 'cloud', out: 'dist/stand-ins/cloud', entries: { cloud: 'stand-ins/cloud/cloud.ts' } },
 ]
 
+/** For this long a program that was started before a build may still load parts of the one before. */
+const OLD_PARTS_MS = 10 * 60_000
+
 /** Bundles the programs named, or all of them. */
 export async function buildAll(names = []) {
   const version = JSON.parse(readFileSync(join(HOUSE, 'package.json'), 'utf8')).version
+  const asked = PROGRAMS.filter(program => names.length === 0 || names.includes(program.name))
   await Promise.all(
-    PROGRAMS.filter(program => names.length === 0 || names.includes(program.name)).map(program => {
+    asked.map(program => {
       const entries = Object.fromEntries(
         Object.entries(program.entries).filter(([, file]) => existsSync(join(HOUSE, file))),
       )
@@ -34,7 +51,7 @@ export async function buildAll(names = []) {
         entryPoints: entries,
         outdir: program.out,
         bundle: true,
-        splitting: true,
+        splitting: program.splitting ?? true,
         format: 'esm',
         platform: 'node',
         target: 'node20',
@@ -46,4 +63,13 @@ export async function buildAll(names = []) {
       })
     }),
   )
+  for (const { out } of asked) dropOldParts(join(HOUSE, out))
+}
+
+/** Shared parts are named after their content, so each build leaves those of the one before behind. */
+function dropOldParts(folder) {
+  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+    const file = join(folder, name)
+    if (/^chunk-/.test(name) && Date.now() - statSync(file).mtimeMs > OLD_PARTS_MS) rmSync(file, { force: true })
+  }
 }

@@ -1,9 +1,9 @@
-/** A command as the help lists it; its code is loaded when it is asked for. */
+/** A command as the help lists it. */
 export type ListedCommand = {
   name: string
   does: string
   group: string
-  /** It only reads, which needs a small part of the vault: it is one of `reading.ts`. */
+  /** It only reads, which a small part of the vault is enough for: a program of its own, in `reads/`. */
   reads?: true
   /** It goes on until it is stopped, so it keeps engines of its own. */
   stays?: true
@@ -170,6 +170,16 @@ export const COMMANDS: ListedCommand[] = [
   {
     name: 'forget',
     does: 'takes a project off the list; its folder stays as it is',
+    group: PROJECTS,
+  },
+  {
+    name: 'obliterate',
+    does: 'erases files from every save, for good',
+    group: PROJECTS,
+  },
+  {
+    name: 'tidy',
+    does: 'has the vault drop what no save needs any more',
     group: PROJECTS,
   },
   {

@@ -2,6 +2,12 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { HOUSE } from '../test/support/person.ts'
+import { CHANGING_COMMANDS } from './changing-commands.ts'
+import { diff } from './commands/diff.ts'
+import { list } from './commands/list.ts'
+import { log } from './commands/log.ts'
+import { show } from './commands/show.ts'
+import { status } from './commands/status.ts'
 import { quarn } from './program.ts'
 
 /** Actions come with the background service; until then nothing can list their runs. */
@@ -36,7 +42,7 @@ test('the messages name commands', () => {
 
 test.each(commands.filter(command => !LATER.has(command.split(' ')[0]!)))('quarn %s', async command => {
   const words = command.split(' ').map(word => word.replaceAll('"', ''))
-  const program = await quarn(words)
+  const program = quarn({ ...CHANGING_COMMANDS, diff, list, log, show, status })
   let ran = false
   const asked = program.commands.find(one => one.name() === words[0])
   expect(asked, 'the command exists').toBeDefined()

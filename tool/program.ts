@@ -1,24 +1,20 @@
 import { Command } from 'commander'
 import { clientVersion } from '../src/vault/cloud/client-identity.ts'
-import { COMMANDS, type ListedCommand } from './command-list.ts'
+import { COMMANDS } from './command-list.ts'
 
-/** The tool's commands. Only the one that the words ask for is whole: the others are there for the help's list. */
-export async function quarn(words: string[]): Promise<Command> {
+/** What gives commands their arguments, options and work, by name. */
+export type Commands = Record<string, (command: Command) => void>
+
+/** The tool with these commands; the others are there for the list in its help. */
+export function quarn(commands: Commands): Command {
   const program = new Command('quarn')
     .description('Keeps the history of your project folders, and syncs and shares them.')
     .version(clientVersion(), '-v, --version')
     .helpCommand('help [command]', 'tells more about a command')
-  const asked = words.find(word => !word.startsWith('-') && word !== 'help')
-  for (const listed of COMMANDS) {
-    const command = program.command(listed.name).helpGroup(listed.group).description(listed.does)
-    if (listed.name === asked) await define(command, listed)
+  for (const { name, does, group } of COMMANDS) {
+    const command = program.command(name).helpGroup(group).description(does)
+    commands[name]?.(command)
+    command.option('--json', 'print the answer as one JSON text')
   }
   return program
-}
-
-async function define(command: Command, { name, reads }: ListedCommand): Promise<void> {
-  const { COMMANDS } = reads ? await import('./reading.ts') : await import('./changing.ts')
-  const build: ((command: Command) => void) | undefined = COMMANDS[name]
-  build!(command)
-  command.option('--json', 'print the answer as one JSON text')
 }

@@ -1,19 +1,33 @@
 import type { Command } from 'commander'
-import { type PushOutcome, pushNow } from '../../src/vault/copy/moves/push-now.ts'
-import { settleFirstPush, waitForVerdict } from '../../src/vault/index.ts'
+import type { PushOutcome } from '../../src/vault/copy/moves/push-now.ts'
+import { bringBackNow, pushNow, pushTo, settleFirstPush, waitForVerdict } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, type Lines, shown } from '../answer.ts'
+import { listOption } from '../list-option.ts'
 import { type Asked, inProject } from '../project-named.ts'
 import { type Placing, publish } from '../publish.ts'
 import { adviseOn } from '../refusal-advice.ts'
 
-type Options = Placing & { wait?: true; settleFirst?: true }
+type Options = Placing & {
+  wait?: true
+  settleFirst?: true
+  to?: string
+  only?: string[]
+  message?: string
+  revert?: true
+  bringBack?: string[]
+}
 
 export function push(command: Command): void {
   command
     .argument('[project]')
     .option('--wait', 'until the vault has merged what it took')
     .option('--settle-first', 'bring what others changed too beside your files, before anything is sent')
+    .option('--to <branch>', 'save what has changed onto another branch, and stay on this one')
+    .option('--only <a,b>', 'with --to: only these files', listOption)
+    .option('-m, --message <text>', 'with --to: what that save is about')
+    .option('--revert', 'with --to: take the changes back here')
+    .option('--bring-back <a,b>', 'also these files, which were erased from the history', listOption)
     .option('--team <team>', 'at the first push: the team it goes to')
     .option('--public', 'at the first push: anyone with the link may open it')
     .option('--region <code>', 'at the first push: where it is kept')
@@ -21,15 +35,16 @@ export function push(command: Command): void {
     .addHelpText('after', '\nExample:\n  quarn push plans --wait')
     .action((project: string | undefined, options: Options) =>
       inProject(project === undefined ? [] : [project], async asked => {
-        if (!isPublished(asked.root)) await publish(asked, options)
+        if (options.to !== undefined) await sendTo(asked, options.to, options)
+        else if (!isPublished(asked.root)) await publish(asked, options)
         else if (options.settleFirst) await settleFirst(asked)
-        else await send(asked, options.wait === true)
+        else await send(asked, options)
       }),
     )
 }
 
-async function send(asked: Asked, wait: boolean): Promise<void> {
-  const sent = await pushNow(asked.root)
+async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
+  const sent = await (bringBack ? bringBackNow(asked.root, bringBack) : pushNow(asked.root))
   const verdict = wait && sent.accepted && sent.save ? await waitForVerdict(asked.root, sent.save) : undefined
   answer({ ...sent, ...(verdict && { verdict }) }, () => [
     sentWords(sent),
@@ -47,6 +62,19 @@ function sentWords({ outcome, pushed, accepted }: PushOutcome): string {
   const saves = pushed ? `sent ${count(pushed, 'save')}` : 'sent'
   if (accepted) return `${saves}; the vault merges it with what others sent`
   return outcome === 'merged' ? `${saves}, merged with what others sent` : saves
+}
+
+async function sendTo(asked: Asked, to: string, { only, message, revert }: Options): Promise<void> {
+  const sent = await pushTo(asked.root, to, {
+    ...(only && { only }),
+    ...(message && { message }),
+    ...(revert && { revert }),
+  })
+  answer(sent, ({ branch, created, files, number }) => {
+    const where = created ? `the new branch ${shown(branch)}` : shown(branch)
+    return `${count(files.length, 'file')} saved onto ${where}${number ? `, as #${number}` : ''}`
+  })
+  adviseOn(sent, asked)
 }
 
 async function settleFirst(asked: Asked): Promise<void> {

@@ -19,12 +19,13 @@ export function status(command: Command): void {
     .action((project: string | undefined, { cloud }: { cloud?: true }) =>
       inProject(project === undefined ? [] : [project], async ({ root, project: { name } }) => {
         const position = await vaultPosition(root)
-        const [changes, sent, merging, freshness] = await Promise.all([
+        const [changes, sent, freshness] = await Promise.all([
           stagedChanges(root),
           outgoing(root),
-          waitingMerge(root),
           cloud ? projectFreshness(root) : undefined,
         ])
+        // A merge that waits has changed files.
+        const merging = changes.staged.length + changes.unstaged.length > 0 && (await waitingMerge(root))
         const { open } = superpositionsOf(root)
         const { ok, ...listed } = changes
         const read = { ok, name, path: root, position, ...listed, outgoing: sent, open, merging, freshness }

@@ -1,5 +1,3 @@
-import type { Command } from 'commander'
-import { startVault } from '../src/vault/index.ts'
 import { archive } from './commands/archive.ts'
 import { auth } from './commands/auth.ts'
 import { branch } from './commands/branch.ts'
@@ -13,6 +11,7 @@ import { disconnect } from './commands/disconnect.ts'
 import { forget } from './commands/forget.ts'
 import { init } from './commands/init.ts'
 import { move } from './commands/move.ts'
+import { obliterate, tidy } from './commands/obliterate.ts'
 import { people, protect } from './commands/people.ts'
 import { pull } from './commands/pull.ts'
 import { push } from './commands/push.ts'
@@ -27,10 +26,10 @@ import { start } from './commands/start.ts'
 import { subprojects } from './commands/subprojects.ts'
 import { swap } from './commands/swap.ts'
 import { visibility } from './commands/visibility.ts'
-import { showTransfers } from './transfer-progress.ts'
+import type { Commands } from './program.ts'
 
-/** The commands that change something, and so need the whole vault. */
-export const COMMANDS: Record<string, (command: Command) => void> = {
+/** Every command that changes something, or reads what needs the whole vault. */
+export const CHANGING_COMMANDS: Commands = {
   add,
   archive,
   auth,
@@ -45,6 +44,7 @@ export const COMMANDS: Record<string, (command: Command) => void> = {
   forget,
   init,
   move,
+  obliterate,
   people,
   protect,
   pull,
@@ -58,11 +58,7 @@ export const COMMANDS: Record<string, (command: Command) => void> = {
   start,
   subprojects,
   swap,
+  tidy,
   unstage,
   visibility,
-}
-
-export function startChanging(): void {
-  startVault()
-  if (process.stderr.isTTY) showTransfers()
 }

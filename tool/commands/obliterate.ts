@@ -1,0 +1,50 @@
+import type { Command } from 'commander'
+import { obliterateFile, tidyProject } from '../../src/vault/index.ts'
+import { agreed } from '../agreed.ts'
+import { advise, answer, refuse, shown } from '../answer.ts'
+import { drawProgress } from '../progress-line.ts'
+import { inProject, inProjectAt, projectPaths } from '../project-named.ts'
+import { adviseOn } from '../refusal-advice.ts'
+
+export function obliterate(command: Command): void {
+  command
+    .usage('[project] <paths...> [options]')
+    .argument('<words...>')
+    .option('-y, --yes', 'without being asked')
+    .addHelpText('after', '\nExample:\n  quarn obliterate passwords.txt')
+    .action((words: string[], { yes }: { yes?: true }) =>
+      inProjectAt(words, async asked => {
+        const paths = projectPaths(asked, asked.rest).filter(path => path !== '.')
+        if (paths.length === 0) return refuse('which files?')
+        const files = paths.map(shown).join(', ')
+        if (
+          !(await agreed(`${files} is erased from every save, here and in the cloud, and nothing brings it back`, yes))
+        )
+          return
+        drawProgress('erasing')
+        const erased = await obliterateFile(asked.root, paths)
+        answer(erased, () => `${files} is in no save any more`)
+        if ('warning' in erased) advise(erased.warning)
+        adviseOn(erased, asked)
+      }),
+    )
+}
+
+export function tidy(command: Command): void {
+  command
+    .argument('[project]')
+    .option('--dry', 'only tell what would go')
+    .addHelpText('after', '\nExample:\n  quarn tidy plans --dry')
+    .action((project: string | undefined, { dry }: { dry?: true }) =>
+      inProject(project === undefined ? [] : [project], async asked => {
+        drawProgress('the vault looks what no save needs')
+        const tidied = await tidyProject(asked.root, { dry: dry === true, wait: true })
+        answer(tidied, done => {
+          if (done.off) return done.message ?? 'tidying is switched off for this project'
+          if (done.status === 'running') return 'the vault is still at it'
+          return done.dry ? `this would go: ${JSON.stringify(done.report)}` : 'the vault keeps only what saves need'
+        })
+        adviseOn(tidied, asked)
+      }),
+    )
+}

@@ -1,0 +1,5 @@
+import { startReading } from '../../src/vault/start-reading.ts'
+import { diff } from '../commands/diff.ts'
+import { run } from '../run.ts'
+
+await run({ diff }, startReading)

@@ -1,0 +1,5 @@
+import { startReading } from '../../src/vault/start-reading.ts'
+import { list } from '../commands/list.ts'
+import { run } from '../run.ts'
+
+await run({ list }, startReading)

@@ -1,0 +1,5 @@
+import { startReading } from '../../src/vault/start-reading.ts'
+import { log } from '../commands/log.ts'
+import { run } from '../run.ts'
+
+await run({ log }, startReading)

@@ -1,0 +1,5 @@
+import { startReading } from '../../src/vault/start-reading.ts'
+import { show } from '../commands/show.ts'
+import { run } from '../run.ts'
+
+await run({ show }, startReading)

@@ -1,0 +1,5 @@
+import { startReading } from '../../src/vault/start-reading.ts'
+import { status } from '../commands/status.ts'
+import { run } from '../run.ts'
+
+await run({ status }, startReading)

@@ -1,0 +1,41 @@
+import type { Command } from 'commander'
+import { stopVault } from '../src/vault/engine/stopping.ts'
+import { answerAsJson, refuse } from './answer.ts'
+import { COMMANDS } from './command-list.ts'
+import { endLocalCloud, pointAtLocalCloud } from './local-cloud.ts'
+import { type Commands, quarn } from './program.ts'
+import { tellVerdicts } from './verdicts.ts'
+import { wordsAsked } from './words-asked.ts'
+
+/** How long work that goes on behind an answer may keep the process. */
+const LINGER_MS = 5000
+
+/** Runs the command that this process was started for, which is one of these, and ends what it began. */
+export async function run(commands: Commands, startVault: () => void): Promise<void> {
+  process.env.VELLORAN_CLIENT_SURFACE ||= 'cli'
+  // Whoever reads the output may stop before its end.
+  process.stdout.on('error', error => {
+    if ((error as NodeJS.ErrnoException).code === 'EPIPE') process.exit()
+    throw error
+  })
+  const program = quarn(commands).hook('preAction', async (_, command) => {
+    await prepare(command)
+    startVault()
+  })
+  try {
+    await program.parseAsync(wordsAsked(), { from: 'user' })
+  } catch (error) {
+    refuse((error as Error).message)
+  }
+  tellVerdicts()
+  stopVault()
+  await endLocalCloud()
+  setTimeout(() => process.exit(), LINGER_MS).unref()
+}
+
+async function prepare(command: Command): Promise<void> {
+  answerAsJson(command.opts<{ json?: boolean }>().json === true)
+  await pointAtLocalCloud()
+  const stays = COMMANDS.find(({ name }) => name === command.name())?.stays
+  if (stays) process.env.VELLORAN_KELM_RESIDENT ||= '1'
+}
