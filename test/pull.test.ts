@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
@@ -7,6 +7,7 @@ import { downloadLimitSet } from '../src/vault/cloud/engine-settings.ts'
 import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
+import { getFiles } from '../src/vault/copy/moves/get-files.ts'
 import { switchSize, vaultTipOf } from '../src/vault/copy/moves/move-weight.ts'
 import { type PullOptions, syncNow } from '../src/vault/copy/moves/pull.ts'
 import { pushNow } from '../src/vault/copy/moves/push-now.ts'
@@ -19,6 +20,7 @@ import { startVault } from '../src/vault/start.ts'
 import { startCloud } from './support/cloud.ts'
 import { RESIDENT_ENGINE, realCopy } from './support/real-copy.ts'
 import { type SharedCopy, sharedProject } from './support/shared-project.ts'
+import { tempFolder } from './support/temp-folder.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 const cloud = await startCloud()
@@ -138,6 +140,10 @@ test('a narrowed copy is pulled past what it leaves out, and gets that when it i
   await send(ann, { 'a.txt': 'a6', 'docs/c.txt': 'c2' })
   expect(await pull(bob)).toEqual({ ok: true, changed: true })
   expect([bob.read('a.txt'), bob.read('docs/c.txt')]).toEqual(['a6', 'edited and left out'])
+  rmSync(join(bob.root, 'docs'), { recursive: true })
+  const got = await bob.does(root => getFiles(root, { only: ['docs'], to: tempFolder('out') }))
+  expect(got).toMatchObject({ ok: true, files: ['docs/c.txt', 'docs/large.txt'] })
+  bob.write('docs/c.txt', 'edited and left out')
   const widened = await bob.does(root => changeView(root, []))
   expect(widened).toMatchObject({ ok: true, setAside: { files: ['docs/c.txt'] } })
   expect(bob.read('docs/c.txt')).toBe('c2')

@@ -1,18 +1,14 @@
-import { copyFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs'
+import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { isInFolder } from '../../../install/path-key.ts'
 import { readPosition } from '../../history/position.ts'
-import { projectStatusQuiet } from '../../history/project-status.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-signature.ts'
-import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
-import { walkFiles } from '../../never-share/local-walk.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { projectPath } from '../../projects/vault-tree.ts'
-import { QUARN_DIR } from '../../rules/never-share-rules.ts'
 import { besidePath, numberedSibling } from '../record/copy-names.ts'
 import { type FileAt, fileAt, textAtRevision } from '../record/file-at.ts'
 import { sameBytes } from '../record/file-sha256.ts'
@@ -24,8 +20,8 @@ import {
   type SuperpositionRecord,
   VERSIONS_DIR,
 } from '../record/superposition-record.ts'
-import { savedHashes } from '../view/saved-files.ts'
 import { firstThree } from '../view/view-dry-run.ts'
+import { filesNamed } from './files-named.ts'
 
 const FILES_AT_ONCE = 4
 
@@ -58,95 +54,61 @@ export type FilesGot =
 /** Writes files and folders of a save into a folder outside the project, which stays as it is. */
 export async function getFiles(folder: string, options: GetFilesOptions): Promise<FilesGot> {
   const root = resolve(folder)
-  const name = basename(root)
   const names = [...new Set(options.only.map(projectPath).filter(path => path !== '' && path !== '.'))]
+  const given = options.to?.trim() ? resolve(options.to) : undefined
+  const base = given ?? join(homedir(), 'Downloads', 'Velloran', basename(root))
+  const refusal = refusalOf(root, names, base)
+  if (refusal) return refusal
+  const signature = options.save
+    ? await saveSignature(root, options.save)
+    : (await readPosition(root))?.revision.toLowerCase()
+  if (!signature) return noSave(root, options.save)
+  const save = (await saveAt(root, signature))?.version
+  const shown = save ? String(save) : signature.slice(0, 8)
+  const to = given ?? freeFolder(join(base, `#${shown}`))
+  const existed = existsSync(to)
+
+  const named = await filesNamed(root, signature, names)
+  if (!named.ok) return named
+  const record = options.versions ? parseRecord(await textAtRevision(root, SUPERPOSED_FILE, signature)) : emptyRecord()
+  const paths = options.versions ? named.paths.filter(path => !path.startsWith(`${VERSIONS_DIR}/`)) : named.paths
+  const got = await writeAll(root, signature, to, plan(to, paths, record), named.single)
+
+  const { failed, ...written } = got
+  const about = { ...(save ? { save } : {}), signature }
+  if (failed.length > 0) return { ok: false, error: failureWords(to, got), to, ...about, ...got }
+  if (got.files.length + got.versions.length > 0) return { ok: true, to, ...about, ...written }
+  if (!existed) rmSync(to, { recursive: true, force: true })
+  const error = `save ${shown} holds none of ${names.join(', ')}`
+  return { ok: false, code: 'not_in_save', error, absent: got.absent, ...about }
+}
+
+function refusalOf(root: string, names: string[], to: string): FilesGot | undefined {
   if (names.length === 0) {
     const error = 'which files? Name the files or folders to get out (a whole save as one file is `archive`)'
     return { ok: false, code: 'nothing_named', error }
   }
   if (names.some(path => path.split('/').includes('..')))
     return { ok: false, code: 'bad_path', error: 'a path inside the project, please: no ..' }
-  const given = options.to?.trim() ? resolve(options.to) : undefined
-  const base = given ?? join(homedir(), 'Downloads', 'Velloran', name)
-  if (isInFolder(base, root)) {
-    const error = `${base} is inside ${name}: get files out writes outside the project, so the project stays as it is`
-    return { ok: false, code: 'inside_project', error }
-  }
+  if (!isInFolder(to, root)) return undefined
+  const error = `${to} is inside ${basename(root)}: get files out writes outside the project, so the project stays as it is`
+  return { ok: false, code: 'inside_project', error }
+}
 
-  const here = (await readPosition(root))?.revision.toLowerCase()
-  const signature = options.save ? await saveSignature(root, options.save) : here
-  if (!signature) {
-    const error = options.save ? `no save ${options.save} in ${name}` : 'could not read which save this copy is on'
-    return { ok: false, code: 'no_save', error }
-  }
-  const save = (await saveAt(root, signature))?.version
-  const to = given ?? freeFolder(join(base, `#${save || signature.slice(0, 8)}`))
-  const diff =
-    here && here !== signature ? await versionDiffQuiet(root, here, signature) : { ok: true as const, files: [] }
-  if (!diff.ok) return { ok: false, error: diff.error || 'could not read what that save holds' }
-  const existed = existsSync(to)
-  const { paths, single } = await candidates(root, signature, names, diff.files)
-  const record = options.versions ? parseRecord(await textAtRevision(root, SUPERPOSED_FILE, signature)) : emptyRecord()
-  const wanted = options.versions ? paths.filter(path => !path.startsWith(`${VERSIONS_DIR}/`)) : paths
-  const got = await writeAll(root, signature, to, plan(to, wanted, record), single)
+function noSave(root: string, save: string | undefined): FilesGot {
+  const error = save ? `no save ${save} in ${basename(root)}` : 'could not read which save this copy is on'
+  return { ok: false, code: 'no_save', error }
+}
 
-  const about = { ...(save ? { save } : {}), signature }
-  const { files, versions, absent, failed } = got
-  if (failed.length > 0) {
-    const others = files.length === 1 ? `; 1 other file is in ${to}` : `; ${files.length} other files are in ${to}`
-    const error = `could not get ${firstThree(failed)} out of that save${files.length > 0 ? others : ''}`
-    return { ok: false, error, to, ...about, ...got }
-  }
-  if (files.length + versions.length > 0) return { ok: true, to, ...about, files, versions, absent }
-  if (!existed) rmSync(to, { recursive: true, force: true })
-  const error = `save ${save || signature.slice(0, 8)} holds none of ${names.join(', ')}`
-  return { ok: false, code: 'not_in_save', error, absent, ...about }
+function failureWords(to: string, { files, failed }: Written): string {
+  const others = files.length === 1 ? `; 1 other file is in ${to}` : `; ${files.length} other files are in ${to}`
+  return `could not get ${firstThree(failed)} out of that save${files.length > 0 ? others : ''}`
 }
 
 function freeFolder(folder: string): string {
   let free = folder
   for (let n = 2; existsSync(free); n++) free = `${folder} (${n})`
   return free
-}
-
-/** The files that the names may mean in that save, sorted, and those that a name means by itself. */
-async function candidates(
-  root: string,
-  save: string,
-  names: string[],
-  diff: DiffRow[],
-): Promise<{ paths: string[]; single: Set<string> }> {
-  const status = await projectStatusQuiet(root)
-  const deletedHere = status.ok ? status.files.filter(({ change }) => change === 'D').map(({ rel }) => rel) : []
-  const movedHere = status.ok ? status.files.flatMap(({ from }) => from ?? []) : []
-  const single = new Set<string>()
-  const inFolders = new Set<string>()
-  for (const name of names) {
-    const isIn = (path: string) => path === name || path.startsWith(`${name}/`)
-    const coming = diff.filter(({ change, path }) => change !== 'D' && isIn(path)).map(({ path }) => path)
-    const isFolder = statSync(join(root, name), { throwIfNoEntry: false })?.isDirectory() === true
-    if (!isFolder && !coming.some(path => path !== name)) {
-      single.add(name)
-      continue
-    }
-    const onDisk = isFolder ? walkFiles(root, name, isEnginesOwn) : []
-    for (const path of [...onDisk, ...[...deletedHere, ...movedHere].filter(isIn), ...coming]) inFolders.add(path)
-    for (const { change, path, fromPath } of diff) {
-      const gone = change === 'D' ? path : fromPath
-      if (gone && isIn(gone) && !coming.includes(gone)) inFolders.delete(gone)
-    }
-  }
-  return { paths: [...new Set([...single, ...(await heldBy(root, save, [...inFolders]))])].sort(), single }
-}
-
-function isEnginesOwn(path: string, isFolder: boolean): boolean {
-  return isFolder && basename(path) === QUARN_DIR
-}
-
-/** A folder may hold very many files that no save has: one look at the save spares a run for each. */
-async function heldBy(root: string, save: string, paths: string[]): Promise<string[]> {
-  const held = paths.length > 0 ? await savedHashes(root, save, paths) : undefined
-  return held ? paths.filter(path => held.has(path.toLowerCase())) : paths
 }
 
 /** One file to write: a path of the save, and the name it gets in the destination. */
