@@ -1,6 +1,6 @@
 import type { Command } from 'commander'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
-import { restoreAsSave, restoreFromVault, restoreVersion, vaultPosition } from '../../src/vault/index.ts'
+import { restoreAsSave, restoreFromVault, restoreVersion, setAsideWords, vaultPosition } from '../../src/vault/index.ts'
 import { advise, answer, count, refuse, shown } from '../answer.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
@@ -60,5 +60,6 @@ async function restoreAll(asked: Asked, signature: string): Promise<void> {
 async function moveTo(asked: Asked, signature: string): Promise<void> {
   const moved = await restoreVersion(asked.root, signature)
   answer(moved, () => 'the files are as at that save now: `quarn pull` moves on to the newest')
+  if ('setAside' in moved && moved.setAside) advise(setAsideWords(moved.setAside))
   adviseOn(moved, asked)
 }
