@@ -1,6 +1,7 @@
 import type { Command } from 'commander'
 import type { BranchEntry } from '../../src/vault/engine/history-records.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
+import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, refuse, shown } from '../answer.ts'
 import { type Asked, inProject } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
@@ -52,7 +53,8 @@ export function branch(command: Command): void {
       return inProject(at < 0 ? words : words.slice(0, at), async asked => {
         const work = ACTIONS[action]
         if (asked.rest.length > 0) refuse(`new, switch, merge or delete? Not ${shown(asked.rest[0]!)}`)
-        else if (!work) answer(await branchesOf(asked.root), ({ branches }) => branches.map(line))
+        else if (!work)
+          answer(await branchesOf(asked.root, isPublished(asked.root)), ({ branches }) => branches.map(line))
         else if (names.length !== 1) refuse(`${action} which branch? Give one name`)
         else await work(asked, names[0]!, options)
       })
