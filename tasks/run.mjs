@@ -32,6 +32,8 @@ if (!task) {
   console.error(`usage: node tasks/run.mjs ${Object.keys(TASKS).join('|')}`)
   process.exit(2)
 }
+// Ctrl+C is for the program that runs; this one ends with it.
+process.on('SIGINT', () => {})
 install()
 await task(rest)
 
