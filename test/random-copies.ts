@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { resolveConflict } from '../src/vault/copy/clashes/resolve-conflict.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { SETTLE_CHOICES } from '../src/vault/copy/clashes/settle-choice.ts'
@@ -16,7 +17,7 @@ import type { SharedCopy } from './support/shared-project.ts'
 
 const FILES = ['a.txt', 'b.txt', 'notes/c.md']
 /** A line that somebody wrote, each one of a kind, and did not take out again before it was saved. */
-type Written = { line: string; by: SharedCopy; saved?: { save: string; path: string } }
+type Written = { line: string; by: SharedCopy; seen?: string; saved?: { save: string; path: string } }
 
 type World = { copies: SharedCopy[]; random: () => number; written: Map<string, Written>; lines: number }
 
@@ -43,9 +44,11 @@ export async function randomCopies(copies: SharedCopy[], seed: number, steps: nu
   return { ...done, lines: world.lines }
 }
 
+type StepName = 'edit' | 'remove' | 'save' | 'push' | 'pull' | 'show' | 'view' | 'settle' | 'typing' | 'resolve'
+
 type Step = (world: World, copy: SharedCopy) => Promise<unknown> | unknown
 
-const STEPS = {
+const STEPS: Record<StepName, Step> = {
   edit(world, copy) {
     const path = pick(world, world.random() < 0.9 ? FILES : [`new-${world.lines}.txt`])
     const lines = linesIn(copy.read(path) ?? '')
@@ -82,10 +85,15 @@ const STEPS = {
     const confirm = world.random() < 0.5
     return path && settleSuperposition(copy.root, [path], pick(world, SETTLE_CHOICES), { confirm })
   },
+  /** They go on writing while something else runs. */
+  async typing(world, copy): Promise<unknown> {
+    const name = pick(world, ['save', 'push', 'pull', 'pull', 'show', 'view', 'settle'] as const)
+    const running = Promise.resolve(STEPS[name](world, copy))
+    await wait(world.random() * 1500)
+    return [name, STEPS.edit(world, copy), await running]
+  },
   resolve: (world, copy) => resolveConflict(copy.root, pick(world, ['mine', 'theirs'] as const)),
-} satisfies Record<string, Step>
-
-type StepName = keyof typeof STEPS
+}
 
 const DEALT: StepName[] = [
   ...Array<StepName>(8).fill('edit'),
@@ -93,6 +101,7 @@ const DEALT: StepName[] = [
   ...Array<StepName>(4).fill('push'),
   ...Array<StepName>(4).fill('pull'),
   ...Array<StepName>(3).fill('show'),
+  ...Array<StepName>(3).fill('typing'),
   'view',
   'settle',
   'settle',
@@ -124,7 +133,8 @@ async function lostLine(world: World, copy: SharedCopy): Promise<string | undefi
   const saved = new Map<string, string[]>()
   for (const written of unsaved) {
     const holders = [...onDisk].filter(([, lines]) => lines.includes(written.line)).map(([path]) => path)
-    if (holders.length === 0) return written.line
+    if (holders.length === 0) return `${written.line}" of "${written.seen}`
+    written.seen = holders.join(', ')
     for (const path of save ? holders : []) {
       if (!saved.has(path)) saved.set(path, linesIn((await savedText(copy, path, save!)) ?? ''))
       if (saved.get(path)!.includes(written.line)) written.saved = { save: save!, path }

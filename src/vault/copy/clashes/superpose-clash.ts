@@ -9,6 +9,7 @@ import { commonAncestor } from '../record/common-ancestor.ts'
 import { numberedSibling, versionPath } from '../record/copy-names.ts'
 import { fileAt, textAtRevision } from '../record/file-at.ts'
 import { mergeRecords } from '../record/record-union.ts'
+import { restoreSwaps } from '../record/restore-swaps.ts'
 import { makerOf, unknownMaker } from '../record/save-maker.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
@@ -22,7 +23,6 @@ import {
   VERSIONS_DIR,
   writeSuperposed,
 } from '../record/superposition-record.ts'
-import { superposedAfterTransfer } from '../record/swap.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
@@ -51,7 +51,8 @@ export async function superposeClash(root: string, status: string, clashing: str
     writeSuperposed(root, plan.record)
     await saveSuperposition(root, clashing, plan, sides)
     for (const path of clashing) removeSidecars(root, path)
-    if (sides.withVault) await superposedAfterTransfer(root)
+    // The joined record may have ended other clashes; and the person goes on seeing their own versions.
+    await restoreSwaps(root, new Map())
     return { ok: true, paths: plan.paths }
   } catch (error) {
     return { ok: false, error: (error as Error).message }

@@ -29,7 +29,9 @@ export async function liftSwaps(root: string): Promise<LiftedSwaps | null> {
 
 async function lift(root: string): Promise<LiftedSwaps | null> {
   if (!existsSync(join(root, SWAPS_FILE)) || (await filesMoving(root))) return null
-  const kept = await keptVersions(root, (_, swap) => swap.at !== undefined)
+  // A clash settled meanwhile has no version left that could take up the edits at its path.
+  const open = readSuperposed(root).paths
+  const kept = await keptVersions(root, (path, swap) => open[path] !== undefined && swap.at !== undefined)
   try {
     // Nothing waits from here to the last rename, so no edit comes between its carrying and the rename.
     const { failed } = carrySwappedEdits(root)

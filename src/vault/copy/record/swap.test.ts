@@ -93,6 +93,14 @@ test('an edited copy beside a file is not written again, and stays when its clas
   expect(heldOutOfSaves(copy.root)).toEqual(['a~kept.txt'])
 })
 
+test('the file of a clash that ended elsewhere shows what was settled, and edits made there are kept', async () => {
+  const copy = clashingCopy(ann, 'ended')
+  await swapSuperposition(copy.root, 'a.txt')
+  copy.write({ 'a.txt': 'hers, edited\n', '.velloran/superposed': null })
+  await restoreSwaps(copy.root, await liftSwaps(copy.root))
+  expect(texts(copy, 'a.txt', 'a~kept.txt')).toEqual(['his\n', 'hers, edited\n'])
+})
+
 test('a path that leaves the project is refused, whatever the record says', async () => {
   const copy = clashingCopy(ann, 'unsafe')
   const record = JSON.parse(texts(copy, '.velloran/superposed')[0]!)

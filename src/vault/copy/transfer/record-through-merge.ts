@@ -6,6 +6,7 @@ import { kelmRows } from '../../engine/kelm-rows.ts'
 import { verbIndex } from '../../engine/verbs.ts'
 import { keptTo, textAtRevision } from '../record/file-at.ts'
 import { threeWayRecord } from '../record/record-union.ts'
+import { restoreSwaps } from '../record/restore-swaps.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import {
@@ -100,7 +101,10 @@ async function saveRecord(root: string, record: SuperpositionRecord): Promise<vo
   writeSuperposed(root, record)
   await stageByName(root, [SUPERPOSED_FILE], { timeoutMs: 600_000 })
   const commit = await commitVersion(root, 'kept every superposition through the merge', { offline: true })
-  if (commit.ok) return
+  if (commit.ok) {
+    await restoreSwaps(root, new Map())
+    return
+  }
   console.warn(`[superposition] ${root}: the merged record was not saved: ${commitRefusal(commit.out)}`)
   await unstageByName(root, [SUPERPOSED_FILE], { timeoutMs: 120_000 })
   if (earlier === null) rmSync(join(root, SUPERPOSED_FILE), { force: true })
