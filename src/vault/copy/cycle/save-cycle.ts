@@ -70,7 +70,15 @@ export function saveTheseFiles(
 
 /** Waits for its turn, makes one save, and turns what it did into an answer. */
 export async function saveCycle(root: string, message = '', options: SaveOptions = {}): Promise<SaveResult> {
-  const folder = resolve(root)
+  try {
+    return await saveInTurn(resolve(root), message, options)
+  } catch (error) {
+    // The folder refuses even the save lock, as on a full disk.
+    return { ok: false, error: `could not save: ${(error as Error).message}` }
+  }
+}
+
+async function saveInTurn(folder: string, message: string, options: SaveOptions): Promise<SaveResult> {
   const project = runtimeOf(folder)
   if (!(await waitForCycleSlot(folder))) return STILL_WORKING
   if (options.all) writePick(folder, [])

@@ -41,7 +41,11 @@ async function saveChanges(root: string, changes: PendingChanges, names: string[
     // The next save looks only at the names it has. Those that could not be saved wait for it as if they were new.
     else if (runtime.has(root) && !isReady(root)) addChanges(root, { ...changes, firstAt: undefined })
   } catch (error) {
-    console.error(`[vault] ${root} was not saved: ${(error as Error).message}`)
+    const project = runtime.get(root)
+    if (project) {
+      project.status = 'error'
+      project.detail = `could not save: ${(error as Error).message}`
+    }
     tryAgain(root, changes)
   }
 }
