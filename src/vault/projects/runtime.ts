@@ -44,13 +44,21 @@ export function runtimeOf(path: string): ProjectRuntime {
 
 const POLL_MS = 250
 
-/** Waits until no other operation runs on the project; false when `waitMs` has passed first. */
+/** Projects whose slot was given to somebody who had no time yet to mark them busy. */
+const justGiven = new Set<string>()
+
+/**
+ * Waits until no other operation runs on the project; false when `waitMs` has passed first. Of several that wait, one
+ * goes on: it marks the project busy before it waits for anything else.
+ */
 export async function waitForCycleSlot(root: string, waitMs = 1_800_000): Promise<boolean> {
   const deadline = Date.now() + waitMs
-  while (isTaken(runtime.get(root))) {
+  while (justGiven.has(root) || isTaken(runtime.get(root))) {
     if (Date.now() >= deadline) return false
     await new Promise(resolve => setTimeout(resolve, POLL_MS))
   }
+  justGiven.add(root)
+  setImmediate(() => justGiven.delete(root))
   return true
 }
 
