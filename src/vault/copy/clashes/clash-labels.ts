@@ -44,7 +44,7 @@ export async function clashLabels(
 }
 
 /** The maker of the save that last changed a file up to a save. */
-export async function changedBy(root: string, path: string, save: string, fallback: string): Promise<string> {
+async function changedBy(root: string, path: string, save: string, fallback: string): Promise<string> {
   const key = [resolve(root), path, save].join('|')
   const known = changedByMemo.get(key)
   if (known !== undefined) return known

@@ -19,10 +19,6 @@ export function markerBytes(text: string): Buffer {
   return Buffer.from(text, 'latin1')
 }
 
-export function hasMarkedLine(text: string): boolean {
-  return linesOf(text).some(line => MARKER_LINE.test(line))
-}
-
 type Block = { lines: string[]; part: 'mine' | 'base' | 'theirs'; mine: string[]; base: string[]; theirs: string[] }
 
 /** The text with every marked block replaced by one side, or null when it has no whole block. */

@@ -29,7 +29,7 @@ export type Candidate = {
   deleted: boolean
 }
 
-export function candidatesOf({ kept, versions }: ClashEntry): { kept: Candidate; versions: Candidate[] } {
+function candidatesOf({ kept, versions }: ClashEntry): { kept: Candidate; versions: Candidate[] } {
   return {
     kept: { kind: 'kept', ...named(kept), at: null, deleted: kept.deleted === true },
     versions: versions.map(version => {

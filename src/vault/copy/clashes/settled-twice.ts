@@ -30,7 +30,7 @@ async function settledSide(
 }
 
 /** What a settling's save message says was kept. */
-export function settlingWords(message: string, path: string): string | null {
+function settlingWords(message: string, path: string): string | null {
   const own = `settled ${path}: `
   if (message.startsWith(own)) return message.slice(own.length) || null
   return /^settled \d+ files: (.+)$/s.exec(message)?.[1] ?? null

@@ -215,7 +215,7 @@ function layFiles(root: string, theirs: Theirs[], by: string, digests: Record<st
 }
 
 /** A short word for whoever made the vault's newest save. */
-export function theirWord(save: Record<string, unknown> | undefined): string {
+function theirWord(save: Record<string, unknown> | undefined): string {
   const author = [save?.author, save?.created_by, save?.creator, save?.by]
     .map(value => (typeof value === 'string' ? value.trim() : ''))
     .find(text => text !== '')

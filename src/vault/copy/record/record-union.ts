@@ -16,7 +16,7 @@ export function unionSettled(...records: SuperpositionRecord[]): string[] {
 }
 
 /** The record without the versions that were settled; the kept version of a path is never taken out. */
-export function withSettled(record: SuperpositionRecord, keys: string[]): SuperpositionRecord {
+function withSettled(record: SuperpositionRecord, keys: string[]): SuperpositionRecord {
   if (keys.length === 0) return record
   const gone = new Set(keys)
   const paths = noPaths<ClashEntry>()

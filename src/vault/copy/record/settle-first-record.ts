@@ -19,7 +19,7 @@ export type SettleFirstRecord = {
   at: number
 }
 
-export function settleFirstFile(root: string): string {
+function settleFirstFile(root: string): string {
   return join(root, '.quarn', 'velloran-settle-first.json')
 }
 

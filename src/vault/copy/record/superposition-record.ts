@@ -139,11 +139,6 @@ export function refusedWords(record: SuperpositionRecord, path: string): string 
   return `${path} is left out of the superposition record: ${refusal.why}, so it is no safe path of the project and nothing is written or removed for it`
 }
 
-/** A version's file in this copy's versions folder, or null for a deletion. */
-export function placeOf(version: OtherVersion): string | null {
-  return version.deleted ? null : (version.at ?? null)
-}
-
 function recordIn(text: string | null): (Record<string, unknown> & { paths: Record<string, ClashEntry> }) | null {
   try {
     const read: unknown = JSON.parse(text ?? '')
