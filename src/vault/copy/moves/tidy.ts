@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { fieldsOf, words } from '../../cloud/json-of.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -29,7 +30,11 @@ export type TidyAnswer =
     }
 
 /** Has the vault collect what no save of a project needs any more. Throws "sign in first" when it can't be asked. */
-export async function tidyProject(root: string, options: { dry?: boolean; wait?: boolean } = {}): Promise<TidyAnswer> {
+export async function tidyProject(
+  folder: string,
+  options: { dry?: boolean; wait?: boolean } = {},
+): Promise<TidyAnswer> {
+  const root = resolve(folder)
   const repository = isPublished(root) ? repoIdAt(root) : null
   if (!repository)
     return { ok: false, error: 'only a published project is tidied: its copy here keeps what kelm keeps' }
