@@ -19,6 +19,7 @@ import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { commitMaybeInParts } from '../saving/save-parts.ts'
 import { stagedDeletions } from '../saving/stage-summary.ts'
 import { targetList } from '../saving/target-list.ts'
+import { formerPlaces } from '../saving/unsaved-here.ts'
 import { autoPush } from '../transfer/auto-push.ts'
 import { pushFailDetail } from '../transfer/push-words.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
@@ -69,20 +70,21 @@ export async function heldCycle(root: string, cycle: Cycle): Promise<typeof CYCL
   return undefined
 }
 
-async function syncStageAndSave(root: string, project: ProjectRuntime, cycle: Cycle): Promise<void> {
+async function syncStageAndSave(root: string, project: ProjectRuntime, asked: Cycle): Promise<void> {
   const startedAt = Date.now()
   const vault = await vaultOf(root)
   const sync = vault.reachable ? await syncOnce(root) : { ok: true, merged: false, out: '' }
   const mayClash = sync.merged || (!sync.ok && /staged state|conflict/i.test(sync.out))
   if (mayClash && (await detectConflict(root, project))) return
 
-  const staged = await stageChanges(root, cycle)
+  const staged = await stageChanges(root, asked)
   if (!staged.ok && PIECE_ELSEWHERE.test(staged.out)) {
     fail(project, couldNotSave(staged))
     return tellTreeChanged(root)
   }
-  if (!cycle.yes && !sync.merged && (await refuseMassDelete(root, project, cycle, staged))) return tellTreeChanged(root)
+  if (!asked.yes && !sync.merged && (await refuseMassDelete(root, project, asked, staged))) return tellTreeChanged(root)
 
+  const cycle = await withFormerPlaces(root, asked)
   await holdSwapped(root, { stage: !cycle.namedPaths })
   const first = await commitOnce(root, project, cycle, sync.merged, staged)
   const commit = !first.ok && branchMovedOn(first.out) ? await commitOverTip(root, project, cycle, first) : first
@@ -135,6 +137,11 @@ async function refuseMassDelete(
 
 async function unstageAll(root: string): Promise<void> {
   await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: RESTAGE_MS })
+}
+
+async function withFormerPlaces(root: string, cycle: Cycle): Promise<Cycle> {
+  const { namedPaths } = cycle
+  return namedPaths ? { ...cycle, namedPaths: [...namedPaths, ...(await formerPlaces(root, namedPaths))] } : cycle
 }
 
 async function commitOnce(

@@ -52,6 +52,14 @@ test('a save of named files takes these alone and says what it made', async () =
   expect(await saveNow(copy.root)).toEqual({ ok: true, saved: false })
 })
 
+test('a moved file that is saved by name leaves its old place in the same save', async () => {
+  const copy = realCopy(ann, 'moved')
+  copy.save('first', { 'old.md': 'a text that moves' })
+  copy.write({ 'old.md': null, 'new.md': 'a text that moves' })
+  expect(await commitPaths(copy.root, ['new.md'])).toMatchObject({ saved: true, staged: 1 })
+  expect(['old.md', 'new.md'].map(copy.saved)).toEqual([null, 'a text that moves'])
+})
+
 test('a private key that is asked for by name is held back, not called saved', async () => {
   const copy = realCopy(ann, 'key')
   copy.save('first', { 'a.md': 'a' })

@@ -1,14 +1,11 @@
 import { copyFileSync, existsSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { kelmStream } from '../../engine/kelm-stream.ts'
-import { unsavedOf } from '../../engine/unsaved.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { placeForTextBefore } from './text-from-before.ts'
-
-const DIFF_MS = 600_000
+import { unsavedHere } from './unsaved-here.ts'
 
 /** The person's files put aside while a copy that stands behind its branch moves to the branch's newest save. */
 export type RewoundFiles = {
@@ -63,12 +60,9 @@ export async function putBackRewound(root: string, aside: RewoundFiles | undefin
 
 /** Tells the files that differ from the save the copy now stands on. Where that can't be read, any of them may. */
 async function editedHere(root: string): Promise<(path: string) => boolean> {
-  const edited = new Set<string>()
-  const onLine = (line: string) => {
-    for (const file of unsavedOf(line)) edited.add(file.rel)
-  }
-  const diff = await kelmStream(root, ['--json', 'diff'], { offline: true, ceilingMs: DIFF_MS, onLine })
-  return path => !diff.ok || edited.has(path)
+  const unsaved = await unsavedHere(root)
+  const edited = new Set(unsaved?.map(file => file.rel))
+  return path => !unsaved || edited.has(path)
 }
 
 function putBack(root: string, { rel, kept }: RewoundFile, differs: boolean): boolean {
