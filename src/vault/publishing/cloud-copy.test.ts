@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -8,6 +8,7 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { fetchShareIndex } from '../cloud/share-listing.ts'
 import { kelm } from '../engine/kelm.ts'
 import { addFolder } from '../folders/add-folder.ts'
+import { setViewRules } from '../history/view-rules-file.ts'
 import { myRung } from '../projects/access.ts'
 import { goneOnVault, takenDownReason } from '../projects/gone-on-vault.ts'
 import { changeProject, projectsNow } from '../projects/projects-file.ts'
@@ -140,6 +141,17 @@ test('a copy goes from this machine only once the vault holds all of it', async 
   expect(existsSync(join(folder, 'idea.txt'))).toBe(false)
   expect(await uninstallLocal(folder)).toMatchObject({ error: expect.stringContaining('is not on the vault yet') })
   await kelm(folder, ['branch', 'push', 'idea'])
+  setViewRules(folder, ['/drafts/'])
+  for (const [left, refusal] of [
+    ['drafts/new.txt', 'leaves out drafts/new.txt, which no save holds'],
+    ['.quarn/velloran-set-aside/m1-a0/a.txt', 'files of yours were set aside in'],
+    ['drafts/other/.quarn/id', 'is a copy of a project of its own'],
+  ] as const) {
+    writeAt(join(folder, left), 'nowhere else\n')
+    expect(await uninstallLocal(folder)).toMatchObject({ error: expect.stringContaining(refusal) })
+    rmSync(join(folder, left))
+    rmSync(join(folder, 'drafts'), { recursive: true, force: true })
+  }
   expect(await uninstallLocal(folder)).toMatchObject({ ok: true, cloudName: expect.stringContaining('offloaded-') })
   expect([existsSync(folder), recordOf(folder)]).toEqual([false, undefined])
   const back = await addFromLink(url, tempFolder('back'), { take: 'all' })

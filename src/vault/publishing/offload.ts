@@ -1,17 +1,29 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { oneAtATime } from '../../base/one-at-a-time.ts'
+import { CYCLE_LOCKED, underSaveLock } from '../copy/cycle/save-lock.ts'
 import { commonAncestor } from '../copy/record/common-ancestor.ts'
 import { remoteRevision } from '../copy/transfer/remote-revision.ts'
+import { unsavedOutOfView } from '../copy/view/unsaved-out-of-view.ts'
+import { firstThree } from '../copy/view/view-dry-run.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { DOT } from '../engine/vault-paths.ts'
+import { copyInside } from '../folders/copy-inside.ts'
 import { removeProject } from '../folders/remove-project.ts'
 import { branchGraph, readBranchListVault } from '../history/branch-list.ts'
 import { readPositionNow } from '../history/position.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
+import { walkFiles } from '../never-share/local-walk.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { runtimeOf, waitForCycleSlot } from '../projects/runtime.ts'
 import { deleteFolder } from './delete-folder.ts'
 
+const SLOT_MS = 15_000
 const SECOND_TRY_MS = 1500
+/** Where files of the person's lie that had to make room for others. */
+const SET_ASIDE = ['velloran-set-aside', 'velloran-subproject-aside']
 
 /** Where a copy's newest save stands beside the vault's. */
 export type OffloadState = {
@@ -27,6 +39,8 @@ export type OffloadState = {
 
 const NOT_SENT =
   "this copy's newest save is not on the vault yet and would be lost. Push first, or force to discard it."
+const NOT_CONFIRMED =
+  "could not confirm that the vault holds this copy's newest save (no answer from it): sync, then offload. Or force to discard it."
 
 /** What would be lost if this machine's copy went now; null when the vault holds it all. */
 export function offloadRefusal({
@@ -42,9 +56,7 @@ export function offloadRefusal({
   if (pendingVerdict) {
     return 'the vault accepted your last save and is still merging it: wait a moment (or push with --wait), then offload. Or force to discard it.'
   }
-  if (!local || !remote) {
-    return "could not confirm that the vault holds this copy's newest save (no answer from it): sync, then offload. Or force to discard it."
-  }
+  if (!local || !remote) return NOT_CONFIRMED
   return isSameSave(local, remote) || localOnRemote ? null : NOT_SENT
 }
 
@@ -55,12 +67,30 @@ export const uninstallLocal = oneAtATime('free up of this copy', uninstallLocalO
 
 async function uninstallLocalOnce(given: string, force = false): Promise<Offloaded> {
   const record = projectOf(projectsNow(), given)
-  if (!record) return { ok: false, error: 'project not found' }
+  if (!record) return refused('project not found')
+  const folder = record.path
+  const other = copyInside(folder)
+  if (other) return refused(`${other} is a copy of a project of its own and would go too: move it elsewhere first`)
+  const saving = refused('the project is saving right now. Try again in a moment.')
+  if (!(await waitForCycleSlot(folder, SLOT_MS))) return saving
+  const entry = runtimeOf(folder)
+  entry.busy = true
+  try {
+    // What is saved while the copy is looked through would be in none of the answers.
+    const deleted = await underSaveLock(folder, () => deleteCopy(record, force), SLOT_MS)
+    return deleted === CYCLE_LOCKED ? saving : deleted
+  } finally {
+    entry.busy = false
+  }
+}
+
+async function deleteCopy(record: ProjectRecord, force: boolean): Promise<Offloaded> {
   const folder = record.path
   const cloudName = record.vaultAt && repoIdAt(folder) ? slugFor(folder) : undefined
   const loss = force ? null : await wouldLose(record)
-  if (loss) return { ok: false, error: loss }
-  await removeProject(folder)
+  if (loss) return refused(loss)
+  const removed = await removeProject(folder)
+  if (!removed.ok) return removed
   try {
     await deleteFolder(folder).catch(async () => {
       await wait(SECOND_TRY_MS)
@@ -68,7 +98,7 @@ async function uninstallLocalOnce(given: string, force = false): Promise<Offload
     })
   } catch (error) {
     const why = (error as Error).message.slice(0, 120)
-    return { ok: false, error: `the project record is removed but the folder would not delete: ${why}` }
+    return refused(`the project record is removed but the folder would not delete: ${why}`)
   }
   return { ok: true, ...(cloudName === undefined ? {} : { cloudName }) }
 }
@@ -82,9 +112,13 @@ async function wouldLose(record: ProjectRecord): Promise<string | null> {
   const local = owed ? null : ((await readPositionNow(folder).catch(() => null))?.revision ?? null)
   const remote = local ? await remoteRevision(folder).catch(() => null) : null
   const localOnRemote = local !== null && remote !== null && (await grewFrom(folder, remote, local))
-  const notSent = offloadRefusal({ unpushedAt, pendingVerdict, local, remote, localOnRemote })
-  if (notSent) return notSent
-  return (await hasUnsentBranch(folder)) ? NOT_SENT : unsavedWords(folder)
+  return (
+    offloadRefusal({ unpushedAt, pendingVerdict, local, remote, localOnRemote }) ??
+    (await unsentBranchWords(folder)) ??
+    (await unsavedWords(folder)) ??
+    (await outOfViewWords(folder)) ??
+    setAsideWords(folder)
+  )
 }
 
 async function grewFrom(folder: string, newer: string, older: string): Promise<boolean> {
@@ -93,21 +127,28 @@ async function grewFrom(folder: string, newer: string, older: string): Promise<b
   return common !== null && isSameSave(common, older)
 }
 
-/** Whether a branch of this copy holds saves that the vault lacks; the branch that the copy stands on is one of many. */
-async function hasUnsentBranch(folder: string): Promise<boolean> {
-  await readBranchListVault(folder).catch(() => null)
-  for (const { latest, parentSig, remoteLatest } of (await branchGraph(folder)).values()) {
-    if (!latest || latest === parentSig) continue
-    if (!remoteLatest || !(await grewFrom(folder, remoteLatest, latest))) return true
+/** The branch that the copy stands on is one of many: each may hold saves that no branch of the vault has. */
+async function unsentBranchWords(folder: string): Promise<string | null> {
+  const listed = await readBranchListVault(folder).catch(() => null)
+  const branches = [...(await branchGraph(folder)).values()]
+  if (!listed || branches.length === 0) return NOT_CONFIRMED
+  const sent = branches.flatMap(({ remoteLatest }) => remoteLatest ?? [])
+  for (const { latest, remoteLatest } of branches) {
+    if (!latest || (remoteLatest && (await grewFrom(folder, remoteLatest, latest)))) continue
+    if (!(await isIn(folder, sent, latest))) return NOT_SENT
   }
+  return null
+}
+
+async function isIn(folder: string, newest: string[], save: string): Promise<boolean> {
+  for (const one of newest) if (await grewFrom(folder, one, save)) return true
   return false
 }
 
 async function unsavedWords(folder: string): Promise<string | null> {
   const status = await projectStatusQuiet(folder)
   if (!status.ok || status.partial) {
-    const why = status.ok ? 'a part of its saves could not be read' : status.error
-    return `could not confirm that everything in this copy is saved (${why}): try again, or force to discard what is not.`
+    return notLookedThrough(status.ok ? 'a part of its saves could not be read' : status.error)
   }
   const { length } = status.files
   if (length === 0) return null
@@ -115,8 +156,31 @@ async function unsavedWords(folder: string): Promise<string | null> {
   return `${changed} changed since the last save and would be lost. Save and push first, or force to discard.`
 }
 
+async function outOfViewWords(folder: string): Promise<string | null> {
+  const files = await unsavedOutOfView(folder)
+  if (!files) return notLookedThrough('the files that its view leaves out could not be read')
+  if (files.length === 0) return null
+  return `this copy's view leaves out ${firstThree(files)}, which no save holds and which would be lost. Widen the view and save, or force to discard.`
+}
+
+function setAsideWords(folder: string): string | null {
+  const holds = (path: string) => existsSync(path) && walkFiles(path, '', () => false).length > 0
+  const aside = SET_ASIDE.map(name => join(folder, DOT, name)).find(holds)
+  return aside
+    ? `files of yours were set aside in ${aside} and would be lost. Take out what you need, or force to discard.`
+    : null
+}
+
+function notLookedThrough(why: string): string {
+  return `could not confirm that everything in this copy is saved (${why}): try again, or force to discard what is not.`
+}
+
 /** Save ids can be shortened. */
 function isSameSave(one: string, other: string): boolean {
   const [a, b] = [one.toLowerCase(), other.toLowerCase()]
   return a.startsWith(b) || b.startsWith(a)
+}
+
+function refused(error: string): { ok: false; error: string } {
+  return { ok: false, error }
 }

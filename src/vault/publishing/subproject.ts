@@ -1,4 +1,4 @@
-import { type Dirent, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { isAtOrBelow } from '../../base/stored-path.ts'
 import { pathKey } from '../../install/path-key.ts'
@@ -6,8 +6,9 @@ import { asFields, fieldsOf } from '../cloud/json-of.ts'
 import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { saveNow } from '../copy/cycle/save-cycle.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { DOT, DOT_KELM } from '../engine/vault-paths.ts'
+import { DOT, DOT_KELM, hasDot } from '../engine/vault-paths.ts'
 import { addFolder } from '../folders/add-folder.ts'
+import { copyInside } from '../folders/copy-inside.ts'
 import { copyWhole } from '../folders/copy-whole.ts'
 import { DOT_IGNORE, ignoreText } from '../never-share/ignore-file.ts'
 import { forgetWalk, localWalk } from '../never-share/local-walk.ts'
@@ -98,23 +99,9 @@ function folderRefusal(project: string, at: string): string | undefined {
   const found = statSync(place, { throwIfNoEntry: false })
   if (found && !found.isDirectory()) return `${at} is a file: a subproject goes at a folder`
   const inside = projectsNow().projects.find(({ path }) => isAtOrBelow(pathKey(place), pathKey(path)))
-  const held = inside?.name ?? (found && holdsCopy(place) ? `a ${DOT} folder` : undefined)
+  const held = inside?.name ?? (hasDot(place) || copyInside(place) ? `a ${DOT} folder` : undefined)
   if (held === undefined) return undefined
   return `${at} holds a project of its own (${held}): place that project with \`quarn subprojects add\` instead`
-}
-
-function holdsCopy(folder: string): boolean {
-  const folders = entriesOf(folder).filter(entry => entry.isDirectory())
-  return folders.some(({ name }) => name === DOT) || folders.some(({ name }) => holdsCopy(join(folder, name)))
-}
-
-/** A folder that cannot be read is taken for empty. */
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return []
-  }
 }
 
 /** The team that a project's token names. */
