@@ -1,5 +1,6 @@
 import type { Command } from 'commander'
 import { dayOf } from '../../src/vault/cloud/cloud-words.ts'
+import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import { deleteFromVault, uninstallLocal } from '../../src/vault/index.ts'
 import { agreed } from '../agreed.ts'
@@ -29,7 +30,7 @@ async function deleteHere({ root }: Asked, yes?: true): Promise<void> {
   const deleted = await uninstallLocal(root, yes)
   answer(deleted, ({ cloudName }) => [
     `${shown(root)} is deleted`,
-    cloudName ? `\`quarn clone ${shellWord(cloudName)}\` brings it back` : undefined,
+    cloudName ? `\`quarn clone ${shareLink(cloudName)}\` brings it back` : undefined,
   ])
   if (!deleted.ok && !yes) advise('  --yes deletes it all the same')
 }
