@@ -21,29 +21,25 @@ export function openOutput(
   json: boolean,
   { debug = false, job }: { debug?: boolean; job?: number | undefined } = {},
 ): Output {
-  let waiting: string[] = []
-  let length = 0
+  let waiting = ''
   const open = job === undefined ? '{' : `{"job":${job},`
   const flush = () => {
-    if (length > 0) writeWhole(1, waiting.join(''))
-    waiting = []
-    length = 0
+    if (waiting !== '') writeWhole(1, waiting)
+    waiting = ''
   }
   const put = (text: string) => {
-    waiting.push(text, '\n')
-    length += text.length + 1
-    if (length > 60_000) flush()
+    waiting += `${text}\n`
+    if (waiting.length > 60_000) flush()
   }
   const record = (tagName: string, data: Record<string, unknown>) => {
-    if (json) put(`${open}"tagName":${JSON.stringify(tagName)},"data":${JSON.stringify(data)}}`)
+    if (json) put(`${open}"tagName":"${tagName}","data":${JSON.stringify(data)}}`)
   }
   return {
     json,
     record,
     line: text => (json ? record('log', { level: 'info', message: text }) : put(text)),
     text: text => {
-      waiting.push(text)
-      length += text.length
+      waiting += text
     },
     progress: text => {
       if (json || !debug) return

@@ -15,9 +15,10 @@ const TABLES = `
   create table if not exists piece (hash text not null, part integer not null, bytes blob not null, primary key (hash, part));
   create table if not exists list (hash text primary key, entries text not null);
   create table if not exists save (
-    id text primary key, number integer not null, parent text, other text, branch text not null, files text not null,
-    record text not null
+    id text not null, number integer not null, parent text, other text, branch text not null, files text not null,
+    record text not null, primary key (number, id)
   ) without rowid;
+  create unique index if not exists save_by_id on save (id, parent, other);
   create table if not exists branch (
     id text primary key, name text not null, latest text, start_branch text, start_save text,
     gone integer not null default 0, remote text

@@ -81,29 +81,38 @@ export function savesByPrefix(store: Store, digits: string): Save[] {
     .map(row => parseSave(row.id, row.record))
 }
 
-/** A save and its first parents, newest first. */
-export function* line(store: Store, from: string | undefined): Generator<Save> {
+/** A save and its first parents, newest first; `ahead` tells how many the caller expects to take. */
+export function* line(store: Store, from: string | undefined, ahead = 256): Generator<Save> {
+  let near = new Map<string, string>()
   for (let id = from; id !== undefined; ) {
-    const save = needSave(store, id)
+    const record = near.get(id)
+    const save = record === undefined ? needSave(store, id) : parseSave(id, record)
     yield save
     id = save.parents[0]
+    if (id !== undefined && !near.has(id)) near = recordsBelow(store, save.number, ahead)
   }
+}
+
+/** The saves with the numbers just below this one. The store holds them side by side, which ids would scatter. */
+function recordsBelow(store: Store, number: number, count: number): Map<string, string> {
+  const rows = sql<SaveRow>(store, 'select id, record from save where number < ? and number >= ?').all(
+    number,
+    number - count,
+  )
+  return new Map(rows.map(row => [row.id, row.record]))
 }
 
 /** The save of this number on the line that ends at `from`. */
 export function saveByNumber(store: Store, from: string | undefined, number: number): Save | undefined {
-  const row =
-    from === undefined
-      ? undefined
-      : sql<SaveRow>(
-          store,
-          `with recursive line (id, number, parent, record) as (
-             select id, number, parent, record from save where id = ?
-             union all
-             select save.id, save.number, save.parent, save.record from line join save on save.id = line.parent where line.number > ?
-           ) select id, record from line where number = ?`,
-        ).get(from, number, number)
-  return row && parseSave(row.id, row.record)
+  const found = sql<{ id: string }>(
+    store,
+    `with recursive line (id, number, parent) as (
+       select id, number, parent from save where id = ?
+       union all
+       select save.id, save.number, save.parent from line join save on save.id = line.parent where line.number > ?
+     ) select id from line where number = ?`,
+  ).get(from ?? null, number, number)
+  return found && needSave(store, found.id)
 }
 
 /** Whether `head` is `save` or has it among its ancestors, through both parents. */

@@ -21,10 +21,10 @@ export async function history(run: Run): Promise<void> {
         : positionOf(copy).save?.id
     const most = Number(words[0] ?? 50)
     let count = 0
-    for (const save of line(copy.store, named === undefined ? newest : findSave(copy, named).id)) {
-      const isOlder = flags.has('--only-branch') && save.id === branch?.start?.save
-      if (isOlder || count++ >= most) return
-      printSave(run.out, save)
+    for (const save of line(copy.store, named === undefined ? newest : findSave(copy, named).id, most)) {
+      if (flags.has('--only-branch') && save.id === branch?.start?.save) return
+      if (count++ < most) printSave(run.out, save)
+      if (count >= most) return
     }
   })
 }
