@@ -7,7 +7,7 @@ import { isRegion, type Region } from '../cloud/regions.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { changeProject, type ProjectRecord, projectsNow } from './projects-file.ts'
+import { changeProject, type ProjectRecord, recordAt } from './projects-file.ts'
 
 const SITE_TIMEOUT_MS = 10_000
 const RUNG_TIMEOUT_MS = 3000
@@ -56,7 +56,7 @@ export type Rung = {
  */
 export async function myRung(folder: string, options: { maxAgeMs?: number; timeoutMs?: number } = {}): Promise<Rung> {
   const path = resolve(folder)
-  const record = projectsNow().projects.find(project => project.path === path)
+  const record = recordAt(path)
   if (!record?.hostedUrl && !record?.vaultAt) {
     return { ok: true, rung: 'write', manages: true, may: MAY_ALL, live: true, local: true, asOf: null }
   }

@@ -1,7 +1,7 @@
 import { kelm } from '../engine/kelm.ts'
 import { autoVersionSet, quietTimeSet } from './project-events.ts'
-import { PROJECT_TABS, type ProjectRecord, type ProjectsFile, type ProjectTab } from './project-record.ts'
-import { changeProject, loadProjects, projectOf, projectsNow, saveProjects } from './projects-file.ts'
+import { PROJECT_TABS, type ProjectsFile, type ProjectTab } from './project-record.ts'
+import { changeProject, loadProjects, projectOf, recordAt, saveProjects } from './projects-file.ts'
 import { repoIdOf } from './repo-id.ts'
 
 /** The bounds of a project's own quiet time. */
@@ -112,8 +112,4 @@ function setText(path: string, field: 'icon' | 'iconSeed', text: string): FieldS
     if (text) record[field] = text
     else delete record[field]
   })
-}
-
-function recordAt(path: string): Readonly<ProjectRecord> | undefined {
-  return projectsNow().projects.find(record => record.path === path)
 }

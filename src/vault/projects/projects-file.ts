@@ -63,6 +63,11 @@ export function projectOf(file: Readonly<ProjectsFile>, path: string): ProjectRe
   return file.projects.find(record => resolve(record.path) === folder)
 }
 
+/** The record whose path is exactly this, for readers. */
+export function recordAt(path: string): Readonly<ProjectRecord> | undefined {
+  return projectsNow().projects.find(record => record.path === path)
+}
+
 /** Loads, changes the one record and saves; a file without the record, or with it unchanged, is left alone. */
 export function changeProject(path: string, change: (record: ProjectRecord) => void): ProjectsSaved {
   const file = loadProjects()
@@ -75,7 +80,7 @@ export function changeProject(path: string, change: (record: ProjectRecord) => v
 
 /** Whether the project with exactly this path has a cloud copy. */
 export function isPublished(path: string): boolean {
-  return !!projectsNow().projects.find(record => record.path === path)?.vaultAt
+  return !!recordAt(path)?.vaultAt
 }
 
 export function resetForTests(): void {

@@ -2,7 +2,7 @@ import { hostname } from 'node:os'
 import { vaultBaseFor } from '../engine/vault-paths.ts'
 import { slugFor } from './cloud-address.ts'
 import type { ProjectRecord } from './project-record.ts'
-import { projectsNow } from './projects-file.ts'
+import { recordAt } from './projects-file.ts'
 
 export type ShareInfo = {
   url: string
@@ -14,7 +14,7 @@ const SHOWN = ['hostedUrl', 'cloudDeletedAt', 'cloudDeletedUntil', 'remoteGoneAt
 
 /** Where a project is, or would be, in the cloud; undefined when there is no such project. */
 export function getShareInfo(path: string): ShareInfo | undefined {
-  const record = projectsNow().projects.find(known => known.path === path)
+  const record = recordAt(path)
   if (!record) return undefined
   const mode = record.shareMode === 'snapshot' ? '?mode=snapshot' : ''
   return {

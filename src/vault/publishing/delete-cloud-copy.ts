@@ -3,10 +3,9 @@ import { forgetHostedRepository } from '../cloud/hosted-repository.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { myRung, type Rung } from '../projects/access.ts'
 import { slugFor } from '../projects/cloud-address.ts'
-import { changeProject } from '../projects/projects-file.ts'
+import { changeProject, recordAt } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
 import { stopDoorbell } from '../watching/project-doorbell.ts'
-import { recordAt } from './publish.ts'
 
 export type CloudCopyDeleted = { ok: true; restoreUntil?: number } | { ok: false; error: string; code?: string }
 

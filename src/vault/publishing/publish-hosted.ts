@@ -7,8 +7,8 @@ import { tellPublish } from '../engine/buses.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { readPosition } from '../history/position.ts'
 import { slugFor } from '../projects/cloud-address.ts'
-import { changeProject, type ProjectRecord } from '../projects/projects-file.ts'
-import { publishToVault, recordAt } from './publish.ts'
+import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
+import { publishToVault } from './publish.ts'
 
 /** What a project's share link serves after it was published. */
 export type Hosted =

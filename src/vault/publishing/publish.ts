@@ -22,7 +22,7 @@ import { currentBranchOf } from '../history/current-branch.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
 import { folderNameFor } from '../projects/project-names.ts'
-import { changeProject, type ProjectRecord, projectsNow } from '../projects/projects-file.ts'
+import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
 import { runtime, waitForCycleSlot } from '../projects/runtime.ts'
 import { startDoorbell } from '../watching/project-doorbell.ts'
 import { chooseAddress, declareIntent } from './placement.ts'
@@ -61,11 +61,6 @@ export async function publishToVault(folder: string, given: PublishIntent = {}):
       delete entry.detail
     }
   }
-}
-
-/** The record of exactly this folder. */
-export function recordAt(folder: string): ProjectRecord | undefined {
-  return projectsNow().projects.find(({ path }) => path === folder)
 }
 
 /** What the caller asks for, and for the rest what the person chose before. */

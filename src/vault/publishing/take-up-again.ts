@@ -1,6 +1,6 @@
+import { recordAt } from '../projects/projects-file.ts'
 import { runtimeOf } from '../projects/runtime.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
-import { recordAt } from './publish.ts'
 
 /**
  * After this process forgot what it knew of a project's old cloud copy: the project is still one here, and it goes on
