@@ -90,8 +90,11 @@ test('a project is published anew with its history set aside, and goes on being 
   expect(anew.ok && anew.url).not.toBe(url)
   expect(anew.archivedHistory && existsSync(join(anew.archivedHistory, 'id'))).toBe(true)
   expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
+  // As if the last one had been cut short after it had set the history aside.
+  rmSync(join(folder, '.quarn'), { recursive: true })
   process.env.VELLORAN_TOKEN = ''
-  expect(await republishFresh(folder)).toMatchObject({ ok: false })
+  expect(await republishFresh(folder)).toMatchObject({ ok: false, error: 'sign in first', archivedHistory: null })
+  expect(repoIdOf(folder)).toEqual(expect.any(String))
   expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
 })
 

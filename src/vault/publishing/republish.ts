@@ -1,29 +1,47 @@
-import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { dayOf } from '../cloud/cloud-words.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import type { PublishIntent } from '../cloud/publish-intent.ts'
 import { shellWord } from '../cloud/shell-word.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
+import { CYCLE_LOCKED, underSaveLock } from '../copy/cycle/save-lock.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
-import { rootReachable } from '../folders/root-clash.ts'
+import { hasOwnFiles, rootReachable } from '../folders/root-clash.ts'
 import { forgetAddress, slugFor } from '../projects/cloud-address.ts'
 import { forgetProjectCaches } from '../projects/forget-project.ts'
-import { loadProjects, type ProjectRecord, projectOf, projectsNow, saveProjects } from '../projects/projects-file.ts'
-import { runtime, runtimeOf } from '../projects/runtime.ts'
+import { freeName } from '../projects/project-names.ts'
+import {
+  loadProjects,
+  type ProjectRecord,
+  type ProjectsSaved,
+  projectOf,
+  projectsNow,
+  saveProjects,
+} from '../projects/projects-file.ts'
+import { runtimeOf, waitForCycleSlot } from '../projects/runtime.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
+import { moveOut } from './move-out.ts'
 import { type Hosted, publishToHosted } from './publish-hosted.ts'
 import { takeUpAgain } from './take-up-again.ts'
 
 const CREATE_MS = 120_000
+const LOCK_MS = 15_000
+
+/** What the record tells of the cloud copy that is left behind. */
+const OF_OLD_COPY = [
+  ...(['vaultAt', 'hostedUrl', 'hostedAt', 'remoteGoneAt', 'unpushedAt', 'pendingVerdict', 'repoId', 'rung'] as const),
+  ...(['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink', 'slugFromLink', 'region'] as const),
+]
 
 type Before = { previousId: string | null; archivedHistory: string | null }
 
-export type Republished =
-  ((Hosted & { ok: true }) & Before) | ({ ok: false; error: string; code?: string } & Partial<Before>)
+type Refused = { ok: false; error: string; code?: string }
+
+export type Republished = ((Hosted & { ok: true }) & Before) | (Refused & Partial<Before>)
 
 /** Sets a project's history aside and publishes its files as a new cloud copy. */
 export async function republishFresh(
@@ -33,15 +51,24 @@ export async function republishFresh(
   const record = projectOf(projectsNow(), given)
   if (!record) return { ok: false, error: 'project not found' }
   const folder = record.path
-  if (!rootReachable(folder)) return { ok: false, error: "this project's folder is not reachable right now" }
-  if (runtime.get(folder)?.busy) return { ok: false, error: 'busy, try again in a moment' }
+  // One that was cut short has set the history aside already, and goes on from there.
+  if (!rootReachable(folder) && !hasOwnFiles(folder)) {
+    return { ok: false, error: "this project's folder is not reachable right now" }
+  }
   const restorable = fresh ? null : restorableWords(record)
   if (restorable) return { ok: false, code: 'restorable', error: restorable }
+  const busy: Refused = { ok: false, error: 'busy, try again in a moment' }
+  if (!(await waitForCycleSlot(folder, 0))) return busy
   const watched = isWatched(folder)
   stopWatcher(folder)
+  const entry = runtimeOf(folder)
+  entry.busy = true
   try {
-    return await startAnew(folder, intent)
+    const before = await underSaveLock(folder, () => leaveOldCopy(record), LOCK_MS)
+    if (before === CYCLE_LOCKED) return busy
+    return 'error' in before ? before : await startAnew(folder, intent, before)
   } finally {
+    entry.busy = false
     takeUpAgain(folder, watched)
   }
 }
@@ -51,44 +78,49 @@ function restorableWords({ name, cloudDeletedAt, cloudDeletedUntil }: ProjectRec
   return `this project can still come back with its history: \`quarn restore ${shellWord(name)}\` (until ${dayOf(cloudDeletedUntil)}). Add --fresh to start a new history instead.`
 }
 
-async function startAnew(folder: string, intent: PublishIntent): Promise<Republished> {
-  const previousId = repoIdAt(folder)
-  const before = { previousId, archivedHistory: archiveHistory(folder) }
-  forgetCloudCopy(folder, previousId)
+/** Moves the history out of the project's folder and forgets the cloud copy that it belongs to. */
+async function leaveOldCopy({ path: folder, name, repoId }: ProjectRecord): Promise<Before | Refused> {
+  const previousId = repoIdAt(folder) ?? repoId ?? null
+  const history = join(folder, DOT)
+  try {
+    const archivedHistory = existsSync(history) ? await archive(history) : null
+    const forgotten = forgetCloudCopy(folder, previousId)
+    if (forgotten.ok) return { previousId, archivedHistory }
+    if (archivedHistory) await moveOut(archivedHistory, history)
+    return forgotten
+  } catch (error) {
+    return { ok: false, error: `the history of ${name} could not be set aside: ${(error as Error).message}` }
+  }
+}
+
+/** Answers where the history lies now. */
+async function archive(history: string): Promise<string> {
+  const archives = join(vaultDir(), 'archive')
+  mkdirSync(archives, { recursive: true })
+  const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)
+  const place = join(archives, freeName(archives, `${basename(join(history, '..'))}-${time}`))
+  mkdirSync(place)
+  const moved = join(place, DOT)
+  await moveOut(history, moved)
+  return moved
+}
+
+function forgetCloudCopy(folder: string, previousId: string | null): ProjectsSaved {
+  const file = loadProjects()
+  const record = projectOf(file, folder)
+  if (record) for (const field of OF_OLD_COPY) delete record[field]
+  if (previousId) forgetAddress(file, previousId)
+  const saved = saveProjects(file)
+  if (!saved.ok) return saved
+  forgetProjectCaches(folder)
+  runtimeOf(folder)
+  clearVaultJwt()
+  return saved
+}
+
+async function startAnew(folder: string, intent: PublishIntent, before: Before): Promise<Republished> {
   const address = `${keptOrigins().vault}/${slugFor(folder)}`
   const made = await kelm(folder, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
   if (!made.ok && !/already exists/i.test(made.out)) return { ok: false, error: made.out.slice(0, 200), ...before }
   return { ...(await publishToHosted(folder, intent)), ...before }
-}
-
-/** Moves the history out of the project's folder; answers where it lies now. */
-function archiveHistory(folder: string): string | null {
-  const history = join(folder, DOT)
-  if (!existsSync(history)) return null
-  const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)
-  const archive = join(vaultDir(), 'archive', `${basename(folder)}-${time}`)
-  mkdirSync(archive, { recursive: true })
-  const moved = join(archive, DOT)
-  try {
-    renameSync(history, moved)
-  } catch {
-    cpSync(history, moved, { recursive: true })
-    rmSync(history, { recursive: true, force: true })
-  }
-  return moved
-}
-
-function forgetCloudCopy(folder: string, previousId: string | null): void {
-  const file = loadProjects()
-  const record = projectOf(file, folder)
-  const old = [
-    ...(['vaultAt', 'hostedUrl', 'hostedAt', 'remoteGoneAt', 'cloudDeletedAt'] as const),
-    ...(['unpushedAt', 'repoId', 'slugFromLink', 'region'] as const),
-  ]
-  if (record) for (const field of old) delete record[field]
-  if (previousId) forgetAddress(file, previousId)
-  saveProjects(file)
-  forgetProjectCaches(folder)
-  runtimeOf(folder)
-  clearVaultJwt()
 }
