@@ -99,8 +99,9 @@ export function putBackWhole(root: string): void {
 export async function restorePartialBackups(root: string): Promise<{ restored: string[]; kept: string[] }> {
   const nothing = { restored: [], kept: [] }
   if (inPart.has(root) || backupsIn(root).length === 0) return nothing
-  // Another process may be in the middle of such a save: it holds the save lock.
-  const answer = await underSaveLock(root, async () => (inPart.has(root) ? nothing : putBackAll(root, 'was cut short')))
+  // A process that is in the middle of such a save holds the save lock, and puts the files back itself.
+  const putBack = async () => (inPart.has(root) ? nothing : putBackAll(root, 'was cut short'))
+  const answer = await underSaveLock(root, putBack, 0)
   return typeof answer === 'string' ? nothing : answer
 }
 
