@@ -6,6 +6,7 @@ import { DEFAULT_BRANCH_NAME, type PublishIntent, REGION_FIXED, regionFixedWords
 import { isRegion, type Region } from '../cloud/regions.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
+import { CYCLE_LOCKED, underSaveLock } from '../copy/cycle/save-lock.ts'
 import { pushFailedAtWall } from '../copy/moves/wall-refusal.ts'
 import { holdSwapped } from '../copy/record/swapped-edits.ts'
 import { commitRefusal, foundNothing } from '../copy/saving/commit-words.ts'
@@ -31,6 +32,7 @@ const SAVE_MS = 30 * 60_000
 const CREATE_MS = 120_000
 /** A first push sends everything: the engine need not ask the vault what it has. */
 const FIRST_PUSH_ENV = { KELM_UNCHECKED_MAX: '0' }
+const BUSY = 'busy, try again in a moment'
 
 type Refused = { ok: false; error: string; code?: string }
 
@@ -38,29 +40,39 @@ export type Published = { ok: true; region?: Region } | Refused
 
 /** Sends a project to the vault, making its cloud copy when it has none. */
 export async function publishToVault(folder: string, given: PublishIntent = {}): Promise<Published> {
-  const record = recordAt(folder)
-  if (!record) return refused('project not found')
-  const intent = intentFor(record, given)
-  if (record.cloudDeletedAt || record.remoteGoneAt) {
-    const ways =
-      'A deleted cloud copy cannot be reconnected: `quarn republish` publishes this project again as a new copy, `quarn disconnect` keeps it local.'
-    return { ...refused(`${REMOTE_GONE_WORDS} ${ways}`), code: REMOTE_GONE }
-  }
-  if (record.vaultAt && isRegion(record.region) && intent.region && intent.region !== record.region) {
-    return { ...refused(regionFixedWords(record.name, record.region)), code: REGION_FIXED }
-  }
-  if (!(await waitForCycleSlot(folder))) return refused('busy, try again in a moment')
+  const asked = publishable(folder, given)
+  if (!asked.ok) return asked
+  if (!(await waitForCycleSlot(folder))) return refused(BUSY)
+  // The wait may have been for another publish of this project.
+  const now = publishable(folder, given)
+  if (!now.ok) return now
   if (!rootReachable(folder)) return refused("this project's folder is not reachable right now")
   const entry = runtime.get(folder)
   if (entry) Object.assign(entry, { busy: true, status: 'importing', detail: 'publishing' })
   try {
-    return await saveAndSend(folder, record, intent)
+    return await saveAndSend(folder, now.record, intentFor(now.record, given))
   } finally {
     if (entry) {
       Object.assign(entry, { busy: false, status: 'ready' })
       delete entry.detail
     }
   }
+}
+
+/** The project's record as it is now, when it can be published as asked. */
+function publishable(folder: string, given: PublishIntent): { ok: true; record: ProjectRecord } | Refused {
+  const record = recordAt(folder)
+  if (!record) return refused('project not found')
+  if (record.cloudDeletedAt || record.remoteGoneAt) {
+    const ways =
+      'A deleted cloud copy cannot be reconnected: `quarn republish` publishes this project again as a new copy, `quarn disconnect` keeps it local.'
+    return { ...refused(`${REMOTE_GONE_WORDS} ${ways}`), code: REMOTE_GONE }
+  }
+  const { region } = intentFor(record, given)
+  if (record.vaultAt && isRegion(record.region) && region && region !== record.region) {
+    return { ...refused(regionFixedWords(record.name, record.region)), code: REGION_FIXED }
+  }
+  return { ok: true, record }
 }
 
 /** What the caller asks for, and for the rest what the person chose before. */
@@ -74,8 +86,8 @@ function intentFor({ home }: ProjectRecord, given: PublishIntent): PublishIntent
 
 async function saveAndSend(folder: string, record: ProjectRecord, intent: PublishIntent): Promise<Published> {
   const first = !record.vaultAt
-  const notSaved = await saveAll(folder)
-  if (notSaved) return refused(notSaved)
+  const notSaved = await underSaveLock(folder, () => saveAll(folder))
+  if (notSaved) return refused(notSaved === CYCLE_LOCKED ? BUSY : notSaved)
   const repository = repoIdAt(folder)
   if (!repository) return refused('this project has no local history yet')
   const address = await chooseAddress(folder, repository, record)
@@ -92,12 +104,13 @@ async function saveAndSend(folder: string, record: ProjectRecord, intent: Publis
   if (notSent) return refused(notSent.words)
   const stayed = first ? await pushFurtherBranches(folder, record) : null
   if (stayed) return refused(stayed)
-  changeProject(folder, project => {
+  const kept = changeProject(folder, project => {
     project.vaultAt = Date.now()
     delete project.unpushedAt
     delete project.home
     if (region) project.region = region
   })
+  if (!kept.ok) return refused(`everything was sent, but this computer could not note it: ${kept.error}`)
   // The site knows a new project by its address: it gets the name that the project has here.
   if (record.name !== folderNameFor(slugFor(folder))) await renameProject(folder, record.name).catch(() => {})
   void ensureRepoId(folder).catch(() => {})
