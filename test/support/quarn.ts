@@ -13,6 +13,8 @@ export type Ran = { status: number | null; out: string; err: string }
 export type Terminal = {
   /** A folder of theirs, where they begin. */
   home: string
+  /** Where the programs keep what they know of this person. */
+  userData: string
   /** Runs a command there, or in a folder below it, and answers what it printed; fails the test when it fails. */
   quarn(words: string, folder?: string, env?: Record<string, string>): Promise<string>
   /** Runs a command that is to fail, and answers what it said. */
@@ -26,7 +28,8 @@ export type Terminal = {
  * blanks; "quotes" hold some together.
  */
 export function atTerminal(name: string, shell: Record<string, string> = {}): Terminal {
-  const own = { ...newPerson(name).env, ...shell }
+  const { env, userData } = newPerson(name)
+  const own = { ...env, ...shell }
   const home = tempFolder(name)
   const begin = (words: string, folder = '.', env = {}) =>
     spawn(process.execPath, [PROGRAM, ...argumentsIn(words)], {
@@ -38,6 +41,7 @@ export function atTerminal(name: string, shell: Record<string, string> = {}): Te
   const run = async (words: string, folder?: string, env?: Record<string, string>) => ended(begin(words, folder, env))
   return {
     home,
+    userData,
     begin,
     async quarn(words, folder, env) {
       const { status, out, err } = await run(words, folder, env)

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { HOUSE } from '../test/support/person.ts'
 import { CHANGING_COMMANDS } from './changing-commands.ts'
+import { COMMANDS } from './command-list.ts'
 import { diff } from './commands/diff.ts'
 import { list } from './commands/list.ts'
 import { log } from './commands/log.ts'
@@ -34,7 +35,15 @@ function filled(text: string): string {
     .replace(/[[\]]|\.\.\. /g, '')
 }
 
+const EVERY = { ...CHANGING_COMMANDS, diff, list, log, show, status }
 const commands = commandsInMessages()
+
+test.each(COMMANDS)('the help of $name has an example', ({ name }) => {
+  let help = ''
+  const command = quarn(EVERY).commands.find(one => one.name() === name)!
+  command.configureOutput({ writeOut: text => void (help += text) }).outputHelp()
+  expect(help).toMatch(new RegExp(`Examples?:\\n  quarn ${name}`))
+})
 
 test('the messages name commands', () => {
   expect(commands).toEqual(expect.arrayContaining(['push --wait', 'resolve word mine', 'cache --drop "word"']))
@@ -42,7 +51,7 @@ test('the messages name commands', () => {
 
 test.each(commands.filter(command => !LATER.has(command.split(' ')[0]!)))('quarn %s', async command => {
   const words = command.split(' ').map(word => word.replaceAll('"', ''))
-  const program = quarn({ ...CHANGING_COMMANDS, diff, list, log, show, status })
+  const program = quarn(EVERY)
   let ran = false
   const asked = program.commands.find(one => one.name() === words[0])
   expect(asked, 'the command exists').toBeDefined()

@@ -1,0 +1,41 @@
+// How soon `bin/quarn log` answers in a small project, the start of Node.js included.
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const QUARN = join(HOUSE, 'bin', 'quarn')
+const RUNS = 30
+const AIM_MS = 150
+
+export default async function quarn() {
+  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
+  const project = join(folder, 'project')
+  const env = { ...process.env, HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: folder }
+  const run = (...args) => execFileSync(process.execPath, args, { cwd: project, env, stdio: 'ignore' })
+  try {
+    mkdirSync(project)
+    for (let n = 0; n < 20; n++) writeFileSync(join(project, `f${n}.txt`), `file ${n}\n`)
+    run(QUARN, 'init')
+    // The first one starts the engine daemon, which leaves after a while without work.
+    run(QUARN, 'log')
+    const node = median(() => run('-e', '0'))
+    console.log(`median of ${RUNS}, beside ${node.toFixed(0)} ms for Node.js alone:`)
+    console.log(`  quarn log     ${median(() => run(QUARN, 'log')).toFixed(0)} ms (aim: under ${AIM_MS} ms)`)
+    console.log(`  quarn status  ${median(() => run(QUARN, 'status')).toFixed(0)} ms`)
+  } finally {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+function median(work) {
+  const times = []
+  for (let n = 0; n < RUNS; n++) {
+    const start = performance.now()
+    work()
+    times.push(performance.now() - start)
+  }
+  return times.sort((a, b) => a - b)[RUNS / 2]
+}

@@ -1,0 +1,63 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { become, newPerson } from '../test/support/person.ts'
+import { tempFolder } from '../test/support/temp-folder.ts'
+import { projectFor, projectPaths } from './project-named.ts'
+
+const work = tempFolder('work')
+const plans = join(work, 'plans')
+const notes = join(work, 'old/notes')
+
+beforeAll(() => {
+  const ann = newPerson('Ann')
+  become(ann)
+  mkdirSync(join(ann.userData, 'vault'))
+  const projects = [
+    { path: plans, name: 'Pump', addedAt: 1 },
+    { path: notes, name: 'Notes', addedAt: 2 },
+    { path: join(work, 'new/notes'), name: 'More', addedAt: 3 },
+    { path: join(work, 'a/twin'), name: 'Twin', addedAt: 4 },
+    { path: join(work, 'b/twin'), name: 'twin', addedAt: 5 },
+  ]
+  writeFileSync(join(ann.userData, 'vault/projects.json'), JSON.stringify({ version: 8, projects }))
+  mkdirSync(join(plans, 'drawings/pump'), { recursive: true })
+  mkdirSync(join(plans, 'notes'))
+})
+
+test.each([
+  ['nothing, inside one', [], 'plans/drawings', plans, []],
+  ['its name, in any case', ['pump'], '.', plans, []],
+  ["its folder's name", ['plans', 'a.txt'], '.', plans, ['a.txt']],
+  ['a name before the same name of a folder', ['notes'], '.', notes, []],
+  ['its folder', ['plans/'], '.', plans, []],
+  ['another one, from inside one', [notes, 'b.txt'], 'plans', notes, ['b.txt']],
+  ['a path in the one around', ['drawings/a.txt'], 'plans', plans, ['drawings/a.txt']],
+  ['the folder where the person is', ['.'], 'plans', plans, ['.']],
+  ['a path that looks like a name, written as a path', ['./notes'], 'plans', plans, ['./notes']],
+])('a project is found by %s', (_, words, here, root, rest) => {
+  expect(projectFor(words, join(work, here), true)).toMatchObject({ root, rest })
+})
+
+test.each([
+  ['a name that a path here has too', ['notes'], 'plans', 'write ./notes for the path'],
+  ['a name that two have', ['twin'], '.', join(work, 'b/twin')],
+  ['a name that none has', ['pumps'], '.', 'no project is named pumps'],
+  ['no name, outside of all', [], '.', 'in no project'],
+])('%s is not guessed at', (_, words, here, why) => {
+  expect(projectFor(words, join(work, here), true)).toContain(why)
+})
+
+test("paths are the current folder's, or the project's when it is named", () => {
+  const here = join(work, 'plans/drawings')
+  const around = projectFor(['pump/a.txt', '../b.txt', '*.txt', '.'], here, true)
+  const named = projectFor([plans, 'drawings/c.txt'], here, true)
+  if (typeof around === 'string' || typeof named === 'string') throw new Error('no project was found')
+  expect(projectPaths(around, around.rest, here)).toEqual([
+    'drawings/pump/a.txt',
+    'b.txt',
+    'drawings/*.txt',
+    'drawings',
+  ])
+  expect(projectPaths(named, named.rest, here)).toEqual(['drawings/c.txt'])
+})
