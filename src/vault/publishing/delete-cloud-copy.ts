@@ -1,5 +1,6 @@
 import { oneAtATime } from '../../base/one-at-a-time.ts'
 import { forgetHostedRepository } from '../cloud/hosted-repository.ts'
+import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { myRung, type Rung } from '../projects/access.ts'
 import { slugFor } from '../projects/cloud-address.ts'
@@ -7,7 +8,9 @@ import { changeProject, recordAt } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
 import { stopDoorbell } from '../watching/project-doorbell.ts'
 
-export type CloudCopyDeleted = { ok: true; restoreUntil?: number } | { ok: false; error: string; code?: string }
+export type CloudCopyDeleted = { ok: true; restoreUntil?: number } | Refused
+
+type Refused = { ok: false; error: string; code?: string }
 
 /** Deletes a project's cloud copy; the vault can bring it back for a time, and the copy here stays. */
 export const deleteFromVault = oneAtATime('delete of the cloud copy', deleteFromVaultOnce)
@@ -16,14 +19,15 @@ async function deleteFromVaultOnce(folder: string): Promise<CloudCopyDeleted> {
   const record = recordAt(folder)
   if (!record) return { ok: false, error: 'project not found' }
   if (!record.vaultAt && !record.hostedUrl) return { ok: true }
-  const notAllowed = deleteRefusal(await myRung(folder))
-  if (notAllowed) return notAllowed
   const repository = repoIdOf(folder) ?? recordedId(record.repoId)
-  if (!repository) return { ok: false, error: 'this project has no repository id on disk or on record' }
-  const forgotten = await forgetHostedRepository(repository, slugFor(folder))
+  const notAllowed = deleteRefusal(await myRung(folder))
+  if (!repository) return notAllowed ?? { ok: false, error: 'this project has no repository id on disk or on record' }
+  const forgotten = notAllowed
+    ? await deletedBefore(repository, notAllowed)
+    : await forgetHostedRepository(repository, slugFor(folder))
   if (!forgotten.ok) return forgotten
   const { restoreUntil } = forgotten
-  changeProject(folder, project => {
+  const kept = changeProject(folder, project => {
     const link = project.hostedUrl
     for (const field of ['vaultAt', 'hostedUrl', 'hostedAt', 'remoteGoneAt'] as const) delete project[field]
     project.cloudDeletedAt = Date.now()
@@ -34,11 +38,19 @@ async function deleteFromVaultOnce(folder: string): Promise<CloudCopyDeleted> {
   })
   stopDoorbell(folder)
   clearVaultJwt()
+  if (!kept.ok) return { ok: false, error: `the cloud copy is deleted, but not noted here: ${kept.error}` }
   return { ok: true, ...(restoreUntil === undefined ? {} : { restoreUntil }) }
 }
 
+/** The answer to an earlier try may have been lost: a project that is deleted has nobody who may do anything to it. */
+async function deletedBefore(repository: string, notAllowed: Refused): Promise<CloudCopyDeleted> {
+  const found = await resolveHostedAddress(repository)
+  if (found.ok || found.code !== 'deleted') return notAllowed
+  return { ok: true, ...(found.restoreUntil === undefined ? {} : { restoreUntil: found.restoreUntil }) }
+}
+
 /** Only what the site says now counts: a kept answer may be older than the person's rights. */
-function deleteRefusal(rung: Rung): { ok: false; error: string; code?: string } | null {
+function deleteRefusal(rung: Rung): Refused | null {
   if (!rung.live) return { ok: false, error: rung.error ?? 'could not ask the site whether you may delete it' }
   if (rung.may.delete) return null
   const error =

@@ -34,12 +34,13 @@ async function restoreFromVaultOnce(given: string): Promise<CloudCopyRestored> {
     recordAddress(loadProjects(), repository, found.slug)
   }
   let hadLink = false
-  changeProject(folder, project => {
-    hadLink = project.cloudDeletedLink !== undefined
+  const kept = changeProject(folder, project => {
+    hadLink = (project.cloudDeletedLink ?? project.hostedUrl) !== undefined
     project.vaultAt = Date.now()
     const ended = ['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink', 'remoteGoneAt'] as const
     for (const field of ended) delete project[field]
   })
+  if (!kept.ok) return { ok: false, error: `the cloud copy is back, but not noted here: ${kept.error}` }
   forgetProjectCaches(folder)
   clearVaultJwt()
   takeUpAgain(folder, isWatched(folder))
@@ -50,8 +51,9 @@ async function restoreFromVaultOnce(given: string): Promise<CloudCopyRestored> {
     : { ok: true, publicLink: false, error: served.error }
 }
 
-function notRestorable({ cloudDeletedAt, cloudDeletedUntil, vaultAt }: ProjectRecord): string | null {
-  if (!cloudDeletedAt) {
+function notRestorable({ cloudDeletedAt, cloudDeletedUntil, remoteGoneAt, vaultAt }: ProjectRecord): string | null {
+  // One that was found gone may have been deleted on another computer: the cloud knows.
+  if (!cloudDeletedAt && !remoteGoneAt) {
     return vaultAt
       ? 'this project is in the cloud already'
       : 'this copy did not delete the project from the cloud; `quarn push` publishes it'
