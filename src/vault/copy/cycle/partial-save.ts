@@ -66,11 +66,11 @@ async function writeOneInPart(
     return `${rel}: its text from an earlier save in part still waits at ${backup}: look at it first`
   writeFileSync(backup + DIGEST, createHash('sha256').update(partial).digest('hex'))
   writeWhole(root, backup, working)
-  if (sameBytes(backup, file)) writeWhole(root, file, partial)
-  else {
+  if (!sameBytes(backup, file)) {
     dropBackup(backup)
     return `${rel} was edited just now: save again`
   }
+  writeWhole(root, file, partial)
   return undefined
 }
 
