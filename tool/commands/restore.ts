@@ -42,7 +42,7 @@ async function restoreCloudCopy(asked: Asked): Promise<void> {
   const back = await restoreFromVault(asked.root)
   answer(back, done => [
     `the cloud copy of ${shown(asked.project.name)} is back, with its history`,
-    'url' in done ? `anyone can open it again with ${done.url}` : undefined,
+    done.publicLink ? `anyone can open it again with ${done.url}` : undefined,
   ])
   if (back.ok && 'error' in back) advise(`its link is not served yet: ${back.error}`)
   adviseOn(back, asked)

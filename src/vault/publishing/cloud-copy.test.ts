@@ -81,15 +81,15 @@ test('deleting asks the site who may, and a kept answer does not count', async (
 })
 
 test('a cloud copy that was deleted unknown to this copy is noted, and can be brought back', async () => {
-  const { folder, id } = await published('Lost Answer')
+  const { folder, url, id } = await published('Lost Answer')
   const restoreUntil = Math.ceil(Date.now() / 1000) * 1000 + 60_000
   await cloud.change('delete-project', { project: id, restoreUntil })
   expect(await deleteFromVault(folder)).toEqual({ ok: true, restoreUntil })
   changeProject(folder, record => {
     for (const field of ['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink'] as const) delete record[field]
-    Object.assign(record, { vaultAt: 1, remoteGoneAt: 1 })
+    Object.assign(record, { vaultAt: 1, hostedUrl: url, remoteGoneAt: 1 })
   })
-  expect(await restoreFromVault(folder)).toEqual({ ok: true, publicLink: false })
+  expect(await restoreFromVault(folder)).toEqual({ ok: true, publicLink: false, url })
   expect(await goneOnVault(folder)).toBe(false)
 })
 

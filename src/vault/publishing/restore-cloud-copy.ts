@@ -12,8 +12,8 @@ import { publishToHosted } from './publish-hosted.ts'
 import { takeUpAgain } from './take-up-again.ts'
 
 export type CloudCopyRestored =
-  | { ok: true; publicLink: true; url: string }
-  | { ok: true; publicLink: false; error?: string }
+  | { ok: true; publicLink: boolean; url: string }
+  | { ok: true; publicLink: false; url?: undefined; error?: string }
   | { ok: false; error: string; code?: string }
 
 /** Brings a deleted cloud copy back with its history, and its link when it had one. */
@@ -47,7 +47,7 @@ async function restoreFromVaultOnce(given: string): Promise<CloudCopyRestored> {
   if (!hadLink) return { ok: true, publicLink: false }
   const served = await publishToHosted(folder)
   return served.ok
-    ? { ok: true, publicLink: true, url: served.url }
+    ? { ok: true, publicLink: served.publicLink, url: served.url }
     : { ok: true, publicLink: false, error: served.error }
 }
 
