@@ -36,7 +36,9 @@ export function refuse(error: string): void {
 /** Adds what a person can do next, beside the answer. */
 export function advise(lines: Lines): void {
   const text = textOf(lines)
-  if (text) console.error(text)
+  if (!text) return
+  clearProgress()
+  console.error(text)
 }
 
 function say(lines: Lines): void {

@@ -9,6 +9,7 @@ import {
   vaultPosition,
 } from '../src/vault/index.ts'
 import { waitForCycleSlot } from '../src/vault/projects/runtime.ts'
+import { drawProgress } from './progress-line.ts'
 
 export type Made = { ok: true; path: string; name: string; number: number | null } | { ok: false; error: string }
 
@@ -16,6 +17,7 @@ export type Made = { ok: true; path: string; name: string; number: number | null
 export async function makeProject(path: string, wish: { name?: string; message?: string } = {}): Promise<Made> {
   const name = wish.name ?? basename(path)
   if (wish.message) setFirstVersionMessage(path, wish.message)
+  drawProgress('saving the files')
   const added = existsSync(path) ? await addFolder(path, { name, awaitImport: true }) : createProject(name, path)
   if (!added.ok) return added
   await waitForCycleSlot(path)

@@ -16,7 +16,8 @@ export function showTransfers(): void {
   onPublishProgress(draw)
   onPushProgress(draw)
   onSwitchProgress(({ files, total }) => drawProgress(`writing ${files} of ${total} files`))
-  onTransferLine(({ verb, line }) => drawProgress(`${verb}: ${plainText(line).trim()}`))
+  // A push is told by the two first.
+  onTransferLine(({ verb, line }) => verb === 'push' || drawProgress(`${verb}: ${plainText(line).trim()}`))
 }
 
 function draw({ phase, complete, count, bytesDone, bytesTotal }: PublishProgress | PushProgress): void {

@@ -1,6 +1,7 @@
 import type { Command } from 'commander'
 import { commitPaths } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answer.ts'
+import { drawProgress } from '../progress-line.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
 
 type Options = { message?: string; all?: true; yes?: true }
@@ -16,6 +17,7 @@ export function commit(command: Command): void {
     .action((words: string[], { message, all, yes }: Options) =>
       inProjectAt(words, async asked => {
         const paths = asked.rest.length > 0 ? projectPaths(asked, asked.rest) : undefined
+        drawProgress('saving')
         const saved = await commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true })
         answer(saved, ({ saved: made, number, signature = '', parts, staged, message: said }) => {
           if (!made) return said ?? 'nothing has changed since the last save'

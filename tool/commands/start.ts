@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path'
 import type { Command } from 'commander'
 import { LockNotHad, withHeldFileLock } from '../../src/base/file-lock.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
+import { isDevelopmentBuild } from '../../src/vault/cloud/origins.ts'
 import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import { vaultDir } from '../../src/vault/engine/vault-paths.ts'
 import { resumeProjects, whoAmI } from '../../src/vault/index.ts'
@@ -46,18 +47,19 @@ async function startOwnCloud(): Promise<void> {
 }
 
 async function untilStopped(): Promise<void> {
+  const tool = isDevelopmentBuild() ? 'bin/quarn' : 'quarn'
   await resumeProjects()
   const stopWatching = watchAll()
   const { projects } = projectsNow()
   answer({ ok: true, projects }, () => [
     projects.length > 0
       ? `watching ${count(projects.length, 'project')}; each is saved once you have changed nothing for a while (\`quarn config quiet-time\`):`
-      : 'no project yet: `bin/quarn init <folder>`, in another terminal, makes one',
+      : `no project yet: \`${tool} init <folder>\`, in another terminal, makes one`,
     ...projects.map(({ name, path }) => `  ${shown(name)}  ${shown(path)}`),
     usesLocalCloud()
       ? `your cloud runs on this computer, and you are ${shown(whoAmI().split('<', 1)[0]!.trim())} there`
       : undefined,
-    projects[0] ? `next, in another terminal: bin/quarn log ${shellWord(projects[0].name)}` : undefined,
+    projects[0] ? `next, in another terminal: ${tool} log ${shellWord(projects[0].name)}` : undefined,
     'Ctrl+C ends it',
   ])
   await new Promise(stop => {
