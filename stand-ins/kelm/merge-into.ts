@@ -2,7 +2,7 @@ import { isMergeableText } from '../../src/vault/rules/mergeable-text.ts'
 import { setFact } from '../store/database.ts'
 import { EMPTY_LIST, editList, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
 import { type Clash, type Merged, mergeLinks, mergeLists } from '../store/merge-lists.ts'
-import { hasPiece, keepBytes, readPiece } from '../store/pieces.ts'
+import { keepBytes, readPiece } from '../store/pieces.ts'
 import { commonSave, makeSave, metadataOf, needSave, type Save } from '../store/saves.ts'
 import { withoutSettled } from '../store/settled-paths.ts'
 import { keepClash, SIDECARS } from './clashes.ts'
@@ -11,9 +11,9 @@ import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
 import { needPieces } from './missing.ts'
 import { forgetStaged } from './move-copy.ts'
-import { planChanges, stopAtEdits } from './plan-move.ts'
+import { planChanges, restoring, stopAtEdits } from './plan-move.ts'
 import { positionOf, setPosition, waitingMerge } from './position.ts'
-import { hashOnDisk, type Replacement, replaceFiles } from './replace-files.ts'
+import { type Replacement, replaceFiles } from './replace-files.ts'
 import { stageFile } from './staged.ts'
 
 export type MergeResult = { save: Save | undefined; clashes: string[]; files: Replacement[] }
@@ -132,19 +132,10 @@ export function abortMerge(copy: Copy): void {
   if (!merge || !mine) throw new Failure('no merge waits here')
   const merged = mergeSaves(copy, mine, needSave(copy.store, merge.incoming))
   const clashes = merged.clashes.map(clash => clash.path)
-  const files: Replacement[] = []
-  const put = (path: string, hash: string | undefined, after?: FileEntry) => {
-    const here = hashOnDisk(copy, path)
-    if (here === hash) return
-    const was = here === undefined ? null : hasPiece(copy.store, here) ? here : undefined
-    files.push({ path, hash, size: after?.size ?? 0, executable: after?.executable, was })
-  }
   const rules = contentRules(copy)
-  for (const path of [...merged.edits.keys(), ...clashes]) {
-    const before = fileAt(copy.store, mine.files, path)
-    if (clashes.includes(path) || inView(rules, path)) put(path, before?.hash, before)
-  }
-  for (const path of clashes) for (const end of SIDECARS) put(path + end, undefined)
+  const changed = [...merged.edits.keys()].filter(path => inView(rules, path))
+  const files = [...changed, ...clashes].flatMap(path => restoring(copy, path, fileAt(copy.store, mine.files, path)))
+  for (const path of clashes) files.push(...SIDECARS.flatMap(end => restoring(copy, path + end, undefined)))
   needPieces(
     copy,
     files.map(file => file.hash),

@@ -40,6 +40,7 @@ export function openOutput(
     line: text => (json ? record('log', { level: 'info', message: text }) : put(text)),
     text: text => {
       waiting += text
+      if (waiting.length > 60_000) flush()
     },
     progress: text => {
       if (json || !debug) return

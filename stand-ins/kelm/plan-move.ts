@@ -3,10 +3,9 @@ import { compareLists, type FileEntry, fileAt } from '../store/file-lists.ts'
 import { hasPiece, measureFile } from '../store/pieces.ts'
 import { type ContentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
-import { Failure } from './failure.ts'
-import { fileOnDisk, type Replacement } from './replace-files.ts'
+import { fileOnDisk, localChanges, type Replacement } from './replace-files.ts'
 import { scan } from './scan.ts'
-import { isAsSeen, type SeenFolder, seenFolder } from './seen.ts'
+import { isAsSeen, isExecutable, type SeenFolder, seenFolder } from './seen.ts'
 
 /** What has to happen on disk for the working files to become another save's. */
 export type Plan = { files: Replacement[]; edited: Edited[] }
@@ -25,19 +24,20 @@ export function planChanges(
   changes: Iterable<{ path: string; before: FileEntry | undefined; after: FileEntry | undefined }>,
 ): Plan {
   const plan: Plan = { files: [], edited: [] }
-  const hashNow = diskReader(copy)
+  const lookAt = diskReader(copy)
   for (const { path, before, after } of changes) {
-    const here = hashNow(path)
+    const looked = fileOnDisk(copy, path)
+    const here = looked && lookAt(path, looked)
     if (here === after?.hash) continue
-    if (here !== before?.hash) plan.edited.push({ path, incoming: after?.size })
-    else
-      plan.files.push({
-        path,
-        hash: after?.hash,
-        size: after?.size ?? 0,
-        executable: after?.executable,
-        was: here ?? null,
-      })
+    if (here !== before?.hash) {
+      plan.edited.push({ path, incoming: after?.size })
+      continue
+    }
+    plan.files.push({
+      ...writing(path, after),
+      was: here ? { hash: here, executable: isExecutable(looked!) } : null,
+      looked: looked ?? null,
+    })
   }
   const gone = new Set(plan.files.filter(file => file.hash === undefined).map(file => file.path))
   const isBlocked = wayBlocked(copy, gone)
@@ -45,6 +45,13 @@ export function planChanges(
   for (const { path, size } of blocked) plan.edited.push({ path, incoming: size })
   if (blocked.length > 0) plan.files = plan.files.filter(file => !blocked.includes(file))
   return plan
+}
+
+function writing(
+  path: string,
+  file: FileEntry | undefined,
+): Pick<Replacement, 'path' | 'hash' | 'size' | 'executable'> {
+  return { path, hash: file?.hash, size: file?.size ?? 0, executable: file?.executable }
 }
 
 /** Whether something that is no file of this project, such as a link to elsewhere, lies at a path or on the way to it. */
@@ -77,12 +84,10 @@ function entryAt(path: string): Stats | undefined {
 }
 
 /** Reads what files hold, and reads none again that looks as it did when it was last read. */
-function diskReader(copy: Copy): (path: string) => string | undefined {
+function diskReader(copy: Copy): (path: string, stats: Stats) => string {
   let folder: string | undefined
   let seen: SeenFolder = new Map()
-  return path => {
-    const stats = fileOnDisk(copy, path)
-    if (!stats) return undefined
+  return (path, stats) => {
     const cut = Math.max(0, path.lastIndexOf('/'))
     if (path.slice(0, cut) !== folder) {
       folder = path.slice(0, cut)
@@ -95,23 +100,33 @@ function diskReader(copy: Copy): (path: string) => string | undefined {
 
 /**
  * The working files become exactly those of a save, whatever lies on disk. New files that neither the working save nor
- * the other one holds go too when `clean`.
+ * the other one holds go too when `clean`, and otherwise where they lie in the way.
  */
 export function planReset(copy: Copy, rules: ContentRules, from: string, to: string, clean: boolean): Replacement[] {
+  const { changes } = scan(copy, rules, to, [''])
+  const coming = new Set(changes.flatMap(({ path, before }) => (before ? [path] : [])))
+  const isInTheWay = (path: string) => path.split('/').some((_, at, names) => coming.has(names.slice(0, at).join('/')))
   const files: Replacement[] = []
-  for (const { path, before, after } of scan(copy, rules, to, ['']).changes) {
-    if (!before && !clean && !fileAt(copy.store, from, path)) continue
-    const was = !after ? null : hasPiece(copy.store, after.hash) ? after.hash : undefined
-    files.push({ path, hash: before?.hash, size: before?.size ?? 0, executable: before?.executable, was })
+  for (const { path, before, after } of changes) {
+    if (!before && !clean && !fileAt(copy.store, from, path) && !isInTheWay(path)) continue
+    files.push({ ...writing(path, before), was: after ? kept(copy, after) : null })
   }
   return files
 }
 
-const LOCAL_CHANGES = 'Local modifications prevent synchronization'
+/** Makes a path what a save has there, whatever the disk holds; nothing when it is that already. */
+export function restoring(copy: Copy, path: string, file: FileEntry | undefined): Replacement[] {
+  const stats = fileOnDisk(copy, path)
+  const hash = stats && measureFile(`${copy.folder}/${path}`, stats.size).hash
+  if (hash === file?.hash) return []
+  return [{ ...writing(path, file), was: hash ? kept(copy, { hash, executable: isExecutable(stats) }) : null }]
+}
 
-/** Fails, with a line for each file, when unsaved edits lie where the run would write. */
+/** What lies on disk, as far as the store could put it back. */
+function kept(copy: Copy, file: { hash: string; executable: boolean }): Replacement['was'] {
+  return hasPiece(copy.store, file.hash) ? { hash: file.hash, executable: file.executable } : undefined
+}
+
 export function stopAtEdits(edited: Edited[]): void {
-  if (edited.length === 0) return
-  const lines = edited.map(({ path, incoming }) => `File has local changes: ${path} (incoming size ${incoming ?? 0})`)
-  throw new Failure(LOCAL_CHANGES, [LOCAL_CHANGES, ...lines])
+  if (edited.length > 0) throw localChanges(edited)
 }

@@ -16,16 +16,16 @@ import { type Copy, tryLockCopy } from './copy.ts'
 import { asFailure, Failure } from './failure.ts'
 import { keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
-/**
- * A file to write, or (without `hash`) to remove. `was` is the content on disk, null for none; undefined when the store
- * does not have it, so that it cannot be put back.
- */
+/** A file to write, or (without `hash`) to remove. */
 export type Replacement = {
   path: string
   hash: string | undefined
   size: number
   executable?: boolean | undefined
-  was: string | null | undefined
+  /** What the disk holds, null for nothing; undefined when the store does not have it, so that it cannot be put back. */
+  was: { hash: string; executable: boolean } | null | undefined
+  /** How the disk looked when this was planned. A file that a person changed since is not replaced. */
+  looked?: Stats | null
 }
 
 /** How far a run is that replaces files: the one just done, and the counts so far. */
@@ -47,8 +47,8 @@ export function replaceFiles(
   const oldView = view === undefined ? undefined : readView(copy)
   atomically(store, () => {
     const note = sql(store, 'insert or replace into undo values (?, ?, ?, ?)')
-    for (const { path, was, hash, executable } of files) {
-      if (was !== undefined) note.run(path, was, executable ? 1 : 0, hash ?? null)
+    for (const { path, was, hash } of files) {
+      if (was !== undefined) note.run(path, was?.hash ?? null, was?.executable ? 1 : 0, hash ?? null)
     }
     if (view !== undefined) setFact(store, 'undo-view', JSON.stringify(oldView ?? null))
   })
@@ -131,6 +131,7 @@ function writeFiles(copy: Copy, files: Replacement[], tell?: (moved: Moved) => v
   }
   for (const file of files) {
     if (file.hash !== undefined) continue
+    stopIfChanged(copy, file)
     removeFile(copy, file.path)
     folderSeen(folderOf(file.path)).delete(nameOf(file.path))
     done(file)
@@ -149,6 +150,7 @@ function writeFiles(copy: Copy, files: Replacement[], tell?: (moved: Moved) => v
     const target = join(copy.folder, file.path)
     const incoming = join(scratch, String(index))
     writePiece(copy.store, file.hash, incoming, file.executable ? 0o777 : 0o666)
+    stopIfChanged(copy, file)
     clearWay(target)
     renameSync(incoming, target)
     written.push(file)
@@ -162,6 +164,24 @@ function writeFiles(copy: Copy, files: Replacement[], tell?: (moved: Moved) => v
   }
   rmSync(scratch, { recursive: true, force: true })
   return seen
+}
+
+/** A person may save a file while others are being replaced. */
+function stopIfChanged(copy: Copy, { path, looked, size }: Replacement): void {
+  if (looked === undefined) return
+  const now = fileOnDisk(copy, path)
+  const same = looked
+    ? now?.mtimeMs === looked.mtimeMs && now.ctimeMs === looked.ctimeMs && now.size === looked.size
+    : !now
+  if (!same) throw localChanges([{ path, incoming: size }])
+}
+
+const LOCAL_CHANGES = 'Local modifications prevent synchronization'
+
+/** Unsaved edits lie where a run would write: a line for each, then the failure itself. */
+export function localChanges(edited: { path: string; incoming: number | undefined }[]): Failure {
+  const lines = edited.map(({ path, incoming }) => `File has local changes: ${path} (incoming size ${incoming ?? 0})`)
+  return new Failure(LOCAL_CHANGES, [LOCAL_CHANGES, ...lines])
 }
 
 function folderOf(path: string): string {

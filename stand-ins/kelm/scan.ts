@@ -4,7 +4,7 @@ import { type FileEntry, fileAt, filesBelow, folderAt, readList } from '../store
 import { measureFile } from '../store/pieces.ts'
 import { type ContentRules, inView, isOwnName, outOfViewWhole, viewOf } from './content-rules.ts'
 import type { Copy } from './copy.ts'
-import { isAsSeen, keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
+import { isAsSeen, isExecutable, keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
 /** A path whose file on disk is not that of the working save. */
 export type DiskChange = { path: string; before: FileEntry | undefined; after: DiskFile | undefined }
@@ -183,7 +183,7 @@ function lookAt(
   saved: string | undefined,
 ): DiskFile | undefined {
   const name = path.slice(path.lastIndexOf('/') + 1)
-  const executable = process.platform !== 'win32' && (stats.mode & 0o100) !== 0
+  const executable = isExecutable(stats)
   const known = seen.get(name)
   if (known && isAsSeen(stats, known) && (known[4] === saved || !scanner.reader.mustRead(known[4]))) {
     now.set(name, known)

@@ -33,3 +33,7 @@ export function seenNow(name: string, stats: Stats, hash: string): SeenFile | un
   if (Math.max(stats.mtimeMs, stats.ctimeMs) > Date.now() - CLOCK_TICK_MS) return undefined
   return [name, stats.size, stats.mtimeMs, stats.ctimeMs, hash]
 }
+
+export function isExecutable(stats: Stats): boolean {
+  return process.platform !== 'win32' && (stats.mode & 0o100) !== 0
+}

@@ -7,6 +7,7 @@ import { Failure } from './failure.ts'
 import { workingFiles } from './position.ts'
 import { fileOnDisk } from './replace-files.ts'
 import { type DiskChange, keepScan, type Reader, scan } from './scan.ts'
+import { isExecutable } from './seen.ts'
 import { forgetChanged, noteChanged, stagedRows, stageFile, unstageFile } from './staged.ts'
 
 /**
@@ -87,7 +88,7 @@ function stageSettled(copy: Copy, { path, base, mine, theirs }: OpenClash): void
     if (mine) stageFile(copy, path, undefined, { merged: true })
   } else if (kept.hash !== mine?.hash) {
     const id = mine?.id ?? theirs?.id ?? base?.id
-    stageFile(copy, path, { ...kept, executable: (stats.mode & 0o100) !== 0 }, { id, merged: true })
+    stageFile(copy, path, { ...kept, executable: isExecutable(stats) }, { id, merged: true })
   }
   settleClash(copy.store, path)
 }

@@ -31,14 +31,19 @@ type Talk<T> = (vault: Connection) => Promise<T>
 
 /** The vault did not answer. */
 export class OutOfReach extends Failure {}
+/** The vault wants another token. */
+export class TokenRefused extends Failure {}
 
 export async function talk<T>(run: Run, address: string, work: Talk<T>, patience?: Patience): Promise<T> {
-  const token = run.call.values.get('--access-token') ?? run.env.VELLORAN_VAULT_JWT
-  const vault = connect(address, token || undefined, run.env.VELLORAN_VAULT_JWT_NEXT, patience)
+  const token = run.call.values.get('--access-token') || run.env.VELLORAN_VAULT_JWT || undefined
+  const vault = connect(address, token, run.env.VELLORAN_VAULT_JWT_NEXT, patience)
   try {
     return await work(vault)
   } catch (error) {
-    if (error instanceof VaultRefused) throw new Failure(refusalWords(error.why))
+    if (error instanceof VaultRefused) {
+      const isToken = token !== undefined && ['unauthenticated', 'token_stale'].includes(error.why.kind)
+      throw new (isToken ? TokenRefused : Failure)(refusalWords(error.why))
+    }
     if (error instanceof VaultSilent) throw new OutOfReach(`Disconnected: the vault at ${address} does not answer`)
     throw error
   } finally {

@@ -49,7 +49,7 @@ export function keepSaveText(store: Store, record: string): Save {
   return save
 }
 
-function parseSave(id: string, record: string): Save {
+export function parseSave(id: string, record: string): Save {
   return { id, ...(JSON.parse(record) as Omit<Save, 'id'>) }
 }
 
@@ -81,25 +81,32 @@ export function savesByPrefix(store: Store, digits: string): Save[] {
     .map(row => parseSave(row.id, row.record))
 }
 
-/** A save and its first parents, newest first; `ahead` tells how many the caller expects to take. */
-export function* line(store: Store, from: string | undefined, ahead = 256): Generator<Save> {
-  let near = new Map<string, string>()
-  for (let id = from; id !== undefined; ) {
-    const record = near.get(id)
-    const save = record === undefined ? needSave(store, id) : parseSave(id, record)
+/** A save and its first parents, newest first. */
+export function* line(store: Store, from: string | undefined): Generator<Save> {
+  for (const kept of keptLine(store, from, 256)) yield parseSave(kept.id, kept.record)
+}
+
+/** A save as the store holds it, in its own text. */
+export type KeptSave = { id: string; number: number; parent: string | null; record: string }
+
+const KEPT = 'select id, number, parent, record from save'
+
+/** The same line with each save in its own text; `ahead` tells how many the caller expects to take. */
+export function* keptLine(store: Store, from: string | undefined, ahead: number): Generator<KeptSave> {
+  let near = new Map<string, KeptSave>()
+  for (let id: string | null = from ?? null; id !== null; ) {
+    const save: KeptSave | undefined = near.get(id) ?? sql<KeptSave>(store, `${KEPT} where id = ?`).get(id)
+    if (!save) throw new SaveNotHere(id)
     yield save
-    id = save.parents[0]
-    if (id !== undefined && !near.has(id)) near = recordsBelow(store, save.number, ahead)
+    id = save.parent
+    if (id !== null && !near.has(id)) near = keptBelow(store, save.number, ahead)
   }
 }
 
 /** The saves with the numbers just below this one. The store holds them side by side, which ids would scatter. */
-function recordsBelow(store: Store, number: number, count: number): Map<string, string> {
-  const rows = sql<SaveRow>(store, 'select id, record from save where number < ? and number >= ?').all(
-    number,
-    number - count,
-  )
-  return new Map(rows.map(row => [row.id, row.record]))
+function keptBelow(store: Store, number: number, count: number): Map<string, KeptSave> {
+  const rows = sql<KeptSave>(store, `${KEPT} where number < ? and number >= ?`).all(number, number - count)
+  return new Map(rows.map(row => [row.id, row]))
 }
 
 /** The save of this number on the line that ends at `from`. */

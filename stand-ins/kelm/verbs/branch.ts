@@ -162,6 +162,7 @@ async function merge(run: Run, copy: Copy): Promise<void> {
       run.out.line(`Already on branch ${branch.name}: it holds all of ${name}`)
       return
     }
+    if (!save) throw new Failure(`${branch.name} holds no save yet: switch to ${name} instead`)
     const merged = mergeInto(copy, needSave(copy.store, incoming), message ?? `merge ${name}`, values.get('--identity'))
     run.out.line(`Starting merge of branch ${name}`)
     run.out.line(`${merged.clashes.length} conflicted`)

@@ -17,19 +17,7 @@ import { vaultOrigin } from '../vault-address.ts'
 
 /** A new copy of a project that the vault has. Cut short, it leaves a copy that `sync @LATEST --reset` completes. */
 export async function clone(run: Run): Promise<void> {
-  const { words, values, flags } = run.call
-  const [address = '', destination = ''] = words
-  const origin = vaultOrigin(address)
-  const name = address.slice(origin.length).replace(/^\/+|\/+$/g, '')
-  if (name === '' || destination === '') throw new Failure('clone needs an address and a destination')
-  const folder = resolve(run.folder, destination)
-  if (existsSync(join(folder, DOT))) throw new Failure(`there is a copy in ${folder} already`)
-  if (existsSync(folder) && readdirSync(folder).length > 0) throw new Failure(`${folder} is not empty`)
-  const viewFile = values.get('--view')
-  const view = viewFile === undefined ? undefined : readFileSync(resolve(run.folder, viewFile), 'utf8')
-  const where = /^[0-9a-f]{32}$/i.test(name) ? { repository: name.toLowerCase() } : { address: name.toLowerCase() }
-  const revision = values.get('--revision')
-  const branch = values.get('--branch') ?? 'main'
+  const { origin, where, folder, view, branch, revision } = wantedCopy(run)
   await talk(run, origin, async vault => {
     const wanted = revision === undefined ? { branches: [branch] } : { branches: 'all' as const, saves: [revision] }
     const answers = askVault(vault, 'learn', { ...where, ...wanted })
@@ -45,14 +33,36 @@ export async function clone(run: Run): Promise<void> {
       const { on, save } = placeOf(copy, found, branch, revision)
       run.out.line(`Remote latest revision is ${on.remote ?? '0'.repeat(64)}`)
       atomically(copy.store, () => keepBranch(copy.store, on))
-      if (!flags.has('--bare')) {
-        await changing(run, copy, () => moveCopy(copy, on, save, 'clean'))
-        await fillLinks(run, copy)
-      }
+      if (run.call.flags.has('--bare')) return
+      await changing(run, copy, () => moveCopy(copy, on, save, 'clean'))
+      await fillLinks(run, copy)
     } finally {
       closeCopy(copy)
     }
   })
+}
+
+/** What the call asks for, refused before anything is made. */
+function wantedCopy({ call, folder: here }: Run) {
+  const [address = '', destination = ''] = call.words
+  const origin = vaultOrigin(address)
+  const name = address
+    .slice(origin.length)
+    .replace(/^\/+|\/+$/g, '')
+    .toLowerCase()
+  if (name === '' || destination === '') throw new Failure('clone needs an address and a destination')
+  const folder = resolve(here, destination)
+  if (existsSync(join(folder, DOT))) throw new Failure(`there is a copy in ${folder} already`)
+  if (existsSync(folder) && readdirSync(folder).length > 0) throw new Failure(`${folder} is not empty`)
+  const viewFile = call.values.get('--view')
+  return {
+    origin,
+    where: /^[0-9a-f]{32}$/.test(name) ? { repository: name } : { address: name },
+    folder,
+    view: viewFile === undefined ? undefined : readFileSync(resolve(here, viewFile), 'utf8'),
+    branch: call.values.get('--branch') ?? 'main',
+    revision: call.values.get('--revision'),
+  }
 }
 
 function newMain({ repository }: Learnt): Branch {

@@ -1,5 +1,5 @@
 import { type Branch, branchByName } from '../../store/branches.ts'
-import { line, type Save } from '../../store/saves.ts'
+import { type KeptSave, keptLine, parseSave, type Save } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { findSave } from '../find-save.ts'
 import type { Output } from '../output.ts'
@@ -21,7 +21,7 @@ export async function history(run: Run): Promise<void> {
         : positionOf(copy).save?.id
     const most = Number(words[0] ?? 50)
     let count = 0
-    for (const save of line(copy.store, named === undefined ? newest : findSave(copy, named).id, most)) {
+    for (const save of keptLine(copy.store, named === undefined ? newest : findSave(copy, named).id, most)) {
       if (flags.has('--only-branch') && save.id === branch?.start?.save) return
       if (count++ < most) printSave(run.out, save)
       if (count >= most) return
@@ -39,13 +39,23 @@ async function branchAsked(run: Run, copy: Copy): Promise<Branch | undefined> {
   return theirs && { ...theirs, remote: theirs.latest }
 }
 
-export function printSave(out: Output, save: Save, more: Record<string, unknown> = {}): void {
-  if (!out.json) {
-    out.line(`${save.number} -> ${save.id} ${save.metadata.find(([key]) => key === 'message')?.[1] ?? ''}`)
-    return
-  }
-  out.record('revisionHistoryEntry', { revisionNumber: save.number, revision: save.id, parent: save.parents, ...more })
-  printMetadata(out, save)
+function printSave(out: Output, kept: KeptSave): void {
+  if (out.json) return out.text(linesOf(kept))
+  const { metadata } = parseSave(kept.id, kept.record)
+  out.line(`${kept.number} -> ${kept.id} ${metadata.find(([key]) => key === 'message')?.[1] ?? ''}`)
+}
+
+/** A key and its value in the text of a save. */
+const PAIR = /\[("(?:[^"\\]|\\.)*"),("(?:[^"\\]|\\.)*"|[^\]]*)\],?/g
+
+/** Cut from the save's own text: to take it apart and write it anew would cost most of a long read's time. */
+function linesOf({ id, number, record }: KeptSave): string {
+  const parents = record.slice(record.indexOf('['), record.indexOf(']') + 1)
+  const metadata = record.slice(record.indexOf(',"metadata":[') + 13, -2)
+  return (
+    `{"tagName":"revisionHistoryEntry","data":{"revisionNumber":${number},"revision":"${id}","parent":${parents}}}\n` +
+    metadata.replace(PAIR, '{"tagName":"metadata","data":{"key":$1,"value":{"data":$2}}}\n')
+  )
 }
 
 export function printMetadata(out: Output, save: Save): void {

@@ -1,5 +1,4 @@
 import { type FileEntry, fileAt, filesBelow, folderAt } from '../../store/file-lists.ts'
-import { hasPiece } from '../../store/pieces.ts'
 import { openClashes } from '../clashes.ts'
 import { contentRules, inView } from '../content-rules.ts'
 import type { Copy } from '../copy.ts'
@@ -8,8 +7,9 @@ import { findSave } from '../find-save.ts'
 import { fillLink } from '../links.ts'
 import { needPieces } from '../missing.ts'
 import { projectPath } from '../named-paths.ts'
+import { restoring } from '../plan-move.ts'
 import { linksNow, workingFiles } from '../position.ts'
-import { hashOnDisk, type Replacement, replaceFiles } from '../replace-files.ts'
+import { type Replacement, replaceFiles } from '../replace-files.ts'
 import { changing, inCopy, type Run } from '../run.ts'
 import { stagedRows, unstageFile } from '../staged.ts'
 import { withVault } from '../vault.ts'
@@ -36,12 +36,12 @@ function resetPath(run: Run, copy: Copy, path: string): void {
   const replacements: Replacement[] = []
   for (const [one, file] of filesAt(copy, files, path)) {
     // A file that is asked for by name is written wherever it lies; a folder only as far as the view goes.
-    if (one === path || inView(rules, one)) replace(copy, replacements, one, file)
+    if (one === path || inView(rules, one)) replacements.push(...restoring(copy, one, file))
   }
   if (!fileAt(copy.store, files, path) && !folderAt(copy.store, files, path)) {
     // The side that deleted a clashing file is chosen by deleting it here.
     if (!openClashes(copy.store).some(clash => clash.path === path)) throw new Failure(`that save has no ${path}`)
-    replace(copy, replacements, path, undefined)
+    replacements.push(...restoring(copy, path, undefined))
   }
   needPieces(
     copy,
@@ -57,11 +57,4 @@ function* filesAt(copy: Copy, files: string, path: string): Generator<[string, F
   if (file) yield [path, file]
   const folder = folderAt(copy.store, files, path)
   if (folder) yield* filesBelow(copy.store, folder.list, `${path}/`)
-}
-
-function replace(copy: Copy, replacements: Replacement[], path: string, file: FileEntry | undefined): void {
-  const here = hashOnDisk(copy, path)
-  if (here === file?.hash) return
-  const was = here === undefined ? null : hasPiece(copy.store, here) ? here : undefined
-  replacements.push({ path, hash: file?.hash, size: file?.size ?? 0, executable: file?.executable, was })
 }

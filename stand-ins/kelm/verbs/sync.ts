@@ -10,7 +10,7 @@ import { positionOf } from '../position.ts'
 import { changing, inCopy, type Run } from '../run.ts'
 import { isOnline } from '../run-context.ts'
 import { syncView } from '../sync-view.ts'
-import { learn, withVault } from '../vault.ts'
+import { learn, TokenRefused, withVault } from '../vault.ts'
 
 const NONE = '0'.repeat(64)
 
@@ -58,7 +58,7 @@ async function hearVault(run: Run, copy: Copy, save: string | undefined): Promis
     })
   } catch (error) {
     // Catching up is also for projects that no vault knows.
-    if (!run.call.flags.has('--forward-changes')) throw error
+    if (!run.call.flags.has('--forward-changes') || error instanceof TokenRefused) throw error
   }
 }
 
