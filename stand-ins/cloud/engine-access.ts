@@ -30,7 +30,16 @@ export function engineAccess(cloud: () => Cloud): VaultAccess {
 function enter(cloud: Cloud, visit: Visit): Entry {
   if (visit.purpose === 'create') return createProject(cloud, visit)
   const entry = enterProject(cloud, visit)
-  return entry.ok ? { ok: true, repository: entry.project.id, account: entry.account.id } : entry
+  if (entry.ok) return { ok: true, repository: entry.project.id, account: entry.account.id }
+  return visit.token === undefined ? refused(goneProject(cloud, visit) ?? entry.why) : entry
+}
+
+/** The hub gives no token for a project that is gone; the engine must be told so without one. */
+function goneProject(cloud: Cloud, { repository, address }: Visit): Refusal | undefined {
+  const project =
+    repository === undefined ? projectAt(cloud.state, address ?? '') : projectById(cloud.state, repository)
+  if (!project) return { kind: 'unknown' }
+  return project.deletedAt === null ? undefined : { kind: 'deleted' }
 }
 
 /** Lists a new project at its address, as its intent says. */
