@@ -7,7 +7,7 @@ import { loadProjects, saveProjects } from './projects-file.ts'
 import * as repoIds from './repo-id.ts'
 import { getShareInfo } from './share-info.ts'
 
-const { mintSlug, pruneSlugRows, slugFor } = addresses
+const { mintSlug, pruneSlugRows, slugFor, takeAddress } = addresses
 
 beforeEach(() => {
   vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
@@ -41,6 +41,20 @@ test('the address under which a folder becomes a copy is the one recorded for it
   expect(slugFor(folder)).toBe(pending)
   addresses.resetForTests()
   expect([slugFor(folder), loadProjects().slugs]).toEqual([pending, { ['ab'.repeat(16)]: pending }])
+})
+
+test('an owner may choose another address, also in place of one that came with a link', () => {
+  const folder = tempFolder()
+  makeCopy(folder)
+  const file = loadProjects()
+  file.projects.push({ path: folder, name: 'Plans', addedAt: 1, slugFromLink: true })
+  file.slugs = { ['ab'.repeat(16)]: 'plans-of-others' }
+  saveProjects(file)
+  expect(slugFor(folder)).toBe('plans-of-others')
+  takeAddress(folder, 'My Plans')
+  expect(slugFor(folder)).toMatch(/^my-plans-[a-z0-9]{12}$/)
+  expect(loadProjects()).toMatchObject({ slugs: { ['ab'.repeat(16)]: slugFor(folder) }, projects: [{ path: folder }] })
+  expect(loadProjects().projects[0]?.slugFromLink).toBeUndefined()
 })
 
 test('only the addresses of listed projects stay', () => {
