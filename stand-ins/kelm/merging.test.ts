@@ -1,5 +1,8 @@
+import { cpSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type EngineCopy, newProject } from '../../test/support/engine.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
 
 const MERGE = ['--identity', 'Bob <bob@example.com>', 'branch', 'merge', 'other', '--message', 'take the other']
 
@@ -130,4 +133,22 @@ test('a switch turns folders into files and back, and keeps other edits', async 
   expect([copy.names('x'), copy.read('n')]).toEqual([['y.txt', 'z.txt'], '1'])
   await copy.run('branch', 'switch', 'other')
   expect([copy.read('x'), copy.read('n/m'), copy.read('own.txt')]).toEqual(['now a file', '2', 'unsaved'])
+})
+
+test('no file is written or removed through a link that leads out of the copy', async () => {
+  const copy = await twoBranches(
+    { 'in/a.txt': '1', 'in/b.txt': '1' },
+    { 'in/a.txt': '2', 'in/b.txt': null },
+    { 'c.txt': '3' },
+  )
+  const outside = tempFolder('outside')
+  cpSync(join(copy.root, 'in'), outside, { recursive: true })
+  rmSync(join(copy.root, 'in'), { recursive: true })
+  symlinkSync(outside, join(copy.root, 'in'))
+  expect((await copy.run('branch', 'switch', 'other')).out).toContain('File has local changes: in/a.txt')
+  expect((await copy.run('sync', '1', '--reset')).status).toBe(0)
+  expect(copy.names('in')).toEqual(['a.txt', 'b.txt'])
+  expect((await copy.run('branch', 'switch', 'other')).status).toBe(0)
+  expect([copy.read('in/a.txt'), readFileSync(join(outside, 'a.txt'), 'utf8')]).toEqual(['2', '1'])
+  expect(readdirSync(outside)).toEqual(['a.txt', 'b.txt'])
 })
