@@ -5,6 +5,8 @@ export type Output = {
   json: boolean
   /** A JSON record; in plain output nothing. */
   record(tagName: string, data: Record<string, unknown>): void
+  /** JSON records written out already, each with the end of its line. */
+  records(lines: string): void
   /** A line of plain output; in JSON a `log` record. */
   line(text: string): void
   /** Text that ends its own lines. */
@@ -37,10 +39,13 @@ export function openOutput(
   return {
     json,
     record,
+    records: lines => {
+      waiting += job === undefined ? lines : lines.replaceAll(/^\{/gm, open)
+      if (waiting.length > 60_000) flush()
+    },
     line: text => (json ? record('log', { level: 'info', message: text }) : put(text)),
     text: text => {
       waiting += text
-      if (waiting.length > 60_000) flush()
     },
     progress: text => {
       if (json || !debug) return

@@ -40,13 +40,15 @@ async function branchAsked(run: Run, copy: Copy): Promise<Branch | undefined> {
 }
 
 function printSave(out: Output, kept: KeptSave): void {
-  if (out.json) return out.text(linesOf(kept))
-  const { metadata } = parseSave(kept.id, kept.record)
-  out.line(`${kept.number} -> ${kept.id} ${metadata.find(([key]) => key === 'message')?.[1] ?? ''}`)
+  if (out.json) out.records(linesOf(kept))
+  else {
+    const { metadata } = parseSave(kept.id, kept.record)
+    out.line(`${kept.number} -> ${kept.id} ${metadata.find(([key]) => key === 'message')?.[1] ?? ''}`)
+  }
 }
 
 /** A key and its value in the text of a save. */
-const PAIR = /\[("(?:[^"\\]|\\.)*"),("(?:[^"\\]|\\.)*"|[^\]]*)\],?/g
+const PAIR = /\[("[^"\\]*(?:\\.[^"\\]*)*"),("[^"\\]*(?:\\.[^"\\]*)*"|[^\]]*)\],?/g
 
 /** Cut from the save's own text: to take it apart and write it anew would cost most of a long read's time. */
 function linesOf({ id, number, record }: KeptSave): string {
