@@ -8,6 +8,8 @@ const CONTROLS = /[\u0000-\u0008\u000b-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u
 /** Text from other people, machines or programs, made safe to show: no terminal escapes, control or direction characters. */
 export function plainText(value: unknown): string {
   if (typeof value !== 'string') return ''
+  // Most texts hold nothing to take out, and histories have many of them.
+  if (value.search(CONTROLS) < 0) return value
   return withoutEscapes(value.replaceAll('\r\n', '\n')).replace(CONTROLS, '')
 }
 

@@ -40,7 +40,7 @@ export async function readSaves(
     onLine: line => reader.take(line),
     viaResident: true,
   })
-  return { ok, out, rows: reader.rows }
+  return { ok, out, rows: reader.end() }
 }
 
 /** Whether the vault can be asked for what this copy lacks. */

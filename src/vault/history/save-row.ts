@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { plainText } from '../../base/plain-text.ts'
 import { AI_KEYS } from '../../install/ai-tag.ts'
 import type { SaveRow } from '../engine/history-records.ts'
-import { jsonLine } from '../engine/kelm-rows.ts'
+import { jsonLine, type KelmJsonLine } from '../engine/kelm-rows.ts'
 
 export type { SaveRow } from '../engine/history-records.ts'
 
@@ -24,27 +24,48 @@ const AUTHOR_KEYS = new Set([
 export function parseHistoryJson(out: string, root: string, label = basename(root)): SaveRow[] {
   const reader = saveReader(root, label)
   for (const line of out.split('\n')) reader.take(line)
-  return reader.rows
+  return reader.end()
 }
 
-export type SaveReader = { rows: SaveRow[]; take(line: string): void }
+export type SaveReader = { take(line: string): void; end(): SaveRow[] }
+
+/** Lines are read some at a time: in between the engine's answers each would cost far more. */
+const LINES_A_STEP = 2000
 
 /** Gathers saves from output lines as they come. */
 export function saveReader(root: string, label = basename(root)): SaveReader {
   const rows: SaveRow[] = []
+  let waiting: string[] = []
+  const read = () => {
+    readLines(waiting, rows, root, label)
+    waiting = []
+  }
   return {
-    rows,
-    take(text) {
-      if (!text.startsWith('{')) return
-      const line = jsonLine(text)
-      const data = (line?.data ?? {}) as Record<string, unknown>
-      if (line?.tagName === 'revisionHistoryEntry') rows.push(openRow(data, root, label))
-      else if (line?.tagName === 'metadata') {
-        const row = rows.at(-1)
-        if (row) noteMetadata(row, data)
-      }
+    take(line) {
+      if (waiting.push(line) === LINES_A_STEP) read()
+    },
+    end() {
+      read()
+      return rows
     },
   }
+}
+
+function readLines(lines: string[], rows: SaveRow[], root: string, label: string): void {
+  let row = rows.at(-1)
+  for (const text of lines) {
+    const line = text.startsWith('{') ? jsonLine(text) : undefined
+    if (line?.tagName === 'metadata') {
+      if (row) noteMetadata(row, fieldsIn(line))
+    } else if (line?.tagName === 'revisionHistoryEntry') {
+      row = openRow(fieldsIn(line), root, label)
+      rows.push(row)
+    }
+  }
+}
+
+function fieldsIn({ data }: KelmJsonLine): Record<string, unknown> {
+  return (data ?? {}) as Record<string, unknown>
 }
 
 /** The save ids of a `parent` field that name a save. */
@@ -74,22 +95,37 @@ export type Described = {
 
 /** What a save says of itself in one metadata record; false when the record is about something else. */
 export function noteDescription(row: Described, key: string, value: unknown): boolean {
-  if (key === 'timestamp') {
-    const date = typeof value === 'number' ? new Date(value) : undefined
-    if (date && !Number.isNaN(date.getTime())) row.date = date.toUTCString().replace('GMT', '+0000')
-  } else if (key === 'message') {
-    const [first = '', ...rest] = plainText(value).split('\n')
-    const description = rest.join('\n').trim()
-    row.message = first.trim() || 'version'
-    if (description) row.description = description
-  } else if (key === AI_KEYS.by) {
-    if (value === 'person' || value === 'agent') row.by = value
-  } else if (key === AI_KEYS.source) {
-    if (value === 'detected' || value === 'declared') row.bySource = value
-  } else if (key === AI_KEYS.agent) {
-    if (typeof value === 'string') row.agent = value
-  } else return false
-  return true
+  switch (key) {
+    case 'timestamp':
+      if (typeof value === 'number') row.date = dateText(value)
+      return true
+    case 'message':
+      noteMessage(row, plainText(value))
+      return true
+    case AI_KEYS.by:
+      if (value === 'person' || value === 'agent') row.by = value
+      return true
+    case AI_KEYS.source:
+      if (value === 'detected' || value === 'declared') row.bySource = value
+      return true
+    case AI_KEYS.agent:
+      if (typeof value === 'string') row.agent = value
+      return true
+    default:
+      return false
+  }
+}
+
+function dateText(time: number): string {
+  const date = new Date(time)
+  return Number.isNaN(date.getTime()) ? '' : date.toUTCString().replace('GMT', '+0000')
+}
+
+function noteMessage(row: Described, text: string): void {
+  const end = text.indexOf('\n')
+  row.message = (end < 0 ? text : text.slice(0, end)).trim() || 'version'
+  const description = end < 0 ? '' : text.slice(end).trim()
+  if (description !== '') row.description = description
 }
 
 /** A metadata record's key, in lower case, and its value. */
@@ -123,14 +159,27 @@ function noteMetadata(row: SaveRow, data: Record<string, unknown>): void {
 }
 
 function noteText(row: SaveRow, key: string, value: string): void {
-  if (key === 'branch') row.branchId = value
-  else if (key === AI_KEYS.model) row.agentModel = value
-  else if (key === AI_KEYS.name) row.agentName = value
-  else if (key === AI_KEYS.session) row.agentSession = value
-  else if (key === 'velloran.run_machine') row.runMachine = value
-  else if (AUTHOR_KEYS.has(key) && row.author === undefined) {
-    const author = plainText(value).trim()
-    if (author) row.author = author
+  switch (key) {
+    case 'branch':
+      row.branchId = value
+      break
+    case AI_KEYS.model:
+      row.agentModel = value
+      break
+    case AI_KEYS.name:
+      row.agentName = value
+      break
+    case AI_KEYS.session:
+      row.agentSession = value
+      break
+    case 'velloran.run_machine':
+      row.runMachine = value
+      break
+    default:
+      if (row.author === undefined && AUTHOR_KEYS.has(key)) {
+        const author = plainText(value).trim()
+        if (author !== '') row.author = author
+      }
   }
 }
 
