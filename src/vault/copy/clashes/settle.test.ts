@@ -71,19 +71,20 @@ test('a choice that drops later saves has to be said twice', async () => {
   expect(copy.saved('a.txt')).toBe('hers\n')
 })
 
-test('text that no save holds is kept as a file of its own when the choice would end it', async () => {
-  const copy = clashingCopy(ann, 'unsaved')
-  copy.write({ 'a.txt': 'his, with my notes\n' })
-  expect(await settleSuperposition(copy.root, ['a.txt'], 'other')).toMatchObject({ ok: true })
-  expect(texts(copy, 'a.txt', 'a~kept.txt')).toEqual(['hers\n', 'his, with my notes\n'])
-
-  const other = clashingCopy(ann, 'unsaved version')
-  await swapSuperposition(other.root, 'a.txt')
-  other.write({ 'a.txt': 'hers, with my notes\n' })
-  expect(await settleSuperposition(other.root, ['a.txt'], 'kept')).toMatchObject({ ok: true })
-  expect(texts(other, 'a.txt', 'a~kept.txt')).toEqual(['his\n', 'hers, with my notes\n'])
-  expect(other.saved('a~kept.txt')).toBeNull()
-})
+test.each([
+  ['the kept version', 'other', false, 'hers\n'],
+  ['a shown version', 'kept', true, 'his\n'],
+] as const)(
+  'edits of %s that no save has are kept as a file when the choice would end them',
+  async (_, choice, shown, left) => {
+    const copy = clashingCopy(ann, choice)
+    if (shown) await swapSuperposition(copy.root, 'a.txt')
+    copy.write({ 'a.txt': 'with my notes\n' })
+    expect(await settleSuperposition(copy.root, ['a.txt'], choice)).toMatchObject({ ok: true })
+    expect(texts(copy, 'a.txt', 'a~kept.txt')).toEqual([left, 'with my notes\n'])
+    expect(copy.saved('a~kept.txt')).toBeNull()
+  },
+)
 
 test('a three-way view takes no text with it, looked at again or settled otherwise', async () => {
   const copy = clashingCopy(ann, 'views')
