@@ -10,23 +10,23 @@ const NATIVE = ['better-sqlite3-multiple-ciphers', 'fsevents']
 // Bundled packages of the older module form ask for `require`, which a module program lacks.
 const REQUIRE = `import { createRequire as __createRequire } from 'node:module';const require = __createRequire(import.meta.url);`
 
+/** The commands that only read: each is a program of its own. */
+const READS = ['diff', 'list', 'log', 'show', 'status']
+
 const PROGRAMS = [
+  {
+    name: 'quarn',
+    out: 'dist/quarn/program',
+    entries: { everything: 'tool/everything.ts', vault: 'src/vault/index.ts' },
+  },
   {
     name: 'quarn',
     out: 'dist/quarn/program',
     entries: {
       'share-cli': 'tool/share-cli.ts',
-      everything: 'tool/everything.ts',
-      vault: 'src/vault/index.ts',
+      ...Object.fromEntries(READS.map(command => [command, `tool/reads/${command}.ts`])),
     },
-  },
-  // Each in one file: to load many costs these short programs more than to run.
-  {
-    name: 'quarn',
-    out: 'dist/quarn/program',
-    entries: Object.fromEntries(
-      ['diff', 'list', 'log', 'show', 'status'].map(command => [command, `tool/reads/${command}.ts`]),
-    ),
+    // One file each: to load several costs these short programs more than to run.
     splitting: false,
   },
   { name: 'kelm', out: 'dist/stand-ins/kelm', entries: { kelm: 'stand-ins/kelm/kelm.ts' } },
