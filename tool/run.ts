@@ -25,7 +25,8 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
   try {
     await program.parseAsync(wordsAsked(), { from: 'user' })
   } catch (error) {
-    refuse((error as Error).message)
+    const { message, syscall } = error as NodeJS.ErrnoException
+    refuse(syscall === 'uv_cwd' ? 'this folder does not exist any more: go to another one' : message)
   }
   tellVerdicts()
   stopVault()
