@@ -1,5 +1,7 @@
 // Decides which paths the lines of a view or of a never-share list keep, one folder level at a time.
 
+import { viewGlobToRegExp } from './view-glob.ts'
+
 /** One compiled rule. */
 export type ViewRule = {
   glob: string
@@ -34,7 +36,7 @@ export function stepView(
   isDir: boolean,
   depth: number,
 ): ViewState {
-  const index = indexes.get(rules) ?? indexRules(rules)
+  const index = indexOf(rules)
   const asked = { path, name, isDir, depth, parentExcluded: parent.excluded }
   let state = parent
   let from = parent.excluded ? parent.decidedAt : 0
@@ -54,14 +56,21 @@ type RuleSet = {
   paths: Map<string, number[]>
   /** The lengths of `paths`: most paths are of another. */
   lengths: Set<number>
+  /** The folders in which `paths` lie, with their slash. */
+  folders: Set<string>
   names: Map<string, number[]>
   beneath: Map<string, number[]>
-  patterns: number[]
+  patterns: Pattern[]
   /** The folder last asked about, with its slash, and the `beneath` rules that hold in it. */
   lastFolder: { path: string; places: number[] }
 }
 
-const indexes = new WeakMap<ViewRule[], { excludes: RuleSet; putBacks: RuleSet }>()
+/** A rule with an expression, and how all that it matches begins and ends: few paths have to be put to the test. */
+type Pattern = { at: number; rx: RegExp; start: string; end: string }
+
+type RuleIndex = { excludes: RuleSet; putBacks: RuleSet }
+
+const indexes = new WeakMap<ViewRule[], RuleIndex>()
 
 /** The first place from `from` on whose rule matches; the number of rules when there is none. */
 function nextMatch(rules: ViewRule[], set: RuleSet, from: number, asked: Asked): number {
@@ -69,7 +78,17 @@ function nextMatch(rules: ViewRule[], set: RuleSet, from: number, asked: Asked):
   if (set.names.size > 0) first = earlier(rules, set.names.get(asked.name), from, first, asked)
   if (set.lengths.has(asked.path.length)) first = earlier(rules, set.paths.get(asked.path), from, first, asked)
   if (set.beneath.size > 0) first = earlier(rules, rulesBeneath(set, asked.path), from, first, asked)
-  return earlier(rules, set.patterns, from, first, asked)
+  for (const pattern of set.patterns) {
+    if (pattern.at >= first) return first
+    const rule = rules[pattern.at] as ViewRule
+    if (pattern.at >= from && applies(rule, asked) && matches(pattern, rule.filename ? asked.name : asked.path))
+      return pattern.at
+  }
+  return first
+}
+
+function matches({ rx, start, end }: Pattern, text: string): boolean {
+  return text.endsWith(end) && text.startsWith(start) && rx.test(text)
 }
 
 /** The first of these places, in order, that applies and lies before `first`; else `first`. */
@@ -95,30 +114,43 @@ function rulesBeneath(set: RuleSet, path: string): number[] {
 function applies(rule: ViewRule, asked: Asked): boolean {
   if (rule.minDepth > asked.depth || (rule.directory && !asked.isDir)) return false
   // A bare name never brings a path back from under an excluded folder.
-  if (rule.filename && rule.negated && asked.parentExcluded) return false
-  return rule.rx === undefined || rule.rx.test(rule.filename ? asked.name : asked.path)
+  return !(rule.filename && rule.negated && asked.parentExcluded)
 }
 
-function indexRules(rules: ViewRule[]): { excludes: RuleSet; putBacks: RuleSet } {
+function indexOf(rules: ViewRule[]): RuleIndex {
+  return indexes.get(rules) ?? indexRules(rules)
+}
+
+function indexRules(rules: ViewRule[]): RuleIndex {
   const index = { excludes: emptySet(), putBacks: emptySet() }
   for (const [at, rule] of rules.entries()) {
     const set = rule.negated ? index.putBacks : index.excludes
     const folder = /^([^*?[{]+)\/\*\*$/.exec(rule.glob)?.[1]
     if (folder) add(set.beneath, folder, at)
-    else if (rule.rx) set.patterns.push(at)
+    else if (rule.rx) set.patterns.push(patternOf(rule.glob, rule.rx, at))
     else {
       add(rule.filename ? set.names : set.paths, rule.glob, at)
-      if (!rule.filename) set.lengths.add(rule.glob.length)
+      if (rule.filename) continue
+      set.lengths.add(rule.glob.length)
+      set.folders.add(rule.glob.slice(0, rule.glob.lastIndexOf('/') + 1))
     }
   }
   indexes.set(rules, index)
   return index
 }
 
+function patternOf(glob: string, rx: RegExp, at: number): Pattern {
+  const start = /^[^*?[{]*/.exec(glob)?.[0] ?? ''
+  // A "/" after "**" may stand for nothing.
+  const end = /[^*?\]}]*$/.exec(glob)?.[0].replace(/^\//, '') ?? ''
+  return { at, rx, start, end }
+}
+
 function emptySet(): RuleSet {
   return {
     paths: new Map(),
     lengths: new Set(),
+    folders: new Set(),
     names: new Map(),
     beneath: new Map(),
     patterns: [],
@@ -133,44 +165,61 @@ function add(places: Map<string, number[]>, text: string, at: number): void {
 /** Whether a path relative to the copy's root is in view. */
 export function inViewUnder(rules: ViewRule[], path: string, isDir = false): boolean {
   if (rules.length === 0) return true
-  const plain = plainPath(path).toLowerCase()
-  return plain === '' || !stepBelow(rules, plain, isDir).state.excluded
+  const plain = plainPath(path)
+  if (plain === '') return true
+  const parent = parentOf(rules, plain)
+  if (parent.isShut) return false
+  const name = plain.slice(parent.given.length).toLowerCase()
+  return !stepView(rules, parent.state, parent.path + name, name, isDir, parent.depth + 1).excluded
 }
 
-type Decided = { state: ViewState; depth: number }
+/** A folder that was decided, with a slash at the end of its path; the root has none. */
+type DecidedFolder = {
+  /** As the caller spelled it. */
+  given: string
+  /** In lower case. */
+  path: string
+  state: ViewState
+  depth: number
+  /** Nothing in it is in view. */
+  isShut: boolean
+}
 
-/** Folders already decided, each with its slash: paths come in by the thousand from the same folders. */
-type DecidedFolders = { known: Map<string, Decided>; last: string; lastDecided: Decided }
-
-const ROOT: Decided = { state: VIEW_START, depth: 0 }
+const ROOT: DecidedFolder = { given: '', path: '', state: VIEW_START, depth: 0, isShut: false }
 const MOST_FOLDERS = 10_000
 
-const folders = new WeakMap<ViewRule[], DecidedFolders>()
+/** Paths come in by the thousand from the same folders. */
+const folders = new WeakMap<ViewRule[], { known: Map<string, DecidedFolder>; last: DecidedFolder }>()
 
-function stepBelow(rules: ViewRule[], path: string, isDir: boolean): Decided {
-  const cut = path.lastIndexOf('/') + 1
-  const parent = cut === 0 ? ROOT : folderOf(rules, path, cut)
-  const depth = parent.depth + 1
-  return { state: stepView(rules, parent.state, path, path.slice(cut), isDir, depth), depth }
+function parentOf(rules: ViewRule[], path: string): DecidedFolder {
+  const end = path.lastIndexOf('/') + 1
+  if (end === 0) return ROOT
+  let memo = folders.get(rules)
+  if (!memo || memo.known.size >= MOST_FOLDERS) folders.set(rules, (memo = { known: new Map(), last: ROOT }))
+  if (memo.last.given.length === end && path.startsWith(memo.last.given)) return memo.last
+  const given = path.slice(0, end)
+  let folder = memo.known.get(given)
+  if (!folder) memo.known.set(given, (folder = decideFolder(rules, given)))
+  memo.last = folder
+  return folder
 }
 
-/** How the folder was decided that the path names up to `cut`. */
-function folderOf(rules: ViewRule[], path: string, cut: number): Decided {
-  let memo = folders.get(rules)
-  if (!memo || memo.known.size >= MOST_FOLDERS) {
-    memo = { known: new Map(), last: '', lastDecided: ROOT }
-    folders.set(rules, memo)
-  }
-  if (memo.last.length === cut && path.startsWith(memo.last)) return memo.lastDecided
-  const folder = path.slice(0, cut)
-  let decided = memo.known.get(folder)
-  if (!decided) {
-    decided = stepBelow(rules, folder.slice(0, -1), true)
-    memo.known.set(folder, decided)
-  }
-  memo.last = folder
-  memo.lastDecided = decided
-  return decided
+function decideFolder(rules: ViewRule[], given: string): DecidedFolder {
+  const parent = parentOf(rules, given.slice(0, -1))
+  const name = given.slice(parent.given.length, -1).toLowerCase()
+  const path = parent.path + name
+  const depth = parent.depth + 1
+  const state = stepView(rules, parent.state, path, name, true, depth)
+  return { given, path: `${path}/`, state, depth, isShut: state.excluded && !isReachedInto(rules, `${path}/`) }
+}
+
+/** Whether some put-back may hold for what lies right in a folder that is out. */
+function isReachedInto(rules: ViewRule[], folder: string): boolean {
+  const { folders, beneath, patterns } = indexOf(rules).putBacks
+  if (folders.has(folder) || patterns.some(({ at }) => !rules[at]?.filename)) return true
+  for (let cut = folder.length - 1; cut > 0; cut = folder.lastIndexOf('/', cut - 1))
+    if (beneath.has(folder.slice(0, cut))) return true
+  return false
 }
 
 function plainPath(path: string): string {
@@ -179,20 +228,6 @@ function plainPath(path: string): string {
     .split(/[\\/]/)
     .filter(segment => segment !== '')
     .join('/')
-}
-
-/** The anchored expression of a glob, matched against lower-case text. */
-export function viewGlobToRegExp(glob: string): RegExp {
-  if (glob === '**') return /^.+$/s
-  let source = ''
-  let at = 0
-  while (at < glob.length) {
-    const rest = glob.slice(at)
-    const piece = spanningPiece(rest, at) ?? bracketPiece(rest) ?? bracePiece(rest) ?? onePiece(rest)
-    source += piece.source
-    at += piece.length
-  }
-  return new RegExp(`^${source}$`, 's')
 }
 
 /** The fewest segments a path needs to match; a `**` folder may stand for no folder at all. */
@@ -226,49 +261,4 @@ function ruleOf(glob: string, negated: boolean, directory: boolean, filename: bo
   const rule: ViewRule = { glob, negated, directory, filename, minDepth: viewMinDepth(glob, filename) }
   if (/[*?[{]/.test(glob)) rule.rx = viewGlobToRegExp(glob)
   return rule
-}
-
-type Piece = { source: string; length: number }
-
-function spanningPiece(rest: string, at: number): Piece | undefined {
-  if (at === 0 && rest.startsWith('**/')) return { source: '(?:.*/)?', length: 3 }
-  if (rest === '/**') return { source: '/.+', length: 3 }
-  if (rest.startsWith('/**/')) return { source: '/(?:.*/)?', length: 4 }
-  if (rest.startsWith('**')) return { source: '.*', length: 2 }
-  return undefined
-}
-
-function bracketPiece(rest: string): Piece | undefined {
-  const end = rest.startsWith('[') ? rest.indexOf(']') : -1
-  if (end < 0) return undefined
-  const inside = rest.slice(1, end).replaceAll('\\', '\\\\').replace(/^!/, '^')
-  // An impossible class such as [z-a] stands for its own characters, as a "[" without a partner does.
-  return compiles(`[${inside}]`) ? { source: `[${inside}]`, length: end + 1 } : undefined
-}
-
-function bracePiece(rest: string): Piece | undefined {
-  const end = rest.startsWith('{') ? rest.indexOf('}') : -1
-  if (end < 0) return undefined
-  const choices = rest.slice(1, end).split(',').map(escaped)
-  return { source: `(?:${choices.join('|')})`, length: end + 1 }
-}
-
-function onePiece(rest: string): Piece {
-  const character = rest.slice(0, 1)
-  if (character === '*') return { source: '[^/]*', length: 1 }
-  if (character === '?') return { source: '[^/]', length: 1 }
-  return { source: escaped(character), length: 1 }
-}
-
-function escaped(text: string): string {
-  return text.replace(/[.+^$()|[\]\\{}?*]/g, '\\$&')
-}
-
-function compiles(source: string): boolean {
-  try {
-    new RegExp(source)
-    return true
-  } catch {
-    return false
-  }
 }

@@ -2,8 +2,9 @@ import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { type SizeOnDisk, sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { viewRulesOf, viewVerdict } from '../../history/view-rules-file.ts'
+import { viewGlobToRegExp } from '../../rules/view-glob.ts'
 import type { ViewMode } from '../../rules/view-lines.ts'
-import { compileViewLines, type ViewRule, viewGlobToRegExp } from '../../rules/view-matcher.ts'
+import { compileViewLines, type ViewRule } from '../../rules/view-matcher.ts'
 
 export type ViewDrift = { ok: boolean; mode: ViewMode; stillOnDisk: string[]; error?: string }
 
