@@ -1,7 +1,7 @@
 import { symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { engineCopy, newProject } from '../../test/support/engine.ts'
+import { engineCopy, kelm, newProject } from '../../test/support/engine.ts'
 
 test('a save takes what is staged, and other edits stay changes', async () => {
   const copy = await newProject()
@@ -123,4 +123,18 @@ test('a folder without a repository is refused, and one with a repository gets n
   expect((await (await newProject()).run('repository', 'create', 'velloran://127.0.0.1:9/b')).out).toContain(
     'already exists',
   )
+})
+
+test('runs that overlap wait for each other, and readers wait for none', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'a.txt': 'a' })
+  const names = ['1', '2', '3', '4', '5', '6']
+  copy.write(Object.fromEntries(names.map(name => [name, name])))
+  // Each in a process of its own.
+  const own = (...args: string[]) => kelm(copy.root, args, { env: {} })
+  const ended = await Promise.all(names.flatMap(name => [own('stage', name), own('status')]))
+  expect(ended.map(({ status }) => status)).toEqual(ended.map(() => 0))
+  expect((await copy.run('status')).out).toContain(`staged for commit:\n${names.map(name => `A ${name}`).join('\n')}`)
+  const saves = await Promise.all(names.map(name => own('commit', name)))
+  expect(saves.filter(({ status }) => status === 0)).toHaveLength(1)
 })

@@ -153,6 +153,8 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (viewOf(rules.view, view, path, name, false).excluded) continue
     const stats = lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
     if (!stats?.isFile()) {
+      // A name that is no text cannot be kept; the file is there all the same.
+      if (!stats && name.includes('\uFFFD')) found.unreadable.push(path)
       filesHere.delete(name)
       continue
     }

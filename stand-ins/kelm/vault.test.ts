@@ -149,6 +149,22 @@ test.each([
   expect((await theirs.run('status')).out).toBe(before)
 })
 
+test('a project that is gone is said to be gone, with a token and without one', async () => {
+  const never = await newProject(`${cloud.env.VELLORAN_VAULT_URL}/never`)
+  expect((await never.online('', 'sync')).out).toContain('(this project is not in the cloud)')
+  const { mine, id, annToken } = await shared({ 'a.txt': 'a' })
+  await fetch(`${cloud.env.VELLORAN_HUB_ORIGIN}/usage/forget`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${await vaultToken(cloud, ann)}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ repository: id, confirm: `project-${projects - 1}` }),
+  })
+  for (const token of [annToken, '']) {
+    const { status, out } = await mine.online(token, 'sync')
+    expect([status, out]).toEqual([1, expect.stringContaining('(this project was deleted from the cloud)')])
+  }
+  expect((await mine.online(annToken, 'status')).out).toContain('On branch main revision 1')
+})
+
 test('a vault out of reach leaves a status its own lines, and fails a sync', async () => {
   const copy = await newProject('velloran://127.0.0.1:9/nobody')
   await copy.save('one', { 'a.txt': 'a' })
