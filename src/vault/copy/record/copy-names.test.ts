@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { besidePath, numberedSibling, versionPath } from './copy-names.ts'
+import { besideNameFor, besidePath, numberedSibling, versionPath } from './copy-names.ts'
 
 test('copies take the first free name, also where only the letter case differs', () => {
   const root = tempFolder('names')
@@ -22,4 +22,12 @@ test('copies take the first free name, also where only the letter case differs',
     '.velloran/versions/src/a~bob-2.txt',
     'src/A~bob-2.txt',
   ])
+})
+
+test("a copy laid beside a file keeps out of the person's files, and may take the place of an earlier one", () => {
+  const root = tempFolder('names')
+  mkdirSync(join(root, 'docs'))
+  writeFileSync(join(root, 'docs/plan~ana.txt'), '')
+  expect(besideNameFor(root, 'docs/plan.txt', 'ana')).toBe('docs/plan~ana-2.txt')
+  expect(besideNameFor(root, 'docs/plan.txt', 'ana', ['docs/plan~ana.txt'])).toBe('docs/plan~ana.txt')
 })

@@ -26,13 +26,21 @@ export function besidePath(
   copies: Record<string, string>,
   taken: Set<string>,
 ): string {
+  const unedited = Object.keys(copies).filter(copy => fileSha256(join(root, copy)) === copies[copy])
+  return besideNameFor(root, path, word, unedited, taken)
+}
+
+/** The same, where `ours` are the copies that may be written over, and `taken` holds lower-cased paths given out already. */
+export function besideNameFor(
+  root: string,
+  path: string,
+  who: string,
+  ours: readonly string[] = [],
+  taken: ReadonlySet<string> = new Set(),
+): string {
   const { dir, stem, ext } = nameParts(path)
-  const usable = free(root, taken)
-  return firstFree(`${dir}${stem}~${word}`, ext, candidate => {
-    if (usable(candidate)) return true
-    const digest = copies[candidate]
-    return digest !== undefined && !taken.has(candidate.toLowerCase()) && fileSha256(join(root, candidate)) === digest
-  })
+  const isUsable = (candidate: string) => ours.includes(candidate) || !lies(join(root, candidate))
+  return firstFree(`${dir}${stem}~${who}`, ext, one => !taken.has(one.toLowerCase()) && isUsable(one))
 }
 
 /** The first free name for an edited copy that becomes a file of the person's own. */
