@@ -7,6 +7,7 @@ import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { parseHistoryJson } from '../../history/save-row.ts'
+import { vaultBranch } from '../../history/vault-branch.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
@@ -22,7 +23,7 @@ import {
 } from '../record/settle-first-record.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { type PushOutcome, pushNow } from './push-now.ts'
-import { vaultBranch, vaultDiff, vaultSaves } from './vault-branch.ts'
+import { vaultDiff, vaultSaves } from './vault-saves.ts'
 
 const SHARED_LOOK = 500
 
@@ -97,7 +98,8 @@ async function readLine(root: string): Promise<Line> {
     )
   const position = await readPosition(root)
   if (!position?.branchId) throw new Error('could not read which line this copy is on')
-  const { latest, number } = await vaultBranch(repository, position.branchId)
+  const { status, latest = '', number } = await vaultBranch(repository, position.branchId)
+  if (status !== 200) throw new Error(`could not read the line's newest save from the vault (${status})`)
   const onVault = await vaultSaves(repository, position.branchId, SHARED_LOOK)
   const known = new Set(onVault.map(save => String(save.signature).toLowerCase()))
   const run = await kelm(root, ['--json', 'history', String(SHARED_LOOK)], { offline: true, timeoutMs: 600_000 })

@@ -1,17 +1,10 @@
 import { asFields, fieldsOf } from '../../cloud/json-of.ts'
 import { vaultGet } from '../../projects/vault-requests.ts'
 
-/** A branch as the vault holds it. Every function here throws the sentence for the person when the vault won't say. */
-export type VaultBranch = { latest: string; number?: number }
-
-export async function vaultBranch(repository: string, branch: string): Promise<VaultBranch> {
-  const answer = await vaultGet(repository, `branches/${branch}`)
-  if (answer.status !== 200) throw new Error(`could not read the line's newest save from the vault (${answer.status})`)
-  const { latest, number } = asFields(fieldsOf(answer.text).branch)
-  return { latest: String(latest ?? '').toLowerCase(), ...(typeof number === 'number' ? { number } : {}) }
-}
-
-/** The branch's newest saves on the vault, newest first, as the vault describes them. */
+/**
+ * A branch's newest saves on the vault, newest first, as the vault describes them. Throws the sentence for the person
+ * when it won't say.
+ */
 export async function vaultSaves(
   repository: string,
   branch: string,
