@@ -2,6 +2,7 @@ import { type Branch, branchById, keepBranch } from '../store/branches.ts'
 import { atomically, fact, setFact, sql } from '../store/database.ts'
 import { recordFrames } from '../store/exchange.ts'
 import { partFrames } from '../store/piece-transfer.ts'
+import { pieceSize } from '../store/pieces.ts'
 import { getSave, needSave } from '../store/saves.ts'
 import type { Offer, Offered, PushAnswer, Wanted } from '../store/vault-asks.ts'
 import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
@@ -79,8 +80,7 @@ async function land(
     out.line(`Pushing ${wanted.length} fragment(s)`)
     out.flush()
   }
-  const sizeOf = sql<{ bytes: number }>(copy.store, 'select sum(length(bytes)) as bytes from piece where hash = ?')
-  const total = wanted.reduce((sum, [hash]) => sum + (sizeOf.get(hash)?.bytes ?? 0), 0)
+  const total = wanted.reduce((sum, [hash]) => sum + pieceSize(copy.store, hash), 0)
   function* content(): Generator<Buffer> {
     let sent = 0
     let told = 0
@@ -106,20 +106,14 @@ async function land(
 }
 
 /** Notes where the vault stands now, and the id that it knows the branch by. */
-function settle(
-  copy: Copy,
-  pushed: Branch,
-  answer: PushAnswer & { outcome: string; latest?: string; branch?: string },
-): void {
+function settle(copy: Copy, pushed: Branch, { latest, branch: id }: Exclude<PushAnswer, { outcome: 'refused' }>): void {
   const { store } = copy
-  const { latest = pushed.latest, branch: id = pushed.id } = answer
   atomically(store, () => {
     const now = branchById(store, pushed.id) ?? pushed
-    const remote = latest !== undefined && getSave(store, latest) ? latest : now.remote
     if (id !== pushed.id) {
       sql(store, 'delete from branch where id = ?').run(pushed.id)
       if (fact(store, 'branch') === pushed.id) setFact(store, 'branch', id)
     }
-    keepBranch(store, { ...now, id, remote })
+    keepBranch(store, { ...now, id, remote: getSave(store, latest) ? latest : now.remote })
   })
 }

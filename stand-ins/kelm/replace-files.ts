@@ -236,7 +236,7 @@ export function fileOnDisk(copy: Copy, path: string): Stats | undefined {
   return stats?.isFile() ? stats : undefined
 }
 
-export function hashOnDisk(copy: Copy, path: string): string | undefined {
+function hashOnDisk(copy: Copy, path: string): string | undefined {
   const stats = fileOnDisk(copy, path)
   return stats && measureFile(join(copy.folder, path), stats.size).hash
 }

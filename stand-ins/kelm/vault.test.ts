@@ -1,20 +1,11 @@
-import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, connect, createServer } from 'node:net'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud, type TestCloud } from '../../test/support/cloud.ts'
-import {
-  type EngineCopy,
-  engineCopy,
-  KELM,
-  kelm,
-  newProject,
-  recordsOf,
-  vaultToken,
-} from '../../test/support/engine.ts'
+import { type EngineCopy, engineCopy, kelm, newProject, recordsOf, vaultToken } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 
 let cloud: TestCloud
@@ -112,20 +103,35 @@ test('what is not here is named offline, and fetched by an online run', async ()
   expect((await theirs.online(bobToken, '--remote', 'history', '5')).out.split('\n')).toHaveLength(2)
 })
 
-test('a push that was killed sends only the rest when it is made again', async () => {
+/** A way to the cloud that breaks once this many bytes have gone through. */
+async function breakingLine(bytes: number): Promise<string> {
+  let left = bytes
+  const server = createServer(near => {
+    const far = connect(Number(new URL(cloud.origin).port), '127.0.0.1')
+    for (const socket of [near, far]) socket.on('error', () => undefined)
+    near.on('data', (chunk: Buffer) => {
+      left -= chunk.length
+      if (left < 0) for (const socket of [near, far]) socket.destroy()
+      else far.write(chunk)
+    })
+    far.pipe(near)
+  })
+  server.listen(0, '127.0.0.1').unref()
+  await once(server, 'listening')
+  return `velloran://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+test('a push that broke off sends only the rest when it is made again', async () => {
   const { mine, annToken } = await shared({ 'a.txt': 'a' })
   for (const name of ['1', '2', '3', '4', '5', '6']) writeFileSync(join(mine.root, name), randomBytes(9_000_000))
   await mine.save('large')
-  const env = { ...process.env, VELLORAN_VAULT_JWT: annToken }
-  const pushing = spawn(process.execPath, [KELM, '--debug', 'push'], { cwd: mine.root, env })
-  const lines = createInterface({ input: pushing.stdout })
-  lines.on('line', line => /Push [4-6]\/6/.test(line) && pushing.kill('SIGKILL'))
-  const [, signal] = (await once(pushing, 'close')) as [number | null, string | null]
+  const config = join(mine.root, '.quarn/config.toml')
+  const straight = readFileSync(config, 'utf8')
+  writeFileSync(config, `remote_url = "${await breakingLine(40_000_000)}"\n`)
+  expect((await mine.online(annToken, 'push')).out).toContain('Disconnected')
+  writeFileSync(config, straight)
   const rest = (await mine.online(annToken, 'push')).out
-  expect([signal, Number(/Pushing (\d) fragment/.exec(rest)?.[1])]).toEqual([
-    'SIGKILL',
-    expect.toSatisfy(left => left < 6),
-  ])
+  expect(rest).toMatch(/^Pushing [2-5] fragment\(s\)$/m)
   expect(rest).toMatch(/^Pushed revision 2 -> /m)
 })
 

@@ -115,7 +115,9 @@ export async function bringPieces(
     waiting = []
     load = 0
   }
-  for await (const one of askVault(vault, 'pieces', { repository, pieces })) {
+  const frames = askVault(vault, 'pieces', { repository, pieces })
+  const total = sizeWords(answerIn<{ bytes: number }>(await frames.next()).bytes)
+  for await (const one of frames) {
     if (one.head.kind === 'answer') continue
     waiting.push(one)
     load += one.bytes.length
@@ -123,7 +125,7 @@ export async function bringPieces(
     if (one.head.kind === 'erased' || (one.head.kind === 'piece' && one.head.last)) done++
     if (load > 16 * 1024 * 1024) keep()
     if (Date.now() - told > 200) {
-      run.out.progress(`Syncing ${done}/${pieces.length} files, ${sizeWords(bytes)}/${sizeWords(bytes)}`)
+      run.out.progress(`Syncing ${done}/${pieces.length} files, ${sizeWords(bytes)}/${total}`)
       told = Date.now()
     }
   }

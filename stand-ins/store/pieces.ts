@@ -8,14 +8,18 @@ import { type Store, sql } from './database.ts'
  */
 const PART_BYTES = 4 * 1024 * 1024
 
-export const EMPTY_HASH = hashOf(Buffer.alloc(0))
-
 export function hashOf(bytes: Uint8Array | string): string {
   return hashOnce('sha256', bytes, 'hex')
 }
 
 export function hasPiece(store: Store, hash: string): boolean {
   return sql(store, 'select 1 from piece where hash = ? and part = 0').get(hash) !== undefined
+}
+
+/** How many bytes of a piece are here. */
+export function pieceSize(store: Store, hash: string): number {
+  return sql<{ bytes: number }>(store, 'select total(length(bytes)) as bytes from piece where hash = ?').get(hash)!
+    .bytes
 }
 
 /** The hash and the size of a file on disk, read without keeping it. */
@@ -54,7 +58,7 @@ export function keepBytes(store: Store, bytes: Buffer): string {
 }
 
 /** Takes content that arrives in parts of `PART_BYTES`; answers false, and keeps nothing, when it is not what `hash` says. */
-export function keepLarge(store: Store, hash: string, parts: Iterable<Buffer>): boolean {
+function keepLarge(store: Store, hash: string, parts: Iterable<Buffer>): boolean {
   const digest = createHash('sha256')
   let first: Buffer | undefined
   let part = 0

@@ -5,6 +5,7 @@ import { newSaves, recordFrames, takeRecord } from './exchange.ts'
 import { compareLists, EMPTY_LIST } from './file-lists.ts'
 import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
 import { missingParts, partFrames, takePart } from './piece-transfer.ts'
+import { pieceSize } from './pieces.ts'
 import { getSave, needSave, type Save, savesByPrefix } from './saves.ts'
 import { type Ask, type Offered, TRANSFER_PREFIX } from './vault-asks.ts'
 import { landPush, refusalOf } from './vault-push.ts'
@@ -105,6 +106,8 @@ function saveOf(store: Store, word: string): Save | undefined {
 }
 
 async function pieces({ store, ask, response }: Job): Promise<void> {
+  const bytes = (ask.pieces ?? []).reduce((sum, [hash]) => sum + pieceSize(store, hash), 0)
+  await send(response, answer({ bytes }))
   for (const [hash, parts] of ask.pieces ?? []) await send(response, partFrames(store, hash, parts))
   await send(response, answer({ whole: true }))
 }
