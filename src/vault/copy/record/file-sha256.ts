@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { closeSync, openSync, readSync, statSync } from 'node:fs'
+import { closeSync, existsSync, openSync, readSync, statSync } from 'node:fs'
 
 const PIECE = 1024 * 1024
 
@@ -21,7 +21,8 @@ export function fileSha256(path: string): string | null {
 
 /** Whether two files hold the same bytes; one that cannot be read equals nothing. */
 export function sameBytes(a: string, b: string): boolean {
-  const [first, second] = [a, b].map(path => statSync(path, { throwIfNoEntry: false }))
+  // Where a file stands in place of a folder on the way, nothing exists either, but a look at it throws.
+  const [first, second] = [a, b].map(path => (existsSync(path) ? statSync(path, { throwIfNoEntry: false }) : undefined))
   if (!first?.isFile() || !second?.isFile() || first.size !== second.size) return false
   const digest = fileSha256(a)
   return digest !== null && digest === fileSha256(b)

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { keptTo } from './file-at.ts'
 import { sameBytes } from './file-sha256.ts'
@@ -13,7 +13,7 @@ export async function savedHere(root: string, path: string): Promise<boolean> {
   try {
     const saved = await keptTo(root, path, scratch)
     if (saved === 'written') return sameBytes(join(root, path), scratch)
-    return saved === 'absent' && !statSync(join(root, path), { throwIfNoEntry: false })
+    return saved === 'absent' && !existsSync(join(root, path))
   } finally {
     dropTmp(scratch)
   }
@@ -21,6 +21,6 @@ export async function savedHere(root: string, path: string): Promise<boolean> {
 
 /** What a file looks like from outside: two equal answers mean that nobody wrote to it in between. */
 export function fileStamp(file: string): string {
-  const seen = statSync(file, { throwIfNoEntry: false, bigint: true })
+  const seen = existsSync(file) ? statSync(file, { throwIfNoEntry: false, bigint: true }) : undefined
   return seen ? `${seen.ino}-${seen.size}-${seen.mtimeNs}` : 'none'
 }
