@@ -4,6 +4,7 @@ import { replaceFile } from '../../base/replace-file.ts'
 import { locksFor, QUARN_DIR } from '../rules/never-share-rules.ts'
 import { contentLocksOf } from './held-keys.ts'
 import { holdsSecretsAt, neverShareLines, textOrEmpty } from './ignore-file.ts'
+import { putBackMovingRules } from './moving-rules.ts'
 
 /** The lock block at the end of the engine's ignore file stands between these two lines. */
 export const LOCK_BEGIN =
@@ -16,6 +17,7 @@ export const LOCK_END = '# velloran: end'
  */
 export async function lockEssentials(root: string): Promise<void> {
   if (!existsSync(join(root, QUARN_DIR))) return
+  putBackMovingRules(root)
   const file = join(root, QUARN_DIR, 'ignore')
   const text = textOrEmpty(file)
   const nothingMarked = holdsSecretsAt(root)

@@ -1,5 +1,6 @@
 import { neverShareLines } from '../../never-share/ignore-file.ts'
 import { keepNeverShare } from '../../never-share/keep-never-share.ts'
+import { noteMovingRules } from '../../never-share/moving-rules.ts'
 
 /**
  * Runs an operation that takes a copy to another save, and puts back the never-share lines that went with it. The
@@ -10,6 +11,7 @@ export async function movingCopy<Answer extends object>(
   operation: (keepNow: () => void) => Promise<Answer>,
 ): Promise<Answer & { keptNeverShare?: string[] }> {
   const before = neverShareLines(root)
+  const endNote = noteMovingRules(root, before ?? [])
   const kept = new Set<string>()
   const keepNow = () => {
     for (const line of keepNeverShare(root, before)) kept.add(line)
@@ -19,6 +21,7 @@ export async function movingCopy<Answer extends object>(
     answer = await operation(keepNow)
   } finally {
     keepNow()
+    endNote()
   }
   return kept.size > 0 ? { ...answer, keptNeverShare: [...kept] } : answer
 }

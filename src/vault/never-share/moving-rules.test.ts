@@ -1,0 +1,20 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { lockEssentials } from './lock-block.ts'
+import { noteMovingRules } from './moving-rules.ts'
+
+test('what a dead process took out of the never-share list is back before the next save', async () => {
+  const root = tempFolder('copy')
+  const notes = join(root, '.quarn/velloran-moving-rules')
+  mkdirSync(notes, { recursive: true })
+  writeFileSync(join(root, '.quarnignore'), 'build/')
+  writeFileSync(join(notes, '999999999-abc'), '["build/","clients/"]')
+  const endNote = noteMovingRules(root, ['moving/'])
+  await lockEssentials(root)
+  expect(readFileSync(join(root, '.quarnignore'), 'utf8')).toBe('build/\nclients/\n')
+  expect(readdirSync(notes)).toHaveLength(1)
+  endNote()
+  expect(readdirSync(notes)).toEqual([])
+})

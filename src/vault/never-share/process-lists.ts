@@ -1,0 +1,52 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { recordedPidAlive } from '../../base/process-alive.ts'
+import { replaceFile } from '../../base/replace-file.ts'
+
+/**
+ * Writes what a running operation notes for others, in a folder with one list for each. The operation's id is its
+ * process's id, "-", and a random part. An empty list is no file.
+ */
+export function setProcessList(folder: string, id: string, texts: readonly string[]): void {
+  const file = join(folder, id)
+  if (texts.length === 0) {
+    rmSync(file, { force: true })
+    return
+  }
+  mkdirSync(folder, { recursive: true })
+  replaceFile(file, JSON.stringify(texts))
+}
+
+/** What living processes have noted. A list whose process is gone is removed, unless `takeUp` answers false for it. */
+export function processLists(folder: string, takeUp: (texts: string[]) => boolean = () => true): string[] {
+  return namesIn(folder).flatMap(name => {
+    const file = join(folder, name)
+    const texts = textsIn(file)
+    if (belongsToLiveProcess(file, name)) return texts
+    if (takeUp(texts)) rmSync(file, { force: true, recursive: true })
+    return []
+  })
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
+function belongsToLiveProcess(file: string, name: string): boolean {
+  const pid = Number(name.split('-')[0])
+  const writtenAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs
+  return Number.isInteger(pid) && pid > 0 && writtenAt !== undefined && recordedPidAlive(pid, writtenAt)
+}
+
+function textsIn(file: string): string[] {
+  try {
+    const texts: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    return Array.isArray(texts) ? texts.filter(text => typeof text === 'string' && text !== '') : []
+  } catch {
+    return []
+  }
+}
