@@ -1,5 +1,5 @@
 // Bundles the programs into dist/. Each program lies three folders deep, which tells it that it is a development build.
-import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
@@ -41,12 +41,12 @@ export async function buildAll(names = []) {
   const version = JSON.parse(readFileSync(join(HOUSE, 'package.json'), 'utf8')).version
   const asked = PROGRAMS.filter(program => names.length === 0 || names.includes(program.name))
   await Promise.all(
-    asked.map(program => {
+    asked.map(async program => {
       const entries = Object.fromEntries(
         Object.entries(program.entries).filter(([, file]) => existsSync(join(HOUSE, file))),
       )
-      if (Object.keys(entries).length === 0) return undefined
-      return build({
+      if (Object.keys(entries).length === 0) return
+      const built = await build({
         absWorkingDir: HOUSE,
         entryPoints: entries,
         outdir: program.out,
@@ -60,10 +60,23 @@ export async function buildAll(names = []) {
         define: { __VERSION__: JSON.stringify(version), __BUILD_STAMP__: JSON.stringify('development') },
         sourcemap: true,
         logLevel: 'warning',
+        write: false,
       })
+      replaceWhole(built.outputFiles)
     }),
   )
   for (const { out } of asked) dropOldParts(join(HOUSE, out))
+}
+
+/** A program that starts during a build finds either its old file or the new one, never half of one. Parts go first. */
+function replaceWhole(files) {
+  const entriesLast = [...files].sort((a, b) => Number(/[/\\]chunk-/.test(b.path)) - Number(/[/\\]chunk-/.test(a.path)))
+  for (const { path, contents } of entriesLast) {
+    mkdirSync(dirname(path), { recursive: true })
+    const beside = `${path}.${process.pid}.new`
+    writeFileSync(beside, contents)
+    renameSync(beside, path)
+  }
 }
 
 /** Shared parts are named after their content, so each build leaves those of the one before behind. */
