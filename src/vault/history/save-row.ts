@@ -30,7 +30,7 @@ export function parseHistoryJson(out: string, root: string, label = basename(roo
 export type SaveReader = { take(line: string): void; end(): SaveRow[] }
 
 /** Lines are read some at a time: in between the engine's answers each would cost far more. */
-const LINES_A_STEP = 2000
+const LINES_A_STEP = 1000
 
 /** Gathers saves from output lines as they come. */
 export function saveReader(root: string, label = basename(root)): SaveReader {

@@ -77,6 +77,7 @@ describe('editing by name', () => {
     ['adds to what is kept', ['**', '!/a/'], { add: ['b', 'a'] }, ['**', '!/a/', '!/b/']],
     ['takes an exclusion back into the list', ['**', '/a/x/', '!/a/'], { add: ['a/x'] }, ['**', '!/a/', '!/a/x/']],
     ['moves an exclusion to the end', ['/a/', '*.psd'], { add: ['a'] }, ['*.psd', '/a/']],
+    ['leaves out what was put back', ['/a/', '!/a/x'], { add: ['a/x'] }, ['/a/', '/a/x/']],
     ['removes by name, however written', ['# a', '**', '!a/', '!/b/'], { remove: ['/a'] }, ['# a', '**', '!/b/']],
   ])('%s', (_, lines, change, wanted) => {
     expect(edit(lines, change)).toMatchObject({ ok: true, lines: wanted })

@@ -36,7 +36,7 @@ export function readViewText(text: string): ViewRules {
   const mode = meaning.some(isEverything) ? 'keep' : 'exclude'
   const entries = meaning
     .filter(line => !isEverything(line))
-    .map(line => ({ path: bare(line), inView: line.startsWith('!'), line }))
+    .map(line => ({ path: withoutEdgeSlashes(line.replace(/^!/, '')), inView: line.startsWith('!'), line }))
     .filter(entry => entry.path !== '')
   const listed = entries.filter(entry => entry.inView === (mode === 'keep'))
   return {
@@ -125,8 +125,9 @@ export function editedViewLines(
   const inView = new Map(view.entries.map(entry => [entry.path, entry.inView]))
   for (const given of change.add ?? []) {
     const name = bare(given.trim())
-    if (!isListable(name) || inView.get(name) === true) continue
-    if (inView.has(name)) {
+    const listed = inView.get(name)
+    if (!isListable(name) || (listed === true && view.mode === 'keep')) continue
+    if (listed !== undefined) {
       const old = lines.findIndex(line => isNamedRule(line) && bare(line.trim()) === name)
       if (old >= 0) lines.splice(old, 1)
     }

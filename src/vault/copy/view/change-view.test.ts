@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
@@ -29,25 +29,29 @@ beforeEach(() => {
   })
 })
 
-test('narrowing leaves files on disk, also unsaved ones, until they are pruned', async () => {
-  copy.write({ 'art/a.psd': 'edited' })
+test('narrowing leaves files on disk, and pruning deletes what a save holds', async () => {
+  copy.write({ 'art/a.psd': 'edited', 'art/b.psd': 'never saved', 'art/made.tmp': 'made', '.quarnignore': '*.tmp' })
+  mkdirSync(join(copy.root, 'app/other/.quarn'), { recursive: true })
   expect(await changeView(copy.root, ['**', '!/docs/'])).toEqual({
     ok: true,
     widened: false,
-    unsavedLeaving: ['art/a.psd'],
+    unsavedLeaving: ['art/a.psd', 'art/b.psd'],
   })
   expect(textOf('art/a.psd')).toBe('edited')
   expect(readNarrowed(copy.root)).toHaveLength(1)
   expect(viewDrift(copy.root).stillOnDisk).toEqual(['LICENSE', 'app', 'art'])
-  expect(pruneOutOfView(copy.root)).toMatchObject({ bytes: 14, deleted: false })
-  expect(has('art/a.psd')).toBe(true)
-  expect(pruneOutOfView(copy.root, true)).toMatchObject({ deleted: true, failed: [] })
-  expect(readdirSync(copy.root).filter(name => !name.startsWith('.'))).toEqual(['docs'])
+  const unsaved = ['app/other', 'art/a.psd', 'art/b.psd']
+  expect(await pruneOutOfView(copy.root)).toMatchObject({ deleted: false, unsaved })
+  expect(has('LICENSE')).toBe(true)
+  expect(await pruneOutOfView(copy.root, true)).toMatchObject({ deleted: true, failed: [], unsaved })
+  expect(readdirSync(copy.root).filter(name => !name.startsWith('.'))).toEqual(['app', 'art', 'docs'])
+  expect(readdirSync(join(copy.root, 'art'))).toEqual(['a.psd', 'b.psd'])
+  expect(readdirSync(join(copy.root, 'app'))).toEqual(['other'])
 })
 
 test('widening brings files back and sets aside what differs in their place', async () => {
   await changeView(copy.root, ['**', '!/docs/'])
-  pruneOutOfView(copy.root, true)
+  await pruneOutOfView(copy.root, true)
   copy.write({ 'art/a.psd': 'my own' })
   const change = await changeView(copy.root, [])
   expect(change).toMatchObject({ ok: true, widened: true, setAside: { files: ['art/a.psd'], bytes: 6 } })
@@ -76,7 +80,7 @@ test('a file left by a narrowing and removed in the project since is set aside b
 
 test('a change both ways keeps what both views keep on the way', async () => {
   await changeView(copy.root, ['**', '!/docs/'])
-  pruneOutOfView(copy.root, true)
+  await pruneOutOfView(copy.root, true)
   expect(await changeView(copy.root, ['**', '!/art/'])).toMatchObject({ ok: true, widened: null, written: 1 })
   expect(has('art/a.psd')).toBe(true)
   expect(viewRulesOf(copy.root).paths).toEqual(['art'])
@@ -84,7 +88,7 @@ test('a change both ways keeps what both views keep on the way', async () => {
 
 test('a download over the limit changes nothing and puts everything back', async () => {
   await changeView(copy.root, ['**', '!/docs/'])
-  pruneOutOfView(copy.root, true)
+  await pruneOutOfView(copy.root, true)
   copy.write({ 'art/a.psd': 'my own' })
   process.env.VELLORAN_FREE_BYTES = '1'
   try {
@@ -95,6 +99,25 @@ test('a download over the limit changes nothing and puts everything back', async
   expect(textOf('art/a.psd')).toBe('my own')
   expect(has('LICENSE')).toBe(false)
   expect(viewRulesOf(copy.root).paths).toEqual(['docs'])
+})
+
+test('a file saved again while it is set aside is not written over', async () => {
+  await changeView(copy.root, ['**', '!/docs/'])
+  await pruneOutOfView(copy.root, true)
+  copy.write({ 'art/a.psd': 'my own' })
+  process.env.VELLORAN_FREE_BYTES = '1'
+  try {
+    const change = changeView(copy.root, [])
+    while (has('art/a.psd')) await new Promise(resolve => setImmediate(resolve))
+    const aside = partialDownloads().at(-1)
+    copy.write({ 'art/a.psd': 'newer' })
+    expect(await change).toMatchObject({ ok: false, error: expect.stringContaining(aside!.path) })
+    expect(textOf('art/a.psd')).toBe('newer')
+    expect(aside?.files).toEqual(['art/a.psd'])
+    expect(readFileSync(join(aside!.path, 'art/a.psd'), 'utf8')).toBe('my own')
+  } finally {
+    delete process.env.VELLORAN_FREE_BYTES
+  }
 })
 
 test('staged files hold a change of view up', async () => {
@@ -110,7 +133,7 @@ test('names are kept as they stand: without an extension, and with characters of
     paths: ['LICENSE', 'docs'],
     unmatched: [],
   })
-  pruneOutOfView(copy.root, true)
+  await pruneOutOfView(copy.root, true)
   expect(has('LICENSE')).toBe(true)
   expect(await getPaths(copy.root, ['app/[slug].tsx', 'nothing.txt'])).toMatchObject({
     ok: true,

@@ -43,7 +43,8 @@ export async function getPaths(copy: string, paths: string[], yes = false): Prom
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
   const folders: Folders = (view.mode === 'whole' ? null : await pathKinds(copy, asked)) ?? new Map()
   const rules = compileViewLines(view.rules)
-  const outside = asked.filter(path => !inViewUnder(rules, path, isFolder(path, folders)))
+  const isInside = (path: string) => inViewUnder(rules, path, isFolder(path, folders))
+  const [inside, outside] = [asked.filter(isInside), asked.filter(path => !isInside(path))]
   let change: Extract<ViewChange, { ok: true }> | undefined
   if (outside.length > 0) {
     const changed = await changeView(copy, linesWith(view, outside, folders), { yes })
@@ -53,7 +54,6 @@ export async function getPaths(copy: string, paths: string[], yes = false): Prom
   const isHere = (path: string) => existsSync(join(copy, path))
   const fetched = outside.filter(isHere)
   const missing = outside.filter(path => !isHere(path))
-  const inside = asked.filter(path => !outside.includes(path))
   const kept = await unsavedAmong(copy, inside.filter(isHere))
   for (const path of inside.filter(path => !isHere(path))) {
     const failure = await bringBack(copy, path)
@@ -87,8 +87,9 @@ function linesWith(view: ViewRules, paths: string[], folders: Folders): string[]
   for (const { path, inView, line } of view.entries)
     entries.set(path.toLowerCase(), { path, inView, dir: line.endsWith('/') })
   for (const { path, dir } of added) {
+    // The save tells best whether it is a folder: an older list may have taken a file for one.
     const known = entries.get(path.toLowerCase())
-    entries.set(path.toLowerCase(), { path, dir, ...known, inView: true })
+    entries.set(path.toLowerCase(), { path: known?.path ?? path, dir, inView: true })
   }
   const list = [...entries.values()]
   return view.mode === 'exclude' && list.every(entry => entry.inView) ? [] : viewLinesForEntries(view.mode, list)

@@ -1,10 +1,11 @@
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { type SizeOnDisk, sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { viewRulesOf, viewVerdict } from '../../history/view-rules-file.ts'
 import { viewGlobToRegExp } from '../../rules/view-glob.ts'
 import type { ViewMode } from '../../rules/view-lines.ts'
-import { compileViewLines, type ViewRule } from '../../rules/view-matcher.ts'
+import { compileViewLines, inViewUnder, type ViewRule } from '../../rules/view-matcher.ts'
+import { unsavedOutside } from './unsaved-outside.ts'
 
 export type ViewDrift = { ok: boolean; mode: ViewMode; stillOnDisk: string[]; error?: string }
 
@@ -13,11 +14,11 @@ export function viewDrift(copy: string): ViewDrift {
   const view = viewRulesOf(copy)
   if (!view.ok) return { ok: false, mode: 'whole', stillOnDisk: [], ...errorOf(view) }
   if (view.mode === 'whole') return { ok: true, mode: 'whole', stillOnDisk: [] }
-  const putBacks = compileViewLines(view.rules).filter(rule => rule.negated)
+  const rules = compileViewLines(view.rules)
+  const putBacks = rules.filter(rule => rule.negated)
   const stillOnDisk = topLevel(copy).filter(name => {
     const isDir = isFolder(join(copy, name))
-    const verdict = viewVerdict(copy, name, isDir)
-    return verdict.ok && !verdict.inView && !(isDir && putBacks.some(rule => reachesUnder(rule, name.toLowerCase())))
+    return !inViewUnder(rules, name, isDir) && !(isDir && putBacks.some(rule => reachesUnder(rule, name.toLowerCase())))
   })
   return { ok: true, mode: view.mode, stillOnDisk }
 }
@@ -48,23 +49,35 @@ export type Pruned = {
   /** Whether deletion was asked for. */
   deleted: boolean
   failed: string[]
+  /** What no save holds; it stays, whatever is deleted around it. */
+  unsaved: string[]
   error?: string
+  code?: string
 }
 
-/** Weighs what a narrower view left on disk and, with `yes`, deletes it. */
-export function pruneOutOfView(copy: string, yes = false): Pruned {
+/** Weighs what a narrower view left on disk and, with `yes`, deletes what could be had again. */
+export async function pruneOutOfView(copy: string, yes = false): Promise<Pruned> {
   const drift = viewDrift(copy)
-  if (!drift.ok)
-    return { ok: false, mode: 'whole', entries: [], bytes: 0, deleted: false, failed: [], ...errorOf(drift) }
+  const nothing = { entries: [], bytes: 0, deleted: false, failed: [], unsaved: [] }
+  if (!drift.ok) return { ok: false, mode: 'whole', ...nothing, ...errorOf(drift) }
+  if (drift.stillOnDisk.length === 0) return { ok: true, mode: drift.mode, ...nothing, deleted: yes }
+  const outside = await unsavedOutside(copy)
+  if (!outside.ok) return { ...nothing, mode: drift.mode, ...outside }
   const entries = drift.stillOnDisk.map(name => ({ name, ...sizeOnDisk(join(copy, name)) }))
   const bytes = entries.reduce((sum, entry) => sum + entry.bytes, 0)
-  const answer: Pruned = { ok: true, mode: drift.mode, entries, bytes, deleted: yes, failed: [] }
+  const isListed = (path: string) => drift.stillOnDisk.includes(path.split('/', 1)[0] ?? '')
+  const unsaved = outside.unsaved.filter(isListed)
+  const answer: Pruned = { ok: true, mode: drift.mode, entries, bytes, deleted: yes, failed: [], unsaved }
   if (!yes) return answer
   for (const { name, isDir } of entries) {
     // The view may have changed since it was read.
     const verdict = viewVerdict(copy, name, isDir)
     if (!verdict.ok || verdict.inView) continue
-    if (!isRemoved(join(copy, name))) answer.failed.push(name)
+    const isBelow = (path: string) => path === name || path.startsWith(`${name}/`)
+    const isGone = unsaved.some(isBelow)
+      ? removeFiles(copy, outside.replaceable.filter(isBelow))
+      : isRemoved(join(copy, name))
+    if (!isGone) answer.failed.push(name)
   }
   return answer
 }
@@ -91,6 +104,25 @@ function isFolder(path: string): boolean {
   } catch {
     return true
   }
+}
+
+/** Deletes files and the folders that this empties. */
+function removeFiles(copy: string, files: string[]): boolean {
+  const areGone = files.map(file => isRemoved(join(copy, file))).every(Boolean)
+  const folders = new Set(files.flatMap(foldersOf))
+  for (const folder of [...folders].sort((a, b) => b.length - a.length)) {
+    try {
+      rmdirSync(join(copy, folder))
+    } catch {
+      // Something is left in it.
+    }
+  }
+  return areGone
+}
+
+function foldersOf(file: string): string[] {
+  const segments = file.split('/')
+  return segments.slice(1).map((_, at) => segments.slice(0, at + 1).join('/'))
 }
 
 function isRemoved(path: string): boolean {

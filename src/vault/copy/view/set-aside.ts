@@ -2,8 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fmtSize } from '../../../base/sizes.ts'
-import { insideCopy } from '../../../base/stored-path.ts'
-import { rememberPartial } from '../../downloads/partial-downloads.ts'
+import { savedPlace } from '../../../base/stored-path.ts'
+import { forgetPartial, rememberPartial } from '../../downloads/partial-downloads.ts'
+import { sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { DOT } from '../../engine/vault-paths.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
@@ -19,19 +20,23 @@ export type SetAside = { run: SetAsideRun; stuck: string[] }
 /** Moves files out of the way; those that could not be moved are `stuck`. */
 export function setAsideFiles(copy: string, paths: string[], given?: SetAsideRun): SetAside {
   const run = given ?? newRun(copy)
+  const moving = filesToMove(copy, paths, new Set(run.files))
+  if (moving.length === 0) return { run, stuck: [] }
+  // On record before anything moves: should this process be killed, the person still finds the files.
+  const planned = { files: [...run.files], bytes: run.bytes }
+  for (const { path, size } of moving) {
+    planned.files.push(path)
+    planned.bytes += size
+  }
+  rememberSetAside(copy, { ...run, ...planned })
   const stuck: string[] = []
-  for (const named of paths) {
-    const path = normalViewPath(named)
-    if (path === '' || run.files.includes(path)) continue
+  for (const { path, from, size } of moving) {
+    const to = join(run.folder, path)
     try {
-      const from = insideCopy(copy, path)
-      const stats = lstatSync(from, { throwIfNoEntry: false })
-      if (!stats?.isFile()) continue
-      const to = join(run.folder, path)
       mkdirSync(dirname(to), { recursive: true })
       renameSync(from, to)
       run.files.push(path)
-      run.bytes += stats.size
+      run.bytes += size
     } catch {
       stuck.push(path)
     }
@@ -39,24 +44,54 @@ export function setAsideFiles(copy: string, paths: string[], given?: SetAsideRun
   return { run, stuck }
 }
 
-/** Puts every file back in its place. A run that could not be emptied is kept on record. */
-export function restoreSetAside(copy: string, run: SetAsideRun): void {
-  let isEmpty = true
-  for (const path of run.files) {
+type Moving = { path: string; from: string; size: number }
+
+function filesToMove(copy: string, paths: string[], held: Set<string>): Moving[] {
+  const isInside = (path: string) => path !== '' && !path.split('/').some(part => part === '.' || part === '..')
+  return [...new Set(paths.map(normalViewPath))]
+    .filter(path => isInside(path) && !held.has(path))
+    .flatMap(path => fileHere(copy, path))
+}
+
+/** Nothing for a folder, a link, or what lies behind a link out of the copy. */
+function fileHere(copy: string, path: string): Moving[] {
+  try {
+    const from = savedPlace(copy, path)
+    const stats = lstatSync(from)
+    return stats.isFile() ? [{ path, from, size: stats.size }] : []
+  } catch {
+    return []
+  }
+}
+
+/**
+ * Puts every file back in its place, over what a sync wrote there. Where somebody's own work stands by now (`taken`)
+ * that stays. Answers what is left aside, which is kept on record.
+ */
+export function restoreSetAside(copy: string, run: SetAsideRun, taken: ReadonlySet<string>): SetAsideRun | undefined {
+  const left = run.files.filter(path => {
     const from = join(run.folder, path)
     const to = join(copy, path)
     try {
+      if (taken.has(path)) throw new Error('another file has taken its place')
       lstatSync(from)
       mkdirSync(dirname(to), { recursive: true })
       rmSync(to, { recursive: true, force: true })
       renameSync(from, to)
+      return false
     } catch (error) {
-      isEmpty = false
       console.warn(`[view] ${path} could not be put back from ${run.folder}: ${(error as Error).message}`)
+      return true
     }
+  })
+  if (left.length > 0) {
+    const kept = { ...run, files: left, bytes: sizeOnDisk(run.folder).bytes }
+    rememberSetAside(copy, kept)
+    return kept
   }
-  if (isEmpty) rmSync(run.folder, { recursive: true, force: true })
-  else rememberSetAside(copy, run)
+  rmSync(run.folder, { recursive: true, force: true })
+  forgetPartial(run.folder)
+  return undefined
 }
 
 /** Puts the run on record, so that the person can find it and free its space. */

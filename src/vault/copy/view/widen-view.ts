@@ -1,4 +1,5 @@
-import { basename } from 'node:path'
+import { lstatSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { downloadVerdict } from '../../downloads/download-check.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { freeBytesFor } from '../../engine/free-space.ts'
@@ -18,7 +19,15 @@ import type { ViewChange, ViewRefused } from './change-view.ts'
 import { enteringLinksWeight } from './entering-links.ts'
 import { staleLeftovers } from './leftovers.ts'
 import { clearNarrowed } from './narrowed-record.ts'
-import { inUseWords, rememberSetAside, restoreSetAside, type SetAsideRun, setAsideFiles } from './set-aside.ts'
+import { diskHashes, savedHashes } from './saved-files.ts'
+import {
+  inUseWords,
+  rememberSetAside,
+  restoreSetAside,
+  type SetAsideRun,
+  setAsideFiles,
+  setAsideWords,
+} from './set-aside.ts'
 import { withTempLines } from './temp-list.ts'
 import { DONE, STOPPED_BY_FILES, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 
@@ -61,13 +70,9 @@ async function widen(widening: Widening, viewFile: string): Promise<ViewChange> 
   try {
     refusal = (await clearTheWay(widening, save, viewFile, coming)) ?? (await weigh(widening, coming))
   } catch (error) {
-    putBack(widening)
-    throw error
+    refusal = { ok: false, error: `nothing moved: ${error instanceof Error ? error.message : error}` }
   }
-  if (refusal) {
-    putBack(widening)
-    return refusal
-  }
+  if (refusal) return putBack(widening, save, refusal)
   return takeIn(widening, save, viewFile, coming)
 }
 
@@ -118,13 +123,12 @@ async function takeIn(widening: Widening, save: string, viewFile: string, coming
   const before = viewFileText(copy)
   const run = await syncWithView(copy, save, viewFile)
   if (!run.ok && viewFileText(copy) === before) {
-    putBack(widening)
     const error = `the files could not all be written (${detailOf(run) || 'kelm stopped'}): this copy keeps what it kept before, and what was written stays out of its view until you ask again`
-    return { ok: false, code: 'stopped', error }
+    return putBack(widening, save, { ok: false, code: 'stopped', error })
   }
   setViewRules(copy, lines)
-  if (viewMeaning(lines).length === 0) clearNarrowed(copy)
   if (setAside) rememberSetAside(copy, setAside)
+  if (viewMeaning(lines).length === 0) clearNarrowed(copy)
   tellTreeChanged(copy)
   const detail = run.ok ? undefined : detailOf(run) || 'kelm ended with an error'
   return {
@@ -151,8 +155,24 @@ function moveAside(widening: Widening, paths: string[]): string[] {
   return stuck
 }
 
-function putBack(widening: Widening): void {
-  if (widening.setAside) restoreSetAside(widening.copy, widening.setAside)
+/** Clears up after a widening that came to nothing, and adds to the refusal what had to stay aside. */
+async function putBack(widening: Widening, save: string, refusal: ViewRefused): Promise<ViewRefused> {
+  const { copy, setAside } = widening
+  if (!setAside) return refusal
+  const left = restoreSetAside(copy, setAside, await takenPlaces(copy, save, setAside.files))
+  return left ? { ...refusal, error: `${refusal.error}; ${setAsideWords(left)}` } : refusal
+}
+
+/** Where something stands by now that no sync has written: a person may save a file again while it is set aside. */
+async function takenPlaces(copy: string, save: string, files: string[]): Promise<Set<string>> {
+  const filled = files.filter(path => lstatSync(join(copy, path), { throwIfNoEntry: false }))
+  if (filled.length === 0) return new Set()
+  const [saved, onDisk] = [await savedHashes(copy, save, filled), await diskHashes(copy, filled)]
+  const isSaved = (path: string) => {
+    const hash = onDisk.get(path.toLowerCase())
+    return hash !== undefined && hash === saved?.get(path.toLowerCase())
+  }
+  return new Set(filled.filter(path => !isSaved(path)))
 }
 
 function detailOf(run: KelmResult): string {
