@@ -51,14 +51,22 @@ async function bring(root: string, paths: string[], yes?: true): Promise<void> {
   if (got.ok) advise(got.note)
 }
 
-function prune(root: string, yes?: true): void {
-  const pruned = pruneOutOfView(root, yes)
-  answer(pruned, ({ entries, bytes, deleted, failed }) => {
+async function prune(root: string, yes?: true): Promise<void> {
+  const pruned = await pruneOutOfView(root, yes)
+  answer(pruned, ({ entries, bytes, deleted, failed, unsaved }) => {
     if (entries.length === 0) return 'nothing lies here that the list leaves out'
     const names = entries.map(({ name }) => shown(name)).join(', ')
-    const kept = failed.length > 0 ? `could not be deleted: ${failed.map(shown).join(', ')}` : undefined
-    return [`${deleted ? 'deleted' : '--yes deletes'} ${names} (${fmtSize(bytes)})`, kept]
+    return [
+      `${deleted ? 'deleted' : '--yes deletes'} ${names} (${fmtSize(bytes)})`,
+      unsaved.length > 0 ? `in no save, so kept here: ${firstOf(unsaved)}` : undefined,
+      failed.length > 0 ? `could not be deleted: ${failed.map(shown).join(', ')}` : undefined,
+    ]
   })
+}
+
+function firstOf(paths: string[]): string {
+  const more = paths.length > 5 ? ` and ${paths.length - 5} more` : ''
+  return paths.slice(0, 5).map(shown).join(', ') + more
 }
 
 function viewLines({ mode, rules }: ViewRules): string[] {
