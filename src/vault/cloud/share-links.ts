@@ -34,6 +34,7 @@ export function vaultRouteOf({ origin, slug }: ShareLink, name: string): string 
   return `${origin}/f/${slug}/.vault/${name}`
 }
 
-function withoutQuery(link: string): string {
+/** The part of a link that names its project. */
+export function withoutQuery(link: string): string {
   return link.trim().split(/[?#]/, 1)[0] ?? ''
 }

@@ -3,7 +3,7 @@ import { currentShareCredential } from '../cloud/credential.ts'
 import { TAKEN_DOWN_CODE } from '../cloud/gone-words.ts'
 import { addressRefusal, keptOrigins } from '../cloud/origins.ts'
 import { type HostedAddress, resolveAndMint, resolveHostedAddress } from '../cloud/resolve-address.ts'
-import { parseShareUrl, webLinkRefusal } from '../cloud/share-links.ts'
+import { parseShareUrl, webLinkRefusal, withoutQuery } from '../cloud/share-links.ts'
 import { removeProject } from '../folders/remove-project.ts'
 import { rememberedLink, rememberLink } from '../projects/link-ids.ts'
 import { folderNameFor, receiveParentFor } from '../projects/project-names.ts'
@@ -34,20 +34,22 @@ async function addFromWeb(link: string, parent: string, options: CloneOptions): 
   // A link met before starts at once; that it still names the same project is asked meanwhile.
   const remembered = currentShareCredential() === '' ? null : rememberedLink(address)
   const early = remembered ? cloneAs(remembered) : undefined
-  if (early && remembered && (await vaultHoldsAddress(remembered, address))) {
+  const isSame = remembered !== null && (await vaultHoldsAddress(remembered, address))
+  if (early && isSame) {
     const clone = await early
     if (clone.ok) return { ...clone, lane: 'clone' }
   }
   const found = await resolveAndMint(address)
   if (found.ok) rememberLink(address, found.repository)
-  if (early) {
+  if (early && !isSame) {
     const clone = await early
     if (found.ok && found.repository === remembered) return behindLink(clone)
     if (clone.ok) await dropCopy(clone.path)
   }
   if (!found.ok) return notFound(found)
   if (currentShareCredential() === '') {
-    const error = `sign in to clone a project (\`quarn auth login\`); \`quarn archive --remote ${link} -o <file>\` takes its files without an account`
+    const plain = withoutQuery(link)
+    const error = `sign in to clone a project (\`quarn auth login\`); \`quarn archive --remote ${plain} -o <file>\` takes its files without an account`
     return refused(error)
   }
   return behindLink(await cloneAs(found.repository))

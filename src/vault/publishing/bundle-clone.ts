@@ -22,7 +22,7 @@ import { runtime } from '../projects/runtime.ts'
 import { type BundleManifest, openBundle, readEntries } from '../rules/bundle-file.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { moveOut } from './move-out.ts'
-import { freeDestination } from './new-folder.ts'
+import { holdingFolder, inNewFolder, TAKEN } from './new-folder.ts'
 
 const REKEY_MS = 600_000
 const FILES_MS = 1_800_000
@@ -36,39 +36,47 @@ type Refused = { ok: false; error: string }
 type CloneWish = { name?: string; into?: string; intent?: PublishIntent }
 
 /** Makes a new local project, with an id of its own, from a bundle; a failure leaves no folder behind. */
-export async function bundleClone(path: string, wish: CloneWish = {}): Promise<BundleCloned> {
+export async function bundleClone(path: string, { name: given, into, intent }: CloneWish = {}): Promise<BundleCloned> {
   const bundle = resolve(path)
-  const place = await placeFor(bundle, wish)
-  if (!place.ok) return place
-  const { name, folder } = place
+  const opened = await nameIn(bundle)
+  if (!opened.ok) return opened
+  const name = given?.trim() || opened.name
+  const make = (folder: string) => makeProject(folder, name, bundle, intent)
+  if (into === undefined) return inNewFolder(managedRoot(), name, make)
+  const folder = resolve(into)
+  const notEmpty = refused(`${folder} is not empty: clone into a new folder`)
+  const made = await holdingFolder(folder, async () => {
+    if (existsSync(folder) && readdirSync(folder).length > 0) return notEmpty
+    if (projectOf(projectsNow(), folder)) return refused('that folder is already a project here')
+    return make(folder)
+  }).catch(failed)
+  return made === TAKEN ? notEmpty : made
+}
+
+async function nameIn(bundle: string): Promise<{ ok: true; name: string } | Refused> {
+  try {
+    const { manifest, reader } = await openBundle(bundle)
+    await reader.close()
+    return { ok: true, name: ownName(manifest) }
+  } catch (error) {
+    return failed(error)
+  }
+}
+
+async function makeProject(
+  folder: string,
+  name: string,
+  bundle: string,
+  intent: PublishIntent | undefined,
+): Promise<BundleCloned> {
   const memory = join(vaultDir(), 'bundles', `${randomBytes(8).toString('hex')}-memory.json`)
-  const made = await cloneInto(folder, name, bundle, memory, wish.intent).catch(failed)
+  const made = await cloneInto(folder, name, bundle, memory, intent).catch(failed)
   if (!made.ok) {
     await deleteFolder(folder)
     await rm(memory, { force: true })
     forgetRepoId(folder)
   }
   return made
-}
-
-/** Where the project goes, and what it is called: a free folder among the others, unless one is named. */
-async function placeFor(
-  bundle: string,
-  { name: given, into }: CloneWish,
-): Promise<{ ok: true; name: string; folder: string } | Refused> {
-  try {
-    const { manifest, reader } = await openBundle(bundle)
-    await reader.close()
-    const name = given?.trim() || ownName(manifest)
-    const folder = into === undefined ? freeDestination(managedRoot(), name) : resolve(into)
-    if (existsSync(folder) && readdirSync(folder).length > 0) {
-      return refused(`${folder} is not empty: clone into a new folder`)
-    }
-    if (projectOf(projectsNow(), folder)) return refused('that folder is already a project here')
-    return { ok: true, name, folder }
-  } catch (error) {
-    return failed(error)
-  }
 }
 
 /** The bundle's own name for its project: a text of somebody else's. */

@@ -177,7 +177,7 @@ async function clearOrPutBack(
   aside: string | undefined,
   fetched?: number,
 ): Promise<boolean> {
-  if (aside && repository && fetched !== undefined) {
+  if (aside && repository && fetched !== undefined && hasDot(destination)) {
     try {
       setCloneAside(destination, aside, repository, fetched)
       return true
@@ -263,13 +263,14 @@ async function welcome(job: Job, { watch, limited }: Landed, accessOnly: boolean
   }
   const repository = repoIdAt(destination)!
   forgetRepoId(destination)
-  const name = registerCopy({ folder: destination, repository, address: await linkAddress(options.address) })
+  const listed = registerCopy({ folder: destination, repository, address: await linkAddress(options.address) })
+  if (!listed.ok) return listed
   const weight = accessOnly ? await headWeight(repository) : watch?.weight
   const subprojects = weight?.subprojects.length ? await placed(destination, weight.subprojects) : undefined
   const answer = { ok: true as const, path: destination, ...(subprojects ? { subprojects } : {}) }
   if (accessOnly) {
     const toGet = weight?.bytes ?? null
-    return { ...answer, accessOnly, toGet, note: accessWords(name, toGet) }
+    return { ...answer, accessOnly, toGet, note: accessWords(listed.name, toGet) }
   }
   const note = options.view ? "the size of this view is not known: its rules are kelm's to read" : watch?.note
   return { ...answer, ...(limited ? { limited } : {}), ...(note ? { note } : {}) }

@@ -178,18 +178,19 @@ async function welcome(
   const repository = repoIdAt(destination) ?? project.repositoryId
   const projectName = project.displayName?.trim() || folderName
   const label = basename(dirname(destination))
-  const name = registerCopy({
+  const listed = registerCopy({
     folder: destination,
     repository,
     address: project.name,
     name: further ? `${projectName} (${label})` : projectName,
     ...(further ? { more: { copyLabel: label, lastCloudName: projectName } } : {}),
   })
+  if (!listed.ok) return listed
   void ensureRepoId(destination).catch(() => {})
   const asked = further ? { further, branch: branch ?? null } : {}
   if (take === 'all') return { ok: true, path: destination, ...asked }
   const toGet = (await headWeight(repository))?.bytes ?? null
-  return { ok: true, path: destination, accessOnly: true, toGet, note: accessWords(name, toGet), ...asked }
+  return { ok: true, path: destination, accessOnly: true, toGet, note: accessWords(listed.name, toGet), ...asked }
 }
 
 function refused(error: string): Refused {

@@ -1,33 +1,55 @@
+import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { safeSegment } from '../../base/safe-segment.ts'
+import { pathKey } from '../../install/path-key.ts'
+import { vaultDir } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 
-/** Folders that copies are on their way to: the engine has yet to make them. */
-const awaited = new Set<string>()
+/** Somebody else has the folder, or is making it. */
+export const TAKEN = 'taken'
 
-/** The name of a folder that nothing has. One that a project is registered at counts as taken, also while it is missing. */
-export function freeDestination(parent: string, name: string): string {
-  const wanted = join(parent, safeSegment(name))
-  const isTaken = (path: string) =>
-    existsSync(path) || awaited.has(path) || projectOf(projectsNow(), path) !== undefined
-  let free = wanted
-  for (let at = Date.now(); isTaken(free); at++) free = `${wanted}-${at.toString(36)}`
-  return free
+/**
+ * Works on a copy that is to come into this folder while nobody else, in this process or another, does the same. The
+ * folder itself cannot be held: the engine has yet to make it.
+ */
+export async function holdingFolder<Answer>(
+  folder: string,
+  work: () => Promise<Answer>,
+): Promise<Answer | typeof TAKEN> {
+  const held = join(vaultDir(), 'arriving')
+  mkdirSync(held, { recursive: true })
+  const name = createHash('sha256').update(pathKey(folder)).digest('hex').slice(0, 16)
+  try {
+    return await withHeldFileLock(join(held, name), work, 0)
+  } catch (error) {
+    if (error instanceof LockNotHad) return TAKEN
+    throw error
+  }
 }
 
-/** Works with such a name for a copy that the engine is to make there; nobody else gets it meanwhile. */
+/** Works on a copy in a folder of this name, or of one made of it, that nothing and nobody has. */
 export async function inNewFolder<Answer>(
   parent: string,
   name: string,
   work: (folder: string) => Promise<Answer>,
-): Promise<Answer> {
-  mkdirSync(parent, { recursive: true })
-  const folder = freeDestination(parent, name)
-  awaited.add(folder)
+): Promise<Answer | { ok: false; error: string }> {
   try {
-    return await work(folder)
-  } finally {
-    awaited.delete(folder)
+    mkdirSync(parent, { recursive: true })
+  } catch (error) {
+    return { ok: false, error: `no copy can be made in ${parent}: ${(error as Error).message}` }
   }
+  const wanted = join(parent, safeSegment(name))
+  let folder = wanted
+  for (let at = Date.now(); ; at++) {
+    const done = await holdingFolder(folder, async () => (isFree(folder) ? work(folder) : TAKEN))
+    if (done !== TAKEN) return done
+    folder = `${wanted}-${at.toString(36)}`
+  }
+}
+
+/** A folder that a project is registered at is taken also while it is missing. */
+function isFree(folder: string): boolean {
+  return !existsSync(folder) && !projectOf(projectsNow(), folder)
 }

@@ -19,8 +19,14 @@ export type ReceivedCopy = {
   more?: Partial<ProjectRecord>
 }
 
-/** Makes a copy that came from the vault a project here; answers its name. */
-export function registerCopy({ folder, repository, address, name, more }: ReceivedCopy): string {
+/** Makes a copy that came from the vault a project here; answers its name. The copy stays when it cannot be listed. */
+export function registerCopy({
+  folder,
+  repository,
+  address,
+  name,
+  more,
+}: ReceivedCopy): { ok: true; name: string } | { ok: false; error: string } {
   const now = Date.now()
   const file = loadProjects()
   const record: ProjectRecord = {
@@ -35,13 +41,13 @@ export function registerCopy({ folder, repository, address, name, more }: Receiv
     ...more,
   }
   file.projects.push(record)
-  if (address) recordAddress(file, repository, address)
-  else saveProjects(file)
+  const saved = address ? recordAddress(file, repository, address) : saveProjects(file)
+  if (!saved.ok) return { ok: false, error: `the copy is at ${folder}, but not among your projects: ${saved.error}` }
   runtime.set(folder, { status: 'ready', lastVersionAt: now })
   const branches = fetchAllBranches(folder, repository)
   void branches.then(list => keepBranches(folder, list)).catch(() => {})
   void refreshVersionCount(folder).catch(() => {})
-  return record.name
+  return { ok: true, name: record.name }
 }
 
 /** The name that the project gives itself: a text of somebody else's. */
