@@ -1,7 +1,7 @@
 import { isMergeableText } from '../../src/vault/rules/mergeable-text.ts'
 import { setFact } from '../store/database.ts'
 import { EMPTY_LIST, editList, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
-import { type Clash, type Merged, mergeLinks, mergeLists } from '../store/merge-lists.ts'
+import { type Merged, mergeLinks, mergeLists } from '../store/merge-lists.ts'
 import { keepBytes, readPiece } from '../store/pieces.ts'
 import { commonSave, makeSave, metadataOf, needSave, type Save } from '../store/saves.ts'
 import { withoutSettled } from '../store/settled-paths.ts'
@@ -88,10 +88,13 @@ function waitForPerson(
     ...files.map(file => file.hash),
     ...merged.clashes.flatMap(({ base, mine, theirs }) => [mine?.hash, theirs?.hash, base?.hash]),
   ])
-  const sides = merged.clashes.flatMap(clash => sidesOnDisk(copy, clash))
-  const plan = planChanges(copy, sides)
+  const marks = merged.clashes.map(({ path, mine, theirs }) => {
+    return { path, before: mine, after: marked(copy, mine, theirs) ?? mine ?? theirs }
+  })
+  const plan = planChanges(copy, marks)
   stopAtEdits(plan.edited)
-  const all = [...files, ...plan.files]
+  const beside = planChanges(copy, sidesBeside(copy, merged))
+  const all = [...files, ...plan.files, ...beside.files]
   replaceFiles(copy, all, () => {
     setFact(store, 'merge', JSON.stringify(merge))
     for (const [path, after] of merged.edits) {
@@ -105,12 +108,13 @@ function waitForPerson(
   return { save: undefined, clashes: merged.clashes.map(clash => clash.path), files: all }
 }
 
-function sidesOnDisk(copy: Copy, { path, base, mine, theirs }: Clash): FileChange[] {
-  const beside = [base, mine, theirs].map((side, at) => ({ path: path + SIDECARS[at], before: undefined, after: side }))
-  return [
-    { path, before: mine, after: marked(copy, mine, theirs) ?? mine ?? theirs },
-    ...beside.filter(side => side.after),
-  ]
+/** The files that lie beside clashing ones while a merge waits. Where the project has a file of that name, none does. */
+function sidesBeside(copy: Copy, merged: Merged): FileChange[] {
+  const { files } = positionOf(copy).save!
+  const sides = merged.clashes.flatMap(({ path, base, mine, theirs }) =>
+    [base, mine, theirs].map((after, at) => ({ path: path + SIDECARS[at], before: undefined, after })),
+  )
+  return sides.filter(({ path, after }) => after && !merged.edits.has(path) && !fileAt(copy.store, files, path))
 }
 
 /** Both sides of a text in one file, between the marks that people and tools know. */
@@ -135,7 +139,8 @@ export function abortMerge(copy: Copy): void {
   const rules = contentRules(copy)
   const changed = [...merged.edits.keys()].filter(path => inView(rules, path))
   const files = [...changed, ...clashes].flatMap(path => restoring(copy, path, fileAt(copy.store, mine.files, path)))
-  for (const path of clashes) files.push(...SIDECARS.flatMap(end => restoring(copy, path + end, undefined)))
+  const beside = sidesBeside(copy, merged).map(({ path, after }) => ({ path, before: after, after: undefined }))
+  files.push(...planChanges(copy, beside).files)
   needPieces(
     copy,
     files.map(file => file.hash),

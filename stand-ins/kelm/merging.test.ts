@@ -40,6 +40,16 @@ test('two branches that changed different files merge into one save', async () =
   expect((await copy.run(...MERGE)).out).toContain('Already on branch main')
 })
 
+test('a file of the project is never taken for a side of a clash', async () => {
+  const own = 'of the project\n'
+  const copy = await twoBranches({ 'a.txt': 'old', 'a.txt~base': own }, { 'a.txt': 'theirs' }, { 'a.txt': 'mine' })
+  copy.write({ 'a.txt~mine': 'not saved\n' })
+  expect((await copy.run(...MERGE)).out).toContain('1 conflicted')
+  expect(['base', 'mine', 'theirs'].map(side => copy.read(`a.txt~${side}`))).toEqual([own, 'not saved\n', 'theirs'])
+  await copy.run('branch', 'merge', 'abort')
+  expect(copy.names()).toEqual(['a.txt', 'a.txt~base', 'a.txt~mine'])
+})
+
 test('a clash waits in the folder until each file is unstaged and staged by name', async () => {
   const copy = await twoBranches(
     { 'a.txt': 'old\n', 'b.txt': '1' },
