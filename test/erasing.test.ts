@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
 import { obliterateFile } from '../src/vault/copy/moves/obliterate.ts'
@@ -5,8 +7,10 @@ import { syncNow } from '../src/vault/copy/moves/pull.ts'
 import { pushNow } from '../src/vault/copy/moves/push-now.ts'
 import { restoreFile } from '../src/vault/copy/moves/restore-file.ts'
 import { restoreAsSave } from '../src/vault/copy/moves/restore-save.ts'
+import { restoreVersion } from '../src/vault/copy/moves/restore-version.ts'
 import { tidyProject } from '../src/vault/copy/moves/tidy.ts'
 import { textAtRevision } from '../src/vault/copy/record/file-at.ts'
+import type { SetAsideRun } from '../src/vault/copy/view/set-aside.ts'
 import { readPosition } from '../src/vault/history/position.ts'
 import { saveAt } from '../src/vault/history/save-at.ts'
 import { startVault } from '../src/vault/start.ts'
@@ -30,11 +34,12 @@ test('a restored save and a restored file reach the others', async () => {
   const first = (await ann.does(readPosition))!.revision
   ann.write('a.txt', 'a2')
   ann.write('b.txt', 'b')
+  ann.write('c.txt', 'c')
   await ann.does(root => saveNow(root, 'second'))
   await ann.does(pushNow)
   expect(await ann.does(root => restoreAsSave(root, first))).toEqual({
     ok: true,
-    files: ['a.txt', 'b.txt'],
+    files: ['a.txt', 'b.txt', 'c.txt'],
     saved: true,
     pushed: true,
     number: 1,
@@ -45,6 +50,25 @@ test('a restored save and a restored file reach the others', async () => {
   expect(await ann.does(root => restoreFile(root, 'b.txt', second))).toEqual({ ok: true })
   await bob.does(root => syncNow(root))
   expect(['a.txt', 'b.txt'].map(bob.read)).toEqual(['a1', 'b'])
+})
+
+test('what a person writes while an earlier save comes down is kept', async () => {
+  const second = (await bob.does(root => saveAt(root, 2)))!.signature
+  /** Writes a file as soon as the vault is asked for content; answers what was set aside. */
+  const whileWriting = async (path: string, work: (root: string) => Promise<object>) => {
+    await cloud.clear()
+    await cloud.rule({ service: 'vault', path: '/pieces', delayMs: 300 })
+    const going = bob.does(work)
+    const asked = async () => (await cloud.requests()).some(request => request.path.includes('/pieces'))
+    await vi.waitFor(async () => expect(await asked()).toBe(true), { timeout: 20_000 })
+    bob.write(path, 'mine')
+    const { setAside } = (await going) as { setAside?: SetAsideRun }
+    return setAside && readFileSync(join(setAside.folder, path), 'utf8')
+  }
+  expect(await whileWriting('a.txt', root => restoreFile(root, 'a.txt', second))).toBe('mine')
+  expect(await whileWriting('c.txt', root => restoreVersion(root, second))).toBe('mine')
+  expect(['a.txt', 'c.txt'].map(bob.read)).toEqual(['a2', 'c'])
+  await cloud.clear()
 })
 
 test('an erased file leaves every save, here, on the vault and with the others', async () => {

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
 import { asFields, fieldsOf, words } from '../../cloud/json-of.ts'
-import { branchMemo } from '../../engine/copy-memos.ts'
+import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
@@ -36,6 +36,8 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
   if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
   const refusal = branchNameRefusal(branch)
   if (refusal) return { ok: false, error: refusal }
+  // Another process may have switched the copy a moment ago.
+  forgetHistory(root)
   const current = await currentBranchOf(root)
   if (current.ok && current.branch === branch)
     return { ok: false, code: 'current', error: `you are on ${branch}: switch to another version first` }

@@ -35,6 +35,19 @@ test('a switch brings the other branch and tells how far it is', async () => {
   expect(await currentBranchOf(copy.root)).toEqual({ ok: true, branch: 'main' })
 })
 
+test('never-share rules go along from branch to branch, and stop no switch', async () => {
+  const copy = await twoBranches()
+  const list = 'build/\n# of this branch\nout/\n'
+  copy.save('rules', { '.quarnignore': list })
+  expect(await switchBranch(copy.root, 'main')).toEqual({ ok: true, branch: 'main', keptNeverShare: ['out/'] })
+  expect(copy.text('.quarnignore')).toBe('build/\nout/\n')
+  expect(await switchBranch(copy.root, 'draft')).toEqual({ ok: true, branch: 'draft' })
+  expect(copy.text('.quarnignore')).toBe(list)
+  copy.write({ '.quarnignore': `${list}# a note\n` })
+  expect(await switchBranch(copy.root, 'main')).toMatchObject({ ok: false })
+  expect(copy.text('.quarnignore')).toBe(`${list}# a note\n`)
+})
+
 test('unsaved edits in the way hold a switch up, others go along', async () => {
   const copy = await twoBranches()
   copy.write({ 'a.txt': 'my edit', 'new.txt': 'new' })

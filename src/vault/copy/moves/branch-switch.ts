@@ -14,11 +14,13 @@ import { branchNameRefusal } from '../../history/branch-name.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { changeProject, isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
-import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { vaultGet } from '../../projects/vault-requests.ts'
+import { inTurn } from '../cycle/in-turn.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { switchSize } from './move-weight.ts'
 import { movingCopy } from './moving-copy.ts'
+import { pastAddedRules } from './past-added-rules.ts'
 import { saveFirstWords } from './save-first.ts'
 
 const SWITCH_MS = 600_000
@@ -72,27 +74,29 @@ async function switchBranchRun(
   const tooMuch = await weighed(root, branch, yes)
   if (tooMuch) return tooMuch
 
-  if (!(await waitForCycleSlot(root)))
-    return { ok: false, error: 'still working on this project, try again in a moment' }
-  const project = runtimeOf(root)
-  project.busy = true
-  try {
-    const progress = progressTeller(root, branch, onProgress)
-    const run = await runSwitch(root, branch, progress)
-    if (!(await isSwitched(root, branch, run))) {
-      const error = failureWords(branch, run.out)
-      progress.end({ phase: 'failed', error })
-      return { ok: false, error }
-    }
-    if (!run.ok) await announceMoved(root, ['branch', 'switch', branch])
-    project.lastVersionAt = Date.now()
-    noteCurrent(root, branch)
-    await refreshVersionCount(root)
-    progress.end({ phase: 'done' })
-    return { ok: true, branch }
-  } finally {
-    project.busy = false
+  const switched = await inTurn(root, project => switchHere(root, branch, project, onProgress))
+  return switched ?? { ok: false, error: 'still working on this project, try again in a moment' }
+}
+
+async function switchHere(
+  root: string,
+  branch: string,
+  project: ProjectRuntime,
+  onProgress: ((progress: SwitchProgress) => void) | undefined,
+): Promise<SwitchAnswer> {
+  const progress = progressTeller(root, branch, onProgress)
+  const run = await pastAddedRules(root, () => runSwitch(root, branch, progress))
+  if (!(await isSwitched(root, branch, run))) {
+    const error = failureWords(branch, run.out)
+    progress.end({ phase: 'failed', error })
+    return { ok: false, error }
   }
+  if (!run.ok) await announceMoved(root, ['branch', 'switch', branch])
+  project.lastVersionAt = Date.now()
+  noteCurrent(root, branch)
+  await refreshVersionCount(root)
+  progress.end({ phase: 'done' })
+  return { ok: true, branch }
 }
 
 /** The refusal of a switch that would bring too much down. One that can't be measured is let through. */

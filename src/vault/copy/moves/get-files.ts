@@ -9,7 +9,7 @@ import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-signature.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { projectPath } from '../../projects/vault-tree.ts'
-import { besidePath, numberedSibling } from '../record/copy-names.ts'
+import { besideNameFor, numberedSibling } from '../record/copy-names.ts'
 import { type FileAt, fileAt, textAtRevision } from '../record/file-at.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
@@ -72,7 +72,11 @@ export async function getFiles(folder: string, options: GetFilesOptions): Promis
   if (!named.ok) return named
   const record = options.versions ? parseRecord(await textAtRevision(root, SUPERPOSED_FILE, signature)) : emptyRecord()
   const paths = options.versions ? named.paths.filter(path => !path.startsWith(`${VERSIONS_DIR}/`)) : named.paths
-  const got = await writeAll(root, signature, to, plan(to, paths, record), named.single)
+  const wanted = plan(to, paths, record)
+  // The project may lie below the destination, where a folder of the save has its name.
+  const inProject = wanted.map(({ name }) => join(to, name)).find(place => isInFolder(place, root))
+  if (inProject) return insideProject(root, inProject)
+  const got = await writeAll(root, signature, to, wanted, named.single)
 
   const { failed, ...written } = got
   const about = { ...(save ? { save } : {}), signature }
@@ -90,8 +94,11 @@ function refusalOf(root: string, names: string[], to: string): FilesGot | undefi
   }
   if (names.some(path => path.split('/').includes('..')))
     return { ok: false, code: 'bad_path', error: 'a path inside the project, please: no ..' }
-  if (!isInFolder(to, root)) return undefined
-  const error = `${to} is inside ${basename(root)}: get files out writes outside the project, so the project stays as it is`
+  return isInFolder(to, root) ? insideProject(root, to) : undefined
+}
+
+function insideProject(root: string, place: string): FilesGot {
+  const error = `${place} is inside ${basename(root)}: get files out writes outside the project, so the project stays as it is`
   return { ok: false, code: 'inside_project', error }
 }
 
@@ -126,7 +133,7 @@ function plan(to: string, paths: string[], record: SuperpositionRecord): Wanted[
   return paths.flatMap(path => {
     const entry = record.paths[path]
     if (!entry) return [{ path, name: path }]
-    const kept = besidePath(to, path, entry.kept.by, {}, taken)
+    const kept = besideNameFor(to, path, entry.kept.by, [], taken)
     taken.add(kept.toLowerCase())
     const folder = path.slice(0, path.lastIndexOf('/') + 1)
     const others = entry.versions.flatMap(({ at }) =>

@@ -1,6 +1,4 @@
-import { randomBytes } from 'node:crypto'
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
 import { fieldsOf, words } from '../../cloud/json-of.ts'
@@ -11,9 +9,10 @@ import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
 import { vaultSend } from '../../projects/vault-requests.ts'
+import { inTurn } from '../cycle/in-turn.ts'
 import { commitVersion } from '../saving/commit.ts'
+import { foundNothing } from '../saving/commit-words.ts'
 import {
   type ObliterateReport,
   type ObliterateTold,
@@ -25,7 +24,6 @@ import { vaultJob } from './vault-job.ts'
 
 const POLL = { everyMs: 2000, atMostMs: 30 * 60_000 }
 const ENGINE_MS = 600_000
-const NOTHING_SAVED = /nothing staged|nothing is staged|no changes/i
 
 /** What was done so far, also when a later step was refused. */
 type Done = {
@@ -121,19 +119,19 @@ async function obliterateHere(
   report: ObliterateReport | undefined,
 ): Promise<Obliterated> {
   const done: Done = { paths, ...(report ? { cloud: report } : {}), local: 0 }
-  const gone = report ? 'gone from the cloud, but ' : ''
-  if (!(await waitForCycleSlot(root)))
-    return { ok: false, error: `${gone}this copy is still working: obliterate again to finish it here`, ...done }
-  const project = runtimeOf(root)
-  project.busy = true
-  try {
+  const refused = (error: string) => ({
+    ok: false,
+    error: `${report ? 'gone from the cloud, but ' : ''}${error}`,
+    ...done,
+  })
+  const erased = await inTurn(root, async (): Promise<Obliterated> => {
     const onDisk = paths.filter(path => existsSync(join(root, path)))
-    // The report names every piece to remove; without one, files gone from the folder have theirs removed by path too.
-    for (const path of report ? onDisk : paths) {
+    for (const path of paths) {
       const run = await obliterateIn(root, '--path', join(root, path))
-      if (!run.done)
-        return { ok: false, error: `${gone}this copy could not obliterate ${path}: ${detailOf(run.out)}`, ...done }
-      done.local!++
+      if (run.done) done.local!++
+      // A file gone from the folder may be one that this copy never had, when the cloud knew it.
+      else if (!report || onDisk.includes(path))
+        return refused(`this copy could not obliterate ${path}: ${detailOf(run.out)}`)
     }
     for (const { hash, context } of report?.found ?? [])
       if ((await obliterateIn(root, '--address', `${hash}-${context}`)).done) done.local!++
@@ -142,9 +140,8 @@ async function obliterateHere(
     if (!saved.ok) return { ok: false, error: saved.error, ...done }
     await refreshVersionCount(root)
     return { ok: true, ...done, saved: saved.made, ...(saved.made && onDisk.length === 0 ? { earlier: true } : {}) }
-  } finally {
-    project.busy = false
-  }
+  })
+  return erased ?? refused('this copy is still working: obliterate again to finish it here')
 }
 
 async function obliterateIn(
@@ -168,19 +165,13 @@ async function saveDeletion(
   root: string,
   paths: string[],
 ): Promise<{ ok: true; made: boolean } | { ok: false; error: string }> {
-  const list = join(tmpdir(), `velloran-obliterate-${process.pid}-${randomBytes(4).toString('hex')}.txt`)
-  try {
-    writeFileSync(list, `${paths.join('\n')}\n`)
-    await kelm(root, ['unstage', '--targets', list], { offline: true, timeoutMs: 120_000 })
-  } finally {
-    rmSync(list, { force: true })
-  }
+  await kelm(root, ['unstage', '.'], { offline: true })
   const save = await commitVersion(root, `obliterate ${paths.join(', ')}`, {
     offline: true,
     timeoutMs: ENGINE_MS,
     paths,
   })
-  if (save.ok || NOTHING_SAVED.test(save.out)) return { ok: true, made: save.ok }
+  if (save.ok || foundNothing(save.out)) return { ok: true, made: save.ok }
   return { ok: false, error: `obliterated, but the save of the delete failed: ${oneLine(save.out)}` }
 }
 

@@ -16,8 +16,9 @@ import { takenDownReason } from '../../projects/gone-on-vault.ts'
 import { clearRemoteGone, markRemoteGone } from '../../projects/project-fields.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
-import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { detectConflict, pushSuperposed } from '../clashes/detect-conflict.ts'
+import { inTurn } from '../cycle/in-turn.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { type SyncResult, syncOnce } from '../transfer/sync-once.ts'
@@ -26,6 +27,7 @@ import { tellsOfClashes } from './clash-files.ts'
 import { commitFilesAt } from './cloud-reads.ts'
 import { pullWeight } from './move-weight.ts'
 import { movingCopy } from './moving-copy.ts'
+import { pastAddedRules } from './past-added-rules.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
 import { saveFirstWords } from './save-first.ts'
 import { takePart } from './take-part.ts'
@@ -74,16 +76,13 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
   if (!isPublished(root)) return toOwnNewest(root, revision)
   const reach = vaultReachable(root)
   const pin = revision ? await pinOf(root, (await saveSignature(root, revision)) ?? revision.trim()) : undefined
-  if (!(await waitForCycleSlot(root))) return notPulled(`${basename(root)} is still working`)
-  const project = runtimeOf(root)
-  project.busy = true
-  try {
-    const pulled = await readSync(root, project, await syncOnce(root, { revision: pin, reach, ring }))
-    const waiting = pulled.ok ? clashesWaiting(root) : undefined
-    return waiting ? { ...pulled, waiting } : pulled
-  } finally {
-    project.busy = false
-  }
+  const pulled = await inTurn(root, async project => {
+    const sync = await pastAddedRules(root, () => syncOnce(root, { revision: pin, reach, ring }))
+    return readSync(root, project, sync)
+  })
+  if (!pulled) return notPulled(`${basename(root)} is still working`)
+  const waiting = pulled.ok ? clashesWaiting(root) : undefined
+  return waiting ? { ...pulled, waiting } : pulled
 }
 
 /** The refusal of a pull that would bring too much down. One that can't be measured is let through. */
@@ -103,9 +102,9 @@ async function toOwnNewest(root: string, revision: string): Promise<PullResult> 
   const position = revision ? null : await readPosition(root)
   if (!position?.branchName || position.tip.toLowerCase() === position.revision.toLowerCase())
     return notPulled('this project is on this machine only. Publish it to sync with the cloud.')
-  const moved = await switchBranch(root, position.branchName)
-  if (moved.ok) return { ok: true, changed: true }
-  return notPulled(moved.error || 'could not move it to its newest save')
+  const { keptNeverShare, ...moved } = await switchBranch(root, position.branchName)
+  if (!moved.ok) return notPulled(moved.error || 'could not move it to its newest save')
+  return { ok: true, changed: true, ...(keptNeverShare ? { keptNeverShare } : {}) }
 }
 
 /** What a sync came to, in words for the person, and noted in the project's records. */
@@ -115,15 +114,15 @@ async function readSync(root: string, project: ProjectRuntime, sync: SyncResult)
   const mayBeGone = !changed && (sync.remoteEmpty || sync.mayBeGone) && /Already on branch/i.test(out)
   if (mayBeGone && (await remoteBranchGone(root))) return remoteGone(root)
   clearRemoteGone(root)
-  if (project.status !== 'conflict') {
-    project.status = 'ready'
-    delete project.detail
-  }
+  const clash = sync.merged ? await readClash(root, project) : 'none'
   if (changed) {
     project.lastVersionAt = Date.now()
     await refreshVersionCount(root)
   }
-  const clash = sync.merged ? await readClash(root, project) : 'none'
+  if (project.status !== 'conflict') {
+    project.status = 'ready'
+    delete project.detail
+  }
   if (typeof clash === 'object') return { ok: false, changed, error: clash.problem }
   return { ok: true, changed: changed || clash === 'kept' }
 }
@@ -160,7 +159,9 @@ function remoteGone(root: string): PullResult {
 async function readClash(root: string, project: ProjectRuntime): Promise<'none' | 'kept' | { problem: string }> {
   delete project.superposed
   if (await detectConflict(root, project)) return { problem: project.detail ?? 'changed on both sides' }
-  return (await pushSuperposed(root, project)) ? 'kept' : 'none'
+  if (!(await pushSuperposed(root, project))) return 'none'
+  project.status = 'ready'
+  return 'kept'
 }
 
 /** Tells of clashes when very many of them wait. */

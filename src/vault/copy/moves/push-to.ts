@@ -1,4 +1,14 @@
-import { copyFileSync, existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
@@ -27,6 +37,7 @@ import { restoreFile } from './restore-file.ts'
 
 const TRANSFER_MS = 1_800_000
 const ENGINE_MS = 600_000
+const LEFT_BEHIND_MS = 24 * 60 * 60_000
 
 export type PushToOptions = {
   /** Files or changes to send; every change of the copy when absent. */
@@ -88,7 +99,7 @@ async function pushToOnce(folder: string, name: string, options: PushToOptions =
     position,
     files: wanted.files,
     message: options.message?.trim() || messageFor(wanted.files, position.branchName),
-    folder: join(vaultHost().userDataDir(), 'push-to', `${repository.slice(0, 12)}-${Date.now().toString(36)}`),
+    folder: workingFolder(repository),
   }
   try {
     const failure = await saveInClone(job)
@@ -124,6 +135,18 @@ type Job = {
   message: string
   /** Holds the temporary copy while the run lasts. */
   folder: string
+}
+
+/** A folder of the run's own. What a killed run left behind goes after a day. */
+function workingFolder(repository: string): string {
+  const runs = join(vaultHost().userDataDir(), 'push-to')
+  mkdirSync(runs, { recursive: true, mode: 0o700 })
+  for (const name of readdirSync(runs)) {
+    const run = join(runs, name)
+    const madeAt = statSync(run, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
+    if (Date.now() - madeAt > LEFT_BEHIND_MS) rmSync(run, { recursive: true, force: true })
+  }
+  return mkdtempSync(join(runs, `${repository.slice(0, 12)}-${Date.now().toString(36)}-`))
 }
 
 function cloneOf({ folder }: Job): string {
@@ -175,7 +198,6 @@ async function saveInClone(job: Job): Promise<Refused | undefined> {
 
 function makeClone(job: Job): Promise<KelmResult> {
   const { folder, repository, branch, base, files } = job
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
   const view = join(folder, 'view.txt')
   writeFileSync(view, viewRulesFor(files.map(path => ({ path }))))
   const at = base === null ? ['--branch', branch] : ['--revision', base]

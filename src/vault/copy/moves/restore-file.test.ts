@@ -17,6 +17,8 @@ test('one file goes back and is saved so; an unsaved edit of it is kept aside', 
   const first = copy.save('first', { '-a.txt': 'a1', 'b.txt': 'b1', '.quarnignore': 'build/\n' })
   const second = copy.save('second', { '-a.txt': 'a2', '.quarnignore': 'build/\nout/\n' })
   copy.write({ '-a.txt': 'edit', 'b.txt': 'b2' })
+  // As a save that was killed leaves it.
+  copy.kelm('stage', 'b.txt')
   const restored = await restoreFile(copy.root, '-a.txt', first)
   expect(restored).toMatchObject({ ok: true, setAside: { files: ['-a.txt'] } })
   const { setAside } = restored as { setAside: { folder: string } }

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -11,13 +11,18 @@ import { namesNeverShare, neverShareLines } from '../../never-share/ignore-file.
 import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
-import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { clashStatusOf } from '../clashes/clash-status.ts'
+import { inTurn } from '../cycle/in-turn.ts'
+import { fileAt } from '../record/file-at.ts'
+import { fileSha256 } from '../record/file-sha256.ts'
+import { dropTmp, tmpIn } from '../record/scratch.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
 import { liveSwaps } from '../record/swaps-record.ts'
 import { unsavedFiles } from '../record/unsaved-files.ts'
-import { commitVersion } from '../saving/commit.ts'
+import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
 import { commitFailDetail, foundNothing, refusalLine } from '../saving/commit-words.ts'
+import { stagedEntries } from '../saving/staged-status.ts'
 import { afterPush } from '../transfer/auto-push.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pushWithMerge } from '../transfer/push-with-merge.ts'
@@ -26,6 +31,8 @@ import { copyAside } from './copy-aside.ts'
 
 const RESET_MS = 300_000
 const COMMIT_MS = 600_000
+const MERGE_WAITS =
+  'a merge is waiting in this project, and restoring one file would commit all of it. Finish it with `quarn resolve <project> mine|theirs|file` or undo it with `quarn resolve <project> abort` first'
 
 export type FileRestored = {
   ok: boolean
@@ -78,43 +85,50 @@ async function restoreFileRun(
     const error = `${file} is outside what this copy takes in, so nothing would be written`
     return { ok: false, code: 'out_of_view', error }
   }
-  const status = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
-  if (clashStatusOf(status.out).waits) {
-    const error =
-      'a merge is waiting in this project, and restoring one file would commit all of it. Finish it with `quarn resolve <project> mine|theirs|file` or undo it with `quarn resolve <project> abort` first'
-    return { ok: false, code: 'merge_pending', error }
-  }
-  if (!(await waitForCycleSlot(root))) return { ok: false, error: 'busy, try again in a moment' }
-  const project = runtimeOf(root)
-  project.busy = true
   try {
-    const { setAside, ...reset } = await resetFile(root, file, save, known)
-    const restored = reset.ok ? await saveRestored(root, project, file) : reset
-    return setAside ? { ...restored, setAside } : restored
+    const restored = await inTurn(root, async project => {
+      const { setAside, ...reset } = await resetFile(root, file, save, known)
+      const saved = reset.ok ? await saveRestored(root, project, file) : reset
+      return setAside ? { ...saved, setAside } : saved
+    })
+    return restored ?? { ok: false, error: 'busy, try again in a moment' }
   } catch (error) {
     return { ok: false, error: `${file} was not restored: ${(error as Error).message}` }
-  } finally {
-    project.busy = false
   }
 }
 
 async function resetFile(root: string, file: string, save: string, known: string | undefined): Promise<FileRestored> {
-  const isUnsaved = await unsavedFiles(root, [file], known ? { [file]: known } : {})
+  const status = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
+  if (clashStatusOf(status.out).waits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
+  if (lstatSync(join(root, file), { throwIfNoEntry: false })?.isDirectory())
+    return { ok: false, error: `${file} is a folder: restore its files one by one` }
   // A version shown there keeps its edits in a file of its own.
   const isShown = liveSwaps(root).paths[file]?.at !== undefined
   stopShowing(root, [file])
-  const aside = copyAside(root, !isShown && isUnsaved(file) ? [file] : [])
-  await kelm(root, ['unstage', pathArg(file)], { offline: true })
-  const run = await kelm(root, ['reset', pathArg(file), '--revision', save], {
-    offline: !isPublished(root),
-    timeoutMs: RESET_MS,
+  const written = isShown ? fileSha256(join(root, file)) : known
+  const isUnsaved = await unsavedFiles(root, [file], written ? { [file]: written } : {})
+
+  // What a save that was cut short left staged is not to be saved with this file.
+  if (stagedEntries(status.out).length > 0) await kelm(root, ['unstage', '.'], { offline: true })
+  let setAside: SetAsideRun | undefined
+  const run = await onlineWhenElsewhere(root, true, async offline => {
+    // What is not here comes down beside the file first: a person may go on writing there meanwhile.
+    if (!offline) await bringDown(root, file, save)
+    const aside = copyAside(root, isUnsaved(file) ? [file] : [])
+    const reset = await kelm(root, ['reset', pathArg(file), '--revision', save], { offline, timeoutMs: RESET_MS })
+    setAside = aside.end()
+    return reset
   })
-  const setAside = aside.end()
   const kept = setAside ? { setAside } : {}
   if (!run.ok) return { ok: false, error: refusalLine(run.out, 'the restore'), ...kept }
   if (existsSync(join(root, file))) return { ok: true, ...kept }
   const error = `the engine answered, but ${file} is not on disk afterwards; nothing was restored`
   return { ok: false, code: 'not_written', error, ...kept }
+}
+
+async function bringDown(root: string, file: string, save: string): Promise<void> {
+  const scratch = tmpIn(root, 'restore')
+  await fileAt(root, file, save, scratch, { online: true }).finally(() => dropTmp(scratch))
 }
 
 async function saveRestored(root: string, project: ProjectRuntime, file: string): Promise<FileRestored> {

@@ -15,11 +15,16 @@ become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES:
 
 test('the working files become those of the save, and unsaved edits are kept aside', async () => {
   const copy = realCopy(ann)
-  const first = copy.save('first', { 'a.txt': 'a1', 'b.txt': 'b1', 'gone.txt': 'gone', '.quarnignore': 'build/\n' })
-  copy.save('second', { 'a.txt': 'a2', 'gone.txt': null, 'made.txt': 'made', '.quarnignore': 'build/\nout/\n' })
+  const saved = { 'a.txt': 'a1', 'b.txt': 'b1', 'gone.txt': 'gone', 'out/x.txt': 'x', place: 'a file' }
+  const first = copy.save('first', { ...saved, '.quarnignore': 'build/\n' })
+  const rules = { 'out/x.txt': null, '.quarnignore': 'build/\nout/\n' }
+  copy.save('second', { 'a.txt': 'a2', 'gone.txt': null, 'made.txt': 'made', place: null, ...rules })
   copy.write({ 'a.txt': 'edit', 'gone.txt': 'mine', 'new.txt': 'new', 'b.txt': null })
+  copy.write({ '.quarnignore': '# why\nbuild/\nout/\n', 'out/x.txt': 'never shared', 'place/in.txt': 'a folder now' })
   const restored = await restoreVersion(copy.root, first)
-  expect(restored).toMatchObject({ ok: true, keptNeverShare: ['out/'], setAside: { files: ['a.txt', 'gone.txt'] } })
+  const files = ['.quarnignore', 'a.txt', 'gone.txt', 'out/x.txt', 'place/in.txt']
+  expect(restored).toMatchObject({ ok: true, keptNeverShare: ['out/'] })
+  expect([...(restored as VersionRestored).setAside!.files].sort()).toEqual(files)
   const text = (path: string) => existsSync(join(copy.root, path)) && readFileSync(join(copy.root, path), 'utf8')
   expect(['a.txt', 'b.txt', 'gone.txt', 'made.txt', 'new.txt'].map(text)).toEqual(['a1', 'b1', 'gone', false, 'new'])
   const { folder } = (restored as VersionRestored).setAside!

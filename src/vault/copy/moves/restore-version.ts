@@ -1,18 +1,22 @@
 import { resolve } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { kelm } from '../../engine/kelm.ts'
-import { projectStatusQuiet } from '../../history/project-status.ts'
+import type { Unsaved } from '../../engine/unsaved.ts'
+import { readPosition } from '../../history/position.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-id-text.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
+import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import type { ProjectRuntime } from '../../projects/runtime.ts'
+import { inTurn } from '../cycle/in-turn.ts'
 import { liveSwaps } from '../record/swaps-record.ts'
 import { refusalLine } from '../saving/commit-words.ts'
+import { unsavedHere } from '../saving/unsaved-here.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
-import { savedHashes } from '../view/saved-files.ts'
 import type { SetAsideRun } from '../view/set-aside.ts'
 import { copyAside } from './copy-aside.ts'
 import { movingCopy } from './moving-copy.ts'
+import { pastAddedRules } from './past-added-rules.ts'
 
 const RESET_MS = 600_000
 
@@ -40,28 +44,46 @@ async function restoreVersionRun(root: string, save: string): Promise<VersionRes
   const superposed = superposedWords(root)
   if (superposed) return { ok: false, error: superposed }
   await awaitOurPush(root)
-  if (!(await waitForCycleSlot(root, 0))) return { ok: false, error: 'busy, try again in a moment' }
-  const project = runtimeOf(root)
-  project.busy = true
   try {
-    const unsaved = await unsavedInTheWay(root, save)
-    if (!unsaved.ok) return unsaved
-    const aside = copyAside(root, unsaved.paths)
-    const run = await kelm(root, ['sync', save, '--reset'], { offline: !isPublished(root), timeoutMs: RESET_MS })
-    const setAside = aside.end()
-    if (run.ok) {
-      project.lastVersionAt = Date.now()
-      await refreshVersionCount(root)
-    }
-    return {
-      ok: run.ok,
-      ...(run.ok ? {} : { error: refusalLine(run.out, 'the reset') }),
-      ...(setAside ? { setAside } : {}),
-    }
+    const restored = await inTurn(root, project => goBack(root, project, save), 0)
+    return restored ?? { ok: false, error: 'busy, try again in a moment' }
   } catch (error) {
     return { ok: false, error: `nothing was restored: ${(error as Error).message}` }
-  } finally {
-    project.busy = false
+  }
+}
+
+async function goBack(root: string, project: ProjectRuntime, save: string): Promise<VersionRestored> {
+  // One may have been shown since.
+  const superposed = superposedWords(root)
+  if (superposed) return { ok: false, error: superposed }
+  const isThere = isPublished(root) && (await goAsPulled(root, save))
+  const unsaved = await unsavedInTheWay(root, save)
+  if (typeof unsaved === 'string') return { ok: false, error: `nothing was restored: ${unsaved}` }
+  const reset = isThere && unsaved.length === 0 ? { ok: true } : await resetTo(root, save, unsaved, isThere)
+  if (reset.ok) {
+    project.lastVersionAt = Date.now()
+    await refreshVersionCount(root)
+  }
+  return reset
+}
+
+/**
+ * What has to come down takes long, and a reset writes over what a person changes meanwhile. A pull stops there, so it
+ * goes as far as it can first.
+ */
+async function goAsPulled(root: string, save: string): Promise<boolean> {
+  return (await pastAddedRules(root, () => kelm(root, ['sync', save], { timeoutMs: RESET_MS }))).ok
+}
+
+async function resetTo(root: string, save: string, unsaved: string[], isThere: boolean): Promise<VersionRestored> {
+  const aside = copyAside(root, unsaved)
+  const offline = isThere || !isPublished(root)
+  const run = await kelm(root, ['sync', save, '--reset'], { offline, timeoutMs: RESET_MS })
+  const setAside = aside.end()
+  return {
+    ok: run.ok,
+    ...(run.ok ? {} : { error: refusalLine(run.out, 'the reset') }),
+    ...(setAside ? { setAside } : {}),
   }
 }
 
@@ -79,19 +101,25 @@ function superposedWords(root: string): string | undefined {
   return `${path} is in superposition with ${what}: a restore would remove ${it}. Swap the saved version back (\`quarn swap ${path} --to kept\`), keep what you need of the copy as a file of its own, or settle it (\`quarn resolve\`), then restore.${others}`
 }
 
-/** The unsaved files that going to that save may write over. New ones that it lacks stay where they are. */
-async function unsavedInTheWay(
-  root: string,
-  save: string,
-): Promise<{ ok: true; paths: string[] } | { ok: false; error: string }> {
-  const status = await projectStatusQuiet(root)
-  if (!status.ok)
-    return { ok: false, error: `nothing was restored, as what is unsaved here is not known: ${status.error}` }
-  const isNew = ({ change, from }: (typeof status.files)[number]) => change === 'A' || from !== undefined
-  const added = status.files.filter(isNew).map(({ rel }) => rel)
-  const held = added.length > 0 ? await savedHashes(root, save, added) : undefined
-  const paths = status.files
-    .filter(file => file.change !== 'D' && !(isNew(file) && held && !held.has(file.rel.toLowerCase())))
-    .map(({ rel }) => rel)
-  return { ok: true, paths }
+/** The unsaved files that a reset may write over, or why they can't be told. New ones that the save lacks stay. */
+async function unsavedInTheWay(root: string, save: string): Promise<string[] | string> {
+  const here = (await readPosition(root))?.revision
+  const unsaved = await unsavedHere(root)
+  if (!here || !unsaved) return 'what is unsaved here could not be read'
+  const diff = here.startsWith(save) ? { ok: true as const, files: [] } : await versionDiffQuiet(root, here, save)
+  if (!diff.ok) return diff.error
+  const isInTheWay = overlapTest(diff.files.flatMap(({ change, path }) => (change === 'D' ? [] : [path])))
+  const isNew = ({ change, from }: Unsaved) => change === 'A' || from !== undefined
+  const paths = unsaved.flatMap(file => (isNew(file) && !isInTheWay(file.rel) ? [] : [file.rel]))
+  // What lies where only that save has a file is in no save, also when it is never shared.
+  const added = diff.files.flatMap(({ change, path }) => (change === 'A' || change === 'R' ? [path] : []))
+  return [...new Set([...paths, ...added])]
+}
+
+/** Whether a path is one of these, a folder on the way to one, or below one. */
+function overlapTest(paths: readonly string[]): (path: string) => boolean {
+  const above = (path: string) => path.split('/').map((_, at, names) => names.slice(0, at + 1).join('/'))
+  const files = new Set(paths)
+  const onTheWay = new Set(paths.flatMap(above))
+  return path => onTheWay.has(path) || above(path).some(one => files.has(one))
 }

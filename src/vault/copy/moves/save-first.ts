@@ -1,13 +1,18 @@
+import { EDITS_IN_THE_WAY } from '../transfer/push-output.ts'
 import { firstThree } from '../view/view-dry-run.ts'
 
 /** The refusal of a move that would write over unsaved edits; undefined when the engine's output tells of none. */
 export function saveFirstWords(out: string): string | undefined {
-  if (!/Local modifications prevent synchronization|File has local changes/i.test(out)) return undefined
-  const named = [...out.matchAll(/File has local changes:[ \t]*(.+?)(?: \([^(\n]*)?$/gim)].map(match =>
-    match[1]!.trim(),
-  )
-  const paths = [...new Set(named)]
+  const paths = editsInTheWay(out)
+  if (!paths) return undefined
   return paths.length > 0
     ? `save first: you have unsaved changes to ${firstThree(paths)}, which the incoming version also changes`
     : 'save first: this folder has unsaved changes that the incoming version also changes'
+}
+
+/** The unsaved files at which a move stopped, as far as the engine names them; undefined when it stopped at none. */
+export function editsInTheWay(out: string): string[] | undefined {
+  if (!EDITS_IN_THE_WAY.test(out)) return undefined
+  const named = out.matchAll(/File has local changes:[ \t]*(.+?)(?: \([^(\n]*)?$/gim)
+  return [...new Set([...named].map(match => match[1]!.trim()))]
 }

@@ -51,13 +51,17 @@ test('what is unsaved is refused, unless it is what that save has', async () => 
   expect(['a.txt', 'b.txt', 'gone.txt', 'made.txt'].map(copy.text)).toEqual(['a1', 'my own', 'mine too', 'made'])
 })
 
-test('a file that no save may take is not written over by one that a save holds', async () => {
+test('edits that no list of changes tells of are not written over either', async () => {
   const copy = realCopy(ann)
-  copy.save('with keys', { '.quarnignore': '# velloran: nothing\n', 'notes/secret.txt': 'theirs' })
-  copy.save('without', { 'notes/secret.txt': null })
-  copy.write({ '.quarnignore': 'notes/\n', 'notes/secret.txt': 'my own' })
-  expect(await takePart(copy.root, '1', ['notes'])).toMatchObject({ ok: false, changed: false })
-  expect(copy.text('notes/secret.txt')).toBe('my own')
+  copy.save('with keys', { '.quarnignore': '# velloran: nothing\n', 'notes/secret.txt': 'theirs', 'in/new.txt': MOVED })
+  copy.save('without', { '.quarnignore': '', 'notes/secret.txt': null, 'in/new.txt': null, 'out/old.txt': MOVED })
+  copy.write({ '.quarnignore': 'notes/\n# why\n', 'notes/secret.txt': 'my own', 'out/old.txt': 'left out, and mine' })
+  for (const name of ['notes', '.quarnignore'])
+    expect(await takePart(copy.root, '1', [name])).toMatchObject({ ok: false, changed: false })
+  setViewRules(copy.root, ['/out/'])
+  expect(await takePart(copy.root, '1', ['in'])).toMatchObject({ ok: true, taken: ['in/new.txt'] })
+  const texts = ['notes/\n# why\n', 'my own', 'left out, and mine']
+  expect(['.quarnignore', 'notes/secret.txt', 'out/old.txt'].map(copy.text)).toEqual(texts)
 })
 
 test('what the copy leaves out is refused with the way to take it in', async () => {

@@ -7,8 +7,8 @@ import { readPosition } from '../../history/position.ts'
 import { saveSignature } from '../../history/save-signature.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
 import { projectPath } from '../../projects/vault-tree.ts'
+import { inTurn } from '../cycle/in-turn.ts'
 import { fileAt } from '../record/file-at.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
@@ -25,14 +25,8 @@ const FILES_AT_ONCE = 4
 export async function takePart(folder: string, save: string, paths: readonly string[]): Promise<PullResult> {
   const root = resolve(folder)
   if (!save) return notPulled('which save? Part of a save names the save it comes from')
-  if (!(await waitForCycleSlot(root))) return notPulled(`${basename(root)} is still working, try again in a moment`)
-  const project = runtimeOf(root)
-  project.busy = true
-  try {
-    return await take(root, save, paths)
-  } finally {
-    project.busy = false
-  }
+  const taken = await inTurn(root, () => take(root, save, paths))
+  return taken ?? notPulled(`${basename(root)} is still working, try again in a moment`)
 }
 
 async function take(root: string, save: string, paths: readonly string[]): Promise<PullResult> {
@@ -48,7 +42,7 @@ async function take(root: string, save: string, paths: readonly string[]): Promi
   const isNamed = namedTest(paths)
   const concerned = diff.files.filter(({ path, fromPath }) => isNamed(path) || (fromPath && isNamed(fromPath)))
   const inView = inViewTest(root)
-  const rows = concerned.filter(({ path }) => inView(path))
+  const rows = concerned.filter(({ path }) => inView(path)).map(row => withinView(row, inView))
   if (rows.length === 0) return concerned.length === 0 ? nothing : notPulled(outOfViewWords(concerned))
 
   const unsaved = await unsavedTest(root, rows.flatMap(pathsOf))
@@ -63,6 +57,11 @@ async function take(root: string, save: string, paths: readonly string[]): Promi
     diff.files.filter(({ change }) => change !== 'D').map(({ path }) => pathKey(join(root, path))),
   )
   return writeRows(root, target, left, staying, unsaved)
+}
+
+/** A moved file's earlier place is left alone where the copy keeps nothing: what lies there is the person's. */
+function withinView({ fromPath, ...row }: DiffRow, inView: (path: string) => boolean): DiffRow {
+  return fromPath && inView(fromPath) ? { ...row, fromPath } : row
 }
 
 function pathsOf({ path, fromPath }: DiffRow): string[] {

@@ -1,9 +1,14 @@
-import { statSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, statSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { readPosition } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
+import { DOT_IGNORE, ignoreText } from '../../never-share/ignore-file.ts'
 import { neverSharedByName } from '../../never-share/never-shared-test.ts'
+import { textAtRevision } from '../record/file-at.ts'
+import { fileSha256 } from '../record/file-sha256.ts'
 import { fileStamp } from '../record/saved-here.ts'
 import { unsavedFiles } from '../record/unsaved-files.ts'
+import { onlyAddsRules } from './past-added-rules.ts'
 
 /** Whether a path holds something that would be lost with it. */
 export type UnsavedTest = (path: string) => boolean
@@ -15,15 +20,24 @@ export type UnsavedTest = (path: string) => boolean
 export async function unsavedTest(root: string, paths: readonly string[]): Promise<UnsavedTest | string> {
   const stampOf = (path: string) => {
     const file = join(root, path)
-    return statSync(file, { throwIfNoEntry: false })?.isDirectory() ? 'none' : fileStamp(file)
+    return existsSync(file) && statSync(file, { throwIfNoEntry: false })?.isDirectory() ? 'none' : fileStamp(file)
   }
   const stamps = new Map(paths.map(path => [path, stampOf(path)]))
   const status = await projectStatusQuiet(root)
   if (!status.ok) return status.error || 'could not read what changed'
   const changed = new Set(status.files.flatMap(({ rel, from }) => (from ? [rel, from] : [rel])))
-  // A never-shared file is in no list of changes, and may have come from a save all the same.
+  // Never-shared files and never-share lists are in no list of changes, and may hold what no save has all the same.
   const isNeverShared = neverSharedByName(root)
-  const isUnlisted = (path: string) => status.partial === true || isNeverShared(path, false)
-  const unsaved = await unsavedFiles(root, paths.filter(isUnlisted))
+  const isUnlisted = (path: string) =>
+    status.partial === true || basename(path) === DOT_IGNORE || isNeverShared(path, false)
+  const unsaved = await unsavedFiles(root, paths.filter(isUnlisted), await rulesKept(root, paths))
   return path => changed.has(path) || (isUnlisted(path) ? unsaved(path) : stamps.get(path) !== stampOf(path))
+}
+
+/** Rules that were only added to the never-share list outlive the move: that list counts as written by us. */
+async function rulesKept(root: string, paths: readonly string[]): Promise<Record<string, string>> {
+  const save = paths.includes(DOT_IGNORE) && (await readPosition(root))?.revision
+  const saved = save ? ((await textAtRevision(root, DOT_IGNORE, save)) ?? '') : ''
+  const digest = save && onlyAddsRules(saved, ignoreText(root) ?? '') && fileSha256(join(root, DOT_IGNORE))
+  return digest ? { [DOT_IGNORE]: digest } : {}
 }

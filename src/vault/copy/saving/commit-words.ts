@@ -6,7 +6,7 @@ import { saveAt } from '../../history/save-at.ts'
 
 /** The engine's words when a copy stands on a save that its branch has moved on from. */
 const BRANCH_MOVED_ON = /branch has been advanced by another instance/i
-const FOUND_NOTHING = /nothing staged|nothing to commit|no changes/i
+const FOUND_NOTHING = /nothing (?:is )?staged|nothing to commit|no changes/i
 
 export function branchMovedOn(out: string): boolean {
   return BRANCH_MOVED_ON.test(out)
