@@ -1,3 +1,4 @@
+import { plainDeep } from '../../base/plain-text.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { asFields, fieldsOf } from './json-of.ts'
@@ -34,7 +35,8 @@ async function ask(ids: string[], credential: string): Promise<void> {
       headers: { ...signedHeaders(credential), 'content-type': 'application/json' },
       body: JSON.stringify({ ids }),
     })
-    const said = fieldsOf(await answer.text())
+    // People choose their names themselves.
+    const said = plainDeep(fieldsOf(await answer.text()))
     if (!answer.ok) return
     const accounts = asFields(said.accounts)
     const gone = Array.isArray(said.gone) ? said.gone : []

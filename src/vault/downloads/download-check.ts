@@ -1,4 +1,5 @@
 import { statfs } from 'node:fs/promises'
+import { plainLine } from '../../base/plain-text.ts'
 import { fmtSize } from '../../base/sizes.ts'
 import { downloadLimitGet, unknownSizeFloor } from '../cloud/engine-settings.ts'
 import { asFields, fieldsOf } from '../cloud/json-of.ts'
@@ -129,7 +130,7 @@ export async function headWeight(repository: string, signal?: AbortSignal): Prom
 function subprojectIn(value: unknown): WeighedSubproject[] {
   const { project, name, bytes, locked } = asFields(value)
   if (typeof project !== 'string' || !/^[0-9a-f]{32}$/.test(project)) return []
-  const known = { name: typeof name === 'string' ? name : null, bytes: numberIn(bytes) ?? null }
+  const known = { name: typeof name === 'string' ? plainLine(name) : null, bytes: numberIn(bytes) ?? null }
   return [{ project, ...known, ...(locked === true ? { locked } : {}) }]
 }
 

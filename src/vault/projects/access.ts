@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
-import { asFields, fieldsOf, words } from '../cloud/json-of.ts'
+import { asFields, words } from '../cloud/json-of.ts'
 import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
 import { isRegion, type Region } from '../cloud/regions.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
@@ -207,7 +207,7 @@ async function askSite(address: string, request: RequestInit, errorMost = 160): 
       const notThere = answer.status === 404
       return { ok: false, error: notThere ? 'this needs the website deployed' : `the site answered ${answer.status}` }
     }
-    const said = fieldsOf(text)
+    const said = asFields(JSON.parse(text))
     if (answer.ok && said.ok !== false) return { ok: true, said }
     const code = words(said.code)
     return { ok: false, error: words(said.error) ?? String(answer.status), ...(code === undefined ? {} : { code }) }

@@ -1,3 +1,4 @@
+import { plainLine } from '../../base/plain-text.ts'
 import { shareLink } from '../cloud/share-links.ts'
 import { fetchShareTree } from '../cloud/share-listing.ts'
 import { DOT_IGNORE } from '../never-share/ignore-file.ts'
@@ -28,5 +29,5 @@ export async function previewLink(link: string): Promise<LinkPreview> {
     .sort((a, b) => a.path.localeCompare(b.path))
   if (leaves.length === 0) return { ok: false, error: 'that project holds no files yet' }
   const bytes = leaves.reduce((sum, { size }) => sum + size, 0)
-  return { ok: true, name: read.index.name ?? address, leaves, bytes }
+  return { ok: true, name: plainLine(read.index.name) || address, leaves, bytes }
 }

@@ -4,6 +4,7 @@ import { syncNow } from '../copy/moves/pull.ts'
 import { changeView } from '../copy/view/change-view.ts'
 import { getPaths } from '../copy/view/get-paths.ts'
 import { type SetAsideRun, setAsideWords } from '../copy/view/set-aside.ts'
+import { firstThree } from '../copy/view/view-dry-run.ts'
 import { headWeight } from '../downloads/download-check.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -84,9 +85,8 @@ async function deletedWords(folder: string): Promise<string | null> {
   const status = await projectStatusQuiet(folder)
   const deleted = status.ok ? status.files.filter(({ change }) => change === 'D').map(({ rel }) => rel) : []
   if (deleted.length === 0) return null
-  const more = deleted.length > 3 ? ` and ${deleted.length - 3} more` : ''
   const [was, it] = deleted.length === 1 ? ['was', 'it'] : ['were', 'them']
-  return `${deleted.slice(0, 3).join(', ')}${more} ${was} deleted here and left deleted: save the deletion, or restore ${it} (\`quarn restore <project> <path>\`)`
+  return `${firstThree(deleted)} ${was} deleted here and left deleted: save the deletion, or restore ${it} (\`quarn restore <project> <path>\`)`
 }
 
 export type Holdings = { ok: boolean; none: boolean; toGet: number | null; free: number | null; error?: string }
