@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { createInterface } from 'node:readline/promises'
 import { refuse } from './answer.ts'
 
@@ -9,7 +10,9 @@ export async function agreed(what: string, yes: boolean | undefined): Promise<bo
     return false
   }
   const terminal = createInterface({ input: process.stdin, output: process.stderr })
-  const said = await terminal.question(`${what}. Go ahead? [y/N] `)
+  // Without an answer, as after Ctrl+D, it is a no.
+  const silence = once(terminal, 'close').then(() => '')
+  const said = await Promise.race([terminal.question(`${what}. Go ahead? [y/N] `), silence])
   terminal.close()
   if (/^y(es)?$/i.test(said.trim())) return true
   refuse('nothing was done')

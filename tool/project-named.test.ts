@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { become, newPerson } from '../test/support/person.ts'
 import { tempFolder } from '../test/support/temp-folder.ts'
-import { projectFor, projectPaths } from './project-named.ts'
+import { onlyProject, projectFor, projectPaths } from './project-named.ts'
 
 const work = tempFolder('work')
 const plans = join(work, 'plans')
@@ -46,6 +46,12 @@ test.each([
   ['no name, outside of all', [], '.', 'in no project'],
 ])('%s is not guessed at', (_, words, here, why) => {
   expect(projectFor(words, join(work, here), true)).toContain(why)
+})
+
+test('a word that names no project never stands for the one around', () => {
+  expect(onlyProject(['plnas'], plans)).toBe('no project is named plnas: `quarn list` shows them')
+  expect(onlyProject(['pump', 'notes'], plans)).toContain('one project at a time')
+  expect(onlyProject([], plans)).toMatchObject({ root: plans })
 })
 
 test("paths are the current folder's, or the project's when it is named", () => {

@@ -15,16 +15,29 @@ export type Asked = {
 }
 
 /**
- * Does a command's work on its project: the one that the first word names, by its name or its folder, else the one that
- * the current folder lies in.
+ * Does a command's work on its project: the one that the words name, by its name or its folder, else the one that the
+ * current folder lies in. A word that names none is refused: it was meant for another project than the one around.
  */
-export async function inProject(words: string[], work: (asked: Asked) => Promise<void>): Promise<void> {
+export async function inProject(words: (string | undefined)[], work: (asked: Asked) => Promise<void>): Promise<void> {
+  await onlyWhenFound(onlyProject(words.filter(word => word !== undefined)), work)
+}
+
+/** The same for a command that takes more words after the project. */
+export async function inProjectWith(words: string[], work: (asked: Asked) => Promise<void>): Promise<void> {
   await onlyWhenFound(projectFor(words), work)
 }
 
 /** The same for a command whose other words are paths: a word that could be either is not guessed at. */
 export async function inProjectAt(words: string[], work: (asked: Asked) => Promise<void>): Promise<void> {
   await onlyWhenFound(projectFor(words, process.cwd(), true), work)
+}
+
+/** The project when the words name it and nothing else, or why not. */
+export function onlyProject(words: string[], here = process.cwd()): Asked | string {
+  const found = projectFor(words, here)
+  if (typeof found === 'string' || found.rest.length === 0) return found
+  if (found.named) return `one project at a time, without ${found.rest.map(shown).join(' ')}`
+  return `no project is named ${shown(found.rest[0]!)}: \`quarn list\` shows them`
 }
 
 async function onlyWhenFound(found: Asked | string, work: (asked: Asked) => Promise<void>): Promise<void> {

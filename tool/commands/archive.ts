@@ -28,9 +28,6 @@ export function archive(command: Command): void {
         answer(made, ({ file, bytes, entries }) => `${shown(file)}: ${count(entries, 'file')}, ${formatBytes(bytes)}`)
       if (remote && project) refuse('a project or a link, not both')
       else if (remote) done(await archiveLink(remote, wish))
-      else
-        await inProject(project === undefined ? [] : [project], async ({ root }) =>
-          done(await archiveProject(root, wish)),
-        )
+      else await inProject([project], async ({ root }) => done(await archiveProject(root, wish)))
     })
 }

@@ -50,11 +50,10 @@ export function branch(command: Command): void {
     .action((words: string[], options: Options) => {
       const at = words.findIndex((word, index) => index < 2 && Object.hasOwn(ACTIONS, word))
       const [action = '', ...names] = at < 0 ? [] : words.slice(at)
+      if (at < 0 && words.length > 1) return refuse('new, switch, merge or delete?')
       return inProject(at < 0 ? words : words.slice(0, at), async asked => {
         const work = ACTIONS[action]
-        if (asked.rest.length > 0) refuse(`new, switch, merge or delete? Not ${shown(asked.rest[0]!)}`)
-        else if (!work)
-          answer(await branchesOf(asked.root, isPublished(asked.root)), ({ branches }) => branches.map(line))
+        if (!work) answer(await branchesOf(asked.root, isPublished(asked.root)), ({ branches }) => branches.map(line))
         else if (names.length !== 1) refuse(`${action} which branch? Give one name`)
         else await work(asked, names[0]!, options)
       })

@@ -9,7 +9,7 @@ import {
   setIdleThreshold,
 } from '../../src/vault/index.ts'
 import { type Answer, answer, refuse, shown } from '../answer.ts'
-import { type Asked, projectFor } from '../project-named.ts'
+import { type Asked, onlyProject } from '../project-named.ts'
 
 /** One setting: how it reads, and how a text sets it. Those of a project get the one around the current folder. */
 type Setting = { does: string; read(asked: Asked): string; set(text: string, asked: Asked): Answer }
@@ -61,18 +61,16 @@ export function config(command: Command): void {
     .action((words: string[]) => {
       const all = { ...MACHINE, ...PROJECT }
       const at = words.findIndex((word, index) => index < 2 && Object.hasOwn(all, word))
-      const asked = projectFor(at < 0 ? words : words.slice(0, at))
-      if (typeof asked === 'string' && words.length > 0 && at !== 0) return refuse(asked)
-      if (typeof asked !== 'string' && at < 0 && asked.rest.length > 0)
-        return refuse(`no setting ${shown(asked.rest[0]!)}`)
-      if (at < 0) return list(asked)
-      const name = words[at]!
-      const value = words.slice(at + 1).join(' ')
-      if (typeof asked === 'string' && Object.hasOwn(PROJECT, name)) return refuse(asked)
-      const setting = all[name]!
+      const [name = '', ...value] = at < 0 ? [] : words.slice(at)
+      const named = at < 0 ? words : words.slice(0, at)
+      const asked = onlyProject(named)
+      // This computer's settings are there also outside of all projects.
+      if (typeof asked === 'string' && (named.length > 0 || Object.hasOwn(PROJECT, name))) return refuse(asked)
+      if (name === '') return list(asked)
       const about = asked as Asked
-      if (value === '') return answer({ ok: true, [name]: setting.read(about) }, () => setting.read(about))
-      answer(setting.set(value, about), () => `${name} is ${value} now`)
+      const setting = all[name]!
+      if (value.length > 0) answer(setting.set(value.join(' '), about), () => `${name} is ${value.join(' ')} now`)
+      else answer({ ok: true, [name]: setting.read(about) }, () => setting.read(about))
     })
 }
 

@@ -20,9 +20,7 @@ export function deleteProject(command: Command): void {
       '\nExamples:\n  quarn delete plans            its cloud copy\n  quarn delete plans --local    the copy here, if the cloud holds all of it',
     )
     .action((project: string | undefined, { local, yes }: Options) =>
-      inProject(project === undefined ? [] : [project], asked =>
-        local ? deleteHere(asked, yes) : deleteInCloud(asked, yes),
-      ),
+      inProject([project], asked => (local ? deleteHere(asked, yes) : deleteInCloud(asked, yes))),
     )
 }
 

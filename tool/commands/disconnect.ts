@@ -8,7 +8,7 @@ export function disconnect(command: Command): void {
     .argument('[project]')
     .addHelpText('after', '\nExample:\n  quarn disconnect plans    keeps it here, with its history')
     .action((project: string | undefined) =>
-      inProject(project === undefined ? [] : [project], async ({ root, project: { name } }) => {
+      inProject([project], async ({ root, project: { name } }) => {
         answer(await disconnectFromCloud(root), ({ wasPublished, cloudDeleted }) => {
           if (!wasPublished && !cloudDeleted) return `${shown(name)} was on this computer only`
           return `${shown(name)} is a local project now${cloudDeleted ? '' : '; its cloud copy stays where it is'}`

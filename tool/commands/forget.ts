@@ -8,7 +8,7 @@ export function forget(command: Command): void {
     .argument('[project]')
     .addHelpText('after', '\nExample:\n  quarn forget plans    `quarn init` takes it up again, with its history')
     .action((project: string | undefined) =>
-      inProject(project === undefined ? [] : [project], async ({ root, project: { name } }) => {
+      inProject([project], async ({ root, project: { name } }) => {
         answer(
           await removeProject(root),
           () => `${shown(name)} is no project here any more; ${shown(root)} stays as it is`,

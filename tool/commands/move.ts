@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { relocateProject } from '../../src/vault/index.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { advise, answer, shown } from '../answer.ts'
 import { inProject } from '../project-named.ts'
 
 export function move(command: Command): void {
@@ -10,8 +10,7 @@ export function move(command: Command): void {
     .argument('<words...>')
     .addHelpText('after', '\nExample:\n  quarn move plans /data/plans')
     .action((words: string[]) =>
-      inProject(words.slice(0, -1), async ({ root, rest }) => {
-        if (rest.length > 0) return refuse('give the one folder that it moves to')
+      inProject(words.slice(0, -1), async ({ root }) => {
         const moved = await relocateProject(root, resolve(words.at(-1)!))
         answer(moved, ({ path }) => `it is in ${shown(path)} now`)
         if (moved.ok && moved.leftover) advise(`${shown(moved.leftover)} could not be deleted`)

@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Command } from 'commander'
-import { obliterateFile, tidyProject } from '../../src/vault/index.ts'
+import { fileHistoryPage, obliterateFile, tidyProject } from '../../src/vault/index.ts'
 import { agreed } from '../agreed.ts'
 import { advise, answer, refuse, shown } from '../answer.ts'
 import { drawProgress } from '../progress-line.ts'
@@ -16,6 +18,8 @@ export function obliterate(command: Command): void {
       inProjectAt(words, async asked => {
         const paths = projectPaths(asked, asked.rest).filter(path => path !== '.')
         if (paths.length === 0) return refuse('which files?')
+        const unknown = await firstUnknown(asked.root, paths)
+        if (unknown !== undefined) return refuse(`no save holds ${shown(unknown)}: nothing was erased`)
         const files = paths.map(shown).join(', ')
         if (
           !(await agreed(`${files} is erased from every save, here and in the cloud, and nothing brings it back`, yes))
@@ -30,13 +34,23 @@ export function obliterate(command: Command): void {
     )
 }
 
+/** A path that the project never had: what cannot be undone is not done on half of a mistyped line. */
+async function firstUnknown(root: string, paths: string[]): Promise<string | undefined> {
+  for (const path of paths) {
+    if (existsSync(join(root, path))) continue
+    const { entries } = await fileHistoryPage(root, path, { limit: 1, gone: true })
+    if (entries.length === 0) return path
+  }
+  return undefined
+}
+
 export function tidy(command: Command): void {
   command
     .argument('[project]')
     .option('--dry', 'only tell what would go')
     .addHelpText('after', '\nExample:\n  quarn tidy plans --dry')
     .action((project: string | undefined, { dry }: { dry?: true }) =>
-      inProject(project === undefined ? [] : [project], async asked => {
+      inProject([project], async asked => {
         drawProgress('the vault looks what no save needs')
         const tidied = await tidyProject(asked.root, { dry: dry === true, wait: true })
         answer(tidied, done => {

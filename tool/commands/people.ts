@@ -9,7 +9,7 @@ export function people(command: Command): void {
     .argument('[project]')
     .addHelpText('after', '\nExample:\n  quarn people plans')
     .action((project: string | undefined) =>
-      inProject(project === undefined ? [] : [project], async ({ root }) => {
+      inProject([project], async ({ root }) => {
         const read = await projectPeople(root)
         answer(read, ({ people, publicLink }) => [
           ...people.map(personLine),
@@ -38,7 +38,7 @@ export function protect(command: Command): void {
     .option('--off', 'everybody who may write may push main again')
     .addHelpText('after', '\nExample:\n  quarn protect plans --badges owner,admin')
     .action((project: string | undefined, { people, badges, off }: ProtectOptions) =>
-      inProject(project === undefined ? [] : [project], async ({ root }) => {
+      inProject([project], async ({ root }) => {
         if (off && (people || badges)) return refuse('people and badges, or off?')
         const change = people || badges ? { ...(people && { people }), ...(badges && { badges }) } : undefined
         answer(await projectProtect(root, off ? 'off' : change), done => {

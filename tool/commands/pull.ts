@@ -8,7 +8,7 @@ import { accessWords } from '../../src/vault/publishing/access-words.ts'
 import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
 import { advise, answer, count, refuse, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
-import { type Asked, inProject } from '../project-named.ts'
+import { type Asked, inProjectWith } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
 
 type Options = {
@@ -36,7 +36,7 @@ export function pull(command: Command): void {
     .option('-y, --yes', 'also more than the download limit')
     .addHelpText('after', '\nExample:\n  quarn pull plans --folders drawings,notes')
     .action((words: string[], options: Options) =>
-      inProject(words, async asked => {
+      inProjectWith(words, async asked => {
         const [save, ...more] = asked.rest.map(word => word.replace(/^#/, ''))
         if (more.length > 0) return refuse(`one save at a time, not ${asked.rest.map(shown).join(' ')}`)
         if (options.extract) return extract(asked, save, options)

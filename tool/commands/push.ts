@@ -34,7 +34,7 @@ export function push(command: Command): void {
     .option('--as <name>', 'at the first push: another address in the cloud')
     .addHelpText('after', '\nExample:\n  quarn push plans --wait')
     .action((project: string | undefined, options: Options) =>
-      inProject(project === undefined ? [] : [project], async asked => {
+      inProject([project], async asked => {
         if (options.to !== undefined) await sendTo(asked, options.to, options)
         else if (!isPublished(asked.root)) await publish(asked, options)
         else if (options.settleFirst) await settleFirst(asked)

@@ -1,6 +1,6 @@
 import type { Command } from 'commander'
 import { renameProject } from '../../src/vault/index.ts'
-import { answer, refuse, shown } from '../answer.ts'
+import { answer, shown } from '../answer.ts'
 import { inProject } from '../project-named.ts'
 
 export function rename(command: Command): void {
@@ -9,10 +9,9 @@ export function rename(command: Command): void {
     .argument('<words...>')
     .addHelpText('after', '\nExample:\n  quarn rename plans "Pump station"')
     .action((words: string[]) =>
-      inProject(words.slice(0, -1), async ({ root, project, rest }) => {
+      inProject(words.slice(0, -1), async ({ root, project }) => {
         const name = words.at(-1)!
-        if (rest.length > 0) refuse('give one name, in quotes when it has blanks')
-        else answer(await renameProject(root, name), () => `${shown(project.name)} is called ${shown(name)} now`)
+        answer(await renameProject(root, name), () => `${shown(project.name)} is called ${shown(name)} now`)
       }),
     )
 }

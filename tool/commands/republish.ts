@@ -18,7 +18,7 @@ export function republish(command: Command): void {
     .option('--public', 'anyone with the link may open it')
     .addHelpText('after', '\nExample:\n  quarn republish plans --yes --region weur')
     .action((project: string | undefined, options: Options) =>
-      inProject(project === undefined ? [] : [project], async asked => {
+      inProject([project], async asked => {
         const { root, project: record } = asked
         const intent = await intentOf(options)
         if (typeof intent === 'string') return refuse(intent)

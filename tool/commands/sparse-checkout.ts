@@ -3,7 +3,7 @@ import { fmtSize } from '../../src/base/sizes.ts'
 import type { SparseAnswer } from '../../src/vault/copy/view/sparse-set.ts'
 import type { ViewRules } from '../../src/vault/history/view-rules-file.ts'
 import { getPaths, pruneOutOfView, setAsideWords, sparseSet, viewRulesOf } from '../../src/vault/index.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { advise, answer, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
 import { inProject, projectPaths } from '../project-named.ts'
 
@@ -35,7 +35,6 @@ export function sparseCheckout(command: Command): void {
       return inProject(at < 0 ? words : words.slice(0, at), async asked => {
         const { root } = asked
         if (at >= 0) return bring(root, projectPaths(asked, words.slice(at + 1)), options.yes)
-        if (asked.rest.length > 0) return refuse(`add, or an option? Not ${shown(asked.rest[0]!)}`)
         if (options.prune) return prune(root, options.yes)
         const { mode, set, add, remove, force, yes } = options
         if (!mode && !set && !add && !remove) return answer(viewRulesOf(root), viewLines)

@@ -17,7 +17,7 @@ export function status(command: Command): void {
     .option('--cloud', 'ask the cloud how the copy stands against it')
     .addHelpText('after', '\nExample:\n  quarn status plans --cloud')
     .action((project: string | undefined, { cloud }: { cloud?: true }) =>
-      inProject(project === undefined ? [] : [project], async ({ root, project: { name } }) => {
+      inProject([project], async ({ root, project: { name } }) => {
         const position = await vaultPosition(root)
         const [changes, sent, freshness] = await Promise.all([
           stagedChanges(root),

@@ -31,15 +31,14 @@ export function subprojects(command: Command): void {
     .action((words: string[], options: Options) => {
       const at = words.findIndex((word, index) => index < 2 && Object.hasOwn(ACTIONS, word))
       return inProject(at < 0 ? words : words.slice(0, at), async asked => {
-        if (at < 0 && asked.rest.length === 0) {
+        const work = ACTIONS[words[at] ?? '']
+        if (!work) {
           return answer(await projectLinks(asked.root), ({ links }) =>
             links.length > 0 ? links.map(line) : 'no folder of it is filled from another project',
           )
         }
-        const work = ACTIONS[words[at] ?? '']
         const [folder] = projectPaths(asked, words.slice(at + 1, at + 2))
-        if (!work) refuse(`add, make or remove? Not ${shown(asked.rest[0]!)}`)
-        else if (!folder || folder === '.') refuse('which folder?')
+        if (!folder || folder === '.') refuse('which folder?')
         else await work(asked, folder, words[at + 2], options)
       })
     })

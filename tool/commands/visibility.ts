@@ -3,8 +3,8 @@ import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { hostedAccess, setVisibility } from '../../src/vault/index.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { answer, refuse, shown } from '../answer.ts'
-import { type Asked, inProject } from '../project-named.ts'
+import { answer } from '../answer.ts'
+import { inProject } from '../project-named.ts'
 
 export function visibility(command: Command): void {
   command
@@ -13,16 +13,14 @@ export function visibility(command: Command): void {
     .addHelpText('after', '\nExample:\n  quarn visibility plans public    anyone with its link may open it')
     .action((words: string[]) => {
       const wanted = words.find((word, at) => at === words.length - 1 && (word === 'public' || word === 'private'))
-      return inProject(wanted ? words.slice(0, -1) : words, async asked => {
-        if (asked.rest.length > 0) return refuse(`public or private? Not ${shown(asked.rest[0]!)}`)
-        const { root } = asked
-        const set = wanted ? await setVisibility(root, wanted as 'public' | 'private') : await read(asked)
+      return inProject(wanted ? words.slice(0, -1) : words, async ({ root }) => {
+        const set = wanted ? await setVisibility(root, wanted as 'public' | 'private') : await read(root)
         answer(set, ({ publicLink }) => (publicLink ? openWords(root) : 'private: only its team can open it'))
       })
     })
 }
 
-async function read({ root }: Asked): Promise<{ ok: true; publicLink: boolean } | { ok: false; error: string }> {
+async function read(root: string): Promise<{ ok: true; publicLink: boolean } | { ok: false; error: string }> {
   if (!isPublished(root)) return { ok: true, publicLink: projectOf(projectsNow(), root)?.home?.publicLink === true }
   const access = await hostedAccess(root)
   return access ? { ok: true, ...access } : { ok: false, error: 'the cloud does not say who may open it' }
