@@ -106,3 +106,11 @@ test('a project that somebody shares cannot steer the terminal by its name', asy
     { repositoryId: ID, name: 'notes', displayName: 'Notes' },
   ])
 })
+
+test('a key that was copied with a line break is sent whole, and one with other characters is not told', async () => {
+  const key = process.env.VELLORAN_TOKEN ?? ''
+  process.env.VELLORAN_TOKEN = `${key.slice(0, 9)}\n${key.slice(9)}`
+  expect(await accountApi('/api/teams')).toMatchObject({ ok: true })
+  process.env.VELLORAN_TOKEN = 'secret\u20ac'
+  expect(await accountApi('/api/teams')).toMatchObject({ status: 401, code: 'signed_out' })
+})

@@ -10,7 +10,15 @@ export function clientHeaders(): Record<string, string> {
 
 /** The client headers with a bearer token. */
 export function signedHeaders(bearer: string): Record<string, string> {
-  return { ...clientHeaders(), authorization: `Bearer ${bearer}` }
+  return { ...clientHeaders(), ...bearerHeader(bearer) }
+}
+
+/**
+ * A bearer token as a header. A key that was copied with a line break is sent without it: the error for a header that
+ * cannot be sent would show the key.
+ */
+export function bearerHeader(bearer: string): { authorization: string } {
+  return { authorization: `Bearer ${bearer.replace(/[^\x21-\x7e]/g, '')}` }
 }
 
 export function clientVersion(): string {

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { signedHeaders } from './client-identity.ts'
+import { bearerHeader, signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { asFields, fieldsOf, words } from './json-of.ts'
 import { apiOrigin, keptOrigins } from './origins.ts'
@@ -54,7 +54,7 @@ export async function fileAtRevisionRemote(
   if (branch) query.set('branch', branch)
   try {
     const answer = await fetch(`${keptOrigins().auth}/api/p/${repository}/file?${query}`, {
-      headers: { authorization: `Bearer ${reader.credential}` },
+      headers: bearerHeader(reader.credential),
     })
     if (!answer.ok) return { ok: false, error: fileRefusal(answer.status, await answer.text()) }
     const contentType = answer.headers.get('content-type') ?? 'application/octet-stream'
