@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { asFields, fieldsOf } from '../cloud/json-of.ts'
-import { graphMemo, memoFresh } from '../engine/copy-memos.ts'
+import { graphMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
 import type { BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
@@ -11,7 +11,8 @@ import { ZERO_HASH } from './save-row.ts'
 
 export type { BranchAnswer, BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
 
-export type BranchList = { out: BranchEntry[]; raw: string }
+/** `epoch` is that of the copy's history when the read began: a list that a change overtook is not to be kept. */
+export type BranchList = { out: BranchEntry[]; raw: string; epoch: number }
 
 type ListRecord = {
   name?: unknown
@@ -25,6 +26,7 @@ type ListRecord = {
 
 /** The branches as the engine lists them. */
 export async function readBranchList(copy: string, offline: boolean, repoId?: string): Promise<BranchList> {
+  const epoch = positionEpoch(copy)
   const run = await kelm(copy, ['--json', 'branch', 'list'], {
     offline,
     timeoutMs: offline ? 30_000 : 8000,
@@ -51,8 +53,8 @@ export async function readBranchList(copy: string, offline: boolean, repoId?: st
   for (const [name, latest] of vaultNewest) noteVaultNewest(list.get(name), graph.get(name), latest)
   const names = namesById(records)
   for (const entry of list.values()) nameParent(entry, names.get(parents.get(entry.name) ?? ''))
-  if (list.size > 0) graphMemo.set(resolve(copy), { at: Date.now(), graph })
-  return { out: [...list.values()], raw: run.out }
+  if (list.size > 0 && positionEpoch(copy) === epoch) graphMemo.set(resolve(copy), { at: Date.now(), graph })
+  return { out: [...list.values()], raw: run.out, epoch }
 }
 
 /** The engine's branches with the vault's merged in. A copy cloned a moment ago is known to hold only its own branch. */
@@ -77,7 +79,7 @@ export async function readBranchListVault(copy: string, repoId?: string, justClo
     nameParent(entry, names.get(startOf(branch).branch ?? ''))
     list.set(name, entry)
   }
-  return { out: [...list.values()], raw: local.raw }
+  return { ...local, out: [...list.values()] }
 }
 
 /** What the copy's own branches hang on; empty when the engine lists none. */
@@ -90,8 +92,9 @@ export async function branchGraph(copy: string): Promise<BranchGraph> {
 }
 
 async function clonedBranch(copy: string): Promise<BranchList | undefined> {
+  const epoch = positionEpoch(copy)
   const name = (await readPosition(copy))?.branchName
-  return name ? { out: [{ name, current: true }], raw: '' } : undefined
+  return name ? { out: [{ name, current: true }], raw: '', epoch } : undefined
 }
 
 function branchesIn(text: string): (ListRecord & { deleted?: unknown })[] {
@@ -101,7 +104,9 @@ function branchesIn(text: string): (ListRecord & { deleted?: unknown })[] {
 
 function noteVaultNewest(entry: BranchEntry | undefined, node: BranchNode | undefined, latest: string): void {
   if (node) node.remoteLatest = latest
-  if (entry && !entry.remote && node?.latest && node.latest !== latest) entry.moved = true
+  if (!entry || entry.remote || !node?.latest) return
+  if (node.latest === latest) delete entry.moved
+  else entry.moved = true
 }
 
 function nameParent(entry: BranchEntry, parent: string | undefined): void {

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { desktopPlatform } from '../../install/desktop-platform.ts'
 import { tellTreeChanged } from '../engine/buses.ts'
-import { branchMemo, currentMemo, memoFresh } from '../engine/copy-memos.ts'
+import { branchMemo, currentMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
 import { fromAbove } from '../engine/from-above.ts'
 import type { BranchAnswer } from '../engine/history-records.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -61,11 +61,13 @@ export async function keepBranches(copy: string, list: BranchList | null): Promi
 function settleBranches(copy: string, list: BranchList): BranchAnswer {
   if (list.out.length === 0) return { ok: false, branches: [], error: engineWords(list.raw) }
   const answer: BranchAnswer = { ok: true, branches: list.out }
-  const path = resolve(copy)
-  const at = Date.now()
-  branchMemo.set(path, { at, answer })
-  const current = list.out.find(entry => entry.current)?.name
-  if (current !== undefined) currentMemo.set(path, { at, branch: current })
+  if (positionEpoch(copy) === list.epoch) {
+    const path = resolve(copy)
+    const at = Date.now()
+    branchMemo.set(path, { at, answer })
+    const current = list.out.find(entry => entry.current)?.name
+    if (current !== undefined) currentMemo.set(path, { at, branch: current })
+  }
   recordBranches(copy, list)
   return answer
 }

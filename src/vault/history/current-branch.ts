@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { currentMemo, memoFresh } from '../engine/copy-memos.ts'
+import { currentMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { changeProject } from '../projects/projects-file.ts'
@@ -12,6 +12,7 @@ export async function currentBranchOf(
   const path = resolve(copy)
   const kept = currentMemo.get(path)
   if (kept && memoFresh(copy, kept.at)) return { ok: true, branch: kept.branch }
+  const epoch = positionEpoch(path)
   let branch = (await readPosition(copy))?.branchName
   if (!branch) {
     // A copy without a save has no position, and still stands on a branch.
@@ -19,7 +20,7 @@ export async function currentBranchOf(
     branch = /^On branch (\S+)/m.exec(out)?.[1]
     if (!branch) return { ok: false, error: out.trim().slice(0, 200) || 'no branch' }
   }
-  currentMemo.set(path, { at: Date.now(), branch })
+  if (positionEpoch(path) === epoch) currentMemo.set(path, { at: Date.now(), branch })
   recordCurrent(copy, branch)
   return { ok: true, branch }
 }

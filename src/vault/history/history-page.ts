@@ -12,7 +12,9 @@ export type HistoryPage = { rows: SaveRow[]; tipNumber: number; branch: string; 
 
 const MOST_ROWS = 50_000
 const MOST_PAGES_KEPT = 400
-const MOST_ROWS_KEPT = 5000
+const MOST_ROWS_A_PAGE = 5000
+/** Of all remembered pages together: a row takes about a kilobyte. */
+const MOST_ROWS_KEPT = 50_000
 
 /** A page of the current branch by save number, newest first; `from` null starts at the top. */
 export async function historyPageQuiet(
@@ -34,7 +36,8 @@ export async function historyPageQuiet(
     if (positionEpoch(copy) === epoch) keepPage(key, kept)
   }
   const working = position.revision.toLowerCase()
-  const rows = kept.map(row => (row.signature === working ? { ...row, current: true as const } : row))
+  // Copies: what is remembered must not change with what a caller does to its page.
+  const rows = kept.map(row => (row.signature === working ? { ...row, current: true as const } : { ...row }))
   return {
     rows: await withRowLayers(copy, rows),
     tipNumber: top,
@@ -79,10 +82,15 @@ function pageRead(
 }
 
 function keepPage(key: string, rows: SaveRow[]): void {
-  if (rows.length === 0 || rows.length > MOST_ROWS_KEPT) return
-  const oldest = pageMemo.size >= MOST_PAGES_KEPT ? pageMemo.keys().next().value : undefined
-  if (oldest !== undefined) pageMemo.delete(oldest)
+  if (rows.length === 0 || rows.length > MOST_ROWS_A_PAGE) return
   pageMemo.set(key, rows)
+  let total = 0
+  for (const page of pageMemo.values()) total += page.length
+  for (const [oldest, page] of pageMemo) {
+    if (pageMemo.size <= MOST_PAGES_KEPT && total <= MOST_ROWS_KEPT) return
+    pageMemo.delete(oldest)
+    total -= page.length
+  }
 }
 
 function clamp(value: number, low: number, high: number): number {

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../test/support/real-copy.ts'
-import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
+import { resetForTests as forgetMemos, positionMemo } from '../engine/copy-memos.ts'
 import { resetForTests as forgetCache, historyCacheFile } from './history-cache.ts'
 import { getHistoryQuiet, getHistoryWindowQuiet } from './history-window.ts'
 import type { SaveRow } from './save-row.ts'
@@ -26,7 +26,7 @@ beforeAll(() => {
   copy.kelm('branch', 'create', 'draft')
   copy.kelm('branch', 'switch', 'draft')
   saves.draft = copy.save('a draft', { 'a.txt': 'draft' })
-})
+}, 120_000)
 
 beforeEach(() => {
   forgetMemos()
@@ -62,6 +62,16 @@ test('a branch that has not moved is answered from the file kept of it', async (
   const rows = await getHistoryQuiet(copy.root)
   expect(on(rows, 'idea')).toEqual(['kept words'])
   expect(on(rows, 'draft')).toEqual(['next draft', 'a draft'])
+})
+
+test('a save that another process made is listed once the position is read again', async () => {
+  const other = realCopy(ann)
+  const listed = async () => (await getHistoryWindowQuiet(other.root, 'all', 5)).rows.map(row => row.message)
+  other.save('first', { 'a.txt': 'a' })
+  expect(await listed()).toEqual(['first'])
+  other.save('second', { 'a.txt': 'b' })
+  positionMemo.clear()
+  expect(await listed()).toEqual(['second', 'first'])
 })
 
 test('a copy gone back to an older save lists what came after it too', async () => {

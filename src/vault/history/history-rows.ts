@@ -39,10 +39,17 @@ async function readAndKeep(copy: string, scope: HistoryScope, window: number): P
   const list = scope === 'all' ? await readAllBranches(copy, window) : await readCurrentLine(copy, window)
   list.rows = newestFirst(list.rows)
   if (list.rows.length > 0 && positionEpoch(copy) === epoch) {
+    dropStaleLists(copy)
     const memo = { at: Date.now(), rows: list.rows, ...(list.more ? { more: true } : {}) }
     historyMemo.set(memoKey(copy, scope, window), memo)
   }
   return list
+}
+
+/** Each window is a list of its own, and a long one is large. */
+function dropStaleLists(copy: string): void {
+  for (const [key, memo] of historyMemo)
+    if (key.startsWith(`${resolve(copy)}|`) && !memoFresh(copy, memo.at)) historyMemo.delete(key)
 }
 
 async function readCurrentLine(copy: string, window: number): Promise<Listed> {

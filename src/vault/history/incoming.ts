@@ -5,6 +5,7 @@ import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../projects/reachability.ts'
 import { type ProjectRuntime, runtimeOf } from '../projects/runtime.ts'
+import { placeInLine } from './place-in-line.ts'
 import { readSaves } from './read-saves.ts'
 import { remoteBranchGone } from './remote-branch-gone.ts'
 import type { SaveRow } from './save-row.ts'
@@ -46,8 +47,7 @@ async function checkVault(copy: string, entry: ProjectRuntime): Promise<Incoming
     return refuse(firstWords(vault.out) || 'no answer from the vault')
   }
   const here = await readSaves(copy, { count: PAGE }, { offline: true, timeoutMs: 30_000 })
-  const held = new Set(here.rows.map(row => row.signature))
-  const incoming = vault.rows.filter(row => !held.has(row.signature))
+  const incoming = await savesBeyond(copy, vault.rows, new Set(here.rows.map(row => row.signature)))
   const checkedAt = Date.now()
   Object.assign(entry, { incoming, incomingAt: checkedAt })
   delete entry.incomingError
@@ -55,6 +55,22 @@ async function checkVault(copy: string, entry: ProjectRuntime): Promise<Incoming
   if (!incoming[0]) delete entry.behindAt
   else entry.behindAt ??= Date.parse(incoming[0].date) || checkedAt
   return { ok: true, incoming, checkedAt }
+}
+
+/**
+ * The vault's saves above the first that the copy has: that one brought all older ones along. It may have come by a
+ * merge, which the copy's own list does not show.
+ */
+async function savesBeyond(copy: string, vault: SaveRow[], listed: Set<string>): Promise<SaveRow[]> {
+  const first = vault.findIndex(row => listed.has(row.signature))
+  let low = 0
+  let high = first < 0 ? vault.length : first
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if ((await placeInLine(copy, vault[middle]?.signature ?? '')) === null) low = middle + 1
+    else high = middle
+  }
+  return vault.slice(0, low)
 }
 
 /** The first line of the output that is no record. */

@@ -3,6 +3,8 @@ import { readPosition, topNumber } from './position.ts'
 import { saveAt } from './save-at.ts'
 
 const MOST_ROWS = 5000
+/** Pages of few sizes, so that one that is remembered serves many questions. */
+const ROWS_A_STEP = 500
 
 /**
  * Where a save stands among those that led to the copy's newest one: its number on the line, or beside it, merged in.
@@ -15,10 +17,10 @@ export async function placeInLine(copy: string, id: string): Promise<number | 'm
   if (!save || !position) return null
   const above = topNumber(position) - save.version
   if (above < 0) return null
-  // Too far back to look through all that came after it, only its own place on the line tells.
-  const page =
-    above < MOST_ROWS ? await historyPageQuiet(copy, null, above + 1) : await historyPageQuiet(copy, save.version, 1)
-  const row = page.rows.find(row => row.signature === save.signature || row.merge === save.signature)
-  if (!row) return null
-  return row.signature === save.signature && !row.side ? save.version : 'merged in'
+  const [there] = (await historyPageQuiet(copy, save.version, 1)).rows.filter(row => !row.side)
+  if (there?.signature === save.signature) return save.version
+  // Merges are found among what came after it; too far back to look through all of that, it counts as not there.
+  if (above >= MOST_ROWS) return null
+  const page = await historyPageQuiet(copy, null, ROWS_A_STEP * Math.ceil((above + 1) / ROWS_A_STEP))
+  return page.rows.some(row => row.signature === save.signature || row.merge === save.signature) ? 'merged in' : null
 }

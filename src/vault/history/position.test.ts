@@ -2,11 +2,14 @@ import { beforeEach, expect, test } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
 import { forgetHistory, positionMemo, resetForTests } from '../engine/copy-memos.ts'
-import { readPosition, saveCount, vaultPosition } from './position.ts'
+import { resetForTests as forgetPlaces, readPosition, saveCount, vaultPosition } from './position.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })
-beforeEach(resetForTests)
+beforeEach(() => {
+  resetForTests()
+  forgetPlaces()
+})
 
 test('a copy without a save has no position, and that is not remembered', async () => {
   const copy = realCopy(ann)

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { currentMemo, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
+import { currentMemo, forgetHistory, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
 import type { Position } from '../engine/history-records.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
@@ -31,11 +31,28 @@ export async function readPosition(copy: string): Promise<Position | null> {
 
 /** Where the copy stands, asked of the engine afresh. */
 export async function readPositionNow(copy: string): Promise<Position | null> {
+  const path = resolve(copy)
+  const epoch = positionEpoch(path)
   const run = await kelm(copy, ['--json', 'status'], { offline: true, timeoutMs: 30_000 })
   const [status] = kelmRows(run.out, 'repositoryStatusRevision')
   const position = status ? positionOf(status) : null
-  if (position?.branchName) currentMemo.set(resolve(copy), { at: Date.now(), branch: position.branchName })
+  // What a change of the history overtook tells nothing of the copy as it is now.
+  if (position && positionEpoch(path) === epoch) {
+    noticeMove(path, position)
+    if (position.branchName) currentMemo.set(path, { at: Date.now(), branch: position.branchName })
+  }
   return position
+}
+
+/** Where each copy was seen last, and what its history's epoch was then. */
+const lastSeen = new Map<string, { epoch: number; place: string }>()
+
+/** A copy that stands elsewhere though this process did not move it was moved by another: what is remembered goes. */
+function noticeMove(path: string, { branchName, revision, tip, remote }: Position): void {
+  const place = [branchName, revision, tip, remote].join('\n')
+  const last = lastSeen.get(path)
+  if (last && last.epoch === positionEpoch(path) && last.place !== place) forgetHistory(path)
+  lastSeen.set(path, { epoch: positionEpoch(path), place })
 }
 
 /** The position of a folder that may be no copy. */
@@ -73,4 +90,8 @@ function positionOf(status: Record<string, unknown>): Position | null {
     position.remoteNumber = number('revisionRemoteNumber')
   }
   return position
+}
+
+export function resetForTests(): void {
+  lastSeen.clear()
 }

@@ -14,10 +14,8 @@ export async function saveAt(
   if (typeof save === 'number') return Number.isInteger(save) && save > 0 ? saveByNumber(copy, save) : null
   const id = save.toLowerCase()
   if (!/^[0-9a-f]{64}$/.test(id)) return null
-  for (const rows of memoisedLists(copy)) {
-    const row = rows.find(row => row.signature === id)
-    if (row) return row
-  }
+  const known = memoisedSave(copy, id)
+  if (known) return known
   const asked = { count: 1, revision: id }
   let read = await readSaves(copy, asked, { offline: true, timeoutMs: 30_000 })
   if (read.rows.length === 0 && !options.localOnly && (await canAskVault(copy)))
@@ -27,10 +25,19 @@ export async function saveAt(
   return (await withRowLayer('tags', copy, [row]))[0] ?? null
 }
 
-/** The history lists of a copy that this process remembers. */
-export function* memoisedLists(copy: string): Generator<SaveRow[]> {
+const byId = new WeakMap<SaveRow[], Map<string, SaveRow>>()
+
+/** A save of the copy's history lists that this process remembers. */
+export function memoisedSave(copy: string, id: string): SaveRow | undefined {
   const own = `${resolve(copy)}|`
-  for (const [key, memo] of historyMemo) if (key.startsWith(own)) yield memo.rows
+  for (const [key, { rows }] of historyMemo) {
+    if (!key.startsWith(own)) continue
+    let index = byId.get(rows)
+    if (!index) byId.set(rows, (index = new Map(rows.map(row => [row.signature, row]))))
+    const row = index.get(id)
+    if (row) return row
+  }
+  return undefined
 }
 
 async function saveByNumber(copy: string, number: number): Promise<SaveRow | null> {

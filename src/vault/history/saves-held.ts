@@ -5,8 +5,7 @@ import { HISTORY_PAGE } from './current-line.ts'
 import { historyRows } from './history-rows.ts'
 import { placeInLine } from './place-in-line.ts'
 import { readPosition } from './position.ts'
-import { memoisedLists, saveAt } from './save-at.ts'
-import type { SaveRow } from './save-row.ts'
+import { memoisedSave, saveAt } from './save-at.ts'
 
 const NOT_HELD_MS = 30_000
 const READS_AT_ONCE = 4
@@ -21,11 +20,14 @@ export async function savesHeld(copy: string, ids: string[]): Promise<Set<string
   const known = knownHeld(copy)
   const absent = knownAbsent(copy)
   const open = () => [...asked].filter(id => !known.has(id) && !absent.has(id))
-  const noteListed = (rows: SaveRow[]) => {
-    for (const row of rows) if (asked.has(row.signature)) known.add(row.signature)
+  const noteListed = () => {
+    for (const id of open()) if (memoisedSave(copy, id)) known.add(id)
   }
-  for (const rows of memoisedLists(copy)) noteListed(rows)
-  if (open().length > 0) noteListed(await historyRows(copy, 'all', HISTORY_PAGE))
+  noteListed()
+  if (open().length > 0) {
+    await historyRows(copy, 'all', HISTORY_PAGE)
+    noteListed()
+  }
   const unread = new Set<string>()
   await fewAtATime(open(), READS_AT_ONCE, async id => {
     try {
@@ -38,12 +40,13 @@ export async function savesHeld(copy: string, ids: string[]): Promise<Set<string
   return new Set([...asked].filter(id => known.has(id) || unread.has(id)))
 }
 
-/** A save that only the vault told of is newer than what the copy stands on. */
+/** On the copy's own branch its line tells. On another one, a save that only the vault told of has a high number. */
 async function isHeld(copy: string, id: string): Promise<boolean> {
   const save = await saveAt(copy, id)
   if (!save) return false
+  if ((await placeInLine(copy, id)) !== null) return true
   const position = await readPosition(copy)
-  return !position || save.version <= position.revisionNumber || (await placeInLine(copy, id)) !== null
+  return !position || (save.branchId !== position.branchId && save.version <= position.revisionNumber)
 }
 
 function knownHeld(copy: string): Set<string> {

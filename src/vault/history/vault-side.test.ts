@@ -83,6 +83,10 @@ test('own saves beside incoming ones make a copy diverged, whatever its other br
   desk.save('mine', { 'mine.txt': 'm' })
   forgetMemos()
   expect(await projectFreshness(desk.root)).toMatchObject({ state: 'diverged', behind: 2, ahead: 1 })
+  const answer = await refreshIncoming(desk.root)
+  const incoming = answer.ok ? answer.incoming.map(row => row.signature) : []
+  expect(incoming).toHaveLength(2)
+  expect(await savesHeld(desk.root, incoming)).toEqual(new Set())
 })
 
 test('after the merge the history shows the saves of the other side', async () => {
@@ -97,6 +101,7 @@ test('after the merge the history shows the saves of the other side', async () =
       .toSorted(),
   ).toEqual(['second', 'third'])
   expect(await projectFreshness(desk.root)).toMatchObject({ state: 'ahead', ahead: 2 })
+  expect(await refreshIncoming(desk.root)).toMatchObject({ ok: true, incoming: [] })
 })
 
 test('branches on the vault are listed beside those held here', async () => {
