@@ -37,10 +37,21 @@ test('the address under which a folder becomes a copy is the one recorded for it
   const pending = slugFor(folder)
   expect([slugFor(folder), loadProjects().slugs]).toEqual([pending, undefined])
   makeCopy(folder)
-  repoIds.forgetRepoIdMemo(folder)
   expect(slugFor(folder)).toBe(pending)
   addresses.resetForTests()
   expect([slugFor(folder), loadProjects().slugs]).toEqual([pending, { ['ab'.repeat(16)]: pending }])
+})
+
+test('what another process did to a project counts here too', () => {
+  const folder = tempFolder()
+  makeCopy(folder)
+  const before = slugFor(folder)
+  const file = loadProjects()
+  file.slugs = { ['ab'.repeat(16)]: 'renamed-there', ['cd'.repeat(16)]: 'published-anew' }
+  saveProjects(file)
+  expect([slugFor(folder), before]).toEqual(['renamed-there', expect.not.stringContaining('renamed')])
+  makeCopy(folder, 'cd'.repeat(16))
+  expect(slugFor(folder)).toBe('published-anew')
 })
 
 test('an owner may choose another address, also in place of one that came with a link', () => {

@@ -14,7 +14,7 @@ import { pendingAddresses, repoIdOf } from './repo-id.ts'
 const NAME_MAX = 48
 const TAIL_LENGTH = 12
 
-/** Addresses by repository id. */
+/** Addresses by repository id, for one that could not be written to the file. */
 const known = new Map<string, string>()
 
 /** The project's cloud address; one made here is recorded as soon as the folder has a repository. */
@@ -27,17 +27,12 @@ export function slugFor(folder: string): string {
     pendingAddresses.set(path, slug)
     return slug
   }
-  const remembered = known.get(id)
-  if (remembered) return remembered
-  const file = loadProjects()
-  const recorded = file.slugs?.[id]
-  if (recorded) {
-    known.set(id, recorded)
-    return recorded
-  }
+  // Another process may have given it another one.
+  const recorded = projectsNow().slugs?.[id] ?? known.get(id)
+  if (recorded) return recorded
   const slug = waiting ?? mintSlug(path)
   pendingAddresses.delete(path)
-  recordAddress(file, id, slug)
+  recordAddress(loadProjects(), id, slug)
   return slug
 }
 

@@ -6,14 +6,13 @@ const ids = new Map<string, string>()
 /** Cloud addresses of folders that have no repository yet, by resolved folder; the first one is made under it. */
 export const pendingAddresses = new Map<string, string>()
 
-/** The folder's repository id, remembered once it has one; null for a folder that is no copy. */
+/** The folder's repository id, the last known one while it cannot be read; null for a folder that is no copy. */
 export function repoIdOf(folder: string): string | null {
   const path = resolve(folder)
-  const known = ids.get(path)
-  if (known) return known
-  const id = repoIdAt(path)
+  // Read each time: another process may have given the folder a new repository.
+  const id = repoIdAt(path) ?? ids.get(path)
   if (id) ids.set(path, id)
-  return id
+  return id ?? null
 }
 
 /** To be called after anything that may give a folder a new repository. */
@@ -22,7 +21,7 @@ export function forgetRepoId(folder: string): void {
   pendingAddresses.delete(resolve(folder))
 }
 
-/** Reads the id afresh next time, but keeps the address under which the folder's repository was just made. */
+/** Forgets the last known id, but keeps the address under which the folder's repository is made. */
 export function forgetRepoIdMemo(folder: string): void {
   ids.delete(resolve(folder))
 }
