@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { addFromLink, installFromVault, takeDownload } from '../../src/vault/index.ts'
-import { advise, answer, shown } from '../answer.ts'
+import { advise, answer, refuse, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
 
 type Options = {
@@ -29,7 +29,11 @@ export function clone(command: Command): void {
     .action(async (project: string, options: Options) => {
       const { into, folders, files, yes } = options
       const parent = into === undefined ? undefined : resolve(into)
-      const cloned = await (project.includes('://')
+      const isLink = project.includes('://')
+      if (isLink && (options.branch || options.at)) {
+        return refuse('a link is copied as it stands on main: --branch and --at go with the name of a project of yours')
+      }
+      const cloned = await (isLink
         ? addFromLink(project, parent, options.all ? (yes ? { force: true } : { take: 'all' }) : {})
         : installFromVault(project, parent, {
             further: into !== undefined,
