@@ -120,8 +120,9 @@ function takeOut(world: World, copy: SharedCopy, line: string | undefined): void
   if (written?.by === copy && !written.saved && !isElsewhere(copy, written.line)) world.written.delete(written.line)
 }
 
+/** The set-aside file of a version shown at a path is that path's text too. */
 function isElsewhere(copy: SharedCopy, line: string): boolean {
-  return [...linesOnDisk(copy)].some(([, lines]) => lines.includes(line))
+  return [...linesOnDisk(copy)].some(([path, lines]) => !path.startsWith('.velloran/') && lines.includes(line))
 }
 
 /** A line of this person's that is neither in their folder nor in a save. Newly saved lines are noted. */

@@ -1,6 +1,3 @@
-import { existsSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
-
 /** What the engine's plain status tells of a merge. */
 export type ClashStatus = {
   /** A merge waits for its save. */
@@ -39,17 +36,4 @@ export function conflictFilesOf(out: string): string[] {
     files.push(file.trim())
   }
   return files
-}
-
-const SIDECARS = ['~base', '~mine', '~theirs']
-
-/** The engine's copy of one side beside a clashing file, or null when it left none. */
-export function sidecarOf(root: string, path: string, side: 'base' | 'mine' | 'theirs'): string | null {
-  const file = join(root, `${path}~${side}`)
-  return existsSync(file) ? file : null
-}
-
-/** Deletes what the engine laid beside a clashing file. */
-export function removeSidecars(root: string, path: string): void {
-  for (const mark of SIDECARS) rmSync(join(root, path + mark), { force: true })
 }

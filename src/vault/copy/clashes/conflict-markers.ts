@@ -5,18 +5,11 @@ const MOST = 8 * 1024 * 1024
 /** A line that belongs to a marked block. */
 export const MARKER_LINE = /^(?:<{7}|\|{7}|={7}|>{7})/
 
-/**
- * A file's text for reading its conflict markers, one character a byte, so that any encoding is written back as it
- * was. Null for a file too large or with zero bytes.
- */
+/** A file's text for reading its conflict markers, one character a byte; null for one too large or with zero bytes. */
 export function markerText(file: string): string | null {
   if ((statSync(file, { throwIfNoEntry: false })?.size ?? MOST + 1) > MOST) return null
   const bytes = readFileSync(file)
   return bytes.includes(0) ? null : bytes.toString('latin1')
-}
-
-export function markerBytes(text: string): Buffer {
-  return Buffer.from(text, 'latin1')
 }
 
 type Block = { lines: string[]; part: 'mine' | 'base' | 'theirs'; mine: string[]; base: string[]; theirs: string[] }

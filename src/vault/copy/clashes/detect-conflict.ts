@@ -51,10 +51,3 @@ export async function pushSuperposed(root: string, runtime: ProjectRuntime): Pro
   await refreshVersionCount(root)
   return true
 }
-
-/** Whether an engine merge waits with clashing files. */
-export async function waitingMerge(root: string): Promise<boolean> {
-  const run = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
-  const { waits, files } = clashStatusOf(run.out)
-  return waits && files.length > 0
-}

@@ -61,7 +61,9 @@ test('a clash that cannot be kept side by side waits until a person ends it', as
   await clash('ann 2\n', 'bob 2\n')
   expect(await settled('mine')).toEqual(['bob 2\n', 'bob 2\n'])
   await clash('ann 3\n', 'bob 3\n')
+  bob.write(FILE, `${bob.read(FILE)}half done\n`)
   expect(await settled('theirs')).toEqual(['ann 3\n', 'ann 3\n'])
+  expect(bob.read('notes: today~kept.md')).toMatch(/half done/)
 }, 300_000)
 
 test('a merge can be undone, and comes again with the next push', async () => {

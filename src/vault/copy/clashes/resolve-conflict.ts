@@ -1,22 +1,26 @@
-import { copyFileSync, existsSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { kelm } from '../../engine/kelm.ts'
-import { pathArg } from '../../engine/path-arg.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
-import { readPosition } from '../../history/position.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { type ProjectRuntime, runtimeOf } from '../../projects/runtime.ts'
+import { keepAsOwn } from '../record/kept-copies.ts'
+import { mergeRecords } from '../record/record-union.ts'
+import { copyInto, dropTmp } from '../record/scratch.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
+import { parseRecord, SUPERPOSED_FILE, writeSuperposed } from '../record/superposition-record.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
+import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
-import { remoteRevision } from '../transfer/remote-revision.ts'
-import { type ClashStatus, clashStatusOf, removeSidecars, sidecarOf } from './clash-status.ts'
-import { linesOf, MARKER_LINE, markerBytes, markerText, pickMarkerSide, wholeFileConflict } from './conflict-markers.ts'
+import { type ClashFile, sidecarsOf } from './clash-file.ts'
 import { detectConflict } from './detect-conflict.ts'
+import { editedSinceMerge, holdsMarks } from './edited-since-merge.ts'
 import { pushClashSave } from './push-clash-save.ts'
+import { clashingFiles } from './waiting-merge.ts'
 
+const NOTHING_CLASHES = 'nothing to resolve: no file here clashes'
 const NOTHING_SAVED = /nothing staged|nothing to commit|no changes/i
 
 export type ResolveChoice = 'mine' | 'theirs' | 'file'
@@ -30,18 +34,25 @@ const MESSAGES: Record<ResolveChoice, string> = {
 
 /** Ends a waiting merge by one side's files, or by the files as the person fixed them. */
 export function resolveConflict(root: string, choice: ResolveChoice): Promise<Resolved> {
-  return whileBusy(root, async runtime => {
-    const merge = await mergeToEnd(root, runtime, choice)
-    if (!merge) throw new Error('nothing to resolve: no file here clashes')
-    const marked = choice === 'file' ? merge.files.find(path => holdsMarks(root, path)) : undefined
-    if (marked) throw new Error(`${marked} still has the marked lines in it, fix them first or pick a side`)
-    stopShowing(root, merge.files)
-    for (const path of merge.files) {
-      if (choice !== 'file') await takeSide(root, path, choice, merge.incoming)
+  return whileBusy(root, async (runtime, scratch) => {
+    const files = await clashingFiles(root, runtime, scratch)
+    if (!files) throw new Error(NOTHING_CLASHES)
+    const marked = files.find(file => file.path !== SUPERPOSED_FILE && holdsMarks(root, file))
+    // A merge that this process did not know of is kept side by side when it can be, unless it was fixed by hand.
+    const isNews = !runtime.conflictFiles?.length && !(choice === 'file' && !marked)
+    if (isNews && !(await detectConflict(root, runtime))) throw new Error(NOTHING_CLASHES)
+    if (choice === 'file' && marked)
+      throw new Error(`${marked.path} still has the marked lines in it, fix them first or pick a side`)
+
+    const paths = files.map(file => file.path)
+    stopShowing(root, paths)
+    for (const file of files) {
+      if (file.path === SUPERPOSED_FILE) joinRecords(root, file)
+      else if (choice !== 'file') takeSide(root, file, choice === 'mine' ? file.here : file.other)
       // The engine takes a file off its list only when it was unstaged and then staged by name.
-      await unstageByName(root, [path], { offline: false })
-      await stageByName(root, [path], { offline: false })
-      removeSidecars(root, path)
+      await unstageByName(root, [file.path], { offline: false })
+      await stageByName(root, [file.path], { offline: false })
+      for (const sidecar of sidecarsOf(root, file)) rmSync(sidecar, { force: true })
     }
     const commit = await commitVersion(root, MESSAGES[choice], { offline: true, timeoutMs: 600_000 })
     if (!commit.ok && !NOTHING_SAVED.test(commit.out)) throw new Error(commitRefusal(commit.out))
@@ -56,95 +67,55 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
 
 /** Undoes a waiting merge: the files are again as in the copy's save. */
 export function abortMerge(root: string): Promise<Resolved> {
-  return whileBusy(root, async runtime => {
-    if (!runtime.conflictFiles?.length) await detectConflict(root, runtime, { markOnly: true })
-    const files = runtime.conflictFiles ?? []
+  return whileBusy(root, async (runtime, scratch) => {
+    const files = (await clashingFiles(root, runtime, scratch)) ?? []
+    const sidecars = files.flatMap(file => sidecarsOf(root, file))
+    for (const file of files) keepEdits(root, file)
     const run = await kelm(root, ['branch', 'merge', 'abort'])
     if (!run.ok) throw new Error(scrubKelm(run.out).slice(0, 200) || 'could not undo the merge')
-    for (const path of files) removeSidecars(root, path)
+    for (const sidecar of sidecars) rmSync(sidecar, { force: true })
     runtime.status = 'ready'
     delete runtime.conflictFiles
     delete runtime.detail
   })
 }
 
-async function whileBusy(root: string, operation: (runtime: ProjectRuntime) => Promise<void>): Promise<Resolved> {
+type Operation = (runtime: ProjectRuntime, scratch: string[]) => Promise<void>
+
+async function whileBusy(root: string, operation: Operation): Promise<Resolved> {
   await awaitOurPush(root)
   const runtime = runtimeOf(root)
   if (runtime.busy) return { ok: false, error: 'busy saving, try again in a moment' }
   runtime.busy = true
+  const scratch: string[] = []
   try {
-    await operation(runtime)
+    await operation(runtime, scratch)
     return { ok: true }
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   } finally {
+    dropTmp(...scratch)
     runtime.busy = false
   }
 }
 
-type Merge = Pick<ClashStatus, 'files' | 'incoming'>
-
-/**
- * The merge that waits, if one does. One that this process did not know of is kept side by side when it can be, unless
- * the person has fixed its files by hand. A merge without clashing files only lacks its save.
- */
-async function mergeToEnd(root: string, runtime: ProjectRuntime, choice: ResolveChoice): Promise<Merge | null> {
-  const run = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
-  const status = clashStatusOf(run.out)
-  const known = runtime.conflictFiles ?? []
-  if (!status.waits) {
-    // Another process has ended the merge that this one remembers.
-    if (runtime.status === 'conflict') runtime.status = 'ready'
-    delete runtime.conflictFiles
-    return null
-  }
-  if (known.length === 0) {
-    const fixed = choice === 'file' && !status.files.some(path => holdsMarks(root, path))
-    if (!(await detectConflict(root, runtime, { markOnly: fixed }))) return null
-  }
-  return { ...status, files: status.files.length > 0 ? status.files : known }
+function takeSide(root: string, file: ClashFile, side: string | null): void {
+  keepEdits(root, file)
+  const place = join(root, file.path)
+  if (side) copyInto(root, side, place)
+  else rmSync(place, { force: true })
 }
 
-/** Whether a file still holds lines that the merge marked; a line of "=" that a side had itself is none. */
-function holdsMarks(root: string, path: string): boolean {
-  const text = markerText(join(root, path))
-  if (text === null) return false
-  const sides = (['mine', 'theirs'] as const).flatMap(side => {
-    const file = sidecarOf(root, path, side)
-    return file ? linesOf(markerText(file) ?? '') : []
-  })
-  const own = new Set(sides.map(line => line.trimEnd()))
-  return linesOf(text).some(line => MARKER_LINE.test(line) && !own.has(line.trimEnd()))
+/** What a person wrote into the marked file becomes a file of their own. */
+function keepEdits(root: string, file: ClashFile): void {
+  if (file.path === SUPERPOSED_FILE || !editedSinceMerge(root, file)) return
+  const swaps = readSwaps(root)
+  keepAsOwn(root, file.path, file.path, swaps, 'the merge ended otherwise')
+  writeSwaps(root, swaps)
 }
 
-async function takeSide(root: string, path: string, side: 'mine' | 'theirs', incoming?: string): Promise<void> {
-  const file = join(root, path)
-  const sidecar = sidecarOf(root, path, side)
-  if (sidecar) return copyFileSync(sidecar, file)
-  // The engine lays each side's file beside it: a side without one has deleted the file.
-  if (sidecarOf(root, path, side === 'mine' ? 'theirs' : 'mine')) return rmSync(file, { force: true })
-  if (!existsSync(file)) return
-
-  const text = markerText(file)
-  const picked = text === null ? null : pickMarkerSide(text, side)
-  const whole = text !== null && wholeFileConflict(text)
-  if (picked !== null && !whole) return writeFileSync(file, markerBytes(picked))
-  if (side === 'theirs') await takeFrom(root, path, incoming ?? (await remoteRevision(root)), THEIRS)
-  else if (whole) await takeFrom(root, path, (await readPosition(root))?.revision, MINE)
-}
-
-const THEIRS = { unknown: "the other side's version of", failed: "could not take the other side's" }
-const MINE = { unknown: "this copy's version of", failed: "could not keep this copy's" }
-
-async function takeFrom(
-  root: string,
-  path: string,
-  save: string | null | undefined,
-  words: typeof THEIRS,
-): Promise<void> {
-  if (!save) throw new Error(`could not work out ${words.unknown} ${path}`)
-  await unstageByName(root, [path], { offline: false })
-  const run = await kelm(root, ['reset', pathArg(path), '--revision', save])
-  if (!run.ok) throw new Error(`${words.failed} ${path}: ${run.out.slice(0, 160)}`)
+/** Neither side's clashes may drop out of the record, whichever side's files are taken. */
+function joinRecords(root: string, { here, other }: ClashFile): void {
+  const [mine, theirs] = [here, other].map(side => parseRecord(side && readFileSync(side, 'utf8')))
+  writeSuperposed(root, mergeRecords(mine!, theirs!))
 }

@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { sameBytes } from '../record/file-sha256.ts'
-import { dropBesideCopy, keepAsOwn } from '../record/kept-copies.ts'
+import { dropBesideCopy, keepAsOwn, keepOrLeave } from '../record/kept-copies.ts'
 import { copyInto, moveInto } from '../record/scratch.ts'
 import type { SwapsRecord } from '../record/swaps-record.ts'
 import type { SettlePlan } from './settle-plan.ts'
@@ -43,7 +43,7 @@ function placeChosen(root: string, plan: SettlePlan, swaps: SwapsRecord): void {
   const replaces = side.deleted || side.kind === 'version'
   // The edits of a version shown at the path lie in its own file already.
   const shown = place === path && swap.at !== undefined
-  if (replaces && !shown && plan.unsaved(place)) keepAsOwn(root, place, place, swaps)
+  if (replaces && !shown && plan.unsaved(place)) keepAsOwn(root, place, place, swaps, `${path} was settled`)
   if (side.deleted || kept === null) rmSync(file, { force: true })
   else if (side.at) copyInto(root, join(root, side.at), file)
   else if (kept) moveInto(kept, file)
@@ -52,6 +52,6 @@ function placeChosen(root: string, plan: SettlePlan, swaps: SwapsRecord): void {
 function clearAway(root: string, path: string, plan: SettlePlan, landed: string[], swaps: SwapsRecord): void {
   const file = join(root, path)
   const lost = plan.unsaved(path) && !landed.some(place => sameBytes(file, join(root, place)))
-  if (lost) keepAsOwn(root, path, plan.path, swaps)
+  if (lost) keepOrLeave(root, path, plan.path, swaps)
   else rmSync(file, { force: true })
 }

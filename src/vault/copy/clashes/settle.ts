@@ -20,12 +20,12 @@ import { carrySwappedEdits, holdSwapped } from '../record/swapped-edits.ts'
 import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
-import { waitingMerge } from './detect-conflict.ts'
 import { pushClashSave } from './push-clash-save.ts'
 import { applySettling } from './settle-apply.ts'
 import { SETTLED_WORDS, type SettleChoice } from './settle-choice.ts'
 import { type Drop, dropWords } from './settle-drops.ts'
 import { planSettling, type SettleOptions, type SettlePlan, SettleRefusal } from './settle-plan.ts'
+import { waitingMerge } from './waiting-merge.ts'
 
 const ADDRESS_NOT_FOUND = /address not found/i
 const NOTHING_SAVED = /nothing staged|nothing to commit|no changes/i

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { insideCopy, storedNameProblem } from '../../../base/stored-path.ts'
 import { type Maker, selfMaker } from '../../../install/author.ts'
@@ -7,11 +7,11 @@ import { viewVerdict } from '../../history/view-rules-file.ts'
 import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
 import { numberedSibling, versionPath } from '../record/copy-names.ts'
-import { fileAt, textAtRevision } from '../record/file-at.ts'
+import { textAtRevision } from '../record/file-at.ts'
 import { mergeRecords } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { makerOf, unknownMaker } from '../record/save-maker.ts'
-import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { dropTmp, moveInto } from '../record/scratch.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import {
   type ClashEntry,
@@ -26,8 +26,12 @@ import {
 import { stopShowing } from '../record/swapped-edits.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
-import { clashStatusOf, conflictFilesOf, removeSidecars } from './clash-status.ts'
+import { type ClashFile, readClashFile, sidecarsOf } from './clash-file.ts'
+import { clashStatusOf, conflictFilesOf } from './clash-status.ts'
 import { editedSinceMerge } from './edited-since-merge.ts'
+
+/** Nobody but the engine lays anything beside the record of clashes. */
+const RECORD_SIDECARS = ['~base', '~mine', '~theirs'].map(side => SUPERPOSED_FILE + side)
 
 export type SuperposeAnswer = { ok: true; paths: string[] } | { ok: false; error: string }
 
@@ -39,18 +43,25 @@ export async function superposeClash(root: string, status: string, clashing: str
   const scratch: string[] = []
   try {
     const sides = await sidesOf(root, status)
-    const files = await readBothSides(root, sides, clashing, scratch)
-    const edited = files.find(file => editedSinceMerge(root, file.path, [file.here, file.other]))
+    const saves = { here: sides.here.save, other: sides.other.save, base: sides.ancestor }
+    const files: ClashFile[] = []
+    for (const path of clashing)
+      if (path !== SUPERPOSED_FILE) files.push(await readClashFile(root, path, saves, scratch))
+    const edited = files.find(file => editedSinceMerge(root, file))
     if (edited) throw new Error(`${edited.path} was edited here since the merge; the clash waits`)
     const plan = planSuperposition(root, sides, files, clashing)
     for (const { to } of plan.writes) insideCopy(root, to, 'a clashing path')
     const unsaved = leftOutOfSaves(root, plan, clashing)
     if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
+    const sidecars = [
+      ...files.flatMap(file => sidecarsOf(root, file)),
+      ...RECORD_SIDECARS.map(name => join(root, name)),
+    ]
     stopShowing(root, plan.paths)
     for (const { from, to } of plan.writes) moveInto(from, join(root, to))
     writeSuperposed(root, plan.record)
     await saveSuperposition(root, clashing, plan, sides)
-    for (const path of clashing) removeSidecars(root, path)
+    for (const sidecar of sidecars) rmSync(sidecar, { force: true })
     // The joined record may have ended other clashes; and the person goes on seeing their own versions.
     await restoreSwaps(root, new Map())
     return { ok: true, paths: plan.paths }
@@ -96,25 +107,6 @@ function usable(maker: Maker, unknown: Maker): Maker {
   return storedNameProblem(maker.by) ? { ...maker, by: unknown.by } : maker
 }
 
-/** A clashing file's bytes on both sides, in scratch files; null where a side lacks the file. */
-type BothSides = { path: string; here: string | null; other: string | null }
-
-async function readBothSides(root: string, sides: Sides, paths: string[], scratch: string[]): Promise<BothSides[]> {
-  const files: BothSides[] = []
-  for (const path of paths.filter(path => path !== SUPERPOSED_FILE)) {
-    const [here, other] = [tmpIn(root, 'here'), tmpIn(root, 'other')]
-    scratch.push(here, other)
-    const [ofHere, ofOther] = await Promise.all([
-      fileAt(root, path, sides.here.save, here),
-      fileAt(root, path, sides.other.save, other),
-    ])
-    if (ofHere === 'failed') throw new Error(`${path} could not be read on this side; the clash waits`)
-    if (ofOther === 'failed') throw new Error(`${path} could not be read on the other side; the clash waits`)
-    files.push({ path, here: ofHere === 'written' ? here : null, other: ofOther === 'written' ? other : null })
-  }
-  return files
-}
-
 type Plan = {
   record: SuperpositionRecord
   /** The ordinary files that are kept in two versions. */
@@ -122,11 +114,11 @@ type Plan = {
   writes: { from: string; to: string }[]
 }
 
-function planSuperposition(root: string, sides: Sides, files: BothSides[], clashing: string[]): Plan {
+function planSuperposition(root: string, sides: Sides, files: ClashFile[], clashing: string[]): Plan {
   const taken = new Set<string>()
   const writes: Plan['writes'] = []
   const moves = new Map<string, string>()
-  const isVersion = ({ path }: BothSides) => path.toLowerCase().startsWith(`${VERSIONS_DIR}/`)
+  const isVersion = ({ path }: ClashFile) => path.toLowerCase().startsWith(`${VERSIONS_DIR}/`)
 
   // Both sides may have set a version aside under one name: the other side's then moves next to it.
   for (const { path, here, other } of files.filter(isVersion)) {
@@ -158,7 +150,7 @@ function planSuperposition(root: string, sides: Sides, files: BothSides[], clash
 type Split = { kept: ClashEntry['kept']; version: OtherVersion; writes: Plan['writes'] }
 
 /** Which side's version stays at the path, and where the other one goes. */
-function splitFile(root: string, sides: Sides, { path, here, other }: BothSides, taken: Set<string>): Split {
+function splitFile(root: string, sides: Sides, { path, here, other }: ClashFile, taken: Set<string>): Split {
   const { me, withVault } = sides
   const otherStays = !here || (withVault && other !== null)
   const [stays, leaves] = otherStays ? [sides.other, sides.here] : [sides.here, sides.other]

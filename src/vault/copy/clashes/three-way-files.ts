@@ -8,8 +8,8 @@ import type { OtherVersion } from '../record/superposition-record.ts'
 export type ThreeWayFiles = { branch: string; other: string; base: string }
 
 export function threeWayFiles(path: string, version: OtherVersion): ThreeWayFiles {
-  // A maker of one of these names must not fall together with the file of that meaning.
-  const by = version.by === 'branch' || version.by === 'base' ? `${version.by}-2` : version.by
+  // A maker of such a name must not fall together with the file of that meaning, here or beside a waiting merge.
+  const by = ['branch', 'base', 'mine', 'theirs'].includes(version.by) ? `${version.by}-2` : version.by
   return { branch: `${path}~branch`, other: `${path}~${by}`, base: `${path}~base` }
 }
 

@@ -1,4 +1,5 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { keptPath } from './copy-names.ts'
 import { fileSha256 } from './file-sha256.ts'
@@ -15,32 +16,33 @@ export function dropBesideCopy(
   of: string,
   swaps: SwapsRecord,
 ): string | null {
-  const file = placeInside(root, copy, 'a copy beside it')
+  const file = placeInside(root, copy)
   if (!file || !existsSync(file)) return null
-  if (digest === undefined || fileSha256(file) !== digest) return keepAsOwn(root, copy, of, swaps)
+  if (digest === undefined || fileSha256(file) !== digest) return keepOrLeave(root, copy, of, swaps)
   rmSync(file, { force: true })
   return null
 }
 
-/** Gives a file with edits made here a name of the person's own, held out of saves until they save it by name. */
-export function keepAsOwn(
-  root: string,
-  edited: string,
-  of: string,
-  swaps: SwapsRecord,
-  because = `${of} was settled`,
-): string | null {
-  const path = keptPath(root, of)
-  const from = placeInside(root, edited, 'a copy beside it')
-  const to = placeInside(root, path, 'a kept copy')
-  if (!from || !to) return null
+/** Keeps an edited file as the person's own, or leaves it where it is. */
+export function keepOrLeave(root: string, edited: string, of: string, swaps: SwapsRecord): string {
   try {
-    renameSync(from, to)
+    return keepAsOwn(root, edited, of, swaps, `${of} was settled`)
   } catch (error) {
-    console.warn(
-      `[superposition] ${root}: ${edited} holds edits made here and could not be kept as ${path} (${(error as Error).message}); left as it is`,
-    )
+    console.warn(`[superposition] ${root}: ${(error as Error).message}; left as it is`)
     return edited
+  }
+}
+
+/**
+ * Gives a file with edits made here a name of the person's own, held out of saves until they save it by name. Throws
+ * when it can't, so that nothing is written over it.
+ */
+export function keepAsOwn(root: string, edited: string, of: string, swaps: SwapsRecord, because: string): string {
+  const path = keptPath(root, of)
+  try {
+    renameSync(join(root, edited), join(root, path))
+  } catch (error) {
+    throw new Error(`${edited} holds edits made here and could not be kept as ${path} (${(error as Error).message})`)
   }
   swaps.kept = [...(swaps.kept ?? []), { path, from: edited, of, at: Date.now() }]
   console.warn(
@@ -57,9 +59,9 @@ export function releaseKept(root: string, paths: readonly string[]): void {
   if (kept.length < (swaps.kept?.length ?? 0)) writeSwaps(root, { ...swaps, kept })
 }
 
-function placeInside(root: string, path: string, what: string): string | null {
+function placeInside(root: string, copy: string): string | null {
   try {
-    return insideCopy(root, path, what)
+    return insideCopy(root, copy, 'a copy beside it')
   } catch {
     return null
   }

@@ -4,7 +4,7 @@ import { recordedPidAlive } from '../../../base/process-alive.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { type FileAt, keptTo } from './file-at.ts'
 import { sameBytes } from './file-sha256.ts'
-import { dropBesideCopy, keepAsOwn } from './kept-copies.ts'
+import { dropBesideCopy, keepOrLeave } from './kept-copies.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
@@ -142,5 +142,5 @@ function endSwap(root: string, path: string, swap: PathSwap, swaps: SwapsRecord)
 function showSettled(root: string, { path, scratch, state }: KeptFile, swaps: SwapsRecord): void {
   const shown = join(root, path)
   if (state === 'absent' || sameBytes(shown, scratch)) return
-  if (keepAsOwn(root, path, path, swaps) !== path) moveInto(scratch, shown)
+  if (keepOrLeave(root, path, path, swaps) !== path) moveInto(scratch, shown)
 }

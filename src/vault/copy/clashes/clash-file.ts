@@ -1,0 +1,38 @@
+import { join } from 'node:path'
+import { fileAt } from '../record/file-at.ts'
+import { sameBytes } from '../record/file-sha256.ts'
+import { tmpIn } from '../record/scratch.ts'
+
+/** The saves that a waiting merge joins, and the one both come from. */
+export type MergedSaves = { here: string; other: string; base: string | null }
+
+/** A clashing file as those saves hold it, in scratch files; null where a save has no such file. */
+export type ClashFile = { path: string; here: string | null; other: string | null; base: string | null }
+
+/** Reads a clashing file on both sides; `scratch` takes up the files made. Throws when a side can't be read. */
+export async function readClashFile(
+  root: string,
+  path: string,
+  saves: MergedSaves,
+  scratch: string[],
+): Promise<ClashFile> {
+  const read = async (save: string | null) => {
+    const file = tmpIn(root, 'side')
+    scratch.push(file)
+    const state = save ? await fileAt(root, path, save, file) : 'absent'
+    return { state, file: state === 'written' ? file : null }
+  }
+  const [here, other, base] = await Promise.all([read(saves.here), read(saves.other), read(saves.base)])
+  if (here.state === 'failed') throw new Error(`${path} could not be read on this side; the clash waits`)
+  if (other.state === 'failed') throw new Error(`${path} could not be read on the other side; the clash waits`)
+  return { path, here: here.file, other: other.file, base: base.file }
+}
+
+/** The copies of its sides that the engine laid beside a clashing file. One with another text is somebody's own. */
+export function sidecarsOf(root: string, { path, here, other, base }: ClashFile): string[] {
+  const sides = { [`${path}~mine`]: here, [`${path}~theirs`]: other, [`${path}~base`]: base }
+  return Object.entries(sides)
+    .map(([beside, side]) => ({ file: join(root, beside), side }))
+    .filter(({ file, side }) => side !== null && sameBytes(file, side))
+    .map(({ file }) => file)
+}

@@ -1,0 +1,39 @@
+import { kelm } from '../../engine/kelm.ts'
+import type { ProjectRuntime } from '../../projects/runtime.ts'
+import { commonAncestor } from '../record/common-ancestor.ts'
+import { type ClashFile, readClashFile } from './clash-file.ts'
+import { clashStatusOf } from './clash-status.ts'
+
+/** Whether an engine merge waits with clashing files. */
+export async function waitingMerge(root: string): Promise<boolean> {
+  const run = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
+  const { waits, files } = clashStatusOf(run.out)
+  return waits && files.length > 0
+}
+
+/**
+ * The clashing files of the merge that waits, with both their sides; null when none waits. `scratch` takes up the files
+ * made. The list is empty for a merge that only lacks its save.
+ */
+export async function clashingFiles(
+  root: string,
+  runtime: ProjectRuntime,
+  scratch: string[],
+): Promise<ClashFile[] | null> {
+  const run = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
+  const { waits, files, here, incoming, vault } = clashStatusOf(run.out)
+  if (!waits) {
+    // Another process has ended the merge that this one remembers.
+    if (runtime.status === 'conflict') runtime.status = 'ready'
+    delete runtime.conflictFiles
+    return null
+  }
+  const paths = files.length > 0 ? files : (runtime.conflictFiles ?? [])
+  const other = incoming && incoming !== here ? incoming : vault
+  if (paths.length === 0) return []
+  if (!here || !other) throw new Error('could not work out the two sides of the merge')
+  const saves = { here, other, base: await commonAncestor(root, here, other) }
+  const read: ClashFile[] = []
+  for (const path of paths) read.push(await readClashFile(root, path, saves, scratch))
+  return read
+}
