@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/vault/cloud/shell-word.ts'
-import { waitingMerge } from '../../src/vault/copy/clashes/detect-conflict.ts'
 import { superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
+import { waitingMerge } from '../../src/vault/copy/clashes/waiting-merge.ts'
 import { type StagedChanges, stagedChanges } from '../../src/vault/copy/saving/staging-list.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
 import { type Freshness, projectFreshness } from '../../src/vault/history/freshness.ts'
