@@ -6,6 +6,7 @@ import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
+import { setViewRules } from '../history/view-rules-file.ts'
 import { indexCopyPieces, piecesFromDump } from './piece-index.ts'
 import { pieceIndexDir, readShard, updatePieceIndex } from './piece-shards.ts'
 
@@ -38,6 +39,16 @@ test('the index names the bytes of saved files, and follows what changes and goe
   forgetMemos()
   await indexCopyPieces(index, copy.root)
   expect(indexed(index)).toEqual(['new'])
+})
+
+test('what a narrower view left on disk is not taken for what the save holds', async () => {
+  const copy = realCopy(ann)
+  const index = tempFolder('index')
+  copy.save('first', { 'a.txt': 'one', 'art/b.txt': 'two' })
+  setViewRules(copy.root, ['/art/'])
+  copy.write({ 'art/b.txt': 'own' })
+  await indexCopyPieces(index, copy.root)
+  expect(indexed(index)).toEqual(['one'])
 })
 
 test('a shard that somebody else holds keeps its content, unless the holder died', async () => {

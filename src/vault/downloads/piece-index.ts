@@ -12,8 +12,10 @@ import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { readPosition } from '../history/position.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
 import { versionDiffQuiet } from '../history/version-diff.ts'
+import { viewRulesOf } from '../history/view-rules-file.ts'
 import { localWalk } from '../never-share/local-walk.ts'
 import { readServiceFile, serviceAlive } from '../projects/service-file.ts'
+import { compileViewLines, inViewUnder } from '../rules/view-matcher.ts'
 import {
   fileStamp,
   type IndexedFile,
@@ -71,9 +73,13 @@ export async function indexCopyPieces(index: string, copy: string): Promise<void
   const marker = join(copy, DOT, 'velloran-pieces-at')
   const indexedAt = markedSave(marker)
   if (indexedAt === save) return
+  const view = viewRulesOf(copy)
+  if (!view.ok) return
   const { changed, removed } = await changesSince(copy, indexedAt, save)
+  // What a narrower view left on disk may be older, or edited: no list of changes tells.
+  const rules = compileViewLines(view.rules)
   // Stamped before the copy's changes are read: a file edited meanwhile shows by its stamp.
-  const stamped = changed.flatMap(rel => stampedFile(copy, rel))
+  const stamped = changed.filter(rel => inViewUnder(rules, rel)).flatMap(rel => stampedFile(copy, rel))
   const unsaved = await unsavedPaths(copy)
   if (!unsaved) return
   const files = stamped.filter(file => !unsaved.has(file.rel))

@@ -39,11 +39,13 @@ export async function unsentRange(copy: string, since: number): Promise<SaveRow[
   for (let from: number | null = null; ; ) {
     const page = await historyPageQuiet(copy, from, PAGE)
     if (page.rows.length === 0) return from === null ? null : range
-    for (const row of page.rows) {
+    // The other side of a merge came from the vault, and may be older than what is still to be sent.
+    const own = page.rows.filter(row => !row.side)
+    for (const row of own) {
       if (Date.parse(row.date) < since) return range
       range.push(row)
     }
-    const last = page.rows.findLast(row => !row.side)
+    const last = own.at(-1)
     if (!page.more || !last) return range
     from = last.version - 1
   }

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { kelm } from '../engine/kelm.ts'
@@ -8,7 +8,7 @@ import { isPublished } from '../projects/projects-file.ts'
 import { shadowBudget } from './cache-limits.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
-import { pruneShadow, shadowFolder, touchShadow } from './shadow-folders.ts'
+import { noteShadowed, pruneShadow, shadowFolder, shadowUse, touchShadow } from './shadow-folders.ts'
 
 export type FileAtRevision = { ok: true; path: string } | { ok: false; error: string }
 
@@ -30,7 +30,10 @@ export async function fileAtRevisionQuiet(
     if (failure !== undefined) return { ok: false, error: failure }
   }
   touchShadow(folder)
-  if (isNew) pruneShadow(folder, shadowBudget())
+  if (isNew) {
+    noteShadowed(statSync(path).size)
+    if (shadowUse() > shadowBudget()) pruneShadow(folder, shadowBudget())
+  }
   return { ok: true, path }
 }
 

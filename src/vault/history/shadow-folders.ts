@@ -31,12 +31,26 @@ export function touchShadow(folder: string): void {
   }
 }
 
+/** The cache is measured by reading all of it, which is too much to do for each file that is looked at. */
+const MEASURED_MS = 60_000
+let measured = { at: 0, bytes: 0 }
+
+/** What the cache holds; files that other processes wrote count within a minute. */
+export function shadowUse(): number {
+  if (Date.now() - measured.at > MEASURED_MS) measured = { at: Date.now(), bytes: dirBytes(shadowRoot()) }
+  return measured.bytes
+}
+
+export function noteShadowed(bytes: number): void {
+  measured.bytes += bytes
+}
+
 /** Removes the folders used longest ago until the rest is within the budget; the one just written stays. */
 export function pruneShadow(written: string, budget: number): void {
   const folders = usedFolders().sort((a, b) => b.usedAt - a.usedAt)
   let total = folders.reduce((sum, folder) => sum + folder.bytes, 0)
   for (const folder of folders.slice(ALWAYS_KEPT).reverse()) {
-    if (total <= budget) return
+    if (total <= budget) break
     if (folder.path === written) continue
     try {
       rmSync(folder.path, { recursive: true, force: true })
@@ -45,6 +59,7 @@ export function pruneShadow(written: string, budget: number): void {
       // The next file written tries again.
     }
   }
+  measured = { at: Date.now(), bytes: total }
 }
 
 function usedFolders(): { path: string; usedAt: number; bytes: number }[] {

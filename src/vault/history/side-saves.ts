@@ -5,9 +5,11 @@ import type { SaveRow } from './save-row.ts'
 const READS_A_CALL = 20
 const DEPTH = 50
 const MOST_KEPT = 2000
+/** Saves that could not be read may come to this machine with the next transfer. */
+const UNREAD_MS = 30_000
 
 /** The saves read back from merged-in parents, by copy and parent; the oldest first. */
-const sides = new Map<string, SaveRow[]>()
+const sides = new Map<string, { rows: SaveRow[]; at: number }>()
 
 /** Adds the saves of the other side of each automatic merge, which the engine's list only names. */
 export async function withSideSaves(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
@@ -26,7 +28,11 @@ export async function withSideSaves(copy: string, rows: SaveRow[]): Promise<Save
 
 async function readSides(copy: string, rows: SaveRow[], seen: Set<string>): Promise<void> {
   const merged = new Set(rows.map(row => row.merge).filter(id => id !== undefined))
-  const unread = [...merged].filter(id => !seen.has(id) && !sides.has(key(copy, id))).slice(0, READS_A_CALL)
+  const isRead = (id: string) => {
+    const side = sides.get(key(copy, id))
+    return side !== undefined && (side.rows.length > 0 || Date.now() - side.at < UNREAD_MS)
+  }
+  const unread = [...merged].filter(id => !seen.has(id) && !isRead(id)).slice(0, READS_A_CALL)
   if (unread.length === 0) return
   const vault = canAskVault(copy)
   await Promise.all(
@@ -35,14 +41,14 @@ async function readSides(copy: string, rows: SaveRow[], seen: Set<string>): Prom
       let read = await readSaves(copy, asked, { offline: true, timeoutMs: 30_000 })
       if (read.rows.length === 0 && (await vault))
         read = await readSaves(copy, asked, { offline: false, timeoutMs: 30_000 })
-      if (read.rows.length > 0) keep(key(copy, revision), read.rows)
+      keep(key(copy, revision), read.rows)
     }),
   )
 }
 
 function sideOf(copy: string, row: SaveRow, merge: string, seen: Set<string>): SaveRow[] {
   const added: SaveRow[] = []
-  for (const save of sides.get(key(copy, merge)) ?? []) {
+  for (const save of sides.get(key(copy, merge))?.rows ?? []) {
     if (seen.has(save.signature) || (row.branchId && save.branchId !== row.branchId)) break
     const { current: _, branch: __, ...rest } = save
     const side: SaveRow = { ...rest, root: row.root, rootLabel: row.rootLabel, side: true }
@@ -56,7 +62,7 @@ function sideOf(copy: string, row: SaveRow, merge: string, seen: Set<string>): S
 function keep(place: string, rows: SaveRow[]): void {
   const oldest = sides.size >= MOST_KEPT ? sides.keys().next().value : undefined
   if (oldest !== undefined) sides.delete(oldest)
-  sides.set(place, rows)
+  sides.set(place, { rows, at: Date.now() })
 }
 
 function key(copy: string, save: string): string {

@@ -14,6 +14,7 @@ import { branchesOf } from './branches.ts'
 import { projectFreshness } from './freshness.ts'
 import { getHistoryQuiet } from './history-window.ts'
 import { refreshIncoming } from './incoming.ts'
+import { unsentRange } from './outgoing.ts'
 import { pinOf } from './pin-of.ts'
 import { saveAt } from './save-at.ts'
 import { saveSignature } from './save-signature.ts'
@@ -102,6 +103,8 @@ test('after the merge the history shows the saves of the other side', async () =
   ).toEqual(['second', 'third'])
   expect(await projectFreshness(desk.root)).toMatchObject({ state: 'ahead', ahead: 2 })
   expect(await refreshIncoming(desk.root)).toMatchObject({ ok: true, incoming: [] })
+  const since = Date.parse(main.find(row => row.message === 'mine')?.date ?? '')
+  expect((await unsentRange(desk.root, since))?.map(row => row.message)).toEqual(['merge', 'mine'])
 })
 
 test('branches on the vault are listed beside those held here', async () => {

@@ -1,9 +1,8 @@
 import { shadowBudget, warmingDepth } from './cache-limits.ts'
-import { dirBytes } from './dir-bytes.ts'
 import { getHistoryWindowQuiet } from './history-window.ts'
 import type { SaveRow } from './save-row.ts'
 import { fileAtRevisionQuiet } from './shadow-cache.ts'
-import { isShadowed, shadowRoot } from './shadow-folders.ts'
+import { isShadowed, shadowUse } from './shadow-folders.ts'
 
 const WORKERS = 5
 const MOST_SAVES = 500
@@ -34,7 +33,7 @@ export async function warmHistory(
       const row = rows.shift()
       if (!row) return
       if (isShadowed(copy, row.signature)) answer.skipped++
-      else if (dirBytes(shadowRoot()) >= shadowBudget()) answer.stopped = 'budget'
+      else if (shadowUse() >= shadowBudget()) answer.stopped = 'budget'
       else if ((await fileAtRevisionQuiet(copy, options.relPath ?? 'README.md', row.signature)).ok) answer.warmed++
       else answer.skipped++
     }
