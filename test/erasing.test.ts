@@ -91,7 +91,7 @@ test('an erased file leaves every save, here, on the vault and with the others',
 
 test('a file deleted earlier is erased from a copy of this machine alone too', async () => {
   const copy = realCopy(ann, 'alone')
-  copy.save('first', { 'a.txt': 'a', 'secret.txt': 'very secret' })
+  copy.save('first', { 'a.txt': 'a', 'secret.txt': 'very secret', 'docs/b.txt': 'b' })
   copy.write({ 'secret.txt': null })
   await ann.does(async () => {
     expect(await obliterateFile(copy.root, ['secret.txt'])).toEqual({
@@ -104,7 +104,8 @@ test('a file deleted earlier is erased from a copy of this machine alone too', a
     })
     expect(await textAtRevision(copy.root, 'secret.txt', '1')).toBe(null)
     expect(await textAtRevision(copy.root, 'a.txt', '1')).toBe('a')
-    for (const path of ['a/../../x', '..']) expect(await obliterateFile(copy.root, [path])).toMatchObject({ ok: false })
+    for (const path of ['a/../../x', '..', 'docs/'])
+      expect(await obliterateFile(copy.root, [path])).toMatchObject({ ok: false })
     expect(await tidyProject(copy.root)).toMatchObject({ ok: false, error: expect.stringMatching(/^only a published/) })
   })
 })

@@ -4,6 +4,7 @@ import { asFields, fieldsOf, words } from '../../cloud/json-of.ts'
 import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { scrubKelm } from '../../engine/scrub.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchNameRefusal } from '../../history/branch-name.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
@@ -49,7 +50,7 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
   const run = await kelm(root, ['branch', 'archive', branch], { offline: true, timeoutMs: ARCHIVE_MS })
   const failed = !run.ok || /\[error\]/i.test(run.out)
   if (failed && !(vault && /not found/i.test(run.out))) {
-    const said = run.out.replace(/\s+/g, ' ').trim().slice(0, 300) || 'it could not be archived'
+    const said = scrubKelm(run.out).replace(/\s+/g, ' ').slice(0, 300) || 'it could not be archived'
     return { ok: false, vault, error: vault ? `deleted on the vault, but this copy kept it: ${said}` : said }
   }
   branchMemo.delete(root)

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
 import { fieldsOf, words } from '../../cloud/json-of.ts'
@@ -53,6 +53,9 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   if (paths.length === 0) return { ok: false, error: 'which file?' }
   if (paths.some(path => isAbsolute(path) || path.split('/').includes('..')))
     return { ok: false, error: "name files from the project's root" }
+  // The engine erases what a folder held from the saves, and would leave its files here for the next one.
+  const aFolder = paths.find(path => existsSync(join(root, path)) && statSync(join(root, path)).isDirectory())
+  if (aFolder !== undefined) return { ok: false, error: `${aFolder} is a folder: name its files` }
   const repository = isPublished(root) ? repoIdAt(root) : null
   const vault = repository ? await obliterateOnVault(repository, paths) : { ok: true as const, report: undefined }
   if (!vault.ok) return vault
