@@ -7,6 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+/** The slowest page is told and not judged: it is the first in a new process, and shows how busy the machine is. */
 const MOST_MS = {
   'the first page, remembered': 10,
   'a later page, median of 60': 50,

@@ -2,9 +2,9 @@ import { existsSync } from 'node:fs'
 import { basename, isAbsolute, join, relative, resolve } from 'node:path'
 import { viewRulesOf } from './view-rules-file.ts'
 
-/** A copy, as its caller named it, and a path inside it with forward slashes. */
 export const NOT_IN_PROJECT = 'that file is not in this project'
 
+/** A copy, as its caller named it, and a path inside it with forward slashes. */
 export type FileInCopy = { root: string; rel: string }
 
 /** The copy and the file's path inside it, or null for a file that is not the copy's. */

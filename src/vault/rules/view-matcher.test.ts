@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { compileViewLines, inViewUnder, PROBE_CHILD, viewMinDepth } from './view-matcher.ts'
+import { compileViewLines, inViewUnder, PROBE_CHILD, type ViewRule, viewMinDepth } from './view-matcher.ts'
 
 // A path ending in "/" is asked as a folder.
 test.each<[string, string, string, string]>([
@@ -26,6 +26,39 @@ test.each<[string, string, string, string]>([
   expect(list(kept).map(verdict)).toEqual(list(kept).map(path => `${path}: true`))
   expect(list(left).map(verdict)).toEqual(list(left).map(path => `${path}: false`))
 })
+
+test('looking rules up answers as trying every rule in turn does', () => {
+  const globs = ['a', 'b', 'ab', '*', '**', 'a*', '*b', '?', '[ab]', '{a,b}', 'a**b']
+  const names = ['a', 'b', 'ab', 'B', 'ba']
+  let seed = 1
+  const below = (most: number) => (seed = (seed * 48_271) % 2_147_483_647) % most
+  const path = (parts: string[]) => Array.from({ length: 1 + below(3) }, () => parts[below(parts.length)]).join('/')
+  for (let view = 0; view < 1000; view++) {
+    const line = () => ['', '!', '/', '!/'][below(4)] + path(globs) + ['', '/'][below(2)]
+    const lines = [['**', ''][below(2)] as string, ...Array.from({ length: 1 + below(5) }, line)]
+    const rules = compileViewLines(lines)
+    for (let asked = 0; asked < 10; asked++) {
+      const [at, isDir] = [path(names), below(2) === 1]
+      expect([lines, at, isDir, inViewUnder(rules, at, isDir)]).toEqual([lines, at, isDir, oneByOne(rules, at, isDir)])
+    }
+  }
+})
+
+function oneByOne(rules: ViewRule[], path: string, isDir: boolean): boolean {
+  const segments = path.toLowerCase().split('/')
+  let state = { excluded: false, decidedAt: 0 }
+  for (const [above, name] of segments.entries()) {
+    const [parent, here] = [state, segments.slice(0, above + 1).join('/')]
+    for (let at = parent.excluded ? parent.decidedAt : 0; at < rules.length; at++) {
+      const { glob, rx, negated, directory, filename, minDepth } = rules[at] as ViewRule
+      const text = filename ? name : here
+      const isOpen = negated === state.excluded && !(filename && negated && parent.excluded) && minDepth <= above + 1
+      const isKind = !directory || isDir || above + 1 < segments.length
+      if (isOpen && isKind && (rx ? rx.test(text) : glob === text)) state = { excluded: !negated, decidedAt: at }
+    }
+  }
+  return !state.excluded
+}
 
 test('the probe name is decided by wide rules only', () => {
   expect(inViewUnder(compileViewLines(['**', '!/a/']), PROBE_CHILD)).toBe(false)
