@@ -4,12 +4,15 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { folderWith, member, writeAt } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
+import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { addFolder } from '../folders/add-folder.ts'
 import { projectStatus } from '../history/project-status.ts'
 import { projectLinks } from '../projects/links.ts'
 import { projectsNow } from '../projects/projects-file.ts'
+import { markUnpushed } from '../projects/push-records.ts'
 import { startVault } from '../start.ts'
+import { uninstallLocal } from './offload.ts'
 import { placeSubproject } from './place-subproject.ts'
 import { publishToVault } from './publish.ts'
 import { createSubproject } from './subproject.ts'
@@ -56,6 +59,15 @@ test('a folder becomes a project of the same team, linked in its place, with wha
   expect(intents.at(-1)?.body).toMatchObject({ team, publicLink: false })
 
   expect(await createSubproject(project, 'art')).toMatchObject({ error: 'art is already a subproject, or holds one' })
+})
+
+test('a copy with what other projects fill is not deleted unasked', async () => {
+  expect(await kelm(project, ['push'])).toMatchObject({ ok: true })
+  markUnpushed(project, null)
+  expect(await uninstallLocal(project)).toEqual({
+    ok: false,
+    error: expect.stringContaining('what other projects fill here (art/raw) may hold changes of yours'),
+  })
 })
 
 test('when the link cannot be made the folder is back as it was', async () => {

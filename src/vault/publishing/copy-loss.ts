@@ -1,0 +1,140 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { commonAncestor } from '../copy/record/common-ancestor.ts'
+import { remoteRevision } from '../copy/transfer/remote-revision.ts'
+import { unsavedOutOfView } from '../copy/view/unsaved-out-of-view.ts'
+import { firstThree } from '../copy/view/view-dry-run.ts'
+import { DOT } from '../engine/vault-paths.ts'
+import { branchGraph, readBranchListVault } from '../history/branch-list.ts'
+import { readPositionNow } from '../history/position.ts'
+import { projectStatusQuiet } from '../history/project-status.ts'
+import { walkFiles } from '../never-share/local-walk.ts'
+import { linksListed } from '../projects/links.ts'
+import type { ProjectRecord } from '../projects/projects-file.ts'
+
+const NOT_SENT =
+  "this copy's newest save is not on the vault yet and would be lost. Push first, or force to discard it."
+const NOT_CONFIRMED =
+  "could not confirm that the vault holds this copy's newest save (no answer from it): sync, then offload. Or force to discard it."
+
+/** Where files of the person's lie that had to make room for others. */
+const SET_ASIDE = ['velloran-set-aside', 'velloran-subproject-aside']
+
+/** What exists nowhere but in this copy, in words for the person; null when it can go. */
+export async function copyLoss(record: ProjectRecord): Promise<string | null> {
+  const { path: folder, unpushedAt, pendingVerdict } = record
+  if (!record.vaultAt) {
+    return 'this project is on this machine only: offloading would delete the ONLY copy. Push it first (`quarn push`), or force if you truly want it gone.'
+  }
+  const owed = Boolean(unpushedAt || pendingVerdict)
+  const local = owed ? null : ((await readPositionNow(folder).catch(() => null))?.revision ?? null)
+  const remote = local ? await remoteRevision(folder).catch(() => null) : null
+  const localOnRemote = local !== null && remote !== null && (await grewFrom(folder, remote, local))
+  return (
+    offloadRefusal({ unpushedAt, pendingVerdict, local, remote, localOnRemote }) ??
+    (await unsentBranchWords(folder)) ??
+    (await unsavedWords(folder)) ??
+    (await outOfViewWords(folder)) ??
+    (await linkedWords(folder)) ??
+    setAsideWords(folder)
+  )
+}
+
+async function grewFrom(folder: string, newer: string, older: string): Promise<boolean> {
+  if (isSameSave(newer, older)) return true
+  const common = await commonAncestor(folder, newer, older).catch(() => null)
+  return common !== null && isSameSave(common, older)
+}
+
+/** The branch that the copy stands on is one of many: each may hold saves that no branch of the vault has. */
+async function unsentBranchWords(folder: string): Promise<string | null> {
+  const listed = await readBranchListVault(folder).catch(() => null)
+  const branches = [...(await branchGraph(folder)).values()]
+  if (!listed || branches.length === 0) return NOT_CONFIRMED
+  const sent = branches.flatMap(({ remoteLatest }) => remoteLatest ?? [])
+  for (const { latest, remoteLatest } of branches) {
+    if (!latest || (remoteLatest && (await grewFrom(folder, remoteLatest, latest)))) continue
+    if (!(await isIn(folder, sent, latest))) return NOT_SENT
+  }
+  return null
+}
+
+async function isIn(folder: string, newest: string[], save: string): Promise<boolean> {
+  for (const one of newest) if (await grewFrom(folder, one, save)) return true
+  return false
+}
+
+async function unsavedWords(folder: string): Promise<string | null> {
+  const status = await projectStatusQuiet(folder)
+  if (!status.ok || status.partial) {
+    return notLookedThrough(status.ok ? 'a part of its saves could not be read' : status.error)
+  }
+  const { length } = status.files
+  if (length === 0) return null
+  const changed = length === 1 ? '1 file has' : `${length} files have`
+  return `${changed} changed since the last save and would be lost. Save and push first, or force to discard.`
+}
+
+async function outOfViewWords(folder: string): Promise<string | null> {
+  const files = await unsavedOutOfView(folder)
+  if (!files) return notLookedThrough('the files that its view leaves out could not be read')
+  if (files.length === 0) return null
+  return `this copy's view leaves out ${firstThree(files)}, which no save holds and which would be lost. Widen the view and save, or force to discard.`
+}
+
+/** The engine takes nothing that is changed below a link for a change of this project. */
+async function linkedWords(folder: string): Promise<string | null> {
+  const listed = await linksListed(folder)
+  if (!listed.ok) return notLookedThrough(`its subprojects could not be listed: ${listed.error}`)
+  const filled = listed.links.map(({ path }) => path).filter(path => walkFiles(folder, path, () => false).length > 0)
+  if (filled.length === 0) return null
+  return `what other projects fill here (${firstThree(filled)}) may hold changes of yours, and no save would have them. Look through it, then force to discard.`
+}
+
+function setAsideWords(folder: string): string | null {
+  const holds = (path: string) => existsSync(path) && walkFiles(path, '', () => false).length > 0
+  const aside = SET_ASIDE.map(name => join(folder, DOT, name)).find(holds)
+  return aside
+    ? `files of yours were set aside in ${aside} and would be lost. Take out what you need, or force to discard.`
+    : null
+}
+
+function notLookedThrough(why: string): string {
+  return `could not confirm that everything in this copy is saved (${why}): try again, or force to discard what is not.`
+}
+
+/** Save ids can be shortened. */
+function isSameSave(one: string, other: string): boolean {
+  const [a, b] = [one.toLowerCase(), other.toLowerCase()]
+  return a.startsWith(b) || b.startsWith(a)
+}
+
+/** Where a copy's newest save stands beside the vault's. */
+export type OffloadState = {
+  unpushedAt?: number | undefined
+  pendingVerdict?: unknown
+  /** The copy's current save, or null. */
+  local: string | null
+  /** The vault's newest save of the copy's branch, or null. */
+  remote: string | null
+  /** The copy's save is one that the vault's newest grew from. */
+  localOnRemote: boolean
+}
+
+/** What would be lost if this machine's copy went now; null when the vault holds it all. */
+export function offloadRefusal({
+  unpushedAt,
+  pendingVerdict,
+  local,
+  remote,
+  localOnRemote,
+}: OffloadState): string | null {
+  if (unpushedAt) {
+    return 'saved versions here have not been sent up yet and would be lost. Push first, or force to discard them.'
+  }
+  if (pendingVerdict) {
+    return 'the vault accepted your last save and is still merging it: wait a moment (or push with --wait), then offload. Or force to discard it.'
+  }
+  if (!local || !remote) return NOT_CONFIRMED
+  return isSameSave(local, remote) || localOnRemote ? null : NOT_SENT
+}
