@@ -40,6 +40,12 @@ export function setViewRules(
   }
 }
 
+/** Whether the copy's view has this meaning now. */
+export function isView(copy: string, meaning: string[]): boolean {
+  const view = viewRulesOf(copy)
+  return view.ok && viewMeaning(view.rules).join('\n') === meaning.join('\n')
+}
+
 /** The whole text of the view file; empty when there is none. */
 export function viewFileText(copy: string): string {
   try {

@@ -158,6 +158,14 @@ test('a path in view is fetched when it is gone and left alone when it is change
   expect(textOf('art/a.psd')).toBe('edited')
 })
 
+test('changes asked for at once all hold', async () => {
+  await changeView(copy.root, ['**'])
+  await pruneOutOfView(copy.root, true)
+  const got = await Promise.all([getPaths(copy.root, ['art']), getPaths(copy.root, ['LICENSE'])])
+  expect(got.map(({ ok }) => ok)).toEqual([true, true])
+  expect(viewRulesOf(copy.root).paths.toSorted()).toEqual(['LICENSE', 'art'])
+})
+
 test('rules written by hand are not replaced by a list, only added to', async () => {
   setViewRules(copy.root, ['**', '!/docs/', '!*.psd'])
   expect(await sparseSet(copy.root, { mode: 'keep', set: ['art'] })).toMatchObject({ ok: false, code: 'hand_written' })

@@ -5,6 +5,7 @@ import { narrowOrWiden } from './narrow-view.ts'
 import type { SetAsideRun } from './set-aside.ts'
 import { BOTH_WAYS_WORDS } from './view-dry-run.ts'
 import { intersectionRules, type ViewJudgement, viewChangeByKelm, viewChangeOf } from './view-judgement.ts'
+import { inTurn } from './view-turns.ts'
 import { widenView } from './widen-view.ts'
 
 export type ViewChange =
@@ -33,7 +34,12 @@ export type ViewRefused = {
 }
 
 /** Changes what a copy takes in. An empty list takes in the whole project; `yes` passes the download limit. */
-export async function changeView(copy: string, lines: string[], options: { yes?: boolean } = {}): Promise<ViewChange> {
+export function changeView(copy: string, lines: string[], options: { yes?: boolean } = {}): Promise<ViewChange> {
+  return inTurn(copy, () => changeViewNow(copy, lines, options))
+}
+
+/** The same for a caller that has its turn and worked the lines out in it. */
+export async function changeViewNow(copy: string, lines: string[], options: { yes?: boolean }): Promise<ViewChange> {
   const view = viewRulesOf(copy)
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
   const clean = cleanViewRules(lines)

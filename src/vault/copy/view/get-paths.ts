@@ -14,9 +14,10 @@ import {
   viewLinesForEntries,
 } from '../../rules/view-lines.ts'
 import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
-import { changeView, type ViewChange, type ViewRefused } from './change-view.ts'
+import { changeViewNow, type ViewChange, type ViewRefused } from './change-view.ts'
 import { pathKinds } from './saved-files.ts'
 import { setAsideWords } from './set-aside.ts'
+import { inTurn } from './view-turns.ts'
 
 export type PathsGot =
   | ({
@@ -34,7 +35,11 @@ export type PathsGot =
 type Folders = ReadonlyMap<string, boolean>
 
 /** Brings named paths into the copy. */
-export async function getPaths(copy: string, paths: string[], yes = false): Promise<PathsGot> {
+export function getPaths(copy: string, paths: string[], yes = false): Promise<PathsGot> {
+  return inTurn(copy, () => getPathsNow(copy, paths, yes))
+}
+
+async function getPathsNow(copy: string, paths: string[], yes: boolean): Promise<PathsGot> {
   const asked = [...new Set(paths.map(path => normalViewPath(String(path).trim())))].filter(path => path !== '')
   if (asked.length === 0) return { ok: false, error: 'which paths?' }
   if (asked.some(path => path.split('/').some(part => part === '.' || part === '..')))
@@ -47,7 +52,7 @@ export async function getPaths(copy: string, paths: string[], yes = false): Prom
   const [inside, outside] = [asked.filter(isInside), asked.filter(path => !isInside(path))]
   let change: Extract<ViewChange, { ok: true }> | undefined
   if (outside.length > 0) {
-    const changed = await changeView(copy, linesWith(view, outside, folders), { yes })
+    const changed = await changeViewNow(copy, linesWith(view, outside, folders), { yes })
     if (!changed.ok) return changed
     change = changed
   }

@@ -1,12 +1,12 @@
 import { readPositionNow } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
-import { setViewRules } from '../../history/view-rules-file.ts'
+import { isView, setViewRules } from '../../history/view-rules-file.ts'
 import { literalViewPath, viewMeaning } from '../../rules/view-lines.ts'
 import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
 import type { ViewChange, ViewRefused } from './change-view.ts'
 import { recordNarrowed } from './narrowed-record.ts'
 import { withTempLines } from './temp-list.ts'
-import { DONE, STOPPED_BY_FILES, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
+import { CHANGED_MEANWHILE, DONE, STOPPED_BY_FILES, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 import { widenView } from './widen-view.ts'
 
 const ROUNDS = 3
@@ -61,6 +61,7 @@ async function narrowView(
   const leaving = (status.ok ? status.files : [])
     .map(file => file.rel)
     .filter(path => inViewUnder(from, path) && !inViewUnder(to, path))
+  if (!isView(copy, oldMeaning)) return CHANGED_MEANWHILE
   const written = setViewRules(copy, lines)
   if (!written.ok) return { ok: false, error: written.error || 'could not write the view' }
   if (save) recordNarrowed(copy, save)

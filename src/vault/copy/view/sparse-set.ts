@@ -7,9 +7,10 @@ import {
   viewLinesFor,
   viewLinesForEntries,
 } from '../../rules/view-lines.ts'
-import { changeView, type ViewChange, type ViewRefused } from './change-view.ts'
+import { changeViewNow, type ViewChange, type ViewRefused } from './change-view.ts'
 import { viewDrift, viewUnmatched } from './out-of-view.ts'
 import { pathKinds } from './saved-files.ts'
+import { inTurn } from './view-turns.ts'
 
 export type SparseOptions = {
   mode?: ViewMode | undefined
@@ -38,7 +39,11 @@ export type SparseAnswer =
   | ViewRefused
 
 /** Replaces or edits a copy's view as a list. */
-export async function sparseSet(copy: string, options: SparseOptions): Promise<SparseAnswer> {
+export function sparseSet(copy: string, options: SparseOptions): Promise<SparseAnswer> {
+  return inTurn(copy, () => sparseSetNow(copy, options))
+}
+
+async function sparseSetNow(copy: string, options: SparseOptions): Promise<SparseAnswer> {
   const view = viewRulesOf(copy)
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
   const { mode, set, add, remove, entries } = options
@@ -47,7 +52,7 @@ export async function sparseSet(copy: string, options: SparseOptions): Promise<S
   if (mode === 'whole') {
     if (set || add || remove || entries?.length)
       return refused('usage', 'whole takes in everything, so there is no list to edit alongside it')
-    const change = await changeView(copy, [], { yes: options.yes === true })
+    const change = await changeViewNow(copy, [], { yes: options.yes === true })
     if (!change.ok) return change
     const nothing = { paths: [], rules: [], unmatched: [], stillOnDisk: [], allKeepsUnmatched: false }
     return { ...told(change), ...nothing, mode }
@@ -56,7 +61,7 @@ export async function sparseSet(copy: string, options: SparseOptions): Promise<S
   if (typeof list !== 'string') return list
   const lines = await newLines(copy, view, list, options)
   if (!lines.ok) return lines
-  const change = await changeView(copy, lines.lines, { yes: options.yes === true })
+  const change = await changeViewNow(copy, lines.lines, { yes: options.yes === true })
   if (!change.ok) return change
   const now = viewRulesOf(copy)
   const { unmatched, allKeepsUnmatched } = viewUnmatched(copy)

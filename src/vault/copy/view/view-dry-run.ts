@@ -11,6 +11,12 @@ export const STAGED_WORDS =
 export const BOTH_WAYS_WORDS =
   'these rules were written by hand, and the change both takes in more and leaves some out, which cannot be done safely in one step: leave out what goes first (sparse-checkout --remove), then take in what comes (--add)'
 
+/** Another process changed the view since this change of it was worked out. */
+export const CHANGED_MEANWHILE = {
+  ok: false as const,
+  error: 'what this copy keeps was changed from elsewhere meanwhile: ask again',
+}
+
 /** The sync can be done. */
 export const DONE = 0
 /** Files on disk stop the sync: in the way of what comes, or leaving with unsaved changes. */

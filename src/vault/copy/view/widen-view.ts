@@ -10,7 +10,7 @@ import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { UNREACHABLE, UNREACHABLE_PULL } from '../../engine/vault-words.ts'
 import { readPositionNow } from '../../history/position.ts'
-import { setViewRules, viewFileText } from '../../history/view-rules-file.ts'
+import { isView, setViewRules, viewFileText } from '../../history/view-rules-file.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
@@ -29,7 +29,7 @@ import {
   setAsideWords,
 } from './set-aside.ts'
 import { withTempLines } from './temp-list.ts'
-import { DONE, STOPPED_BY_FILES, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
+import { CHANGED_MEANWHILE, DONE, STOPPED_BY_FILES, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 
 const SET_ASIDE_ROUNDS = 4
 
@@ -40,9 +40,9 @@ export async function widenView(
   lines: string[],
   options: { yes?: boolean } = {},
 ): Promise<ViewChange> {
-  const project = runtimeOf(copy)
   if (!(await waitForCycleSlot(copy)))
     return { ok: false, error: `${basename(copy)} is still working: try again in a moment` }
+  const project = runtimeOf(copy)
   project.busy = true
   const widening: Widening = { copy, lines, oldMeaning, yes: options.yes === true }
   try {
@@ -62,6 +62,7 @@ type Widening = {
 }
 
 async function widen(widening: Widening, viewFile: string): Promise<ViewChange> {
+  if (!isView(widening.copy, widening.oldMeaning)) return CHANGED_MEANWHILE
   // Asked afresh: syncing to the save that the copy was on a moment ago would move it back.
   const save = (await readPositionNow(widening.copy))?.revision
   if (!save) return { ok: false, error: 'could not read which save this copy is on' }

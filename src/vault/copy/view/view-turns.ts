@@ -1,0 +1,16 @@
+import { pathKey } from '../../../install/path-key.ts'
+
+/** The change of each copy's view that was asked for last. */
+const last = new Map<string, Promise<unknown>>()
+
+/** Makes one change of a copy's view after the other: each is worked out from what the one before left. */
+export async function inTurn<Answer>(copy: string, change: () => Promise<Answer>): Promise<Answer> {
+  const key = pathKey(copy)
+  const turn = (last.get(key) ?? Promise.resolve()).then(change, change)
+  last.set(key, turn)
+  try {
+    return await turn
+  } finally {
+    if (last.get(key) === turn) last.delete(key)
+  }
+}
