@@ -40,5 +40,5 @@ function nodeIn(value: unknown): TreeNode[] {
 
 /** A path as the project names it: with "/" between its parts and none around them. */
 export function projectPath(path: string): string {
-  return path.replaceAll('\\', '/').replace(/^\/+|\/+$/g, '')
+  return path.replaceAll('\\', '/').replace(/^(?:\.?\/+)+|\/+$/g, '')
 }

@@ -29,7 +29,7 @@ function movedOn() {
 
 test('takes what is named, with moves and deletions, and leaves the rest', async () => {
   const copy = movedOn()
-  expect(await takePart(copy.root, '1', ['docs\\', 'gone.txt', 'made.txt', 'place', 'a.txt/no'])).toEqual({
+  expect(await takePart(copy.root, '1', ['docs\\', './gone.txt', 'made.txt', 'place', 'a.txt/no'])).toEqual({
     ok: true,
     changed: true,
     taken: ['docs/old.txt', 'gone.txt', 'made.txt', 'place', 'place/in.txt'],
