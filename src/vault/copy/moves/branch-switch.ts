@@ -16,7 +16,7 @@ import { refreshVersionCount } from '../../history/version-count.ts'
 import { changeProject, isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { vaultGet } from '../../projects/vault-requests.ts'
-import { inTurn } from '../cycle/in-turn.ts'
+import { holdingCopy } from '../cycle/holding-copy.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { switchSize } from './move-weight.ts'
 import { movingCopy } from './moving-copy.ts'
@@ -74,7 +74,7 @@ async function switchBranchRun(
   const tooMuch = await weighed(root, branch, yes)
   if (tooMuch) return tooMuch
 
-  const switched = await inTurn(root, project => switchHere(root, branch, project, onProgress))
+  const switched = await holdingCopy(root, project => switchHere(root, branch, project, onProgress))
   return switched ?? { ok: false, error: 'still working on this project, try again in a moment' }
 }
 

@@ -10,7 +10,8 @@ import { hasDot } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { vaultSend } from '../../projects/vault-requests.ts'
-import { inTurn } from '../cycle/in-turn.ts'
+import { projectPath } from '../../projects/vault-tree.ts'
+import { holdingCopy } from '../cycle/holding-copy.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { foundNothing } from '../saving/commit-words.ts'
 import {
@@ -49,7 +50,7 @@ export const obliterateFile = oneAtATime(
 async function obliterateFileOnce(folder: string, named: readonly string[]): Promise<Obliterated> {
   const root = resolve(folder)
   if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
-  const paths = [...new Set(named.map(plainPath).filter(path => path !== ''))]
+  const paths = [...new Set(named.map(path => projectPath(String(path))).filter(path => path !== ''))]
   if (paths.length === 0) return { ok: false, error: 'which file?' }
   if (paths.some(path => isAbsolute(path) || path.split('/').includes('..')))
     return { ok: false, error: "name files from the project's root" }
@@ -69,13 +70,6 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   if (push.ok) return { ...done, pushed: true, ...(noPurgerOnly ? { code: 'no_purger' } : {}) }
   const error = `obliterated and saved here, but the push failed: ${push.error || push.outcome}; push again`
   return { ...done, ok: false, code: 'push_failed', error }
-}
-
-function plainPath(path: string): string {
-  return String(path)
-    .replaceAll('\\', '/')
-    .replace(/^(?:\.\/|\/)/, '')
-    .replace(/\/+$/, '')
 }
 
 type Refused = { ok: false; error: string; code?: string }
@@ -127,7 +121,7 @@ async function obliterateHere(
     error: `${report ? 'gone from the cloud, but ' : ''}${error}`,
     ...done,
   })
-  const erased = await inTurn(root, async (): Promise<Obliterated> => {
+  const erased = await holdingCopy(root, async (): Promise<Obliterated> => {
     const onDisk = paths.filter(path => existsSync(join(root, path)))
     for (const path of paths) {
       const run = await obliterateIn(root, '--path', join(root, path))

@@ -18,7 +18,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { detectConflict, pushSuperposed } from '../clashes/detect-conflict.ts'
-import { inTurn } from '../cycle/in-turn.ts'
+import { holdingCopy } from '../cycle/holding-copy.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { type SyncResult, syncOnce } from '../transfer/sync-once.ts'
@@ -76,7 +76,7 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
   if (!isPublished(root)) return toOwnNewest(root, revision)
   const reach = vaultReachable(root)
   const pin = revision ? await pinOf(root, (await saveSignature(root, revision)) ?? revision.trim()) : undefined
-  const pulled = await inTurn(root, async project => {
+  const pulled = await holdingCopy(root, async project => {
     const sync = await pastAddedRules(root, () => syncOnce(root, { revision: pin, reach, ring }))
     return readSync(root, project, sync)
   })

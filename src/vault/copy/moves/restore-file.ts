@@ -13,7 +13,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { clashStatusOf } from '../clashes/clash-status.ts'
-import { inTurn } from '../cycle/in-turn.ts'
+import { holdingCopy } from '../cycle/holding-copy.ts'
 import { fileAt } from '../record/file-at.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
@@ -86,7 +86,7 @@ async function restoreFileRun(
     return { ok: false, code: 'out_of_view', error }
   }
   try {
-    const restored = await inTurn(root, async project => {
+    const restored = await holdingCopy(root, async project => {
       const { setAside, ...reset } = await resetFile(root, file, save, known)
       const saved = reset.ok ? await saveRestored(root, project, file) : reset
       return setAside ? { ...saved, setAside } : saved

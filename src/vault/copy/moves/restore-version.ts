@@ -8,7 +8,7 @@ import { refreshVersionCount } from '../../history/version-count.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
-import { inTurn } from '../cycle/in-turn.ts'
+import { holdingCopy } from '../cycle/holding-copy.ts'
 import { liveSwaps } from '../record/swaps-record.ts'
 import { refusalLine } from '../saving/commit-words.ts'
 import { unsavedHere } from '../saving/unsaved-here.ts'
@@ -45,7 +45,7 @@ async function restoreVersionRun(root: string, save: string): Promise<VersionRes
   if (superposed) return { ok: false, error: superposed }
   await awaitOurPush(root)
   try {
-    const restored = await inTurn(root, project => goBack(root, project, save), 0)
+    const restored = await holdingCopy(root, project => goBack(root, project, save), 0)
     return restored ?? { ok: false, error: 'busy, try again in a moment' }
   } catch (error) {
     return { ok: false, error: `nothing was restored: ${(error as Error).message}` }

@@ -8,7 +8,7 @@ import { saveSignature } from '../../history/save-signature.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { projectPath } from '../../projects/vault-tree.ts'
-import { inTurn } from '../cycle/in-turn.ts'
+import { holdingCopy } from '../cycle/holding-copy.ts'
 import { fileAt } from '../record/file-at.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
@@ -25,7 +25,7 @@ const FILES_AT_ONCE = 4
 export async function takePart(folder: string, save: string, paths: readonly string[]): Promise<PullResult> {
   const root = resolve(folder)
   if (!save) return notPulled('which save? Part of a save names the save it comes from')
-  const taken = await inTurn(root, () => take(root, save, paths))
+  const taken = await holdingCopy(root, () => take(root, save, paths))
   return taken ?? notPulled(`${basename(root)} is still working, try again in a moment`)
 }
 

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { withHeldFileLock } from '../../../base/file-lock.ts'
 import { runtimeOf } from '../../projects/runtime.ts'
-import { inTurn } from './in-turn.ts'
+import { holdingCopy } from './holding-copy.ts'
 
 test('a step waits for whoever has the copy, here or in another process', async () => {
   const root = tempFolder('copy')
@@ -16,14 +16,14 @@ test('a step waits for whoever has the copy, here or in another process', async 
     return { count: done.push(name) }
   }
   const saving = withHeldFileLock(join(root, '.quarn/velloran-save'), step('another process'), 0)
-  expect(await inTurn(root, step('at once'), 0)).toBe(undefined)
-  await Promise.all([inTurn(root, step('first')), inTurn(root, step('second'))])
+  expect(await holdingCopy(root, step('at once'), 0)).toBe(undefined)
+  await Promise.all([holdingCopy(root, step('first')), holdingCopy(root, step('second'))])
   await saving
   expect(done).toEqual(['another process', 'first', 'second'])
-  const failing = inTurn(root, async () => {
+  const failing = holdingCopy(root, async () => {
     throw new Error('no')
   })
   await expect(failing).rejects.toThrow('no')
   expect(runtimeOf(root).busy).toBe(false)
-  expect(await inTurn(root, step('after it'))).toEqual({ count: 4 })
+  expect(await holdingCopy(root, step('after it'))).toEqual({ count: 4 })
 })

@@ -8,7 +8,7 @@ const WAIT_MS = 1_800_000
  * Runs a step that moves a copy's files or its place in the history while nobody else does, or saves the copy, in this
  * process or another. No answer when the copy was not to be had in time.
  */
-export async function inTurn<Answer extends object>(
+export async function holdingCopy<Answer extends object>(
   root: string,
   step: (project: ProjectRuntime) => Promise<Answer>,
   waitMs = WAIT_MS,
