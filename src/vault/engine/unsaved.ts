@@ -29,5 +29,7 @@ export function unsavedOf(out: string): Unsaved[] {
 function movedFrom(patch: string, rel: string): string | undefined {
   const named = /^move from (.+?)\r?$/m.exec(patch)?.[1] ?? /^--- (.+?)(?:@\d+)?\r?$/m.exec(patch)?.[1]
   const from = named?.trim().replaceAll('\\', '/')
-  return from === undefined || from === '/dev/null' || from === rel ? undefined : from
+  // The header shows no more of a name than its first line, without the blanks around it.
+  const own = rel.split('\n', 1)[0]!.trim()
+  return from === undefined || from === '/dev/null' || from === own ? undefined : from
 }
