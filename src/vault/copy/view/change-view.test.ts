@@ -26,25 +26,27 @@ beforeEach(() => {
     'docs/old/o.txt': 'old',
     'app/[slug].tsx': 'page',
     LICENSE: 'free',
+    'odd: name. ': 'odd',
   })
 })
 
 test('narrowing leaves files on disk, and pruning deletes what a save holds', async () => {
   copy.write({ 'art/a.psd': 'edited', 'art/b.psd': 'never saved', 'art/made.tmp': 'made', '.quarnignore': '*.tmp' })
+  copy.write({ 'odd: name. ': 'edited' })
   mkdirSync(join(copy.root, 'app/other/.quarn'), { recursive: true })
   expect(await changeView(copy.root, ['**', '!/docs/'])).toEqual({
     ok: true,
     widened: false,
-    unsavedLeaving: ['art/a.psd', 'art/b.psd'],
+    unsavedLeaving: ['art/a.psd', 'art/b.psd', 'odd: name. '],
   })
   expect(textOf('art/a.psd')).toBe('edited')
   expect(readNarrowed(copy.root)).toHaveLength(1)
-  expect(viewDrift(copy.root).stillOnDisk).toEqual(['LICENSE', 'app', 'art'])
-  const unsaved = ['app/other', 'art/a.psd', 'art/b.psd']
+  expect(viewDrift(copy.root).stillOnDisk).toEqual(['LICENSE', 'app', 'art', 'odd: name. '])
+  const unsaved = ['app/other', 'art/a.psd', 'art/b.psd', 'odd: name. ']
   expect(await pruneOutOfView(copy.root)).toMatchObject({ deleted: false, unsaved })
   expect(has('LICENSE')).toBe(true)
   expect(await pruneOutOfView(copy.root, true)).toMatchObject({ deleted: true, failed: [], unsaved })
-  expect(readdirSync(copy.root).filter(name => !name.startsWith('.'))).toEqual(['app', 'art', 'docs'])
+  expect(readdirSync(copy.root).filter(name => !name.startsWith('.'))).toEqual(['app', 'art', 'docs', 'odd: name. '])
   expect(readdirSync(join(copy.root, 'art'))).toEqual(['a.psd', 'b.psd'])
   expect(readdirSync(join(copy.root, 'app'))).toEqual(['other'])
 })
@@ -52,9 +54,13 @@ test('narrowing leaves files on disk, and pruning deletes what a save holds', as
 test('widening brings files back and sets aside what differs in their place', async () => {
   await changeView(copy.root, ['**', '!/docs/'])
   await pruneOutOfView(copy.root, true)
-  copy.write({ 'art/a.psd': 'my own' })
+  copy.write({ 'art/a.psd': 'my own', 'odd: name. ': 'mine' })
   const change = await changeView(copy.root, [])
-  expect(change).toMatchObject({ ok: true, widened: true, setAside: { files: ['art/a.psd'], bytes: 6 } })
+  expect(change).toMatchObject({
+    ok: true,
+    widened: true,
+    setAside: { files: ['odd: name. ', 'art/a.psd'], bytes: 10 },
+  })
   expect(textOf('art/a.psd')).toBe('art')
   expect(has('LICENSE')).toBe(true)
   const folder = (change.ok && change.setAside?.folder) || ''

@@ -44,7 +44,9 @@ async function kelmSaysNarrowing(
       return { ...refusal, error: `${refusal.error}; nothing changed` }
     }
     // Unsaved files stay on disk when they leave; kept in for the question, they no longer hide a pure narrowing.
-    asked.push(...reading.leavingUnsaved.map(path => `!/${literalViewPath(path)}`))
+    // Whether blanks at the end are the name's own is not told.
+    const names = reading.leavingUnsaved.flatMap(path => [...new Set([path, path.trimEnd()])])
+    asked.push(...names.map(name => `!/${literalViewPath(name)}`))
   }
   return { error: 'kelm could not say what this change would do: nothing changed' }
 }

@@ -60,11 +60,11 @@ export function readViewSync(out: string): ViewSyncReading {
     } else if (line?.tagName === 'log' && typeof data.message === 'string') {
       const blocking = /^File has local changes: (.+) \(incoming size/.exec(data.message)?.[1]
       const unsaved =
-        /^Deleted (?:file is currently modified|directory has modified files) in file system: (.+?)\s*$/.exec(
+        /^Deleted (?:file is currently modified|directory has modified files) in file system: (.+?)[\r\n]*$/.exec(
           data.message,
         )?.[1]
-      if (blocking !== undefined) inTheWay.add(normalViewPath(blocking.trim()))
-      else if (unsaved !== undefined) leaving.add(normalViewPath(unsaved.trim()))
+      if (blocking !== undefined) inTheWay.add(normalViewPath(blocking))
+      else if (unsaved !== undefined) leaving.add(normalViewPath(unsaved))
     } else if (line?.tagName === 'complete') {
       reading.status = typeof data.status === 'number' ? data.status : -1
       const message = (data.error as { message?: unknown } | null | undefined)?.message
