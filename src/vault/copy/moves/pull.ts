@@ -74,9 +74,9 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
   if (tooMuch) return tooMuch
   await awaitOurPush(root)
   if (!isPublished(root)) return toOwnNewest(root, revision)
-  const reach = vaultReachable(root)
   const pin = revision ? await pinOf(root, (await saveSignature(root, revision)) ?? revision.trim()) : undefined
   const pulled = await holdingCopy(root, async project => {
+    const reach = vaultReachable(root)
     const sync = await pastAddedRules(root, () => syncOnce(root, { revision: pin, reach, ring }))
     return readSync(root, project, sync)
   })

@@ -55,8 +55,9 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   const wanted = [...new Set(changed)].filter(path => !isOurs(path) && inView(path))
   if (wanted.length === 0) return nothing
   const taken = await takePart(root, signature, wanted)
-  if (!taken.ok) return refused(taken.error || "could not take that save's files")
   const files = taken.taken ?? []
+  if (!taken.ok)
+    return { ...refused(taken.error || "could not take that save's files"), ...(files.length > 0 ? { files } : {}) }
   if (files.length === 0) return nothing
   keepNow()
 
@@ -65,6 +66,8 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   // All that differed, so that the place a file moved away from is saved too.
   const saved = await saveTheseFiles(root, message, wanted)
   if (!saved.ok) return { ...refused(saved.error || 'the restored files were not saved'), files }
+  // Restored private keys stay out of it; what somebody else saved a moment before is saved.
+  if (!saved.saved && saved.code !== 'already_saved') return { ok: true, files, saved: false }
   const published = isPublished(root)
   const push = published ? await pushNow(root) : undefined
   if (push && !push.ok) {
