@@ -8,6 +8,8 @@ import { type Run, readCopy } from '../run.ts'
 import { isOnline } from '../run-context.ts'
 import { learn, withVault } from '../vault.ts'
 
+const READ_AT_ONCE = 1000
+
 /** Saves newest first, along first parents. */
 export async function history(run: Run): Promise<void> {
   const { words, flags, values } = run.call
@@ -21,7 +23,8 @@ export async function history(run: Run): Promise<void> {
         : positionOf(copy).save?.id
     const most = Number(words[0] ?? 50)
     let count = 0
-    for (const save of keptLine(copy.store, named === undefined ? newest : findSave(copy, named).id, most)) {
+    const from = named === undefined ? newest : findSave(copy, named).id
+    for (const save of keptLine(copy.store, from, Math.min(most, READ_AT_ONCE))) {
       if (flags.has('--only-branch') && save.id === branch?.start?.save) return
       if (count++ < most) printSave(run.out, save)
       if (count >= most) return
