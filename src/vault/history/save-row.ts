@@ -29,7 +29,7 @@ export function parseHistoryJson(out: string, root: string, label = basename(roo
 
 export type SaveReader = { take(line: string): void; end(): SaveRow[] }
 
-/** Lines are read some at a time: in between the engine's answers each would cost far more. */
+/** Read together, lines cost half of what they do when each is read as it comes. */
 const LINES_A_STEP = 1000
 
 /** Gathers saves from output lines as they come. */

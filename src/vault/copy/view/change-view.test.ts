@@ -32,21 +32,28 @@ beforeEach(() => {
 
 test('narrowing leaves files on disk, and pruning deletes what a save holds', async () => {
   copy.write({ 'art/a.psd': 'edited', 'art/b.psd': 'never saved', 'art/made.tmp': 'made', '.quarnignore': '*.tmp' })
-  copy.write({ 'odd: name. ': 'edited' })
+  copy.write({ 'odd: name. ': 'edited', license: 'own' })
   mkdirSync(join(copy.root, 'app/other/.quarn'), { recursive: true })
   expect(await changeView(copy.root, ['**', '!/docs/'])).toEqual({
     ok: true,
     widened: false,
-    unsavedLeaving: ['art/a.psd', 'art/b.psd', 'odd: name. '],
+    unsavedLeaving: ['art/a.psd', 'art/b.psd', 'license', 'odd: name. '],
   })
   expect(textOf('art/a.psd')).toBe('edited')
   expect(readNarrowed(copy.root)).toHaveLength(1)
-  expect(viewDrift(copy.root).stillOnDisk).toEqual(['LICENSE', 'app', 'art', 'odd: name. '])
-  const unsaved = ['app/other', 'art/a.psd', 'art/b.psd', 'odd: name. ']
+  expect(viewDrift(copy.root).stillOnDisk).toEqual(['LICENSE', 'app', 'art', 'license', 'odd: name. '])
+  const unsaved = ['LICENSE', 'app/other', 'art/a.psd', 'art/b.psd', 'license', 'odd: name. ']
   expect(await pruneOutOfView(copy.root)).toMatchObject({ deleted: false, unsaved })
-  expect(has('LICENSE')).toBe(true)
+  expect(has('app/[slug].tsx')).toBe(true)
   expect(await pruneOutOfView(copy.root, true)).toMatchObject({ deleted: true, failed: [], unsaved })
-  expect(readdirSync(copy.root).filter(name => !name.startsWith('.'))).toEqual(['app', 'art', 'docs', 'odd: name. '])
+  expect(readdirSync(copy.root).filter(name => !name.startsWith('.'))).toEqual([
+    'LICENSE',
+    'app',
+    'art',
+    'docs',
+    'license',
+    'odd: name. ',
+  ])
   expect(readdirSync(join(copy.root, 'art'))).toEqual(['a.psd', 'b.psd'])
   expect(readdirSync(join(copy.root, 'app'))).toEqual(['other'])
 })

@@ -35,8 +35,21 @@ export async function unsavedOutside(copy: string): Promise<Outside> {
   const isAsSaved = (file: string) => held.has(file.toLowerCase()) && !edited.has(file.toLowerCase())
   const [listed, secret] = [ignoreTest(neverShareLines(copy) ?? []), ignoreTest(SECRET_AND_VCS)]
   const isMade = (file: string) => listed(file, false) && !secret(file, false)
-  const open = files.filter(file => !isAsSaved(file) && !isMade(file))
+  const twins = sameButForCase(files)
+  const open = files.filter(file => !twins.has(file) && !isAsSaved(file) && !isMade(file))
   const unedited = new Set(await uneditedSince(copy, open))
-  const unsaved = new Set(open.filter(file => !unedited.has(file)))
+  const unsaved = new Set([...twins, ...open.filter(file => !unedited.has(file))])
   return { ok: true, replaceable: files.filter(file => !unsaved.has(file)), unsaved: [...copies, ...unsaved].sort() }
+}
+
+/** Files whose names differ by letter case alone: the engine's answers don't tell them apart. */
+function sameButForCase(files: string[]): Set<string> {
+  const first = new Map<string, string>()
+  const twins = new Set<string>()
+  for (const file of files) {
+    const other = first.get(file.toLowerCase())
+    if (other === undefined) first.set(file.toLowerCase(), file)
+    else twins.add(other).add(file)
+  }
+  return twins
 }
