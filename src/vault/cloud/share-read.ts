@@ -17,10 +17,13 @@ export async function shareRead(
 ): Promise<Response> {
   const bearer = await shareBearer(slug)
   const answer = await fetch(address, { headers: { ...(bearer ? signedHeaders(bearer) : {}), ...headers } })
-  if (answer.status !== 401 || !bearer) return answer
-  await answer.body?.cancel()
-  forgetVaultJwt(scopes.get(slug)?.repository)
+  if (answer.status !== 401) return answer
+  if (bearer) forgetVaultJwt(scopes.get(slug)?.repository)
+  // A link that was public a moment ago may be private now.
+  scopes.delete(slug)
   const fresh = await shareBearer(slug)
+  if (!bearer && !fresh) return answer
+  await answer.body?.cancel()
   return fetch(address, { headers: { ...(fresh ? signedHeaders(fresh) : {}), ...headers } })
 }
 

@@ -22,6 +22,8 @@ const ann = member(cloud, 'Ann')
 
 const BIG = 'many lines of a larger file\n'.repeat(20_000)
 let project = ''
+/** The bundle that the first test makes of it, in parts. */
+const out = join(tempFolder('bundle'), 'notes.bundle')
 
 async function engine(...args: string[]): Promise<void> {
   expect(await kelm(project, args, { offline: !args.includes('push') && !args.includes('merge') })).toMatchObject({
@@ -70,7 +72,6 @@ function filesIn(folder: string): Record<string, string> {
 const saved = async (copy: string) => (await getHistory(copy)).map(({ message, branch }) => [message, branch])
 
 test('a project comes out of a bundle in parts with all it had, and can be published anew', async () => {
-  const out = join(tempFolder('bundle'), 'notes.bundle')
   writeFileSync(out, 'an older bundle that was one file')
   const made = await bundleCreate(project, { out, split: 100_000 })
   const branches = [
@@ -98,8 +99,6 @@ test('a project comes out of a bundle in parts with all it had, and can be publi
 })
 
 test('a damaged bundle is told and makes no project', async () => {
-  const out = join(tempFolder('bundle'), 'notes.bundle')
-  expect(await bundleCreate(project, { out, branches: ['side'], split: 100_000 })).toMatchObject({ ok: true, saves: 2 })
   const part = `${out}.3`
   const bytes = readFileSync(part)
   bytes[500] = (bytes[500] ?? 0) ^ 1

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { folderWith, member, writeAt } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
@@ -24,8 +24,9 @@ import { uninstallLocal } from './offload.ts'
 import { publishToHosted } from './publish-hosted.ts'
 import { republishFresh } from './republish.ts'
 import { restoreFromVault } from './restore-cloud-copy.ts'
+import { setVisibility } from './visibility.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
 const ben = member(cloud, 'Ben')
@@ -47,8 +48,35 @@ async function published(name: string, publicLink = false): Promise<{ folder: st
 
 const recordOf = (folder: string) => projectsNow().projects.find(({ path }) => path === folder)
 
+/** Ann's: the next tests lead it through what can become of a cloud copy. */
+let notes: Awaited<ReturnType<typeof published>>
+beforeAll(async () => {
+  become(ann)
+  notes = await published('Field Notes', true)
+})
+
+test('deleting asks the site who may, and a kept answer does not count', async () => {
+  const { folder } = notes
+  expect(await myRung(folder)).toMatchObject({ live: true, rung: 'write', may: { delete: true } })
+  await cloud.rule({ path: '/api/vault/role', times: 1, status: 502, json: { ok: false, error: 'the site is away' } })
+  expect(await deleteFromVault(folder)).toMatchObject({ ok: false, error: expect.stringContaining('could not ask') })
+  const role = { ok: true, role: 'write', may: { delete: 'yes' } }
+  await cloud.rule({ path: '/api/vault/role', times: 1, status: 200, json: role })
+  expect(await deleteFromVault(folder)).toMatchObject({ ok: false, code: 'rung_too_low' })
+  expect((await cloud.requests()).some(({ path }) => path === '/usage/forget')).toBe(false)
+})
+
+test('a take-down is told in its own words', async () => {
+  const { folder, id } = notes
+  expect(await takenDownReason(folder, 'some failure')).toBeNull()
+  await cloud.change('take-down', { project: id, sentence: 'taken down under our content policy: spam' })
+  expect(await takenDownReason(folder, 'some failure')).toContain('content policy')
+  expect(await goneOnVault(folder)).toBe(false)
+  await cloud.change('take-down', { project: id, sentence: '' })
+})
+
 test('a cloud copy is deleted, comes back with its history and its link, and the copy here stays', async () => {
-  const { folder, url, id } = await published('Comes Back', true)
+  const { folder, url, id } = notes
   startWatcher({ path: folder, autoVersion: true })
   const deleted = await deleteFromVault(folder)
   expect(deleted).toMatchObject({ ok: true, restoreUntil: expect.any(Number) })
@@ -70,20 +98,10 @@ test('a cloud copy is deleted, comes back with its history and its link, and the
   expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
 })
 
-test('deleting asks the site who may, and a kept answer does not count', async () => {
-  const { folder } = await published('Guarded')
-  expect(await myRung(folder)).toMatchObject({ live: true, rung: 'write', may: { delete: true } })
-  await cloud.rule({ path: '/api/vault/role', times: 1, status: 502, json: { ok: false, error: 'the site is away' } })
-  expect(await deleteFromVault(folder)).toMatchObject({ ok: false, error: expect.stringContaining('could not ask') })
-  const role = { ok: true, role: 'write', may: { delete: 'yes' } }
-  await cloud.rule({ path: '/api/vault/role', times: 1, status: 200, json: role })
-  expect(await deleteFromVault(folder)).toMatchObject({ ok: false, code: 'rung_too_low' })
-  expect((await cloud.requests()).some(({ path }) => path === '/usage/forget')).toBe(false)
-})
-
 test('a cloud copy that was deleted unknown to this copy is noted, and can be brought back', async () => {
-  const { folder, url, id } = await published('Lost Answer')
+  const { folder, url, id } = notes
   const restoreUntil = Math.ceil(Date.now() / 1000) * 1000 + 60_000
+  expect(await setVisibility(folder, 'private')).toMatchObject({ ok: true })
   await cloud.change('delete-project', { project: id, restoreUntil })
   expect(await deleteFromVault(folder)).toEqual({ ok: true, restoreUntil })
   changeProject(folder, record => {
@@ -94,9 +112,17 @@ test('a cloud copy that was deleted unknown to this copy is noted, and can be br
   expect(await goneOnVault(folder)).toBe(false)
 })
 
+test('a project found gone becomes a local one', async () => {
+  const { folder, id } = notes
+  changeProject(folder, record => void (record.remoteGoneAt = 5))
+  expect(await disconnectFromCloud(folder)).toEqual({ ok: true, wasPublished: true, cloudDeleted: true })
+  expect(recordOf(folder)).toMatchObject({ cloudDeletedAt: 5, repoId: id })
+  expect(recordOf(folder)?.vaultAt).toBeUndefined()
+  expect(await restoreFromVault(join(folder, 'none'))).toEqual({ ok: false, error: 'project not found' })
+})
+
 test('a project is published anew with its history set aside, and goes on being watched', async () => {
-  const { folder, url, id } = await published('Anew', true)
-  startWatcher({ path: folder, autoVersion: true })
+  const { folder, url, id } = notes
   changeProject(folder, record => void (record.autoVersion = true))
   const anew = await republishFresh(folder, { publicLink: true })
   expect(anew).toMatchObject({ ok: true, previousId: id, publicLink: true })
@@ -110,23 +136,6 @@ test('a project is published anew with its history set aside, and goes on being 
   expect(await republishFresh(folder)).toMatchObject({ ok: false, error: 'sign in first', archivedHistory: null })
   expect(repoIdOf(folder)).toEqual(expect.any(String))
   expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
-})
-
-test('a project found gone becomes a local one', async () => {
-  const { folder, id } = await published('Left')
-  changeProject(folder, record => void (record.remoteGoneAt = 5))
-  expect(await disconnectFromCloud(folder)).toEqual({ ok: true, wasPublished: true, cloudDeleted: true })
-  expect(recordOf(folder)).toMatchObject({ cloudDeletedAt: 5, repoId: id })
-  expect(recordOf(folder)?.vaultAt).toBeUndefined()
-  expect(await restoreFromVault(join(folder, 'none'))).toEqual({ ok: false, error: 'project not found' })
-})
-
-test('a take-down is told in its own words', async () => {
-  const { folder, id } = await published('Taken')
-  expect(await takenDownReason(folder, 'some failure')).toBeNull()
-  await cloud.change('take-down', { project: id, sentence: 'taken down under our content policy: spam' })
-  expect(await takenDownReason(folder, 'some failure')).toContain('content policy')
-  expect(await goneOnVault(folder)).toBe(false)
 })
 
 const SENT: OffloadState = { local: 'a'.repeat(64), remote: 'b'.repeat(64), localOnRemote: true }
