@@ -1,12 +1,9 @@
-import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { startCloud, type TestCloud } from '../../test/support/cloud.ts'
-import { HOUSE } from '../../test/support/person.ts'
-import { tempFolder } from '../../test/support/temp-folder.ts'
+import { type EngineCopy, engineCopy, newProject } from '../../test/support/engine.ts'
 
 type Json = Record<string, unknown>
 type Account = ReturnType<TestCloud['account']>
@@ -45,55 +42,34 @@ async function token(account: Account, scope: Json = { repository: '' }): Promis
   return String(json.token)
 }
 
-function kelm(folder: string, jwt: string | null, ...args: string[]): string {
-  const env = { ...process.env, ...cloud.env, ...(jwt && { VELLORAN_VAULT_JWT: jwt }) }
-  const all = [...(jwt ? [] : ['--offline']), '--non-interactive', ...args]
-  return execFileSync(join(HOUSE, 'bin', 'kelm'), all, {
-    cwd: folder,
-    env,
-    encoding: 'utf8',
-    stdio: ['ignore', 'pipe', 'pipe'],
-  })
-}
-
-type Published = { id: string; address: string; root: string }
+type Published = { id: string; address: string; copy: EngineCopy }
 let made = 0
 
 /** Publishes a new project of these files in the way the product does it. */
 async function publish(account: Account, files: Record<string, string>, intent: Json = {}): Promise<Published> {
   const address = `notes-${String(++made).padStart(12, '0')}`
-  const root = tempFolder('project')
-  kelm(root, null, 'repository', 'create', `${cloud.env.VELLORAN_VAULT_URL}/${address}`)
-  const id = readFileSync(join(root, '.quarn', 'id'))
-    .subarray(0, 16)
-    .toString('hex')
-  save(account, root, files)
+  const place = `${cloud.env.VELLORAN_VAULT_URL}/${address}`
+  const { id, ...copy } = await newProject(place)
+  await copy.save('a save', files)
   const placed = await ask(account.credential, 'POST', '/api/projects/intent', {
     name: address,
     publicLink: false,
     ...intent,
   })
   expect(placed.json).toMatchObject({ ok: true })
-  kelm(
-    tempFolder('register'),
-    await token(account),
-    'repository',
-    'create',
-    `${cloud.env.VELLORAN_VAULT_URL}/${address}`,
-    '--id',
-    id,
-  )
-  kelm(root, await token(account, { repository: id }), 'push')
-  return { id, address, root }
+  const register = engineCopy()
+  expect(await register.online(await token(account), 'repository', 'create', place, '--id', id)).toMatchObject(DONE)
+  expect(await copy.online(await token(account, { repository: id }), 'push')).toMatchObject(DONE)
+  return { id, address, copy }
 }
 
-function save(account: Account, root: string, files: Record<string, string>): void {
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, path)), { recursive: true })
-    writeFileSync(join(root, path), text)
-  }
-  kelm(root, null, 'stage', '.', '--scan')
-  kelm(root, null, '--identity', `${account.name} <${account.email}>`, 'commit', 'a save')
+const DONE = { status: 0 }
+
+async function cloned(jwt: string, id: string): Promise<EngineCopy> {
+  const parent = engineCopy()
+  const root = join(parent.root, 'copy')
+  expect(await parent.online(jwt, 'clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, root)).toMatchObject(DONE)
+  return engineCopy(root)
 }
 
 /** Opens a project's notification socket and gathers what it hears. */
@@ -168,7 +144,8 @@ test('a credential and a token open nothing but their own', async () => {
     ask(ben.credential, 'GET', `/v1/repositories/${other.id}/branches`),
   ])
   expect(refusals.map(({ status }) => status)).toEqual([403, 404, 404, 404, 409, 404, 404, 403, 401, 401, 401])
-  expect(() => kelm(tempFolder('theft'), ours, 'clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy')).toThrow()
+  const theft = await engineCopy().online(ours, 'clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy')
+  expect(theft.status).not.toBe(0)
 })
 
 test('a deleted project is gone for everybody, keeps its address, and comes back whole', async () => {
@@ -193,7 +170,7 @@ test('a change of access makes older tokens stale, tells the sockets, and holds 
   cloud.team('Pair', `${ann.email}:owner`, `${ben.email}:editor`)
   const { teams } = (await ask(ann.credential, 'GET', '/api/teams')).json as { teams: Json[] }
   const team = teams.find(({ name }) => name === 'Pair')!
-  const { id, root } = await publish(ann, { 'a.txt': 'one' }, { team: team.id })
+  const { id, copy: own } = await publish(ann, { 'a.txt': 'one' }, { team: team.id })
   const old = await token(ben, { repository: id })
   const socket = await listen(old, id)
   const protection = await ask(ann.credential, 'POST', '/api/vault/protect', {
@@ -207,25 +184,24 @@ test('a change of access makes older tokens stale, tells the sockets, and holds 
   expect(stale).toMatchObject({ status: 401, json: { code: 'token_stale', retry_after: 0 } })
   expect(stale.text).toContain('changed since this token was minted')
 
-  const copy = join(tempFolder('ben'), 'copy')
   const fresh = await token(ben, { repository: id })
-  kelm(dirname(copy), fresh, 'clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, copy)
-  save(ben, copy, { 'b.txt': 'two' })
-  expect(() => kelm(copy, fresh, 'push')).toThrow(/main is protected on this project/)
-  save(ann, root, { 'c.txt': 'three' })
-  expect(kelm(root, await token(ann, { repository: id }), 'push')).toContain('Pushed revision')
+  const copy = await cloned(fresh, id)
+  await copy.save('his', { 'b.txt': 'two' })
+  expect((await copy.online(fresh, 'push')).out).toContain('main is protected on this project')
+  await own.save('hers', { 'c.txt': 'three' })
+  expect((await own.online(await token(ann, { repository: id }), 'push')).out).toContain('Pushed revision')
 })
 
 test('a push taken for later is merged when the cloud comes back from a kill', async () => {
-  const { id, root } = await publish(ann, { 'a.txt': 'one' })
+  const { id, copy: own } = await publish(ann, { 'a.txt': 'one' })
   cloud.share(id, ben.email, 'write')
-  const copy = join(tempFolder('ben'), 'copy')
-  kelm(dirname(copy), await token(ben, { repository: id }), 'clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, copy)
-  save(ben, copy, { 'b.txt': 'two' })
-  kelm(copy, await token(ben, { repository: id }), 'push')
-  save(ann, root, { 'c.txt': 'three' })
+  const his = await token(ben, { repository: id })
+  const copy = await cloned(his, id)
+  await copy.save('his', { 'b.txt': 'two' })
+  expect(await copy.online(his, 'push')).toMatchObject(DONE)
+  await own.save('hers', { 'c.txt': 'three' })
   await cloud.switches({ pushes: { times: 1, whenBehind: 'later' }, landAfterMs: null })
-  const said = kelm(root, await token(ann, { repository: id }), 'push', '--fast-forward-merge')
+  const { out: said } = await own.online(await token(ann, { repository: id }), 'push', '--fast-forward-merge')
   expect(said).toContain('Accepted: merged onto the branch behind this answer.')
   await cloud.kill()
   await cloud.start()
