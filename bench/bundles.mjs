@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { build } from 'esbuild'
+import { bundleText } from '../tasks/bundle-text.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const MIB = 1024 * 1024
@@ -109,15 +109,5 @@ async function compiled(place) {
     const memory = process.resourceUsage().maxRSS / 1024
     console.log(JSON.stringify({ ms: performance.now() - start, memory }))
     process.exit()`
-  await build({
-    stdin: { contents, resolveDir: HOUSE, loader: 'ts' },
-    outfile,
-    bundle: true,
-    format: 'esm',
-    platform: 'node',
-    external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
-    banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
-    logLevel: 'error',
-  })
-  return outfile
+  return bundleText(contents, outfile)
 }

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
-import { build } from 'esbuild'
+import { bundleText } from '../tasks/bundle-text.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const KELM = join(HOUSE, 'bin', 'kelm')
@@ -100,17 +100,7 @@ async function compiled(place) {
       console.log(JSON.stringify(times))
       process.exit()
     }`
-  await build({
-    stdin: { contents, resolveDir: HOUSE, loader: 'ts' },
-    outfile,
-    bundle: true,
-    format: 'esm',
-    platform: 'node',
-    external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
-    banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
-    logLevel: 'error',
-  })
-  return outfile
+  return bundleText(contents, outfile)
 }
 
 async function timesOf(args, env) {

@@ -5,6 +5,7 @@ import { currentShareCredential } from '../cloud/credential.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { shellWord } from '../cloud/shell-word.ts'
 import { downloadVerdict, headWeight, type WeighedSubproject } from '../downloads/download-check.ts'
+import type { DownloadRefused } from '../downloads/download-refused.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -45,15 +46,7 @@ export type Installed =
     }
   | Refused
 
-type Refused = {
-  ok: false
-  error: string
-  code?: string
-  bytes?: number
-  limit?: number | null
-  free?: number | null
-  subprojects?: WeighedSubproject[]
-}
+type Refused = DownloadRefused & { subprojects?: WeighedSubproject[] }
 
 /** Brings a cloud project of the account here by its name. */
 export async function installFromVault(given: string, into?: string, options: InstallOptions = {}): Promise<Installed> {

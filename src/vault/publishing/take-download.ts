@@ -6,6 +6,7 @@ import { getPaths } from '../copy/view/get-paths.ts'
 import { type SetAsideRun, setAsideWords } from '../copy/view/set-aside.ts'
 import { firstThree } from '../copy/view/view-dry-run.ts'
 import { headWeight } from '../downloads/download-check.ts'
+import type { DownloadRefused } from '../downloads/download-refused.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -22,15 +23,7 @@ export type Taken =
   | { ok: true; written: number; bytes: number; setAside?: SetAsideRun; note?: string; keptNeverShare?: string[] }
   | Refused
 
-type Refused = {
-  ok: false
-  error: string
-  code?: string
-  bytes?: number
-  limit?: number | null
-  free?: number | null
-  keptNeverShare?: string[]
-}
+type Refused = DownloadRefused & { keptNeverShare?: string[] }
 
 /** Brings files down into a copy that holds none, or not all: one save whole, or chosen folders and files. */
 export async function takeDownload(given: string, request: TakeRequest, yes = false): Promise<Taken> {

@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { heldOpenWords } from '../../../base/held-open.ts'
 import { asFields, fieldsOf } from '../../cloud/json-of.ts'
 import { downloadVerdict } from '../../downloads/download-check.ts'
+import type { DownloadRefused } from '../../downloads/download-refused.ts'
 import { type SwitchProgress, tellSwitchProgress } from '../../engine/buses.ts'
 import { branchMemo, currentMemo } from '../../engine/copy-memos.ts'
 import { announceMoved } from '../../engine/history-moved.ts'
@@ -36,17 +37,7 @@ const HEALABLE_OFFLINE = [
 ]
 
 export type SwitchAnswer =
-  | { ok: true; branch: string; keptNeverShare?: string[] }
-  | {
-      ok: false
-      error: string
-      /** A refused download, with what it weighs and what stands against it. */
-      code?: string
-      bytes?: number
-      limit?: number | null
-      free?: number | null
-      keptNeverShare?: string[]
-    }
+  { ok: true; branch: string; keptNeverShare?: string[] } | (DownloadRefused & { keptNeverShare?: string[] })
 
 /** Moves a copy's working files to another branch, or to the newest save of its own. `yes` passes the download limit. */
 export function switchBranch(

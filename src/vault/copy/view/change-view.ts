@@ -1,3 +1,4 @@
+import type { DownloadRefused } from '../../downloads/download-refused.ts'
 import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
 import { cleanViewRules, explicitRule, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
 import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
@@ -24,14 +25,7 @@ export type ViewChange =
     }
   | ViewRefused
 
-export type ViewRefused = {
-  ok: false
-  error: string
-  code?: string
-  bytes?: number
-  limit?: number | null
-  free?: number | null
-}
+export type ViewRefused = DownloadRefused
 
 /** Changes what a copy takes in. An empty list takes in the whole project; `yes` passes the download limit. */
 export function changeView(copy: string, lines: string[], options: { yes?: boolean } = {}): Promise<ViewChange> {
