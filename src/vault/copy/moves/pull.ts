@@ -159,7 +159,8 @@ function remoteGone(root: string): PullResult {
 async function readClash(root: string, project: ProjectRuntime): Promise<'none' | 'kept' | { problem: string }> {
   delete project.superposed
   if (await detectConflict(root, project)) return { problem: project.detail ?? 'changed on both sides' }
-  if (!(await pushSuperposed(root, project))) return 'none'
+  // A clash of the two lists of clashes alone names no file, and its save waits for the next push.
+  if (!(await pushSuperposed(root, project)) && !project.superposed) return 'none'
   project.status = 'ready'
   return 'kept'
 }
