@@ -1,12 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
-import { repoIdAt } from '../../src/vault/engine/repo-id-at.ts'
-import { addFolder } from '../../src/vault/folders/add-folder.ts'
 import { addFromLink } from '../../src/vault/publishing/add-from-link.ts'
-import { publishToHosted } from '../../src/vault/publishing/publish-hosted.ts'
 import type { TestCloud } from './cloud.ts'
-import { folderWith, member, writeAt } from './member.ts'
+import { hostedProject } from './hosted-project.ts'
+import { member, writeAt } from './member.ts'
 import { become, type Person } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
 
@@ -27,18 +25,12 @@ export async function sharedProject(
   ...people: string[]
 ): Promise<SharedCopy[]> {
   const [owner, ...others] = people.map(person => member(cloud, person))
-  become(owner!)
-  const root = folderWith(name, files)
-  expect(await addFolder(root, { awaitImport: true })).toEqual({ ok: true })
-  const published = await publishToHosted(root, { publicLink: true })
-  expect(published, JSON.stringify(published)).toMatchObject({ ok: true })
+  const { folder: root, id, url } = await hostedProject(cloud, owner!, name, files, { publicLink: true })
   const copies = [sharedCopy(owner!, root)]
   for (const person of others) {
-    cloud.share(repoIdAt(root)!, `${person.name.toLowerCase()}@example.com`, 'write')
+    cloud.share(id, `${person.name.toLowerCase()}@example.com`, 'write')
     become(person)
-    const clone = await addFromLink(published.ok ? published.url : '', tempFolder(`copy-${person.name}`), {
-      take: 'all',
-    })
+    const clone = await addFromLink(url, tempFolder(`copy-${person.name}`), { take: 'all' })
     expect(clone, JSON.stringify(clone)).toMatchObject({ ok: true })
     copies.push(sharedCopy(person, clone.ok ? clone.path : ''))
   }

@@ -2,11 +2,12 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
-import { folderWith, member, writeAt } from '../../../test/support/member.ts'
+import { engineCopy, vaultToken } from '../../../test/support/engine.ts'
+import { hostedProject } from '../../../test/support/hosted-project.ts'
+import { member, writeAt } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { kelm } from '../engine/kelm.ts'
-import { addFolder } from '../folders/add-folder.ts'
 import { getHistory } from '../history/history-window.ts'
 import { projectsNow } from '../projects/projects-file.ts'
 import { startVault } from '../start.ts'
@@ -25,41 +26,32 @@ let project = ''
 /** The bundle that the first test makes of it, in parts. */
 const out = join(tempFolder('bundle'), 'notes.bundle')
 
-async function engine(...args: string[]): Promise<void> {
-  expect(await kelm(project, args, { offline: !args.includes('push') && !args.includes('merge') })).toMatchObject({
-    ok: true,
-  })
-}
-
-async function save(message: string, files: Record<string, string> = {}): Promise<void> {
-  for (const [path, text] of Object.entries(files)) writeAt(join(project, path), text)
-  await engine('stage', '.', '--scan')
-  await engine('--identity', 'Ann', 'commit', message)
-}
-
 /** A hosted project with a branch that was merged, one that was not, and a moved file. */
 beforeAll(async () => {
-  startVault()
   become(ann)
-  project = folderWith('Field Notes', { 'a.txt': 'one\n', 'big.txt': BIG })
-  expect(await addFolder(project, { awaitImport: true })).toEqual({ ok: true })
-  await engine('branch', 'create', 'side')
-  await save('on main', { 'a.txt': 'two\n' })
-  expect(await publishToHosted(project)).toMatchObject({ ok: true })
-  await engine('branch', 'switch', 'side')
-  await save('on the side', { 'side.txt': 'side\n' })
-  await engine('push')
-  await engine('branch', 'switch', 'main')
-  await engine('--identity', 'Ann', 'branch', 'merge', 'side', '--message', 'merged')
+  startVault()
+  const hosted = await hostedProject(cloud, ann, 'Field Notes', { 'a.txt': 'one\n', 'big.txt': BIG })
+  project = hosted.folder
+  const copy = engineCopy(project)
+  const token = await vaultToken(cloud, ann.env.VELLORAN_TOKEN ?? '', hosted.id)
+  const push = async () => expect(await copy.online(token, 'push')).toMatchObject({ status: 0 })
+  await copy.run('branch', 'create', 'side')
+  await copy.save('on main', { 'a.txt': 'two\n' })
+  await push()
+  await copy.run('branch', 'switch', 'side')
+  await copy.save('on the side', { 'side.txt': 'side\n' })
+  await push()
+  await copy.run('branch', 'switch', 'main')
+  await copy.online(token, '--identity', 'Ann', 'branch', 'merge', 'side', '--message', 'merged')
   mkdirSync(join(project, 'moved'))
   renameSync(join(project, 'big.txt'), join(project, 'moved/big.txt'))
-  await save('moved')
-  await engine('push')
-  await engine('branch', 'create', 'idea')
-  await engine('branch', 'switch', 'idea')
-  await save('an idea', { 'idea.txt': 'idea\n' })
-  await engine('push')
-  await engine('branch', 'switch', 'main')
+  await copy.save('moved')
+  await push()
+  await copy.run('branch', 'create', 'idea')
+  await copy.run('branch', 'switch', 'idea')
+  await copy.save('an idea', { 'idea.txt': 'idea\n' })
+  await push()
+  await copy.run('branch', 'switch', 'main')
 })
 
 function filesIn(folder: string): Record<string, string> {

@@ -2,12 +2,12 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
-import { folderWith, member, writeAt } from '../../../test/support/member.ts'
+import { type HostedProject, hostedProject } from '../../../test/support/hosted-project.ts'
+import { member, writeAt } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { fetchShareIndex } from '../cloud/share-listing.ts'
 import { kelm } from '../engine/kelm.ts'
-import { addFolder } from '../folders/add-folder.ts'
 import { setViewRules } from '../history/view-rules-file.ts'
 import { myRung } from '../projects/access.ts'
 import { goneOnVault, takenDownReason } from '../projects/gone-on-vault.ts'
@@ -39,20 +39,12 @@ afterAll(() => {
   for (const { path } of projectsNow().projects) stopWatcher(path)
 })
 
-async function published(name: string, publicLink = false): Promise<{ folder: string; url: string; id: string }> {
-  const folder = folderWith(name, { 'a.txt': 'one\n' })
-  await addFolder(folder, { awaitImport: true })
-  const answer = await publishToHosted(folder, { publicLink })
-  return { folder, url: answer.ok ? answer.url : '', id: repoIdOf(folder)! }
-}
-
 const recordOf = (folder: string) => projectsNow().projects.find(({ path }) => path === folder)
 
 /** Ann's: the next tests lead it through what can become of a cloud copy. */
-let notes: Awaited<ReturnType<typeof published>>
+let notes: HostedProject
 beforeAll(async () => {
-  become(ann)
-  notes = await published('Field Notes', true)
+  notes = await hostedProject(cloud, ann, 'Field Notes', { 'a.txt': 'one\n' }, { publicLink: true })
 })
 
 test('deleting asks the site who may, and a kept answer does not count', async () => {
@@ -153,7 +145,7 @@ test.each<[string, Partial<OffloadState>, string | null]>([
 })
 
 test('a copy goes from this machine only once the vault holds all of it', async () => {
-  const { folder, url } = await published('Offloaded', true)
+  const { folder, url } = await hostedProject(cloud, ann, 'Offloaded', { 'a.txt': 'one\n' }, { publicLink: true })
   writeAt(join(folder, 'b.txt'), 'not saved\n')
   expect(await uninstallLocal(folder)).toMatchObject({ error: expect.stringContaining('1 file has changed') })
   await publishToHosted(folder)

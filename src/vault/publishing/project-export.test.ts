@@ -2,17 +2,14 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
-import { folderWith, member } from '../../../test/support/member.ts'
-import { become } from '../../../test/support/person.ts'
+import { hostedProject } from '../../../test/support/hosted-project.ts'
+import { member } from '../../../test/support/member.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { boardJwt } from '../cloud/vault-tokens.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
-import { addFolder } from '../folders/add-folder.ts'
 import { vaultSend } from '../projects/vault-requests.ts'
 import { archiveProject } from './archive-project.ts'
 import { projectExport } from './project-export.ts'
-import { publishToHosted } from './publish-hosted.ts'
 import { type BoardAnswer, type BoardThread, joinTeamBoards, resetForTests } from './team-board.ts'
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
@@ -22,11 +19,9 @@ const team = cloud.team('Writers', 'ann@example.com:admin')
 const project = { root: '', id: '' }
 
 beforeAll(async () => {
-  become(ann)
-  project.root = folderWith('Field Notes', { 'a.txt': 'one\n', 'docs/b.txt': 'two\n' })
-  await addFolder(project.root, { awaitImport: true })
-  expect(await publishToHosted(project.root, { team })).toMatchObject({ ok: true })
-  project.id = repoIdAt(project.root)!
+  const files = { 'a.txt': 'one\n', 'docs/b.txt': 'two\n' }
+  const { folder, id } = await hostedProject(cloud, ann, 'Field Notes', files, { team })
+  Object.assign(project, { root: folder, id })
 })
 
 /** The board's own routes. */

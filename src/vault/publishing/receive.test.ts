@@ -2,12 +2,12 @@ import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
-import { folderWith, member } from '../../../test/support/member.ts'
+import { hostedProject } from '../../../test/support/hosted-project.ts'
+import { member } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { downloadLimitSet } from '../cloud/engine-settings.ts'
 import { partialDownloads } from '../downloads/partial-downloads.ts'
-import { addFolder } from '../folders/add-folder.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { rememberedLink, rememberLink } from '../projects/link-ids.ts'
 import { projectsNow } from '../projects/projects-file.ts'
@@ -15,7 +15,6 @@ import { repoIdOf } from '../projects/repo-id.ts'
 import { addFromLink } from './add-from-link.ts'
 import { installFromVault } from './install.ts'
 import { previewLink } from './preview-link.ts'
-import { publishToHosted } from './publish-hosted.ts'
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 // The engine's own floor would stop a small disk first.
@@ -28,11 +27,8 @@ const FILES = { 'a.txt': 'one\n', 'docs/b.txt': 'two\n', 'docs/c.txt': 'three\n'
 const shared = { link: '', id: '', address: '' }
 
 beforeAll(async () => {
-  become(ann)
-  const folder = folderWith('Shared Notes', FILES)
-  await addFolder(folder, { awaitImport: true })
-  const published = await publishToHosted(folder, { publicLink: true })
-  Object.assign(shared, { link: published.ok && published.url, id: repoIdOf(folder), address: slugFor(folder) })
+  const { folder, id, url } = await hostedProject(cloud, ann, 'Shared Notes', FILES, { publicLink: true })
+  Object.assign(shared, { link: url, id, address: slugFor(folder) })
 })
 
 beforeEach(async () => {
@@ -113,13 +109,9 @@ test('a project over the download limit comes without its files; one that has no
 })
 
 test('a link that now names another project does not leave the old one here', async () => {
-  become(ann)
-  const other = folderWith('Other', { 'other.txt': 'other\n' })
-  await addFolder(other, { awaitImport: true })
-  await publishToHosted(other, { publicLink: true })
-  const otherId = repoIdOf(other)!
+  const other = await hostedProject(cloud, ann, 'Other', { 'other.txt': 'other\n' }, { publicLink: true })
   become(ben)
-  rememberLink(shared.address, otherId)
+  rememberLink(shared.address, other.id)
   const parent = tempFolder('moved')
   const received = await addFromLink(shared.link, parent, { take: 'all' })
   expect(received.ok && repoIdOf(received.path)).toBe(shared.id)

@@ -2,11 +2,11 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
+import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { folderWith, member, writeAt } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { addFolder } from '../folders/add-folder.ts'
 import { projectStatus } from '../history/project-status.ts'
 import { projectLinks } from '../projects/links.ts'
 import { projectsNow } from '../projects/projects-file.ts'
@@ -14,7 +14,6 @@ import { markUnpushed } from '../projects/push-records.ts'
 import { startVault } from '../start.ts'
 import { uninstallLocal } from './offload.ts'
 import { placeSubproject } from './place-subproject.ts'
-import { publishToVault } from './publish.ts'
 import { createSubproject } from './subproject.ts'
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
@@ -25,9 +24,9 @@ const team = cloud.team('Painters', 'ann@example.com:admin')
 let project = ''
 
 beforeAll(async () => {
-  startVault()
   become(ann)
-  project = folderWith('Game', {
+  startVault()
+  const files = {
     'a.txt': 'one\n',
     'art/raw/b.txt': 'two\n',
     'art/raw/deep/c.txt': 'three\n',
@@ -35,9 +34,8 @@ beforeAll(async () => {
     'art/raw/node_modules/x/index.js': 'x\n',
     'sound/d.txt': 'four\n',
     '.quarnignore': 'node_modules/\n\n# our own\n.env\n',
-  })
-  await addFolder(project, { awaitImport: true })
-  expect(await publishToVault(project, { team })).toMatchObject({ ok: true })
+  }
+  project = (await hostedProject(cloud, ann, 'Game', files, { team })).folder
 })
 
 const read = (path: string) => readFileSync(join(project, path), 'utf8')
