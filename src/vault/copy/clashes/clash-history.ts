@@ -49,8 +49,17 @@ export type ClashHistoryOptions = {
 
 type Row = Pick<ClashEntry, 'kept' | 'versions'> & Omit<PastClash, 'kept' | 'versions'>
 
+export type ClashesWithSaves = { open: Row[]; settled: Row[]; read: number; more: boolean }
+
 /** The open clashes of a project and, when asked, its past ones. */
 export async function superposedClashes(root: string, options: ClashHistoryOptions = {}): Promise<ClashHistory> {
+  const { open, settled, read, more } = await clashesWithSaves(root, options)
+  const [openClashes, past] = await Promise.all([label(root, open), label(root, settled)])
+  return { ok: true, open: openClashes, settled: past, read, more }
+}
+
+/** The same without the labels of the sides, which take more reads than all the rest. */
+export async function clashesWithSaves(root: string, options: ClashHistoryOptions = {}): Promise<ClashesWithSaves> {
   const only = options.path?.replaceAll('\\', '/').replace(/^\.\//, '')
   const considered = (path: string) => only === undefined || path === only
   const open = await openRows(root, considered)
@@ -58,8 +67,7 @@ export async function superposedClashes(root: string, options: ClashHistoryOptio
     ? await pastRows(root, considered, options)
     : { opened: new Map(), settled: [], read: 0, more: false }
   for (const row of open) row.opened = past.opened.get(row.path) ?? null
-  const [openClashes, settled] = await Promise.all([label(root, open), label(root, past.settled.reverse())])
-  return { ok: true, open: openClashes, settled, read: past.read, more: past.more }
+  return { open, settled: past.settled.reverse(), read: past.read, more: past.more }
 }
 
 async function openRows(root: string, considered: (path: string) => boolean): Promise<Row[]> {
@@ -87,9 +95,13 @@ async function pastRows(
   const opened = new Map<string, SaveMark>()
   const settled: Row[] = []
   let before = emptyRecord()
-  for (const entry of history.entries.toReversed()) {
+  const entries = history.entries.toReversed()
+  const texts = await fewAtATime(entries, READS_AT_ONCE, entry =>
+    textAtRevision(root, SUPERPOSED_FILE, entry.signature),
+  )
+  for (const [at, entry] of entries.entries()) {
     const mark = { save: entry.signature, number: entry.version, by: '', date: entry.date }
-    const text = await textAtRevision(root, SUPERPOSED_FILE, entry.signature)
+    const text = texts[at] ?? null
     // A record that can't be read just now must not look as if everything had been settled.
     const record = text === null && !entry.change.startsWith('D') ? before : parseRecord(text)
     for (const path of Object.keys(record.paths)) if (considered(path) && !before.paths[path]) opened.set(path, mark)

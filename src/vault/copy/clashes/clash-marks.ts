@@ -4,7 +4,7 @@ import { fileInCurrentSave } from '../../history/file-in-version.ts'
 import { readPosition } from '../../history/position.ts'
 import type { SaveRow } from '../../history/save-row.ts'
 import { SUPERPOSED_FILE } from '../record/superposition-record.ts'
-import { type ClashHistory, superposedClashes } from './clash-history.ts'
+import { type ClashesWithSaves, clashesWithSaves } from './clash-history.ts'
 
 /** What a save did to a clash that was kept side by side. */
 export type ClashMark = { clash: 'opened' | 'settled'; clashOpen?: true }
@@ -47,15 +47,15 @@ export async function clashMarks(copy: string): Promise<ClashMarks> {
 async function readMarks(copy: string, before: ClashMarks): Promise<ClashMarks> {
   try {
     if (!(await hasRecord(copy))) return new Map()
-    const here = await superposedClashes(copy, { all: true, local: true })
+    const here = await clashesWithSaves(copy, { all: true, local: true })
     const isWhole = here.open.every(clash => clash.opened)
-    return marksOf(isWhole ? here : await superposedClashes(copy, { all: true }))
+    return marksOf(isWhole ? here : await clashesWithSaves(copy, { all: true }))
   } catch {
     return before
   }
 }
 
-function marksOf({ open, settled }: ClashHistory): ClashMarks {
+function marksOf({ open, settled }: ClashesWithSaves): ClashMarks {
   const marks: ClashMarks = new Map()
   for (const clash of settled) {
     if (clash.settled) marks.set(clash.settled.save.toLowerCase(), { clash: 'settled' })
