@@ -8,13 +8,17 @@ import { runtimeOf } from '../src/vault/projects/runtime.ts'
 import { startVault } from '../src/vault/start.ts'
 import { startWatcher, stopWatcher } from '../src/vault/watching/folder-watch.ts'
 import { startCloud } from './support/cloud.ts'
+import { RESIDENT_ENGINE } from './support/real-copy.ts'
 import { type SharedCopy, sharedProject } from './support/shared-project.ts'
 
 const KEY = '-----BEGIN PRIVATE KEY-----\n'
 
 vi.setConfig({ testTimeout: 120_000 })
 const cloud = await startCloud()
-beforeAll(startVault)
+beforeAll(() => {
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+})
 
 test('what Ann writes is saved and sent by itself, and joins what Bob has not saved yet', async () => {
   const files = { 'a.md': 'a', 'b.md': 'b' }
@@ -39,6 +43,7 @@ test('what Ann writes is saved and sent by itself, and joins what Bob has not sa
   await cloud.kill()
   ann.write('a.md', 'offline')
   expect(await ann.does(root => saveNow(root))).toMatchObject({ ok: true, saved: true })
-  expect(project).toMatchObject({ pushPending: true, detail: 'saved here, uploads when the vault is reachable' })
+  // That the vault is gone is noticed before or during the push.
+  expect(project).toMatchObject({ pushPending: true, detail: expect.stringMatching(/^saved here[,;]/) })
   expect(ann.does(lastPushOf).unsentSince).toEqual(expect.any(Number))
 })

@@ -9,10 +9,14 @@ import { swapSuperposition } from '../src/vault/copy/record/swap.ts'
 import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
 import { startVault } from '../src/vault/start.ts'
 import { startCloud } from './support/cloud.ts'
+import { RESIDENT_ENGINE } from './support/real-copy.ts'
 import { type SharedCopy, sharedProject } from './support/shared-project.ts'
 
 const cloud = await startCloud()
-beforeAll(startVault)
+beforeAll(() => {
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+})
 
 const FIRST = 'one\ntwo\nthree\nfour\nfive\n'
 const ANNS = FIRST.replace('two', 'two by ann')

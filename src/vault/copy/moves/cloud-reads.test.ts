@@ -2,6 +2,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
+import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { startVault } from '../../start.ts'
@@ -12,6 +13,7 @@ import { pushNow } from './push-now.ts'
 const cloud = await startCloud()
 
 test('the cloud tells what a save changed, and gives a file as it was then', async () => {
+  Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
   const files = { 'docs/read me.txt': 'one\n', 'b.txt': 'one\n' }
   const [ann] = (await sharedProject(cloud, 'Plans', files, 'Ann')) as [SharedCopy]
