@@ -1,11 +1,14 @@
 import { withClashMarks } from './copy/clashes/clash-marks.ts'
 import { setEngineDefaults } from './engine/kelm-env.ts'
+import { joinStopVault } from './engine/stopping.ts'
 import { traceHttp } from './engine/trace.ts'
 import { addRowLayer } from './history/row-layers.ts'
+import { endProbes } from './projects/reachability.ts'
 
 /** Makes the vault ready in a process that only reads copies: enough for that, and a tenth of the code. */
 export function startReading(): void {
   setEngineDefaults()
   addRowLayer('clashes', withClashMarks)
+  joinStopVault('looks for the vault', endProbes)
   traceHttp()
 }

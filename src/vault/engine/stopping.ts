@@ -1,7 +1,14 @@
 import { stopResidents } from './resident-call.ts'
 
 /** What ends with the vault, in this order; the resident engines end last. */
-const ENDINGS = ['folder watches', 'quiet times', 'follow timers', 'doorbells', 'early reads'] as const
+const ENDINGS = [
+  'folder watches',
+  'quiet times',
+  'follow timers',
+  'doorbells',
+  'early reads',
+  'looks for the vault',
+] as const
 
 export type EndingName = (typeof ENDINGS)[number]
 

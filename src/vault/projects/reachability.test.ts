@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { resetForTests, unreachableWhy, vaultReachable } from './reachability.ts'
+import { endProbes, resetForTests, unreachableWhy, vaultReachable } from './reachability.ts'
 
 let server: Server
 let asked: string[]
@@ -62,4 +62,13 @@ test('a host that refuses connections is asked twice, and again after 5 s', asyn
 
 test('an address that no run would use counts as reachable, so that the run tells why', async () => {
   expect(await vaultReachable(copyOf('vellorans://elsewhere.example'))).toBe(true)
+})
+
+test('a process that ends does not wait for a silent host', async () => {
+  server.removeAllListeners('request')
+  const start = Date.now()
+  const looking = vaultReachable(root)
+  setTimeout(endProbes, 50)
+  expect(await looking).toBe(false)
+  expect(Date.now() - start).toBeLessThan(1000)
 })

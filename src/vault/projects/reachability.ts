@@ -11,6 +11,12 @@ const SECOND_TRY_MS = 250
 export type Probe = { ok: true } | { ok: false; why: string }
 
 const probed = new Map<string, { at: number; probe: Probe }>()
+let ending = new AbortController()
+
+/** Gives up every look that is under way: a process that has answered does not wait for a silent host. */
+export function endProbes(): void {
+  ending.abort()
+}
 
 /**
  * Whether the host of a project's vault answers at all. True also for an address that no run would use, so that the
@@ -37,7 +43,7 @@ export function unreachableWhy(root: string): string | undefined {
 export async function probeHost(host: string, tls = true): Promise<Probe> {
   const address = `${tls ? 'https' : 'http'}://${host}/`
   if ((await whySilent(address)) === undefined) return { ok: true }
-  await sleep(SECOND_TRY_MS)
+  if (!ending.signal.aborted) await sleep(SECOND_TRY_MS)
   const why = await whySilent(address)
   return why === undefined ? { ok: true } : { ok: false, why: `HEAD ${address} failed twice (${why})` }
 }
@@ -49,7 +55,7 @@ async function whySilent(address: string): Promise<string | undefined> {
       method: 'HEAD',
       headers: clientHeaders(),
       redirect: 'manual',
-      signal: AbortSignal.timeout(PROBE_MS),
+      signal: AbortSignal.any([AbortSignal.timeout(PROBE_MS), ending.signal]),
     })
     return undefined
   } catch (error) {
@@ -70,4 +76,5 @@ function parsed(address: string): URL | undefined {
 
 export function resetForTests(): void {
   probed.clear()
+  ending = new AbortController()
 }
