@@ -22,16 +22,12 @@ export function makeAccount(state: CloudState, name: string, email: string): { a
   return { account, credential: newCredential(state, account.id) }
 }
 
-export function newCredential(state: CloudState, account: string): string {
+function newCredential(state: CloudState, account: string): string {
   const credential = randomBytes(32).toString('hex')
   state
     .prepare('INSERT INTO credentials (hash, account, made) VALUES (?, ?, ?)')
     .run(credentialHash(credential), account, Date.now())
   return credential
-}
-
-export function revokeCredential(state: CloudState, credential: string): void {
-  state.prepare('DELETE FROM credentials WHERE hash = ?').run(credentialHash(credential))
 }
 
 export function accountOfCredential(state: CloudState, credential: string): Account | undefined {
