@@ -82,9 +82,7 @@ async function settle(
   // A waiting merge would refuse the save, with the clashes already gone from the folder.
   if (await waitingMerge(root))
     throw new SettleRefusal('a merge waits here: finish it first (quarn resolve), then settle')
-  const lost = paths.find(path => carrySwappedEdits(root).failed.has(path))
-  if (lost) throw new SettleRefusal(`the edits at ${lost} could not be kept, so nothing was settled`)
-
+  keepShownEdits(root, paths)
   const plans: SettlePlan[] = []
   try {
     const myIds = myIdentityIds()
@@ -108,6 +106,11 @@ async function settle(
 
 /** Settles the files one by one, noting each in both records at once, so that a failure leaves the others open and whole. */
 function applyAll(root: string, plans: SettlePlan[]): string[] {
+  // The person may have gone on writing while the plans were made.
+  keepShownEdits(
+    root,
+    plans.map(plan => plan.path),
+  )
   const staged = [SUPERPOSED_FILE]
   for (const plan of plans) {
     const swaps = readSwaps(root)
@@ -122,6 +125,12 @@ function applyAll(root: string, plans: SettlePlan[]): string[] {
     writeSuperposed(root, record)
   }
   return staged
+}
+
+function keepShownEdits(root: string, paths: string[]): void {
+  const { failed } = carrySwappedEdits(root)
+  const lost = paths.find(path => failed.has(path))
+  if (lost) throw new SettleRefusal(`the edits at ${lost} could not be kept, so nothing was settled`)
 }
 
 function messageFor(plans: SettlePlan[], choice: SettleChoice): string {
