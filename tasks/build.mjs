@@ -1,5 +1,15 @@
 // Bundles the programs into dist/. Each program lies three folders deep, which tells it that it is a development build.
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
@@ -29,7 +39,24 @@ const PROGRAMS = [
     // One file each: to load several costs these short programs more than to run.
     splitting: false,
   },
-  { name: 'kelm', out: 'dist/stand-ins/kelm', entries: { kelm: 'stand-ins/kelm/kelm.ts' } },
+  {
+    name: 'kelm',
+    out: 'dist/stand-ins/kelm',
+    entries: { kelm: 'stand-ins/kelm/kelm.ts' },
+    // It is started thousands of times for moments only, and starts soonest as one short file of the older module form.
+    form: {
+      format: 'cjs',
+      splitting: false,
+      minify: true,
+      outExtension: { '.js': '.cjs' },
+      external: ['bindings'],
+      supported: { 'dynamic-import': false },
+      define: { 'import.meta.url': '__filename' },
+      banner: {},
+    },
+    // The product tells a new engine by the time of its program file.
+    startedBy: 'bin/kelm',
+  },
   { name: 'cloud', out: 'dist/stand-ins/cloud', entries: { cloud: 'stand-ins/cloud/cloud.ts' } },
 ]
 
@@ -61,22 +88,30 @@ export async function buildAll(names = []) {
         sourcemap: true,
         logLevel: 'warning',
         write: false,
+        ...program.form,
       })
-      replaceWhole(built.outputFiles)
+      const isNew = replaceWhole(built.outputFiles)
+      if (isNew && program.startedBy) utimesSync(join(HOUSE, program.startedBy), new Date(), new Date())
     }),
   )
   for (const { out } of asked) dropOldParts(join(HOUSE, out))
 }
 
-/** A program that starts during a build finds either its old file or the new one, never half of one. Parts go first. */
+/**
+ * A program that starts during a build finds either its old file or the new one, never half of one. Parts go first.
+ * Answers whether any file is another one than before.
+ */
 function replaceWhole(files) {
+  let isNew = false
   const entriesLast = [...files].sort((a, b) => Number(/[/\\]chunk-/.test(b.path)) - Number(/[/\\]chunk-/.test(a.path)))
   for (const { path, contents } of entriesLast) {
+    isNew ||= !existsSync(path) || !readFileSync(path).equals(contents)
     mkdirSync(dirname(path), { recursive: true })
     const beside = `${path}.${process.pid}.new`
     writeFileSync(beside, contents)
     renameSync(beside, path)
   }
+  return isNew
 }
 
 /** Shared parts are named after their content, so each build leaves those of the one before behind. */

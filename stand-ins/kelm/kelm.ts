@@ -1,9 +1,7 @@
+#!/usr/bin/env node
 import { runOnce } from './one-run.ts'
 import { serve } from './resident.ts'
 
 const argv = process.argv.slice(2)
-if (argv.includes('--stdio')) {
-  await serve(argv.includes('--json'))
-} else {
-  process.exitCode = await runOnce({ argv, folder: process.cwd(), env: process.env })
-}
+if (argv.includes('--stdio')) void serve(argv.includes('--json'))
+else void runOnce({ argv, folder: process.cwd(), env: process.env }).then(status => (process.exitCode = status))

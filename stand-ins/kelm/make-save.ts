@@ -1,6 +1,6 @@
-import { randomBytes } from 'node:crypto'
 import { fact, setFact, sql } from '../store/database.ts'
 import { editList, type FileEntry } from '../store/file-lists.ts'
+import { newId } from '../store/hashes.ts'
 import { makeSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 import { linksNow, positionOf, setPosition, waitingMerge, workingFiles } from './position.ts'
@@ -18,7 +18,7 @@ export function saveStaged(
   const moves = pairMoves(staged)
   const edits = staged.map(({ path, before, after }): [string, FileEntry | undefined] => {
     if (!after) return [path, undefined]
-    const id = after.id ?? before?.id ?? moves.get(path)?.before?.id ?? newFileId()
+    const id = after.id ?? before?.id ?? moves.get(path)?.before?.id ?? newId()
     return [
       path,
       { hash: after.hash, id, size: after.size, ...(after.executable ? { executable: true as const } : {}) },
@@ -46,12 +46,4 @@ export function saveStaged(
   for (const table of ['staged', 'clash']) sql(store, `delete from ${table}`).run()
   for (const name of ['links', 'merge', 'marks']) setFact(store, name, undefined)
   return save
-}
-
-/** Never zeros only at the front: callers read that as a file that is gone. */
-function newFileId(): string {
-  for (;;) {
-    const id = randomBytes(16).toString('hex')
-    if (!id.startsWith('00000000')) return id
-  }
 }

@@ -1,5 +1,5 @@
 import { type Store, sql } from './database.ts'
-import { hashOf } from './pieces.ts'
+import { hashOf } from './hashes.ts'
 
 export type Branch = {
   id: string

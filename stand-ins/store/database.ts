@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import type Database from 'better-sqlite3-multiple-ciphers'
+import Database from 'better-sqlite3-multiple-ciphers'
 
 /**
  * One store: saves, their file lists and the content of files, in one SQLite database. Its journal lets readers go on
@@ -27,13 +27,13 @@ const TABLES = `
   create table if not exists fact (name text primary key, value text not null) without rowid;
 `
 
-/** Loaded the short way, and its native part without a search: both take a good part of a short run. */
-const load = createRequire(import.meta.url)
-const PACKAGE = 'better-sqlite3-multiple-ciphers'
+/** The package's native part, named so that it is not searched for, which takes a good part of a short run. */
+const NATIVE = 'better-sqlite3-multiple-ciphers/build/Release/better_sqlite3.node'
+let native: string | undefined
 
 export function openDatabase(file: string, timeout: number): Database.Database {
-  const Opened = load(PACKAGE) as typeof Database
-  return new Opened(file, { timeout, nativeBinding: load.resolve(`${PACKAGE}/build/Release/better_sqlite3.node`) })
+  native ??= createRequire(import.meta.url).resolve(NATIVE)
+  return new Database(file, { timeout, nativeBinding: native })
 }
 
 /** How long a writer waits for another one; writers hold the database for moments only. */

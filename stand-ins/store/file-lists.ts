@@ -1,5 +1,5 @@
 import { type Store, sql } from './database.ts'
-import { hashOf } from './pieces.ts'
+import { hashOf } from './hashes.ts'
 
 /**
  * The file list of a save: one list for each folder, each under the hash of its own text, so that saves share what did
@@ -15,7 +15,8 @@ export type FileChange = { path: string; before: FileEntry | undefined; after: F
 
 type Row = [name: string, hash: string, size: number, id?: string, executable?: 1]
 
-export const EMPTY_LIST = hashOf('[]')
+/** The hash of `[]`. */
+export const EMPTY_LIST = '4f53cda18c2baa0c0354bb5f9a3ecbe5ed12ab4d8e11ba873c2f11161202b945'
 
 /** Lists never change, so those read stay at hand; a resident engine asks for the same ones again and again. */
 const MOST_AT_HAND = 400_000

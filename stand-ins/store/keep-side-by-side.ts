@@ -1,6 +1,6 @@
-import { createHash, randomBytes } from 'node:crypto'
 import type { Store } from './database.ts'
 import { type FileEntry, fileAt } from './file-lists.ts'
+import { hashOf, newId } from './hashes.ts'
 import type { Merged } from './merge-lists.ts'
 import { keepBytes, readPiece } from './pieces.ts'
 import { metadataOf, type Save } from './saves.ts'
@@ -39,7 +39,7 @@ export function keepSideBySide(
     const against = mine ? kept.id : other.id
     if (mine && theirs) {
       const at = versionPath(path, version.by, taken)
-      merged.edits.set(at, { ...theirs, id: newFileId() })
+      merged.edits.set(at, { ...theirs, id: newId() })
       entry.versions.push({ ...version, at, against })
     } else {
       if (theirs) {
@@ -81,7 +81,7 @@ function joinRecords(a: ClashRecord, b: ClashRecord): ClashRecord {
 
 function recordFile(store: Store, record: ClashRecord, before: FileEntry | undefined): FileEntry {
   const bytes = Buffer.from(`${JSON.stringify(record, null, 2)}\n`)
-  return { hash: keepBytes(store, bytes), id: before?.id ?? newFileId(), size: bytes.length }
+  return { hash: keepBytes(store, bytes), id: before?.id ?? newId(), size: bytes.length }
 }
 
 function versionPath(path: string, by: string, taken: (path: string) => boolean): string {
@@ -109,9 +109,5 @@ function makerOf(save: Save): { by: string; whoId?: string } {
   const seed = address ? `email:${address}` : word && `name:${author.toLowerCase()}`
   if (!seed) return { by: `save-${save.id.slice(0, 8)}` }
   const by = (address ? `${word || 'someone'}-${clean(address).slice(0, 4)}` : word).slice(0, 32)
-  return { by, whoId: createHash('sha256').update(seed).digest('hex').slice(0, 16) }
-}
-
-function newFileId(): string {
-  return `f${randomBytes(16).toString('hex').slice(1)}`
+  return { by, whoId: hashOf(seed).slice(0, 16) }
 }

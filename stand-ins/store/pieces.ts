@@ -1,16 +1,12 @@
-import { createHash, hash as hashOnce } from 'node:crypto'
 import { closeSync, openSync, readFileSync, readSync, writeSync } from 'node:fs'
 import { type Store, sql } from './database.ts'
+import { hashOf, openHash } from './hashes.ts'
 
 /**
  * The content of files, each once, under the SHA-256 of its bytes. Content is kept in parts, so that no file has to fit
  * in memory. Part 0 is written last: content is there when its part 0 is.
  */
 const PART_BYTES = 4 * 1024 * 1024
-
-export function hashOf(bytes: Uint8Array | string): string {
-  return hashOnce('sha256', bytes, 'hex')
-}
 
 export function hasPiece(store: Store, hash: string): boolean {
   return sql(store, 'select 1 from piece where hash = ? and part = 0').get(hash) !== undefined
@@ -28,7 +24,7 @@ export function measureFile(path: string, size: number): { hash: string; size: n
     const bytes = readFileSync(path)
     return { hash: hashOf(bytes), size: bytes.length }
   }
-  const digest = createHash('sha256')
+  const digest = openHash()
   let read = 0
   for (const part of partsOfFile(path)) {
     digest.update(part)
@@ -59,7 +55,7 @@ export function keepBytes(store: Store, bytes: Buffer): string {
 
 /** Takes content that arrives in parts of `PART_BYTES`; answers false, and keeps nothing, when it is not what `hash` says. */
 function keepLarge(store: Store, hash: string, parts: Iterable<Buffer>): boolean {
-  const digest = createHash('sha256')
+  const digest = openHash()
   let first: Buffer | undefined
   let part = 0
   for (const bytes of parts) {
@@ -83,7 +79,7 @@ export function keepLaterPart(store: Store, hash: string, part: number, bytes: B
 
 /** Makes an arriving piece whole with its first part, when all of it is what the hash says. */
 export function finishPiece(store: Store, hash: string, first: Buffer): boolean {
-  const digest = createHash('sha256').update(first)
+  const digest = openHash().update(first)
   for (let part = 1; ; part++) {
     const bytes = partOf(store, hash, part)
     if (!bytes) break

@@ -1,5 +1,5 @@
 import { type Store, sql } from './database.ts'
-import { hashOf } from './pieces.ts'
+import { hashOf } from './hashes.ts'
 
 /** One save. It never changes; its id is the hash of all it says. */
 export type Save = {

@@ -1,9 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Agent, ClientRequest, IncomingMessage } from 'node:http'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
-
 import { type Ask, TRANSFER_PREFIX } from './vault-asks.ts'
 import type { Refusal } from './vault-types.ts'
 
@@ -73,7 +71,7 @@ async function openAnswer(
       await connected(request, connection.patience.silentMs)
     } catch (error) {
       if (Date.now() >= until) throw new VaultSilent((error as Error).message)
-      await wait(250)
+      await new Promise(resolve => setTimeout(resolve, 250))
       continue
     }
     // The answer may come before all was sent: a refusal does.

@@ -1,6 +1,6 @@
-import { randomBytes } from 'node:crypto'
 import { type Branch, branchById, branchByName, branches, keepBranch } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
+import { newId } from '../../store/hashes.ts'
 import { holds, needSave } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { asFailure, Failure } from '../failure.ts'
@@ -79,7 +79,7 @@ function create({ call, out }: Run, copy: Copy): void {
   if (branchByName(copy.store, name)) throw new Failure(`a branch named ${name} is here already`)
   const { branch: parent, save } = positionOf(copy)
   const start = save && { branch: parent.id, save: save.id }
-  const id = randomBytes(16).toString('hex')
+  const id = newId()
   atomically(copy.store, () =>
     keepBranch(copy.store, { id, name, latest: save?.id, start, gone: false, remote: undefined }),
   )

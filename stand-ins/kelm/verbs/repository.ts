@@ -1,8 +1,8 @@
-import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { branchByName, branches, keepBranch, mainBranchId } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
+import { newId } from '../../store/hashes.ts'
 import { askVault, VaultRefused } from '../../store/vault-client.ts'
 import { type Copy, closeCopy, DOT, layCopy, replaceIdFile } from '../copy.ts'
 import { Failure } from '../failure.ts'
@@ -24,7 +24,7 @@ function create(run: Run, address: string): void {
   if (existsSync(join(run.folder, DOT, 'id'))) throw new Failure(`a repository already exists in ${run.folder}`)
   const origin = address === '' ? undefined : vaultOrigin(address)
   mkdirSync(join(run.folder, DOT), { recursive: true })
-  const id = randomBytes(16).toString('hex')
+  const id = newId()
   const copy = layCopy(run.folder, id, origin)
   const main = {
     id: mainBranchId(id),
