@@ -1,5 +1,6 @@
-import { type Dirent, readdirSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { entriesOf } from './folder-entries.ts'
 
 const MAX_ENTRIES = 4000
 const MAX_DEPTH = 8
@@ -58,14 +59,6 @@ export function buildTree(root: string): FolderTree {
 
 function byName(a: TreeEntry, b: TreeEntry): number {
   return a.n.localeCompare(b.n)
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return []
-  }
 }
 
 function sizeOf(path: string): number {

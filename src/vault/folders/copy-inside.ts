@@ -1,5 +1,5 @@
-import { type Dirent, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { entriesOf } from '../../base/folder-entries.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 
 /** A folder somewhere below this one that is a copy of a project of its own, or nothing. */
@@ -11,13 +11,4 @@ export function copyInside(folder: string): string | undefined {
     if (copy !== undefined) return copy
   }
   return undefined
-}
-
-/** A folder that cannot be read is taken for empty. */
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return []
-  }
 }

@@ -1,5 +1,5 @@
-import { type Dirent, readdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { entriesOf } from '../../base/folder-entries.ts'
 import { type PathTest, QUARN_DIR } from '../rules/never-share-rules.ts'
 import { DOT_IGNORE } from './ignore-file.ts'
 import { neverSharedTest } from './never-shared-test.ts'
@@ -63,14 +63,6 @@ export function realCase(root: string, path: string): string {
     parts.push(names.includes(part) ? part : (alike ?? part))
   }
   return parts.join('/')
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return []
-  }
 }
 
 export function resetForTests(): void {

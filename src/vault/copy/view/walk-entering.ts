@@ -1,6 +1,6 @@
-import { type Dirent, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { entriesOf } from '../../../base/folder-entries.ts'
 import { PROBE_CHILD, stepView, VIEW_START, type ViewRule, type ViewState } from '../../rules/view-matcher.ts'
 
 const MOST_ENTRIES = 1_000_000
@@ -86,12 +86,4 @@ function foldersAbove(paths: string[]): Set<string> {
   for (const path of paths)
     for (let cut = path.lastIndexOf('/'); cut > 0; cut = path.lastIndexOf('/', cut - 1)) folders.add(path.slice(0, cut))
   return folders
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return []
-  }
 }
