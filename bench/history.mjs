@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { build } from 'esbuild'
+import { bundleText } from '../tasks/bundle-text.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 /** The slowest page is told and not judged: it is the first in a new process, and shows how busy the machine is. */
@@ -31,7 +31,7 @@ export default async function history() {
     VELLORAN_KELM_DAEMON: '0',
   }
   try {
-    const program = await compiled(place)
+    const program = await bundleText(PROGRAM, join(place, 'program.mjs'))
     const run = part => {
       const ended = spawnSync(process.execPath, [program, part, project], { env, encoding: 'utf8' })
       if (ended.status !== 0) throw new Error(ended.stderr || `it ended with ${ended.status}`)
@@ -46,23 +46,6 @@ export default async function history() {
     rmSync(place, { recursive: true, force: true })
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
-}
-
-async function compiled(place) {
-  const outfile = join(place, 'program.mjs')
-  await build({
-    stdin: { contents: PROGRAM, resolveDir: HOUSE, loader: 'ts' },
-    outfile,
-    bundle: true,
-    format: 'esm',
-    platform: 'node',
-    external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
-    banner: {
-      js: "import { createRequire as ownRequire } from 'node:module';const require = ownRequire(import.meta.url);",
-    },
-    logLevel: 'error',
-  })
-  return outfile
 }
 
 const PROGRAM = `

@@ -14,7 +14,9 @@ export async function bundleText(contents, outfile) {
     format: 'esm',
     platform: 'node',
     external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
-    banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
+    banner: {
+      js: "import { createRequire as ownRequire } from 'node:module';const require = ownRequire(import.meta.url);",
+    },
     logLevel: 'error',
   })
   return outfile
