@@ -1,11 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import type { Refused } from '../../base/refused.ts'
 import { signedHeaders } from './client-identity.ts'
 import { fieldsOf, words } from './json-of.ts'
 import { keptOrigins } from './origins.ts'
 import { staleWaitMs } from './stale-wait.ts'
 import { forgetVaultJwt, vaultJwt } from './vault-tokens.ts'
-
-type Refused = { ok: false; error: string; code?: string }
 
 /** Deletes a project's cloud copy, confirmed by its address; answers until when it can come back. */
 export async function forgetHostedRepository(

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import type { Refused } from '../../base/refused.ts'
 import { bearerHeader, signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { asFields, fieldsOf, words } from './json-of.ts'
@@ -8,8 +9,6 @@ export const VAULT_READ_TIMEOUT_MS = 25_000
 const RETRY_MS = 500
 
 export type ChangedFile = { path: string; change: 'A' | 'D' | 'M' }
-
-type Refused = { ok: false; error: string }
 
 /** Which files a save changed, as the cloud holds it. */
 export async function commitChangedFiles(

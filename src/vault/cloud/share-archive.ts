@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:f
 import { open } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { Refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
 import { clientHeaders } from './client-identity.ts'
 import { asFields, fieldsOf, words } from './json-of.ts'
@@ -32,8 +33,6 @@ export type Archived =
       resumed: boolean
     }
   | { ok: false; error: string; code?: string }
-
-type Refused = { ok: false; error: string; code?: string }
 
 type Plan = { ok: true; address: string; total: number; name: string; save: string; entries: number }
 

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import type { Refused } from '../../base/refused.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { fieldsOf, words } from '../cloud/json-of.ts'
@@ -16,8 +17,6 @@ import { saveAt } from './save-at.ts'
 const SIGN_TIMEOUT_MS = 15_000
 const USUAL_LIFE_MS = 240_000
 const SAVE_ID = /^[0-9a-f]{64}$/i
-
-type Refused = { ok: false; error: string }
 
 export type StreamKey = { ok: true; key: string } | Refused
 

@@ -1,3 +1,4 @@
+import { refused } from '../../base/refused.ts'
 import { deletedLinkWords } from '../cloud/cloud-words.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { TAKEN_DOWN_CODE } from '../cloud/gone-words.ts'
@@ -97,8 +98,4 @@ function notFound({ code, error, restoreUntil }: HostedAddress & { ok: false }):
   if (code === 'deleted') return refused(deletedLinkWords(restoreUntil))
   if (code === 'taken_down') return { ...refused(error), code: TAKEN_DOWN_CODE }
   return refused(code === 'offline' ? `could not ask the vault what that link points at: ${error}` : error)
-}
-
-function refused(error: string): Refused {
-  return { ok: false, error }
 }

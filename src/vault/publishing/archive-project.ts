@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { refused } from '../../base/refused.ts'
 import { type Archived, type ArchiveOptions, archiveHosted } from '../cloud/share-archive.ts'
 import { shareLink } from '../cloud/share-links.ts'
 import { readSaves } from '../history/read-saves.ts'
@@ -43,8 +44,4 @@ export function archiveLink(link: string, { out, save: given, ...options }: Arch
 async function saveNumbered(copy: string, number: number): Promise<string | undefined> {
   const read = await readSaves(copy, { count: 1, revision: `@${number}` }, { offline: true, timeoutMs: LOOK_UP_MS })
   return read.rows.find(({ version }) => version === number)?.signature
-}
-
-function refused(error: string): Archived {
-  return { ok: false, error }
 }

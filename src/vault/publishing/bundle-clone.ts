@@ -3,6 +3,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { plainLine } from '../../base/plain-text.ts'
+import { type Refused, refused } from '../../base/refused.ts'
 import { cleanIntent, DEFAULT_BRANCH_NAME, type PublishIntent } from '../cloud/publish-intent.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -30,8 +31,6 @@ const SHOWN = 240
 
 export type BundleCloned =
   { ok: true; path: string; name: string; id: string; branches: number; saves: number } | Refused
-
-type Refused = { ok: false; error: string }
 
 type CloneWish = { name?: string; into?: string; intent?: PublishIntent }
 
@@ -159,8 +158,4 @@ function shown(out: string): string {
 
 function failed(error: unknown): Refused {
   return refused((error as Error).message)
-}
-
-function refused(error: string): Refused {
-  return { ok: false, error }
 }

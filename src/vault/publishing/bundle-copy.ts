@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { jsonOf } from '../cloud/json-of.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
@@ -35,7 +36,6 @@ export type CopyWish = {
 }
 
 export type CopyMade = { ok: true; copy: string; branches: BundleBranch[]; saves: number }
-type Refused = { ok: false; error: string }
 
 /** Brings the store of a project down from the vault, with every save of the branches asked for. */
 export async function copyForBundle(wish: CopyWish): Promise<CopyMade | Refused> {

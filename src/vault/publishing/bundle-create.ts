@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
+import { type Refused, refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
 import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -37,8 +38,6 @@ export type BundleCreated =
   { ok: true; files: string[]; bytes: number; saves: number; branches: BundleMade[]; history: 'full' } | Refused
 
 export type BundleMade = Pick<BundleBranch, 'name' | 'head' | 'saves'>
-
-type Refused = { ok: false; error: string }
 
 /**
  * Takes a hosted project out of the vault with its whole history, as one file or in parts. It works in a folder beside
@@ -122,8 +121,4 @@ async function putInPlace(written: string[], from: string, out: string): Promise
   // A reader would take an older whole file for the new parts.
   if (older === out && !files.includes(out)) await rm(out)
   return files
-}
-
-function refused(error: string): Refused {
-  return { ok: false, error }
 }

@@ -1,4 +1,5 @@
 import { oneAtATime } from '../../base/one-at-a-time.ts'
+import type { Refused } from '../../base/refused.ts'
 import { forgetHostedRepository } from '../cloud/hosted-repository.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
@@ -9,8 +10,6 @@ import { repoIdOf } from '../projects/repo-id.ts'
 import { stopDoorbell } from '../watching/project-doorbell.ts'
 
 export type CloudCopyDeleted = { ok: true; restoreUntil?: number } | Refused
-
-type Refused = { ok: false; error: string; code?: string }
 
 /** Deletes a project's cloud copy; the vault can bring it back for a time, and the copy here stays. */
 export const deleteFromVault = oneAtATime('delete of the cloud copy', deleteFromVaultOnce)

@@ -1,4 +1,5 @@
 import { basename, dirname, join, resolve } from 'node:path'
+import { refused } from '../../base/refused.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { fetchShares, type SharesEntry } from '../cloud/cloud-list.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
@@ -184,8 +185,4 @@ async function welcome(
   if (take === 'all') return { ok: true, path: destination, ...asked }
   const toGet = (await headWeight(repository))?.bytes ?? null
   return { ok: true, path: destination, accessOnly: true, toGet, note: accessWords(listed.name, toGet), ...asked }
-}
-
-function refused(error: string): Refused {
-  return { ok: false, error }
 }

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { oneAtATime } from '../../base/one-at-a-time.ts'
+import { refused } from '../../base/refused.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../copy/cycle/save-lock.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { copyInside } from '../folders/copy-inside.ts'
@@ -54,8 +55,4 @@ async function deleteCopy(record: ProjectRecord, force: boolean): Promise<Offloa
     return refused(`the project record is removed but the folder would not delete: ${why}`)
   }
   return { ok: true, ...(cloudName === undefined ? {} : { cloudName }) }
-}
-
-function refused(error: string): { ok: false; error: string } {
-  return { ok: false, error }
 }

@@ -1,4 +1,5 @@
 import { basename, dirname, join, resolve } from 'node:path'
+import { type Refused, refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { asFields, fieldsOf } from '../cloud/json-of.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -11,8 +12,6 @@ const MOST_PAGES = 10_000
 
 export type ProjectExported =
   { ok: true; file: string; tags: number; threads: number; entries: number; bytes: number } | Refused
-
-type Refused = { ok: false; error: string }
 
 /** A thread with all its entries, oldest first. */
 type KeptThread = { thread: BoardThread; entries: unknown[] }
@@ -99,8 +98,4 @@ function tagCount({ files, folders }: Record<string, unknown>): number {
     ...(Array.isArray(entry.parented) ? entry.parented.map(asFields) : []),
   ])
   return tagged.reduce((sum, { tags }) => sum + (Array.isArray(tags) ? tags.length : 0), 0)
-}
-
-function refused(error: string): Refused {
-  return { ok: false, error }
 }

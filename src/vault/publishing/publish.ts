@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { type Refused, refused } from '../../base/refused.ts'
 import { safeSegment } from '../../base/safe-segment.ts'
 import { REMOTE_GONE, REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
 import { DEFAULT_BRANCH_NAME, type PublishIntent, REGION_FIXED, regionFixedWords } from '../cloud/publish-intent.ts'
@@ -33,8 +34,6 @@ const CREATE_MS = 120_000
 /** A first push sends everything: the engine need not ask the vault what it has. */
 const FIRST_PUSH_ENV = { KELM_UNCHECKED_MAX: '0' }
 const BUSY = 'busy, try again in a moment'
-
-type Refused = { ok: false; error: string; code?: string }
 
 export type Published = { ok: true; region?: Region } | Refused
 
@@ -205,8 +204,4 @@ async function pushFurtherBranches(folder: string, record: ProjectRecord): Promi
     if (failed) return failed.atWall ? failed.words : `the branch ${name} was not sent: ${failed.words}`
   }
   return null
-}
-
-function refused(error: string): Refused {
-  return { ok: false, error }
 }

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import type { Refused } from '../../base/refused.ts'
 import { dayOf } from '../cloud/cloud-words.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import type { PublishIntent } from '../cloud/publish-intent.ts'
@@ -38,8 +39,6 @@ const OF_OLD_COPY = [
 ]
 
 type Before = { previousId: string | null; archivedHistory: string | null }
-
-type Refused = { ok: false; error: string; code?: string }
 
 export type Republished = ((Hosted & { ok: true }) & Before) | (Refused & Partial<Before>)
 

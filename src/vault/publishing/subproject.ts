@@ -1,5 +1,6 @@
 import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
+import { refused } from '../../base/refused.ts'
 import { isAtOrBelow } from '../../base/stored-path.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { asFields, fieldsOf } from '../cloud/json-of.ts'
@@ -170,8 +171,4 @@ async function ignoreLines(project: string): Promise<string[]> {
   const text = ignoreText(project)
   if (text === null) return (await suggestIgnorePreset(project)).patterns
   return text.split(/\r?\n/).filter(line => line.trim() !== '')
-}
-
-function refused(error: string): Refused {
-  return { ok: false, error }
 }

@@ -1,4 +1,5 @@
 import { basename, resolve } from 'node:path'
+import { refused } from '../../base/refused.ts'
 import { vaultTipOf } from '../copy/moves/move-weight.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { changeView } from '../copy/view/change-view.ts'
@@ -96,8 +97,4 @@ export async function copyHolds(given: string): Promise<Holdings> {
   const none = view.ok && view.mode === 'keep' && !view.entries.some(({ inView }) => inView)
   if (!repository || !isPublished(folder) || !none) return { ok: true, none: false, toGet: null, free }
   return { ok: true, none: true, toGet: (await headWeight(repository))?.bytes ?? null, free }
-}
-
-function refused(error: string): Refused {
-  return { ok: false, error }
 }
