@@ -18,15 +18,20 @@ export async function holdingFolder<Answer>(
   folder: string,
   work: () => Promise<Answer>,
 ): Promise<Answer | typeof TAKEN> {
-  const held = join(vaultDir(), 'arriving')
-  mkdirSync(held, { recursive: true })
   const name = createHash('sha256').update(pathKey(folder)).digest('hex').slice(0, 16)
   try {
-    return await withHeldFileLock(join(held, name), work, 0)
+    return await withHeldFileLock(join(heldFolders(), name), work, 0)
   } catch (error) {
     if (error instanceof LockNotHad) return TAKEN
     throw error
   }
+}
+
+/** Where the locks lie for folders that copies are on their way to. */
+function heldFolders(): string {
+  const folder = join(vaultDir(), 'arriving')
+  mkdirSync(folder, { recursive: true })
+  return folder
 }
 
 /** Works on a copy in a folder of this name, or of one made of it, that nothing and nobody has. */
@@ -37,6 +42,7 @@ export async function inNewFolder<Answer>(
 ): Promise<Answer | { ok: false; error: string }> {
   try {
     mkdirSync(parent, { recursive: true })
+    heldFolders()
   } catch (error) {
     return { ok: false, error: `no copy can be made in ${parent}: ${(error as Error).message}` }
   }
