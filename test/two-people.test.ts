@@ -7,6 +7,8 @@ import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
 import { pushNow } from '../src/vault/copy/moves/push-now.ts'
 import { swapSuperposition } from '../src/vault/copy/record/swap.ts'
 import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
+import { recordAt } from '../src/vault/projects/projects-file.ts'
+import { copyLoss } from '../src/vault/publishing/copy-loss.ts'
 import { startVault } from '../src/vault/start.ts'
 import { startCloud } from './support/cloud.ts'
 import { RESIDENT_ENGINE } from './support/real-copy.ts'
@@ -51,7 +53,10 @@ test('two people change one file: both versions are kept, shown, viewed three wa
 
   // What Bob goes on writing is his version's, and travels as such.
   bob.write('a.txt', `${BOBS}six by bob\n`)
+  const lost = () => bob.does(root => copyLoss(recordAt(root)!))
+  expect(await lost()).toContain('changed since the last save')
   await save(bob, 'bob goes on')
+  expect(await lost()).toBeNull()
   await sync(ann)
   expect([ann.read('a.txt'), ann.read(ASIDE)]).toEqual([ANNS, `${BOBS}six by bob\n`])
 

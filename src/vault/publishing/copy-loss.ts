@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { commonAncestor } from '../copy/record/common-ancestor.ts'
+import { carrySwappedEdits } from '../copy/record/swapped-edits.ts'
+import { readSwaps } from '../copy/record/swaps-record.ts'
 import { remoteRevision } from '../copy/transfer/remote-revision.ts'
 import { unsavedOutOfView } from '../copy/view/unsaved-out-of-view.ts'
 import { firstThree } from '../copy/view/view-dry-run.ts'
@@ -65,11 +67,14 @@ async function isIn(folder: string, newest: string[], save: string): Promise<boo
 }
 
 async function unsavedWords(folder: string): Promise<string | null> {
+  // Another version shown at its path is saved at its own place, where its edits go first.
+  const { failed } = carrySwappedEdits(folder)
+  const shown = readSwaps(folder).paths
   const status = await projectStatusQuiet(folder)
   if (!status.ok || status.partial) {
     return notLookedThrough(status.ok ? 'a part of its saves could not be read' : status.error)
   }
-  const { length } = status.files
+  const { length } = status.files.filter(({ rel }) => !shown[rel]?.at || failed.has(rel))
   if (length === 0) return null
   const changed = length === 1 ? '1 file has' : `${length} files have`
   return `${changed} changed since the last save and would be lost. Save and push first, or force to discard.`
