@@ -7,6 +7,7 @@ import type { PublishIntent } from '../cloud/publish-intent.ts'
 import { shellWord } from '../cloud/shell-word.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../copy/cycle/save-lock.ts'
+import { liftSwaps } from '../copy/record/lift-swaps.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
@@ -81,6 +82,8 @@ function restorableWords({ name, cloudDeletedAt, cloudDeletedUntil }: ProjectRec
 async function leaveOldCopy({ path: folder, name, repoId }: ProjectRecord): Promise<Before | Refused> {
   const previousId = repoIdAt(folder) ?? repoId ?? null
   const history = join(folder, DOT)
+  // Another version shown at a path would take the place of the kept one, which only the old history has.
+  await liftSwaps(folder)
   try {
     const archivedHistory = existsSync(history) ? await archive(history) : null
     const forgotten = forgetCloudCopy(folder, previousId)
