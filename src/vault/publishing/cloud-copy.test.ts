@@ -45,6 +45,7 @@ const recordOf = (folder: string) => projectsNow().projects.find(({ path }) => p
 let notes: HostedProject
 beforeAll(async () => {
   notes = await hostedProject(cloud, ann, 'Field Notes', { 'a.txt': 'one\n' }, { publicLink: true })
+  startWatcher({ path: notes.folder, autoVersion: true })
 })
 
 test('deleting asks the site who may, and a kept answer does not count', async () => {
@@ -69,7 +70,6 @@ test('a take-down is told in its own words', async () => {
 
 test('a cloud copy is deleted, comes back with its history and its link, and the copy here stays', async () => {
   const { folder, url, id } = notes
-  startWatcher({ path: folder, autoVersion: true })
   const deleted = await deleteFromVault(folder)
   expect(deleted).toMatchObject({ ok: true, restoreUntil: expect.any(Number) })
   expect(recordOf(folder)).toMatchObject({ cloudDeletedAt: expect.any(Number), cloudDeletedLink: url })

@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
+import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { folderWith, member, writeAt } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
 import { fetchShareIndex } from '../cloud/share-listing.ts'
@@ -21,14 +22,16 @@ const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
 const ben = member(cloud, 'Ben')
 
-/** Ann's, one published by the first publish below, the other once nothing stands in its way any more. */
+/** Ann's, two that are to be published and one that is. */
 let notes = ''
 let stubborn = ''
+let plans = ''
 
 beforeAll(async () => {
   become(ann)
   notes = await project('Field Notes')
   stubborn = await project('Stubborn')
+  plans = (await hostedProject(cloud, ann, 'Plans', { 'a.txt': 'one\n' }, { publicLink: true })).folder
 })
 beforeEach(async () => {
   become(ann)
@@ -91,7 +94,7 @@ test('a first publish makes the cloud copy as it was chosen, and its link serves
 })
 
 test('an address that somebody else holds is given up, unless it came from a link', async () => {
-  const held = slugFor(notes)
+  const held = slugFor(plans)
   become(ben)
   const folder = await project('Mine')
   recordAddress(loadProjects(), repoIdOf(folder)!, held)
@@ -106,11 +109,11 @@ test('an address that somebody else holds is given up, unless it came from a lin
 })
 
 test('publishing again sends what is new and leaves open who may read it', async () => {
-  writeAt(`${notes}/c.txt`, 'three\n')
-  expect(await publishToHosted(notes)).toMatchObject({ ok: true, publicLink: true })
+  writeAt(`${plans}/b.txt`, 'two\n')
+  expect(await publishToHosted(plans)).toMatchObject({ ok: true, publicLink: true })
   expect(await asked('/api/projects/intent')).toEqual([])
-  expect(await publishToHosted(notes, { publicLink: false })).toMatchObject({ ok: true, publicLink: false })
-  expect(await publishToHosted(notes, { region: 'weur' })).toMatchObject({ ok: false, code: 'region_fixed' })
+  expect(await publishToHosted(plans, { publicLink: false })).toMatchObject({ ok: true, publicLink: false })
+  expect(await publishToHosted(plans, { region: 'oc' })).toMatchObject({ ok: false, code: 'region_fixed' })
 })
 
 test('what stands in the way of a publish is said', async () => {
