@@ -44,11 +44,6 @@ export function viewText(copy: Copy): string {
   return textOf(join(copy.dot, 'view'))
 }
 
-/** Names that no save takes and no save may write, at any depth. */
-export function isOwnName(name: string): boolean {
-  return name.length <= 6 && /^\.(quarn|kelm)$/i.test(name)
-}
-
 export function inView(rules: ContentRules, path: string): boolean {
   return inViewUnder(rules.view, path)
 }

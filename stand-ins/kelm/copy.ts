@@ -1,6 +1,6 @@
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { closeStore, openDatabase, openStore, type Store } from '../store/database.ts'
+import { atomically, closeStore, openDatabase, openStore, type Store } from '../store/database.ts'
 import { Failure } from './failure.ts'
 
 export const DOT = '.quarn'
@@ -23,11 +23,24 @@ export function openCopy(folder: string): Copy {
   return { folder, dot, repository, store: openStore(storeFile(dot), TABLES) }
 }
 
-/** Makes the dot folder's own files; the folder itself is there. */
-export function layCopy(folder: string, repository: string, remote: string | undefined): Copy {
-  const dot = join(folder, DOT)
+/** A new copy's vault, view and first state. */
+export type Beginning = { remote: string | undefined; view?: string | undefined; state: (copy: Copy) => void }
+
+/** Makes a folder a copy. It is one at a stroke: a run cut short before leaves nothing that looks like one. */
+export function layCopy(folder: string, repository: string, { remote, view, state }: Beginning): Copy {
+  const dot = join(folder, '.kelm')
+  rmSync(dot, { recursive: true, force: true })
+  mkdirSync(dot, { recursive: true })
   if (remote !== undefined) writeFileSync(join(dot, 'config.toml'), `remote_url = ${JSON.stringify(remote)}\n`)
+  if (view !== undefined) writeFileSync(join(dot, 'view'), view)
   writeFileSync(join(dot, 'id'), Buffer.from(repository, 'hex'))
+  const copy = { folder, dot, repository, store: openStore(storeFile(dot), TABLES) }
+  try {
+    atomically(copy.store, () => state(copy))
+  } finally {
+    closeCopy(copy)
+  }
+  renameSync(dot, join(folder, DOT))
   return openCopy(folder)
 }
 
@@ -75,6 +88,7 @@ export function tryLockCopy(copy: Copy): Lock | undefined {
   }
 }
 
+/** Gives the copy another repository's id. */
 export function replaceIdFile(copy: Copy, repository: string): void {
   const ready = join(copy.dot, 'id.new')
   writeFileSync(ready, Buffer.from(repository, 'hex'))

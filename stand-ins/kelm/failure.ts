@@ -9,6 +9,22 @@ export class Failure extends Error {
   }
 }
 
+/** The exit status tells callers of a rehearsed move what stands in its way. */
+const STAGED_STATUS = 3
+const IN_THE_WAY_STATUS = 44
+
+export function stagedState(): Failure {
+  return new Failure('this copy has staged state: save it, or unstage it, first', [], STAGED_STATUS)
+}
+
+const LOCAL_CHANGES = 'Local modifications prevent synchronization'
+
+/** Unsaved edits lie where a run would write: a line for each, then the failure itself. */
+export function localChanges(edited: { path: string; incoming: number | undefined }[]): Failure {
+  const lines = edited.map(({ path, incoming }) => `File has local changes: ${path} (incoming size ${incoming ?? 0})`)
+  return new Failure(LOCAL_CHANGES, [LOCAL_CHANGES, ...lines], IN_THE_WAY_STATUS)
+}
+
 /**
  * The disk's own refusals in words that callers know, or in such as steer none of them: "permission denied" would end
  * all retries of a push, and "no such file" would mean that a save lacks it.
@@ -16,7 +32,8 @@ export class Failure extends Error {
 export function asFailure(error: unknown): Failure {
   if (error instanceof Failure) return error
   const { code, path, message, syscall } = error as NodeJS.ErrnoException
-  if (code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL') return new Failure('no space left on this disk')
+  if (code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL' || code === 'SQLITE_IOERR_SHMSIZE')
+    return new Failure('no space left on this disk')
   if (code === 'EBUSY' || code === 'ETXTBSY') {
     return new Failure(`${path} is held open by another program: close it and sync again`)
   }

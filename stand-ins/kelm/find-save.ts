@@ -1,4 +1,4 @@
-import { getSave, type Save, SaveNotHere, saveByNumber, savesByPrefix } from '../store/saves.ts'
+import { needSave, type Save, SaveNotHere, saveByNumber, savesByPrefix } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
 import { positionOf } from './position.ts'
@@ -11,7 +11,7 @@ export function findSave(copy: Copy, word: string): Save {
   const { branch } = positionOf(copy)
   if (word === '@LATEST') {
     if (branch.latest === undefined) throw new Failure('this branch holds no save yet')
-    return needed(copy, branch.latest)
+    return needSave(copy.store, branch.latest)
   }
   const number = /^@?(\d{1,15})$/.exec(word)?.[1]
   for (const end of number === undefined ? [] : [branch.latest, branch.remote]) {
@@ -19,16 +19,10 @@ export function findSave(copy: Copy, word: string): Save {
     if (numbered) return numbered
   }
   const digits = word.toLowerCase()
-  if (/^[0-9a-f]{64}$/.test(digits)) return needed(copy, digits)
+  if (/^[0-9a-f]{64}$/.test(digits)) return needSave(copy.store, digits)
   const found = /^[0-9a-f]{6,63}$/.test(digits) ? savesByPrefix(copy.store, digits) : []
   if (found.length > 1) throw new Failure(`more than one save begins with ${word}`)
   if (!found[0] && !/^@?[0-9a-f]+$/.test(digits)) throw new Failure(`"${word}" names no save`)
   if (!found[0]) throw new SaveNotHere(word)
   return found[0]
-}
-
-function needed(copy: Copy, id: string): Save {
-  const save = getSave(copy.store, id)
-  if (!save) throw new SaveNotHere(id)
-  return save
 }

@@ -12,7 +12,7 @@ import { linksNow } from './position.ts'
 import { replaceFiles } from './replace-files.ts'
 import { changing } from './run.ts'
 import { isOnline, type Run } from './run-context.ts'
-import { answerIn, bringPieces, keepRecords, withVault } from './vault.ts'
+import { answerIn, bringPieces, keepRecords, OutOfReach, withVault } from './vault.ts'
 
 /** What lies in a link's folder now: the save that filled it, and which of its folders; or that it is locked. */
 type Filled = { project: string; save?: string; source: string; locked?: true }
@@ -35,11 +35,17 @@ export async function fillLinks(run: Run, copy: Copy): Promise<boolean> {
 }
 
 async function fillAll(run: Run, copy: Copy, links: Link[]): Promise<void> {
-  await withVault(run, copy, async vault => {
-    for (const link of links) {
-      if (!(await fillLink(run, copy, vault, link))) run.out.line(`${link.path} is locked: no access to its project`)
-    }
-  })
+  try {
+    await withVault(run, copy, async vault => {
+      for (const link of links) {
+        if (!(await fillLink(run, copy, vault, link))) run.out.line(`${link.path} is locked: no access to its project`)
+      }
+    })
+  } catch (error) {
+    if (!(error instanceof OutOfReach)) throw error
+    // The copy itself has moved by now; the next sync fills them.
+    run.out.line('the folders of linked projects stay as they are until the vault answers')
+  }
 }
 
 /** Fills one folder, `afresh` also with files that it had before and lost. Answers false when the run's token does not open the linked project. */

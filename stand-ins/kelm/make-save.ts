@@ -3,6 +3,7 @@ import { editList, type FileEntry } from '../store/file-lists.ts'
 import { newId } from '../store/hashes.ts'
 import { makeSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
+import type { Output } from './output.ts'
 import { linksNow, positionOf, setPosition, waitingMerge, workingFiles } from './position.ts'
 import { pairMoves, stagedFiles } from './staged.ts'
 
@@ -46,4 +47,9 @@ export function saveStaged(
   for (const table of ['staged', 'clash']) sql(store, `delete from ${table}`).run()
   for (const name of ['links', 'merge', 'marks']) setFact(store, name, undefined)
   return save
+}
+
+export function tellSave(out: Output, { number, id }: Save): void {
+  out.line(`Revision : ${number}`)
+  out.line(`Signature : ${id}`)
 }

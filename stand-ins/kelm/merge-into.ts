@@ -1,8 +1,7 @@
-import { isMergeableText } from '../../src/vault/rules/mergeable-text.ts'
 import { setFact } from '../store/database.ts'
 import { EMPTY_LIST, editList, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
 import { type Merged, mergeLinks, mergeLists } from '../store/merge-lists.ts'
-import { keepBytes, readPiece } from '../store/pieces.ts'
+import { keepBytes } from '../store/pieces.ts'
 import { commonSave, makeSave, metadataOf, needSave, type Save } from '../store/saves.ts'
 import { withoutSettled } from '../store/settled-paths.ts'
 import { keepClash, SIDECARS } from './clashes.ts'
@@ -15,6 +14,7 @@ import { planChanges, restoring, stopAtEdits } from './plan-move.ts'
 import { positionOf, setPosition, waitingMerge } from './position.ts'
 import { type Replacement, replaceFiles } from './replace-files.ts'
 import { stageFile } from './staged.ts'
+import { savedSide, textOfFile } from './text-of-file.ts'
 
 export type MergeResult = { save: Save | undefined; clashes: string[]; files: Replacement[] }
 
@@ -119,12 +119,9 @@ function sidesBeside(copy: Copy, merged: Merged): FileChange[] {
 
 /** Both sides of a text in one file, between the marks that people and tools know. */
 function marked(copy: Copy, mine: FileEntry | undefined, theirs: FileEntry | undefined): FileEntry | undefined {
-  const [ours, other] = [mine, theirs].map(side => (side ? readPiece(copy.store, side.hash) : Buffer.alloc(0)))
-  if (!ours || !other || !isMergeableText(ours) || !isMergeableText(other)) return undefined
-  const lines = (side: Buffer) => {
-    const text = side.toString()
-    return text === '' || text.endsWith('\n') ? text : `${text}\n`
-  }
+  const [ours, other] = [mine, theirs].map(side => textOfFile(savedSide(copy, side)))
+  if (ours === undefined || other === undefined) return undefined
+  const lines = (text: string) => (text === '' || text.endsWith('\n') ? text : `${text}\n`)
   const bytes = Buffer.from(`<<<<<<< mine\n${lines(ours)}=======\n${lines(other)}>>>>>>> theirs\n`)
   return { hash: keepBytes(copy.store, bytes), id: '', size: bytes.length }
 }
@@ -138,9 +135,10 @@ export function abortMerge(copy: Copy): void {
   const clashes = merged.clashes.map(clash => clash.path)
   const rules = contentRules(copy)
   const changed = [...merged.edits.keys()].filter(path => inView(rules, path))
-  const files = [...changed, ...clashes].flatMap(path => restoring(copy, path, fileAt(copy.store, mine.files, path)))
   const beside = sidesBeside(copy, merged).map(({ path, after }) => ({ path, before: after, after: undefined }))
-  files.push(...planChanges(copy, beside).files)
+  const files = [...changed, ...clashes]
+    .flatMap(path => restoring(copy, path, fileAt(copy.store, mine.files, path)))
+    .concat(planChanges(copy, beside).files)
   needPieces(
     copy,
     files.map(file => file.hash),

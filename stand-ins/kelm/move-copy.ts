@@ -2,10 +2,10 @@ import type { Branch } from '../store/branches.ts'
 import { fact, setFact, sql } from '../store/database.ts'
 import { EMPTY_LIST } from '../store/file-lists.ts'
 import { mergeLinks } from '../store/merge-lists.ts'
-import { getSave, type Save } from '../store/saves.ts'
+import { needSave, type Save } from '../store/saves.ts'
 import { contentRules } from './content-rules.ts'
 import type { Copy } from './copy.ts'
-import { Failure } from './failure.ts'
+import { stagedState } from './failure.ts'
 import { needPieces } from './missing.ts'
 import { planMove, planReset, stopAtEdits } from './plan-move.ts'
 import { linksNow, positionOf, setPosition, waitingMerge } from './position.ts'
@@ -57,9 +57,9 @@ export function forgetStaged(copy: Copy): void {
 /** Nothing moves a copy past what waits for the next save. */
 export function stopAtStaged(copy: Copy): void {
   const staged = sql(copy.store, 'select 1 from staged limit 1').get() !== undefined
-  if (staged || waitingMerge(copy)) throw new Failure('this copy has staged state: save it, or unstage it, first')
+  if (staged || waitingMerge(copy)) throw stagedState()
 }
 
 export function latestSave(copy: Copy, branch: Branch): Save | undefined {
-  return branch.latest === undefined ? undefined : getSave(copy.store, branch.latest)
+  return branch.latest === undefined ? undefined : needSave(copy.store, branch.latest)
 }

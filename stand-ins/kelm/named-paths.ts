@@ -6,17 +6,17 @@ import type { Run } from './run.ts'
 
 /** The project paths that a call names, on its line and in its target list. The whole project is `''`. */
 export function namedPaths(run: Run, copy: Copy, words = run.call.words, absolute = false): string[] {
-  const paths = words.map(word => projectPath(run, copy, word, absolute))
+  const paths = words.map(word => projectPath(copy, word, absolute))
   const list = run.call.values.get('--targets')
   if (list !== undefined) {
     const lines = readFileSync(resolve(run.folder, list), 'utf8').split('\n')
-    for (const line of lines) if (line !== '') paths.push(projectPath(run, copy, line.replace(/\r$/, ''), true))
+    for (const line of lines) if (line !== '') paths.push(projectPath(copy, line, true))
   }
   return [...new Set(paths)]
 }
 
 /** A path as the project's saves write it. One that leads out of the copy is refused. */
-export function projectPath(_run: Run, copy: Copy, given: string, absolute: boolean): string {
+export function projectPath(copy: Copy, given: string, absolute: boolean): string {
   let path = given
   if (isAbsolute(given)) {
     if (!absolute) throw new Failure(`${given} is not a path of this project`)

@@ -1,17 +1,17 @@
 import { readArguments } from './arguments.ts'
 import { asFailure, Failure } from './failure.ts'
-import { openOutput } from './output.ts'
+import { type OutputKind, openOutput } from './output.ts'
 import { findVerb } from './verbs.ts'
 
-export type Ask = { argv: readonly string[]; folder: string; env: NodeJS.ProcessEnv; job?: number }
+export type Ask = { argv: readonly string[]; folder: string; env: NodeJS.ProcessEnv } & Omit<OutputKind, 'debug'>
 
 /** Does what the arguments say and answers the exit status. */
 export async function runOnce(ask: Ask): Promise<number> {
-  const { argv, job } = ask
-  let out = openOutput(argv.includes('--json'), { job })
+  const { argv, job, isResident } = ask
+  let out = openOutput(argv.includes('--json'), { job, isResident })
   try {
     const call = readArguments(argv)
-    out = openOutput(call.flags.has('--json'), { job, debug: call.flags.has('--debug') })
+    out = openOutput(call.flags.has('--json'), { job, isResident, debug: call.flags.has('--debug') })
     const verb = findVerb(call.verb)
     if (!verb) throw new Failure(call.verb === '' ? 'kelm needs a verb' : `kelm has no verb "${call.verb}"`)
     await verb({ call, folder: ask.folder, env: ask.env, out })

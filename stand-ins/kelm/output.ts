@@ -18,11 +18,17 @@ export type Output = {
   flush(): void
 }
 
-/** Output to this process's own streams; `prefix` begins every record of a side job. */
-export function openOutput(
-  json: boolean,
-  { debug = false, job }: { debug?: boolean; job?: number | undefined } = {},
-): Output {
+export type OutputKind = {
+  /** The run is followed line by line. */
+  debug?: boolean
+  /** Begins every record of a side job. */
+  job?: number | undefined
+  /** The lines go between a resident's own marks, so that none may look like one. */
+  isResident?: boolean | undefined
+}
+
+/** Output to this process's own streams. */
+export function openOutput(json: boolean, { debug = false, job, isResident }: OutputKind = {}): Output {
   let waiting = ''
   const open = job === undefined ? '{' : `{"job":${job},`
   const flush = () => {
@@ -31,7 +37,7 @@ export function openOutput(
   }
   const put = (text: string) => {
     waiting += `${text}\n`
-    if (waiting.length > 60_000) flush()
+    if (debug || waiting.length > 60_000) flush()
   }
   const record = (tagName: string, data: Record<string, unknown>) => {
     if (json) put(`${open}"tagName":"${tagName}","data":${JSON.stringify(data)}}`)
@@ -43,26 +49,28 @@ export function openOutput(
       waiting += job === undefined ? lines : lines.replaceAll(/^\{/gm, open)
       if (waiting.length > 60_000) flush()
     },
-    line: text => (json ? record('log', { level: 'info', message: text }) : put(text)),
+    line: text => (json ? record('log', { level: 'info', message: text }) : put(oneLine(text))),
     text: text => {
-      waiting += text
+      waiting += isResident ? text.replaceAll('"tagName":"kelmStdio', '"tagName": "kelmStdio') : text
     },
     progress: text => {
-      if (json || !debug) return
-      put(`[Debug] ${text}`)
-      flush()
+      if (!json && debug) put(`[Debug] ${text}`)
     },
     error: (text, lines = []) => {
       flush()
-      const last = text.replaceAll(/[\r\n]+/g, ' ')
-      if (job === undefined) writeWhole(2, [...lines, `[Error] ${last}`, ''].join('\n'))
+      if (job === undefined) writeWhole(2, [...lines.map(oneLine), `[Error] ${oneLine(text)}`, ''].join('\n'))
       else
-        for (const message of [...lines, last])
+        for (const message of [...lines, text])
           put(`${open}"tagName":"log","data":${JSON.stringify({ level: 'error', message })}}`)
       flush()
     },
     flush,
   }
+}
+
+/** The name of a file can hold line ends, and what follows them would be read as another line. */
+function oneLine(text: string): string {
+  return /[\r\n]/.test(text) ? text.replaceAll(/[\r\n]+/g, ' ') : text
 }
 
 /** Writes all of it, also into a pipe whose reader is slow. */

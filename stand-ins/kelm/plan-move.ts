@@ -1,9 +1,11 @@
-import { lstatSync, type Stats } from 'node:fs'
+import type { Stats } from 'node:fs'
 import { compareLists, type FileEntry, fileAt } from '../store/file-lists.ts'
 import { hasPiece, measureFile } from '../store/pieces.ts'
 import { type ContentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
-import { fileOnDisk, localChanges, type Replacement } from './replace-files.ts'
+import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
+import { localChanges } from './failure.ts'
+import type { Replacement } from './replace-files.ts'
 import { scan } from './scan.ts'
 import { isAsSeen, isExecutable, type SeenFolder, seenFolder } from './seen.ts'
 
@@ -54,12 +56,13 @@ function writing(
   return { path, hash: file?.hash, size: file?.size ?? 0, executable: file?.executable }
 }
 
-/** Whether something that is no file of this project, such as a link to elsewhere, lies at a path or on the way to it. */
+/** Whether something that is not of this project, such as a link to elsewhere, lies at a path or on the way to it. */
 function wayBlocked(copy: Copy, gone: Set<string>): (path: string) => boolean {
   const known = new Map<string, boolean>([['', false]])
   const isInTheWay = (path: string, isFolder: boolean) => {
-    const stats = entryAt(`${copy.folder}/${path}`)
-    if (!stats || stats.isDirectory()) return false
+    const stats = entryAt(copy, path)
+    if (!stats) return false
+    if (stats.isDirectory()) return isOtherProject(copy, path)
     return !stats.isFile() || (isFolder && !gone.has(path))
   }
   const isFolderBlocked = (folder: string): boolean => {
@@ -71,16 +74,6 @@ function wayBlocked(copy: Copy, gone: Set<string>): (path: string) => boolean {
     return blocked
   }
   return path => isFolderBlocked(path.slice(0, Math.max(0, path.lastIndexOf('/')))) || isInTheWay(path, false)
-}
-
-/** What lies at a path; nothing when a file stands where one of its folders would be. */
-function entryAt(path: string): Stats | undefined {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false })
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return undefined
-    throw error
-  }
 }
 
 /** Reads what files hold, and reads none again that looks as it did when it was last read. */
@@ -103,7 +96,8 @@ function diskReader(copy: Copy): (path: string, stats: Stats) => string {
  * the other one holds go too when `clean`, and otherwise where they lie in the way.
  */
 export function planReset(copy: Copy, rules: ContentRules, from: string, to: string, clean: boolean): Replacement[] {
-  const { changes } = scan(copy, rules, to, [''])
+  const { changes: found, otherProjects } = scan(copy, rules, to, [''])
+  const changes = found.filter(({ path }) => !otherProjects.some(folder => path.startsWith(`${folder}/`)))
   const coming = new Set(changes.flatMap(({ path, before }) => (before ? [path] : [])))
   const isInTheWay = (path: string) => path.split('/').some((_, at, names) => coming.has(names.slice(0, at).join('/')))
   const files: Replacement[] = []
@@ -116,10 +110,10 @@ export function planReset(copy: Copy, rules: ContentRules, from: string, to: str
 
 /** Makes a path what a save has there, whatever the disk holds; nothing when it is that already. */
 export function restoring(copy: Copy, path: string, file: FileEntry | undefined): Replacement[] {
-  const stats = fileOnDisk(copy, path)
-  const hash = stats && measureFile(`${copy.folder}/${path}`, stats.size).hash
+  const hash = hashOnDisk(copy, path)
   if (hash === file?.hash) return []
-  return [{ ...writing(path, file), was: hash ? kept(copy, { hash, executable: isExecutable(stats) }) : null }]
+  const was = hash ? kept(copy, { hash, executable: isExecutable(entryAt(copy, path)!) }) : null
+  return [{ ...writing(path, file), was }]
 }
 
 /** What lies on disk, as far as the store could put it back. */

@@ -1,7 +1,7 @@
 import { type Branch, branchById, keepBranch } from '../store/branches.ts'
 import { fact, setFact } from '../store/database.ts'
 import { EMPTY_LIST } from '../store/file-lists.ts'
-import { getSave, type Link, type Save } from '../store/saves.ts'
+import { type Link, needSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 
 /** Where a copy stands: on a branch, and on the save that its working files are those of. */
@@ -11,7 +11,7 @@ export function positionOf(copy: Copy): Position {
   const branch = branchById(copy.store, fact(copy.store, 'branch') ?? '')
   if (!branch) throw new Error('this copy stands on no branch')
   const save = fact(copy.store, 'save')
-  return { branch, save: save === undefined ? undefined : getSave(copy.store, save) }
+  return { branch, save: save === undefined ? undefined : needSave(copy.store, save) }
 }
 
 /** What is known of the vault stays as it is: a push or a status beside this run may have learnt more. */

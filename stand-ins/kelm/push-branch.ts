@@ -1,39 +1,42 @@
-import { type Branch, branchById, keepBranch } from '../store/branches.ts'
+import { type Branch, branchById, dropBranch, keepBranch } from '../store/branches.ts'
 import { atomically, fact, setFact, sql } from '../store/database.ts'
 import { recordFrames } from '../store/exchange.ts'
 import { partFrames } from '../store/piece-transfer.ts'
 import { pieceSize } from '../store/pieces.ts'
-import { getSave, needSave } from '../store/saves.ts'
+import { getSave, NO_SAVE, needSave } from '../store/saves.ts'
 import type { Offer, Offered, PushAnswer, Wanted } from '../store/vault-asks.ts'
 import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
 import type { Run } from './run-context.ts'
 import { sizeWords } from './size-words.ts'
-import { answerIn, keepRecords } from './vault.ts'
+import { answerIn, keepRecords, learn, onlyAnswer } from './vault.ts'
+import { refusalWords } from './vault-words.ts'
 
-const NONE = '0'.repeat(64)
+const NOTHING_TO_SEND = 'already pushed and at remote latest'
 
 /** Sends what the vault lacks of a branch, in two requests: its saves, then the content that the vault asks for. */
 export async function pushBranch(run: Run, copy: Copy, vault: Connection, branch: Branch): Promise<void> {
   const { out } = run
   const head = branch.latest
   if (head === undefined) {
-    out.line('nothing to push: this branch holds no save')
+    const { branches } = await learn(copy, vault, {})
+    out.line(`Remote latest revision is ${branches.find(one => one.id === branch.id)?.latest ?? NO_SAVE}`)
+    out.line(NOTHING_TO_SEND)
     return
   }
   const offer = offerOf(run, branch, head)
   const wanted = await offerSaves(copy, vault, offer).catch(error => {
     const isReader = error instanceof VaultRefused && error.why.kind === 'no_access'
-    throw isReader ? new Failure('Failed to store fragments, remote error: Not authorized to access repository') : error
+    throw isReader ? new Failure(`Failed to store fragments, remote error: ${refusalWords(error.why)}`) : error
   })
-  out.line(`Remote latest revision is ${wanted.latest ?? NONE}`)
+  out.line(`Remote latest revision is ${wanted.latest ?? NO_SAVE}`)
   if ('message' in wanted) throw new Failure(wanted.message)
   const answer = await land(run, copy, vault, offer, wanted)
   if (answer.outcome === 'refused') throw new Failure(answer.message)
   settle(copy, branch, answer)
   if (answer.outcome === 'nothing') {
-    out.line('already pushed and at remote latest')
+    out.line(NOTHING_TO_SEND)
     return
   }
   if (answer.outcome === 'merged') out.line('fast-forward merged on server')
@@ -58,8 +61,7 @@ async function offerSaves(copy: Copy, vault: Connection, offer: Offer): Promise<
   let have = rows.map(row => row.remote)
   for (;;) {
     const ask = { repository: copy.repository, offer, have }
-    const answers = askVault(vault, 'offer', ask, recordFrames(store, [offer.head], have))
-    const answer = answerIn<Offered>(await answers.next())
+    const answer = await onlyAnswer<Offered>(askVault(vault, 'offer', ask, recordFrames(store, [offer.head], have)))
     if (!('lost' in answer)) return answer
     // A vault that was made anew does not have what this copy once sent.
     const { lost } = answer
@@ -111,7 +113,7 @@ function settle(copy: Copy, pushed: Branch, { latest, branch: id }: Exclude<Push
   atomically(store, () => {
     const now = branchById(store, pushed.id) ?? pushed
     if (id !== pushed.id) {
-      sql(store, 'delete from branch where id = ?').run(pushed.id)
+      dropBranch(store, pushed.id)
       if (fact(store, 'branch') === pushed.id) setFact(store, 'branch', id)
     }
     keepBranch(store, { ...now, id, remote: getSave(store, latest) ? latest : now.remote })

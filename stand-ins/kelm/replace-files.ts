@@ -1,19 +1,10 @@
-import {
-  lstatSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmdirSync,
-  rmSync,
-  type Stats,
-  unlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmdirSync, rmSync, type Stats, unlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { atomically, fact, setFact, sql } from '../store/database.ts'
-import { hasPiece, measureFile, writePiece } from '../store/pieces.ts'
+import { hasPiece, writePiece } from '../store/pieces.ts'
 import { type Copy, tryLockCopy } from './copy.ts'
-import { asFailure, Failure } from './failure.ts'
+import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
+import { asFailure, Failure, localChanges } from './failure.ts'
 import { keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
 /** A file to write, or (without `hash`) to remove. */
@@ -66,15 +57,22 @@ export function replaceFiles(
   }
 }
 
-/** Puts back what a killed run left half-way. Without the lock it does nothing: the run that holds it is at work. */
+/**
+ * Puts back what a killed run left half-way, before a run that only reads. That one goes on in any case: when the lock is
+ * held, another run is at work, and what cannot be put back now, on a full disk, stops the next run that changes files.
+ */
 export function recover(copy: Copy): void {
   if (!unfinished(copy)) return
-  const lock = tryLockCopy(copy)
-  if (!lock) return
   try {
-    if (unfinished(copy)) undo(copy)
-  } finally {
-    lock.release()
+    const lock = tryLockCopy(copy)
+    if (!lock) return
+    try {
+      recoverLocked(copy)
+    } finally {
+      lock.release()
+    }
+  } catch {
+    // See above.
   }
 }
 
@@ -151,13 +149,13 @@ function writeFiles(copy: Copy, files: Replacement[], tell?: (moved: Moved) => v
     const incoming = join(scratch, String(index))
     writePiece(copy.store, file.hash, incoming, file.executable ? 0o777 : 0o666)
     stopIfChanged(copy, file)
-    clearWay(target)
+    clearWay(copy, file.path)
     renameSync(incoming, target)
     written.push(file)
     done(file)
   }
   for (const { path, hash } of written) {
-    const stats = lstatSync(join(copy.folder, path), { throwIfNoEntry: false })
+    const stats = entryAt(copy, path)
     const record = stats && seenNow(nameOf(path), stats, hash!)
     if (record) folderSeen(folderOf(path)).set(nameOf(path), record)
     else folderSeen(folderOf(path)).delete(nameOf(path))
@@ -176,14 +174,6 @@ function stopIfChanged(copy: Copy, { path, looked, size }: Replacement): void {
   if (!same) throw localChanges([{ path, incoming: size }])
 }
 
-const LOCAL_CHANGES = 'Local modifications prevent synchronization'
-
-/** Unsaved edits lie where a run would write: a line for each, then the failure itself. */
-export function localChanges(edited: { path: string; incoming: number | undefined }[]): Failure {
-  const lines = edited.map(({ path, incoming }) => `File has local changes: ${path} (incoming size ${incoming ?? 0})`)
-  return new Failure(LOCAL_CHANGES, [LOCAL_CHANGES, ...lines])
-}
-
 function folderOf(path: string): string {
   return path.slice(0, Math.max(0, path.lastIndexOf('/')))
 }
@@ -192,25 +182,29 @@ function nameOf(path: string): string {
   return path.slice(path.lastIndexOf('/') + 1)
 }
 
-/** Makes a folder and those above it; never through a link, which could lead out of the copy. */
+/** Makes a folder and those above it; never through a link, which could lead out of the copy, nor in another project. */
 function makeFolder(copy: Copy, folder: string): void {
-  let at = copy.folder
+  let at = ''
   for (const name of folder === '' ? [] : folder.split('/')) {
-    at = join(at, name)
-    const stats = lstatSync(at, { throwIfNoEntry: false })
-    if (stats?.isDirectory()) continue
-    if (stats) unlinkSync(at)
-    mkdirSync(at)
+    at += at === '' ? name : `/${name}`
+    const stats = entryAt(copy, at)
+    if (stats?.isDirectory()) {
+      if (isOtherProject(copy, at))
+        throw new Failure(`${at} is a project of its own, so no file of this one is written there`)
+      continue
+    }
+    if (stats) unlinkSync(join(copy.folder, at))
+    mkdirSync(join(copy.folder, at))
   }
 }
 
-function clearWay(target: string): void {
-  const stats = lstatSync(target, { throwIfNoEntry: false })
-  if (!stats?.isDirectory()) return
+/** A folder without files gives way to a file. */
+function clearWay(copy: Copy, path: string): void {
+  if (!entryAt(copy, path)?.isDirectory()) return
   try {
-    rmdirSync(target)
+    rmdirSync(join(copy.folder, path))
   } catch {
-    throw new Failure(`${target} is a folder with files of its own, and a file must take its place`)
+    throw new Failure(`${path} is a folder with files of its own, and a file must take its place`)
   }
 }
 
@@ -225,20 +219,6 @@ function removeFile(copy: Copy, path: string): void {
       return
     }
   }
-}
-
-/** The file at this path, unless a folder on its way is a link to elsewhere. */
-export function fileOnDisk(copy: Copy, path: string): Stats | undefined {
-  for (let at = path.indexOf('/'); at > 0; at = path.indexOf('/', at + 1)) {
-    if (!lstatSync(join(copy.folder, path.slice(0, at)), { throwIfNoEntry: false })?.isDirectory()) return undefined
-  }
-  const stats = lstatSync(join(copy.folder, path), { throwIfNoEntry: false })
-  return stats?.isFile() ? stats : undefined
-}
-
-function hashOnDisk(copy: Copy, path: string): string | undefined {
-  const stats = fileOnDisk(copy, path)
-  return stats && measureFile(join(copy.folder, path), stats.size).hash
 }
 
 function readView(copy: Copy): string | undefined {

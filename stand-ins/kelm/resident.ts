@@ -37,7 +37,7 @@ function readRequest(text: string, json: boolean): Request | undefined {
 async function answer(request: Request | undefined): Promise<void> {
   const { argv = [], cwd, job } = request ?? {}
   const status = request
-    ? await runOnce({ argv, folder: cwd ?? process.cwd(), env: process.env, ...(job === undefined ? {} : { job }) })
+    ? await runOnce({ argv, folder: cwd ?? process.cwd(), env: process.env, job, isResident: true })
     : 1
   const mark = job === undefined ? '{' : `{"job":${job},`
   writeWhole(1, `${mark}"tagName":"kelmStdioDone","data":{"status":${status}}}\n`)

@@ -1,9 +1,11 @@
-import { type Dirent, lstatSync, readdirSync, type Stats } from 'node:fs'
+import { type Dirent, readdirSync, type Stats } from 'node:fs'
 import { VIEW_START, type ViewState } from '../../src/vault/rules/view-matcher.ts'
 import { type FileEntry, fileAt, filesBelow, folderAt, readList } from '../store/file-lists.ts'
+import { isOwnName } from '../store/own-names.ts'
 import { measureFile } from '../store/pieces.ts'
-import { type ContentRules, inView, isOwnName, outOfViewWhole, viewOf } from './content-rules.ts'
-import type { Copy } from './copy.ts'
+import { type ContentRules, inView, outOfViewWhole, viewOf } from './content-rules.ts'
+import { type Copy, DOT } from './copy.ts'
+import { entryAt, isFolderOfOurs } from './disk-files.ts'
 import { isAsSeen, isExecutable, keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
 /** A path whose file on disk is not that of the working save. */
@@ -23,6 +25,8 @@ export type Scan = {
   changes: DiskChange[]
   /** Files and folders that the system does not let us read; what a save holds of them stays as it is. */
   unreadable: string[]
+  /** Folders that are projects of their own. */
+  otherProjects: string[]
   /** To be kept by whoever may write to the store. */
   seen: Map<string, SeenFolder>
 }
@@ -35,7 +39,7 @@ export function scan(
   paths: readonly string[],
   reader: Reader = LOOK,
 ): Scan {
-  const found: Scan = { changes: [], unreadable: [], seen: new Map() }
+  const found: Scan = { changes: [], unreadable: [], otherProjects: [], seen: new Map() }
   const scanner: Scanner = { copy, rules, reader, found }
   for (const path of paths) scanPath(scanner, files, path)
   return found
@@ -68,7 +72,7 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
   }
   const name = names.at(-1)!
   if (isOwnName(name) || rules.notOurs.has(path)) return
-  const stats = lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
+  const stats = entryAt(copy, path)
   if (stats?.isDirectory()) {
     const list = folderAt(copy.store, files, path)?.list
     const tracked = fileAt(copy.store, files, path)
@@ -88,12 +92,6 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
   const after = lookAt(scanner, path, stats, seen, seen, before?.hash)
   found.seen.set(folder, seen)
   if (after && after.hash !== before?.hash) found.changes.push({ path, before, after })
-}
-
-function isFolderOfOurs(copy: Copy, folder: string): boolean {
-  const path = `${copy.folder}/${folder}`
-  if (!lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) return false
-  return lstatSync(`${path}/.quarn`, { throwIfNoEntry: false }) === undefined
 }
 
 /** Every file that the save has at this path, or below it, is gone from the disk. */
@@ -122,7 +120,8 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     return
   }
   const list = files === undefined ? undefined : readList(store, files)
-  if (folder !== '' && entries.some(entry => entry.name.toLowerCase() === '.quarn')) {
+  if (folder !== '' && entries.some(entry => entry.name === DOT)) {
+    found.otherProjects.push(folder)
     if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
     return
   }
@@ -151,7 +150,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (rules.notOurs.has(path)) continue
     if (!before && rules.ignored(path, false)) continue
     if (viewOf(rules.view, view, path, name, false).excluded) continue
-    const stats = lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
+    const stats = entryAt(copy, path)
     if (!stats?.isFile()) {
       // A name that is no text cannot be kept; the file is there all the same.
       if (!stats && name.includes('\uFFFD')) found.unreadable.push(path)

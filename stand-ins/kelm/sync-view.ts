@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { compileViewLines, inViewUnder, type ViewRule } from '../../src/vault/rules/view-matcher.ts'
-import { sql } from '../store/database.ts'
 import { EMPTY_LIST, type FileEntry, filesBelow } from '../store/file-lists.ts'
 import { contentRules } from './content-rules.ts'
 import type { Copy } from './copy.ts'
@@ -13,15 +12,14 @@ import { type Plan, planChanges, stopAtEdits } from './plan-move.ts'
 import { positionOf } from './position.ts'
 import { replaceFiles } from './replace-files.ts'
 import { changing, type Run, readCopy } from './run.ts'
-
-const STAGED = 3
-const LOCAL_CHANGES = 44
+import { tellFailure } from './tell-failure.ts'
 
 /** Gives the copy another view: files that come into it are written, those that leave it go from the disk. */
 export async function syncView(run: Run, copy: Copy): Promise<void> {
   const text = readFileSync(resolve(run.folder, run.call.values.get('--view')!), 'utf8')
   if (run.call.flags.has('--dry-run')) {
-    await readCopy(run, here => rehearse(run, here, text))
+    await tellFailure(run.out, () => readCopy(run, here => rehearse(run, here, text)))
+    run.out.record('complete', { status: 0, error: { message: '' } })
     return
   }
   await changing(run, copy, () => {
@@ -59,30 +57,20 @@ type Change = { path: string; before: FileEntry | undefined; after: FileEntry | 
 /** Says what the change would do, and what stands in its way. */
 function rehearse(run: Run, copy: Copy, text: string): void {
   const { out } = run
-  const complete = (status: number, message = '') => out.record('complete', { status, error: { message } })
-  if (sql(copy.store, 'select 1 from staged limit 1').get()) {
-    const message = 'this copy has staged state: save it, or unstage it, first'
-    complete(STAGED, message)
-    throw new Failure(message, [], STAGED)
-  }
-  const plan = planView(run, copy, text)
-  const coming = plan.files.filter(file => file.hash !== undefined)
+  stopAtStaged(copy)
+  const { files, edited } = planView(run, copy, text)
+  const coming = files.filter(file => file.hash !== undefined)
   out.record('revisionSyncProgress', {
     fileUpdateTotal: coming.length,
     bytesUpdateTotal: coming.reduce((sum, file) => sum + file.size, 0),
-    fileDeleteTotal: plan.files.length - coming.length,
+    fileDeleteTotal: files.length - coming.length,
   })
-  for (const { path, incoming } of plan.edited) {
+  for (const { path, incoming } of edited) {
     const message =
       incoming === undefined
         ? `Deleted file is currently modified in file system: ${path}`
         : `File has local changes: ${path} (incoming size ${incoming})`
     out.record('log', { level: 'error', message })
   }
-  if (plan.edited.length > 0) {
-    const message = 'Local modifications prevent synchronization'
-    complete(LOCAL_CHANGES, message)
-    throw new Failure(message, [], LOCAL_CHANGES)
-  }
-  complete(0)
+  stopAtEdits(edited)
 }

@@ -17,8 +17,7 @@ export function refusalWords(why: Refusal): string {
     case 'taken_down':
       return `"${why.message}"`
     case 'no_access':
-      // Callers know a push by somebody who only reads by this whole line.
-      return 'Failed to store fragments, remote error: Not authorized to access repository'
+      return 'Not authorized to access repository'
     case 'busy':
       return `the vault is unavailable just now${why.message ? `: ${why.message}` : ''}`
     case 'already_exists':

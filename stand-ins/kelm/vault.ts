@@ -3,6 +3,7 @@ import { atomically, sql } from '../store/database.ts'
 import { takeRecord } from '../store/exchange.ts'
 import type { Frame } from '../store/frames.ts'
 import { missingParts, takePart } from '../store/piece-transfer.ts'
+import { getSave } from '../store/saves.ts'
 import type { Ask, Learnt } from '../store/vault-asks.ts'
 import {
   askVault,
@@ -51,13 +52,23 @@ export async function talk<T>(run: Run, address: string, work: Talk<T>, patience
   }
 }
 
-/** Brings the saves of these branches, or single ones, that are not here yet, and notes where the vault's branches stand. */
-export async function learn(copy: Copy, vault: Connection, wanted: Pick<Ask, 'branches' | 'saves'>): Promise<Learnt> {
+/**
+ * Brings the saves of these branches, or single ones, that are not here yet, and notes where the vault's branches stand.
+ * `heard` is told as soon as the vault has answered.
+ */
+export async function learn(
+  copy: Copy,
+  vault: Connection,
+  wanted: Pick<Ask, 'branches' | 'saves'>,
+  heard?: (learnt: Learnt) => void,
+): Promise<Learnt> {
   const { store } = copy
-  const have = branches(store).flatMap(({ latest, remote }) => [latest, remote].filter(id => id !== undefined))
-  const question: Ask = { repository: copy.repository, ...wanted, have: [...new Set(have)] }
+  const tips = new Set(branches(store).flatMap(({ latest, remote }) => [latest, remote]))
+  const have = [...tips].filter(id => id !== undefined && getSave(store, id)) as string[]
+  const question: Ask = { repository: copy.repository, ...wanted, have }
   const frames = askVault(vault, 'learn', question)
   const learnt = answerIn<Learnt>(await frames.next())
+  heard?.(learnt)
   await keepRecords(copy, frames)
   const named = wanted.branches ?? []
   atomically(store, () => {
@@ -78,8 +89,15 @@ export async function keepRecords({ store }: Copy, frames: AsyncGenerator<Frame>
     })
     waiting = []
   }
-  for await (const one of frames) if (one.head.kind !== 'answer' && waiting.push(one) >= 1000) keep()
+  for await (const one of frames) if (waiting.push(one) >= 1000) keep()
   keep()
+}
+
+/** The answer to a question that brings nothing else. */
+export async function onlyAnswer<T>(frames: AsyncGenerator<Frame>): Promise<T> {
+  const answer = answerIn<T>(await frames.next())
+  for await (const _ of frames);
+  return answer
 }
 
 export function answerIn<T>(next: IteratorResult<Frame>): T {
@@ -118,7 +136,6 @@ export async function bringPieces(
   const frames = askVault(vault, 'pieces', { repository, pieces })
   const total = sizeWords(answerIn<{ bytes: number }>(await frames.next()).bytes)
   for await (const one of frames) {
-    if (one.head.kind === 'answer') continue
     waiting.push(one)
     load += one.bytes.length
     bytes += one.bytes.length

@@ -39,6 +39,10 @@ export function branchByName(store: Store, name: string): Branch | undefined {
   return row && read(row)
 }
 
+export function dropBranch(store: Store, id: string): void {
+  sql(store, 'delete from branch where id = ?').run(id)
+}
+
 export function keepBranch(store: Store, branch: Branch): void {
   sql(store, 'insert or replace into branch values (?, ?, ?, ?, ?, ?, ?)').run(
     branch.id,
@@ -51,9 +55,10 @@ export function keepBranch(store: Store, branch: Branch): void {
   )
 }
 
-/** The id of a repository's first branch. Everyone who starts from the same empty repository means the same branch. */
-export function mainBranchId(repository: string): string {
-  return hashOf(`${repository} main`).slice(0, 32)
+/** A repository's first branch. Everyone who starts from the same empty repository means the same one. */
+export function newMain(repository: string): Branch {
+  const id = hashOf(`${repository} main`).slice(0, 32)
+  return { id, name: 'main', latest: undefined, start: undefined, gone: false, remote: undefined }
 }
 
 function read(row: BranchRow): Branch {

@@ -1,7 +1,17 @@
 import type { Store } from './database.ts'
-import { EMPTY_LIST, type FileEntry, hasList, keepListText, listText, parseList, readList } from './file-lists.ts'
+import {
+  EMPTY_LIST,
+  type FileList,
+  hasList,
+  keepListText,
+  listText,
+  parseList,
+  readList,
+  textOfList,
+} from './file-lists.ts'
 import { type FrameHead, frame } from './frames.ts'
-import { getSave, keepSaveText, needSave, type Save, savesBeyond, saveText } from './saves.ts'
+import { isOwnName } from './own-names.ts'
+import { getSave, keepSaveText, needSave, recordOf, type Save, savesBeyond, saveText } from './saves.ts'
 
 /** The records that a store with the saves `have` lacks to hold `heads`: each after all that it names. */
 export function* recordFrames(store: Store, heads: string[], have: string[]): Generator<Buffer> {
@@ -38,36 +48,57 @@ function* listFrames(store: Store, hash: string, older: string[], sent: Set<stri
   yield frame({ kind: 'list' }, listText(store, hash))
 }
 
-/** Keeps a record that came from another store, once all that it names is here. */
+/**
+ * Keeps a record that came from another store, once all that it names is here. Only what this store would have written
+ * itself is taken: its texts are printed as they stand, and its names become paths.
+ */
 export function takeRecord(store: Store, head: FrameHead, bytes: Buffer): Save | undefined {
   const text = bytes.toString()
-  if (head.kind === 'list') {
-    const list = parseList(text)
-    for (const name of [...list.files.keys(), ...list.folders.keys()]) checkName(name)
-    for (const [name, file] of list.files) checkFile(name, file)
-    for (const folder of list.folders.values())
-      if (!hasList(store, folder.list)) throw new Error('a file list is missing')
-    keepListText(store, text)
-    return undefined
+  if (head.kind !== 'list') {
+    checkSave(store, text)
+    return keepSaveText(store, text)
   }
+  const list = parseList(text)
+  checkList(store, list)
+  if (textOfList(list) !== text) throw new Error('a file list is written in no way that this store writes')
+  keepListText(store, text)
+  return undefined
+}
+
+const HASH = /^[0-9a-f]{64}$/
+const ID = /^[0-9a-f]{32}$/
+
+function checkList(store: Store, { files, folders }: FileList): void {
+  for (const [name, { hash, id, size }] of files) {
+    checkName(name)
+    if (!HASH.test(hash) || !ID.test(id) || !Number.isSafeInteger(size) || size < 0 || folders.has(name))
+      throw new Error(`a save describes ${JSON.stringify(name)} in no way that can be read`)
+  }
+  for (const [name, folder] of folders) {
+    checkName(name)
+    if (!hasList(store, folder.list)) throw new Error('a file list is missing')
+  }
+}
+
+function checkSave(store: Store, text: string): void {
   const record = JSON.parse(text) as Omit<Save, 'id'>
-  const parents = record.parents.map(id => needSave(store, id))
-  if (record.number !== (parents[0]?.number ?? 0) + 1) throw new Error('a save has a number that is not its own')
-  if (!hasList(store, record.files)) throw new Error('the file list of a save is missing')
-  for (const link of record.links) for (const name of link.path.split('/')) checkName(name)
-  return keepSaveText(store, text)
+  const { number, parents, branch, files, links, metadata } = record
+  const isPair = ([key, value]: [unknown, unknown]) => typeof key === 'string' && /string|number/.test(typeof value)
+  if (recordOf(record) !== text || parents.length > 2 || !ID.test(branch) || !metadata.every(isPair))
+    throw new Error('a save is written in no way that this store writes')
+  const older = parents.map(id => needSave(store, id))
+  if (number !== (older[0]?.number ?? 0) + 1) throw new Error('a save has a number that is not its own')
+  if (!hasList(store, files)) throw new Error('the file list of a save is missing')
+  for (const { path, project } of links) {
+    for (const name of path.split('/')) checkName(name)
+    if (!ID.test(project)) throw new Error(`a save links ${path} to no project`)
+  }
 }
 
 /** A name that a save may write: it leads nowhere else, and never into the engine's own folders. */
 function checkName(name: string): void {
-  const isPlain = name !== '' && name !== '.' && name !== '..' && !/[/\0]/.test(name) && !/^\.(quarn|kelm)$/i.test(name)
+  const isPlain = name !== '' && name !== '.' && name !== '..' && !/[/\0]/.test(name) && !isOwnName(name)
   if (!isPlain || (process.platform === 'win32' && /[\\:]/.test(name))) {
     throw new Error(`a save names ${JSON.stringify(name)}, which no file may be called`)
-  }
-}
-
-function checkFile(name: string, file: FileEntry): void {
-  if (!/^[0-9a-f]{64}$/.test(file.hash) || !/^[0-9a-f]{32}$/.test(file.id) || !(file.size >= 0)) {
-    throw new Error(`a save describes ${JSON.stringify(name)} in no way that can be read`)
   }
 }

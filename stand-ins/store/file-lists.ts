@@ -72,21 +72,19 @@ export function parseList(text: string): FileList {
   return list
 }
 
-function keepList(store: Store, list: FileList): FolderEntry {
+/** The one way to write a list down. */
+export function textOfList(list: FileList): string {
   const rows: Row[] = []
-  let size = 0
-  for (const [name, file] of list.files) {
-    rows.push(file.executable ? [name, file.hash, file.size, file.id, 1] : [name, file.hash, file.size, file.id])
-    size += file.size
-  }
-  for (const [name, folder] of list.folders) {
-    rows.push([name, folder.list, folder.size])
-    size += folder.size
-  }
-  rows.sort((a, b) => (a[0] < b[0] ? -1 : 1))
-  const hash = keepListText(store, JSON.stringify(rows))
+  for (const [name, { hash, size, id, executable }] of list.files)
+    rows.push(executable ? [name, hash, size, id, 1] : [name, hash, size, id])
+  for (const [name, folder] of list.folders) rows.push([name, folder.list, folder.size])
+  return JSON.stringify(rows.sort((a, b) => (a[0] < b[0] ? -1 : 1)))
+}
+
+function keepList(store: Store, list: FileList): FolderEntry {
+  const hash = keepListText(store, textOfList(list))
   keepAtHand(hash, list)
-  return { list: hash, size }
+  return { list: hash, size: sizeOf(list) }
 }
 
 function keepAtHand(hash: string, list: FileList): void {
@@ -120,7 +118,10 @@ export function* filesBelow(store: Store, root: string, prefix = ''): Generator<
 }
 
 export function sizeOfList(store: Store, root: string): number {
-  const list = readList(store, root)
+  return sizeOf(readList(store, root))
+}
+
+function sizeOf(list: FileList): number {
   let size = 0
   for (const entry of list.files.values()) size += entry.size
   for (const entry of list.folders.values()) size += entry.size

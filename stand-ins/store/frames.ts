@@ -11,7 +11,10 @@ export type FrameHead =
   | { kind: 'piece'; hash: string; part: number; last: boolean }
   /** Content that was erased from the history. */
   | { kind: 'erased'; hash: string }
+  /** A question or its answer, as JSON. */
   | { kind: 'answer' }
+  /** Ends every answer of the vault: without it, something on the way cut the rest off. */
+  | { kind: 'end' }
 
 const MOST_HEAD = 64 * 1024
 const MOST_BYTES = 512 * 1024 * 1024

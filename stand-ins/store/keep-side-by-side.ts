@@ -57,16 +57,22 @@ function readRecord(store: Store, save: Save): ClashRecord {
   const bytes = file && readPiece(store, file.hash)
   try {
     const record = JSON.parse(bytes?.toString() ?? '') as ClashRecord
-    if (record.v === 1 && typeof record.paths === 'object' && !Array.isArray(record.paths)) return record
+    if (record.v === 1 && typeof record.paths === 'object' && !Array.isArray(record.paths))
+      return { ...record, paths: byPath(record.paths) }
   } catch {
     // A record that does not read is an empty one, here as in every copy.
   }
-  return { v: 1, paths: {} }
+  return { v: 1, paths: byPath() }
+}
+
+/** A project may have a file called `constructor`. */
+function byPath(...entries: ClashRecord['paths'][]): ClashRecord['paths'] {
+  return Object.assign(Object.create(null), ...entries)
 }
 
 function joinRecords(a: ClashRecord, b: ClashRecord): ClashRecord {
   const settled = [...new Set([...(a.settled ?? []), ...(b.settled ?? [])])].slice(-500)
-  const paths = { ...b.paths, ...a.paths }
+  const paths = byPath(b.paths, a.paths)
   for (const [path, entry] of Object.entries(paths)) {
     const known = new Set<string>()
     const versions = [...(a.paths[path]?.versions ?? []), ...(b.paths[path]?.versions ?? [])].filter(version => {

@@ -35,8 +35,9 @@ export function mergeLists(store: Store, base: string, mine: string, theirs: str
 }
 
 function fileAndFolder(store: Store, mine: string, merged: Merged): string | undefined {
-  const added = [...merged.edits].filter(([, file]) => file).map(([path]) => path)
-  added.push(...merged.clashes.map(clash => clash.path))
+  const added = [...merged.edits]
+    .flatMap(([path, file]) => (file ? [path] : []))
+    .concat(merged.clashes.map(clash => clash.path))
   if (added.length === 0) return undefined
   const isThere = (path: string): boolean => {
     if (merged.edits.has(path)) return merged.edits.get(path) !== undefined

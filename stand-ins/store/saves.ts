@@ -18,17 +18,20 @@ export type Save = {
 /** A folder that another project fills. */
 export type Link = { path: string; project: string; source: string; branch: string; pin?: string }
 
+/** What is said where a save would be named and there is none. */
+export const NO_SAVE = '0'.repeat(64)
+
 type SaveRow = { id: string; record: string }
 
 /** Makes and keeps a save; the number follows its first parent's. */
 export function makeSave(store: Store, parts: Omit<Save, 'id' | 'number'>): Save {
   const first = parts.parents[0]
   const number = first === undefined ? 1 : needSave(store, first).number + 1
-  const record = recordOf({ ...parts, number })
-  return keepSaveText(store, record)
+  return keepSaveText(store, recordOf({ ...parts, number }))
 }
 
-function recordOf(save: Omit<Save, 'id'>): string {
+/** The one way to write a save down: its id is the hash of this text. */
+export function recordOf(save: Omit<Save, 'id'>): string {
   const { number, parents, branch, files, links, metadata } = save
   return JSON.stringify({ number, parents, branch, files, links, metadata })
 }

@@ -16,9 +16,12 @@ export type Connection = {
   patience: Patience
 }
 
-/** How long refused connections are tried again, and how long a connection may take that nobody answers. */
-export type Patience = { refusedMs: number; silentMs: number }
-const PATIENCE: Patience = { refusedMs: 2000, silentMs: 11_000 }
+/**
+ * How long refused connections are tried again, how long a connection may take that nobody answers, and how long the
+ * line may then be still.
+ */
+export type Patience = { refusedMs: number; silentMs: number; stillMs: number }
+const PATIENCE: Patience = { refusedMs: 2000, silentMs: 11_000, stillMs: 10 * 60_000 }
 
 export class VaultRefused extends Error {
   constructor(readonly why: Refusal) {
@@ -42,7 +45,7 @@ export function disconnect(connection: Connection): void {
   connection.agent?.destroy()
 }
 
-/** Sends a request with what it brings, and answers the frames that come back. */
+/** Sends a request with what it brings, and answers the frames that come back; it fails when they do not come whole. */
 export async function* askVault(
   connection: Connection,
   what: string,
@@ -51,11 +54,16 @@ export async function* askVault(
 ): AsyncGenerator<Frame> {
   const answer = await openAnswer(connection, what, question, frames)
   if (answer.statusCode !== 200) throw await refusalIn(answer)
+  let isWhole = false
   try {
-    yield* readFrames(answer)
+    for await (const one of readFrames(answer)) {
+      if (one.head.kind === 'end') isWhole = true
+      else yield one
+    }
   } catch (error) {
     throw new VaultSilent((error as Error).message)
   }
+  if (!isWhole) throw new VaultSilent('the answer broke off')
 }
 
 async function openAnswer(
@@ -100,7 +108,7 @@ async function openRequest(
     request.on('response', resolve)
     request.on('error', error => reject(new VaultSilent(error.message)))
     request.on('close', () => reject(new VaultSilent('the line was closed')))
-    request.setTimeout(10 * 60_000, () => request.destroy(new Error('the vault fell silent')))
+    request.setTimeout(connection.patience.stillMs, () => request.destroy(new Error('the vault fell silent')))
   })
   answer.catch(() => undefined)
   return { request, answer }

@@ -29,7 +29,8 @@ export async function refusalOf(
   }
   if (before !== undefined && holds(store, before, offer.head)) return { judgement: { take: true }, before }
   const behind = before !== undefined && !holds(store, offer.head, before)
-  const clashes = behind ? mergeOf(store, before, offer.head).clashes.map(clash => clash.path) : []
+  const merged = behind ? mergeOf(store, before, offer.head) : undefined
+  const clashes = merged?.clashes.map(clash => clash.path) ?? []
   const back = erasedComingBack(store, before, offer)
   const { bringBack } = offer
   const unwanted = bringBack === true ? [] : back.filter(({ path }) => !bringBack.includes(path))
@@ -53,7 +54,8 @@ export async function refusalOf(
   if (!judgement.take) return { refusal: judgement.message }
   if (behind && !offer.mayMerge) return { refusal: 'not a fast-forward: the branch moved on' }
   if (behind && judgement.whenBehind === 'diverged') return { refusal: 'the branch has diverged: sync to merge' }
-  if (clashes.length > 0 && judgement.whenBehind !== 'later') {
+  // A file against a folder cannot be kept side by side either.
+  if (merged?.blocked !== undefined || (clashes.length > 0 && judgement.whenBehind !== 'later')) {
     return { refusal: 'fast-forward merge has conflicts: sync and merge locally' }
   }
   // What may come back is content like any other from now on.

@@ -33,7 +33,7 @@ export async function handleVaultTransfer(
     const store = storeOf(vault.create(entry.repository))
     const asker = { repository: entry.repository, account: entry.account, token: visit.token }
     await job({ store, ask, asker, frames, access, response })
-    response.end()
+    response.end(frame({ kind: 'end' }))
   } catch (error) {
     if (response.headersSent) response.destroy()
     else refuse(response, { kind: 'other', message: `the vault met a fault: ${(error as Error).message}` })
@@ -95,7 +95,6 @@ async function learn({ store, ask, asker, response }: Job): Promise<void> {
   await send(response, answer({ repository: asker.repository, branches: all, saves: saves.map(save => save.id) }))
   const heads = [...wanted.flatMap(branch => branch.latest ?? []), ...saves.map(save => save.id)]
   await send(response, recordFrames(store, heads, ask.have ?? []))
-  await send(response, answer({ whole: true }))
 }
 
 function saveOf(store: Store, word: string): Save | undefined {
@@ -109,7 +108,6 @@ async function pieces({ store, ask, response }: Job): Promise<void> {
   const bytes = (ask.pieces ?? []).reduce((sum, [hash]) => sum + pieceSize(store, hash), 0)
   await send(response, answer({ bytes }))
   for (const [hash, parts] of ask.pieces ?? []) await send(response, partFrames(store, hash, parts))
-  await send(response, answer({ whole: true }))
 }
 
 /** Takes the saves of a push, judges it, and says which content is still to come. */
@@ -117,6 +115,8 @@ async function offer({ store, ask, asker, frames, access, response }: Job): Prom
   const say = (offered: Offered) => send(response, answer(offered))
   const lost = (ask.have ?? []).filter(id => !getSave(store, id))
   if (lost.length > 0) {
+    // The rest of the question is on its way, and the line is needed for the next one.
+    for await (const _ of frames);
     await say({ lost })
     return
   }

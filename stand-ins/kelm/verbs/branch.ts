@@ -3,8 +3,9 @@ import { atomically } from '../../store/database.ts'
 import { newId } from '../../store/hashes.ts'
 import { holds, needSave } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
-import { asFailure, Failure } from '../failure.ts'
+import { Failure } from '../failure.ts'
 import { fillLinks } from '../links.ts'
+import { tellSave } from '../make-save.ts'
 import { abortMerge, mergeInto } from '../merge-into.ts'
 import { latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
 import { positionOf, setPosition } from '../position.ts'
@@ -12,6 +13,7 @@ import { pushBranch } from '../push-branch.ts'
 import type { Moved, Replacement } from '../replace-files.ts'
 import { changeCopy, changing, inCopy, type Run, readCopy } from '../run.ts'
 import { isOnline } from '../run-context.ts'
+import { tellFailure } from '../tell-failure.ts'
 import { learn, withVault } from '../vault.ts'
 
 const NO_BRANCH = '0'.repeat(32)
@@ -23,7 +25,7 @@ const VERBS: Record<string, (run: Run) => Promise<void>> = {
   list: run => readCopy(run, copy => list(run, copy)),
   merge: run => inCopy(run, copy => merge(run, copy)),
   push: run => inCopy(run, copy => push(run, copy)),
-  switch: run => inCopy(run, copy => switchTo(run, copy)),
+  switch: run => tellFailure(run.out, () => inCopy(run, copy => switchTo(run, copy))),
 }
 
 export async function branch(run: Run): Promise<void> {
@@ -93,16 +95,6 @@ function branchName(name = ''): string {
 }
 
 async function switchTo(run: Run, copy: Copy): Promise<void> {
-  try {
-    await switchBranch(run, copy)
-  } catch (error) {
-    const { message, status } = asFailure(error)
-    run.out.record('complete', { status, error: { message } })
-    throw error
-  }
-}
-
-async function switchBranch(run: Run, copy: Copy): Promise<void> {
   const name = branchName(run.call.words[1])
   if (isOnline(run) && !branchByName(copy.store, name)) await fetchBranch(run, copy, name)
   await changing(run, copy, () => {
@@ -137,6 +129,7 @@ function tellMoved({ out }: Run, { path, files, deleted, bytes, all }: Moved): v
     bytesUpdate: bytes,
     bytesUpdateTotal: count(all).reduce((sum, file) => sum + file.size, 0),
   })
+  out.flush()
 }
 
 /** Merges the vault's newest save of a branch into the one that this copy is on. */
@@ -166,7 +159,7 @@ async function merge(run: Run, copy: Copy): Promise<void> {
     const merged = mergeInto(copy, needSave(copy.store, incoming), message ?? `merge ${name}`, values.get('--identity'))
     run.out.line(`Starting merge of branch ${name}`)
     run.out.line(`${merged.clashes.length} conflicted`)
-    if (merged.save) run.out.line(`Revision : ${merged.save.number}\nSignature : ${merged.save.id}`)
+    if (merged.save) tellSave(run.out, merged.save)
   })
 }
 

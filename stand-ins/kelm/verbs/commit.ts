@@ -1,6 +1,6 @@
 import { flushed, sql } from '../../store/database.ts'
 import { Failure } from '../failure.ts'
-import { saveStaged } from '../make-save.ts'
+import { saveStaged, tellSave } from '../make-save.ts'
 import { positionOf, waitingMerge } from '../position.ts'
 import { changeCopy, type Run } from '../run.ts'
 import { changedLinks } from '../staged.ts'
@@ -15,7 +15,6 @@ export async function commit(run: Run): Promise<void> {
     if (branch.latest !== working?.id) throw new Failure('Branch has been advanced by another instance')
     const { words, values, metadata } = run.call
     const save = flushed(copy.store, () => saveStaged(copy, words[0] ?? '', values.get('--identity'), metadata))
-    run.out.line(`Revision : ${save.number}`)
-    run.out.line(`Signature : ${save.id}`)
+    tellSave(run.out, save)
   })
 }

@@ -2,15 +2,17 @@ import { existsSync, rmSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { compareLists, EMPTY_LIST, type FileEntry, fileAt, folderAt } from '../../store/file-lists.ts'
 import { obliteratePaths, obliteratePiece } from '../../store/obliterate.ts'
-import { measureFile, writePiece } from '../../store/pieces.ts'
+import { isOwnName } from '../../store/own-names.ts'
+import { writePiece } from '../../store/pieces.ts'
 import { line, needSave, type Save } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
+import { entryAt, hashOnDisk } from '../disk-files.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
 import { isErased, needPieces } from '../missing.ts'
 import { namedPaths, projectPath } from '../named-paths.ts'
 import { positionOf, workingFiles } from '../position.ts'
-import { fileOnDisk, replaceFiles } from '../replace-files.ts'
+import { replaceFiles } from '../replace-files.ts'
 import { changeCopy, type Run, readCopy } from '../run.ts'
 import { printMetadata } from './history.ts'
 
@@ -50,8 +52,8 @@ function printInfo({ out }: Run, path: string, { hash, size, id }: FileEntry): v
 /** What the files on disk hold now. */
 function hash(run: Run, copy: Copy): void {
   for (const path of namedPaths(run, copy, run.call.words.slice(1), true)) {
-    const stats = fileOnDisk(copy, path)
-    if (stats) run.out.record('fileHash', { path, hash: measureFile(`${copy.folder}/${path}`, stats.size).hash })
+    const hash = hashOnDisk(copy, path)
+    if (hash) run.out.record('fileHash', { path, hash })
   }
 }
 
@@ -61,7 +63,7 @@ function history(run: Run, copy: Copy): void {
   const revision = run.call.values.get('--revision')
   const from = revision === undefined ? positionOf(copy).save : findSave(copy, revision)
   let left = Number(most)
-  for (const change of changesOf(copy, from, projectPath(run, copy, word, true))) {
+  for (const change of changesOf(copy, from, projectPath(copy, word, true))) {
     if (left-- <= 0) return
     const { save, action, path } = change
     const row = { revisionNumber: save.number, revision: save.id, parent: save.parents, action, fromPath: change.from }
@@ -99,7 +101,7 @@ function pathOf(copy: Copy, files: string, other: string, id: string): string | 
 function write(run: Run, copy: Copy): void {
   const { values } = run.call
   const output = resolve(run.folder, needed(run, '--output'))
-  const path = projectPath(run, copy, needed(run, '--path'), false)
+  const path = projectPath(copy, needed(run, '--path'), false)
   const revision = values.get('--revision')
   const files = revision === undefined ? workingFiles(copy) : findSave(copy, revision).files
   const file = fileAt(copy.store, files, path)
@@ -112,7 +114,7 @@ function write(run: Run, copy: Copy): void {
 
 /** The pieces that make up a file of the working save: one for each file. */
 function dump(run: Run, copy: Copy): void {
-  const path = projectPath(run, copy, needed(run, '--path'), true)
+  const path = projectPath(copy, needed(run, '--path'), true)
   const file = fileAt(copy.store, workingFiles(copy), path)
   if (!file) throw new Failure('file not found in that save')
   run.out.record('fileDump', { address: `${file.hash}-${file.id}`, sizeContent: file.size, offset: 0 })
@@ -126,7 +128,10 @@ function obliterate(run: Run, copy: Copy): void {
     if (!/^[0-9a-f]{64}$/.test(hash)) throw new Failure(`${address} is no address of a piece`)
     obliteratePiece(copy.store, hash, context)
   } else {
-    const path = projectPath(run, copy, needed(run, '--path'), true)
+    const path = projectPath(copy, needed(run, '--path'), true)
+    if (path === '' || path.split('/').some(isOwnName))
+      throw new Failure(`${path || 'the whole project'} cannot be erased`)
+    if (entryAt(copy, path)?.isDirectory()) throw new Failure(`${path} is a folder: name its files`)
     obliteratePaths(copy.store, [path])
     replaceFiles(copy, [{ path, hash: undefined, size: 0, was: undefined }], () => undefined)
   }

@@ -1,4 +1,5 @@
 import { atomically, setFact } from '../../store/database.ts'
+import { isOwnName } from '../../store/own-names.ts'
 import type { Link } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
@@ -32,7 +33,7 @@ function list({ out }: Run, copy: Copy): void {
 
 async function add(run: Run, copy: Copy): Promise<void> {
   const [, folder = '', project = '', source = '/'] = run.call.words
-  const path = linkFolder(run, copy, folder)
+  const path = linkFolder(copy, folder)
   if (!/^[0-9a-f]{32}$/i.test(project)) throw new Failure(`${project} is no id of a project`)
   if (project.toLowerCase() === copy.repository) throw new Failure('a project cannot be linked into itself')
   const pin = run.call.values.get('--pin')
@@ -54,7 +55,7 @@ async function add(run: Run, copy: Copy): Promise<void> {
 }
 
 async function remove(run: Run, copy: Copy): Promise<void> {
-  const path = linkFolder(run, copy, run.call.words[1] ?? '')
+  const path = linkFolder(copy, run.call.words[1] ?? '')
   const links = linksNow(copy)
   if (!links.some(one => one.path === path)) throw new Failure(`there is no link at ${path}`)
   await emptyLink(run, copy, path)
@@ -67,10 +68,10 @@ async function remove(run: Run, copy: Copy): Promise<void> {
   run.out.line(`Removed the link at ${path}`)
 }
 
-function linkFolder(run: Run, copy: Copy, folder: string): string {
-  const path = projectPath(run, copy, folder, false)
-  const isOwn = path.split('/').some(name => /^\.(quarn|kelm)$/i.test(name))
-  if (path === '' || folder.startsWith('-') || isOwn) throw new Failure(`"${folder}" cannot be a link's folder`)
+function linkFolder(copy: Copy, folder: string): string {
+  const path = projectPath(copy, folder, false)
+  if (path === '' || folder.startsWith('-') || path.split('/').some(isOwnName))
+    throw new Failure(`"${folder}" cannot be a link's folder`)
   return path
 }
 

@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { branchByName, branches, keepBranch, mainBranchId } from '../../store/branches.ts'
+import { branchByName, branches, keepBranch, newMain } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
 import { newId } from '../../store/hashes.ts'
 import { askVault, VaultRefused } from '../../store/vault-client.ts'
@@ -21,21 +21,10 @@ export async function repository(run: Run): Promise<void> {
 
 /** A new repository in the run's folder: branch `main`, and no save yet. */
 function create(run: Run, address: string): void {
-  if (existsSync(join(run.folder, DOT, 'id'))) throw new Failure(`a repository already exists in ${run.folder}`)
-  const origin = address === '' ? undefined : vaultOrigin(address)
-  mkdirSync(join(run.folder, DOT), { recursive: true })
+  if (existsSync(join(run.folder, DOT))) throw new Failure(`a repository already exists in ${run.folder}`)
+  const remote = address === '' ? undefined : vaultOrigin(address)
   const id = newId()
-  const copy = layCopy(run.folder, id, origin)
-  const main = {
-    id: mainBranchId(id),
-    name: 'main',
-    latest: undefined,
-    start: undefined,
-    gone: false,
-    remote: undefined,
-  }
-  atomically(copy.store, () => setPosition(copy, main, undefined))
-  closeCopy(copy)
+  closeCopy(layCopy(run.folder, id, { remote, state: copy => setPosition(copy, newMain(id), undefined) }))
   run.out.line(`Repository ${id}`)
 }
 

@@ -17,7 +17,7 @@ import { withVault } from '../vault.ts'
 /** Writes a file or a folder as a save has it, the working one unless another is named. The position stays. */
 export async function reset(run: Run): Promise<void> {
   await inCopy(run, async copy => {
-    const path = projectPath(run, copy, run.call.words[0] ?? '', false)
+    const path = projectPath(copy, run.call.words[0] ?? '', false)
     if (path === '') throw new Failure('reset needs a path')
     const link = linksNow(copy).find(one => one.path === path)
     if (!link) {

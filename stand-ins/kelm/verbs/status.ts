@@ -1,4 +1,4 @@
-import { getSave, holds } from '../../store/saves.ts'
+import { getSave, holds, NO_SAVE } from '../../store/saves.ts'
 import { openClashes } from '../clashes.ts'
 import type { Copy } from '../copy.ts'
 import { asFailure, type Failure } from '../failure.ts'
@@ -8,8 +8,6 @@ import { inCopy, type Run } from '../run.ts'
 import { isOnline } from '../run-context.ts'
 import { changedLinks, stagedFiles } from '../staged.ts'
 import { learn, OutOfReach, withVault } from '../vault.ts'
-
-const NONE = '0'.repeat(64)
 
 export async function status(run: Run): Promise<void> {
   await inCopy(run, async copy => {
@@ -29,7 +27,7 @@ type Heard = { available: 0 | 1; authorized: 0 | 1; isBranchGone?: boolean; fail
 /** Asks the vault where it stands now. Out of reach, the copy's own lines are all there is to say, and at once. */
 async function hear(run: Run, copy: Copy): Promise<Heard> {
   const { branch } = positionOf(copy)
-  const patience = { refusedMs: 0, silentMs: 3000 }
+  const patience = { refusedMs: 0, silentMs: 3000, stillMs: 4000 }
   try {
     const learnt = await withVault(run, copy, vault => learn(copy, vault, { branches: [branch.name] }), patience)
     if (learnt.branches.some(one => one.name === branch.name || one.id === branch.id))
@@ -52,7 +50,7 @@ function record({ out }: Run, copy: Copy, heard: Heard, remote: string | undefin
     revisionNumber: save?.number ?? 0,
     revisionLocal: branch.latest ?? '',
     revisionLocalNumber: numberOf(branch.latest),
-    revisionRemote: remote ?? NONE,
+    revisionRemote: remote ?? NO_SAVE,
     revisionRemoteNumber: numberOf(remote),
     branchName: branch.name,
     branch: branch.id,

@@ -1,18 +1,17 @@
 import { type Branch, branches } from '../../store/branches.ts'
-import { holds, needSave, type Save } from '../../store/saves.ts'
+import { holds, NO_SAVE, needSave, type Save } from '../../store/saves.ts'
+import type { Learnt } from '../../store/vault-asks.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
 import { fillLinks } from '../links.ts'
-import { mergeInto } from '../merge-into.ts'
+import { type MergeResult, mergeInto } from '../merge-into.ts'
 import { type Edits, latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
 import { positionOf } from '../position.ts'
 import { changing, inCopy, type Run } from '../run.ts'
 import { isOnline } from '../run-context.ts'
 import { syncView } from '../sync-view.ts'
-import { learn, TokenRefused, withVault } from '../vault.ts'
-
-const NONE = '0'.repeat(64)
+import { learn, OutOfReach, TokenRefused, withVault } from '../vault.ts'
 
 /** Brings the vault's new saves and moves the copy to the branch's newest, or to the save that is named. */
 export async function sync(run: Run): Promise<void> {
@@ -26,6 +25,7 @@ export async function sync(run: Run): Promise<void> {
     if (isOnline(run) && (named === undefined || !isHere(copy, named))) await hearVault(run, copy, named)
     const done = await changing(run, copy, () => {
       if (flags.has('--reset')) return reset(copy, named)
+      stopAtStaged(copy)
       if (named !== undefined) return goTo(copy, findSave(copy, named), 'stop')
       return flags.has('--forward-changes') ? forward(copy) : follow(run, copy)
     })
@@ -47,18 +47,18 @@ function isHere(copy: Copy, word: string): boolean {
 
 async function hearVault(run: Run, copy: Copy, save: string | undefined): Promise<void> {
   const { branch } = positionOf(copy)
+  const wanted = { branches: [branch.name], ...(save === undefined ? {} : { saves: [save] }) }
+  const heard = ({ branches }: Learnt) => {
+    const theirs = branches.find(one => one.id === branch.id || one.name === branch.name)
+    run.out.line(`Remote latest revision is ${theirs?.latest ?? NO_SAVE}`)
+  }
   try {
-    await withVault(run, copy, async vault => {
-      const learnt = await learn(copy, vault, {
-        branches: [branch.name],
-        ...(save === undefined ? {} : { saves: [save] }),
-      })
-      const theirs = learnt.branches.find(one => one.id === branch.id || one.name === branch.name)
-      run.out.line(`Remote latest revision is ${theirs?.latest ?? NONE}`)
-    })
+    await withVault(run, copy, vault => learn(copy, vault, wanted, heard))
   } catch (error) {
-    // Catching up is also for projects that no vault knows.
+    // Catching up is also for projects that no vault knows, and without the vault.
     if (!run.call.flags.has('--forward-changes') || error instanceof TokenRefused) throw error
+    if (error instanceof OutOfReach)
+      run.out.line('could not read remote revision: synchronizing against local history only')
   }
 }
 
@@ -69,12 +69,10 @@ function follow(run: Run, copy: Copy): string {
   if (run.env.KELM_SYNC_FAST_FORWARD_ONLY === '1' && latest !== undefined && !holds(copy.store, remote, latest)) {
     throw new Failure("Not a fast-forward: the remote does not hold this copy's saves yet")
   }
-  stopAtStaged(copy)
   if (remote === undefined || holds(copy.store, latest, remote)) return goTo(copy, latestSave(copy, branch), 'stop')
   const theirs = needSave(copy.store, remote)
   if (latest === undefined || holds(copy.store, remote, latest)) return goTo(copy, theirs, 'stop')
-  if (save?.id !== latest) goTo(copy, latestSave(copy, branch), 'stop')
-  const merged = mergeInto(copy, theirs, 'merge')
+  const merged = mergeAtTip(copy, branch, save, theirs)
   const merging = `Starting merge of branch ${branch.name}`
   if (merged.clashes.length > 0) {
     const lines = merged.clashes.map(path => `in conflict: ${path}`)
@@ -84,6 +82,18 @@ function follow(run: Run, copy: Copy): string {
   return movedTo(merged.save)
 }
 
+/** A merge is made from the branch's newest save; a copy that stood on an older one goes back there when it fails. */
+function mergeAtTip(copy: Copy, branch: Branch, stood: Save | undefined, theirs: Save): MergeResult {
+  if (stood?.id === branch.latest) return mergeInto(copy, theirs, 'merge')
+  goTo(copy, latestSave(copy, branch), 'stop')
+  try {
+    return mergeInto(copy, theirs, 'merge')
+  } catch (error) {
+    moveCopy(copy, branch, stood, 'keep')
+    throw error
+  }
+}
+
 function movedTo(save: Save | undefined): string {
   return `Synchronizing to revision ${save?.number ?? 0}`
 }
@@ -91,7 +101,6 @@ function movedTo(save: Save | undefined): string {
 /** To the newest save, past unsaved edits, which stay in the folder. */
 function forward(copy: Copy): string {
   const { branch, save } = positionOf(copy)
-  stopAtStaged(copy)
   const ahead =
     branch.remote !== undefined && (branch.latest === undefined || holds(copy.store, branch.remote, branch.latest))
   const target = ahead ? needSave(copy.store, branch.remote!) : latestSave(copy, branch)
@@ -124,7 +133,6 @@ function goTo(copy: Copy, save: Save | undefined, edits: Edits): string {
   }
   const isThere = save?.id === position.save?.id && branch.id === position.branch.id
   if (isThere && branch.latest === position.branch.latest) return `${ALREADY} ${branch.name}`
-  stopAtStaged(copy)
   moveCopy(copy, branch, save, edits)
   return isThere ? `${ALREADY} ${branch.name}` : movedTo(save)
 }

@@ -1,0 +1,36 @@
+import { lstatSync, type Stats } from 'node:fs'
+import { measureFile } from '../store/pieces.ts'
+import { type Copy, DOT } from './copy.ts'
+
+/** The project's file at this path; none where a folder on the way is a link to elsewhere or another project. */
+export function fileOnDisk(copy: Copy, path: string): Stats | undefined {
+  for (let at = path.indexOf('/'); at > 0; at = path.indexOf('/', at + 1)) {
+    if (!isFolderOfOurs(copy, path.slice(0, at))) return undefined
+  }
+  const stats = entryAt(copy, path)
+  return stats?.isFile() ? stats : undefined
+}
+
+export function isFolderOfOurs(copy: Copy, folder: string): boolean {
+  return entryAt(copy, folder)?.isDirectory() === true && !isOtherProject(copy, folder)
+}
+
+export function isOtherProject(copy: Copy, folder: string): boolean {
+  return entryAt(copy, `${folder}/${DOT}`) !== undefined
+}
+
+/** What lies at a path, a link itself and not what it leads to. */
+export function entryAt(copy: Copy, path: string): Stats | undefined {
+  try {
+    return lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
+  } catch (error) {
+    // A file stands where one of the path's folders would be.
+    if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return undefined
+    throw error
+  }
+}
+
+export function hashOnDisk(copy: Copy, path: string): string | undefined {
+  const stats = fileOnDisk(copy, path)
+  return stats && measureFile(`${copy.folder}/${path}`, stats.size).hash
+}
