@@ -149,7 +149,7 @@ test('a credential and a token open nothing but their own', async () => {
 })
 
 test('a deleted project is gone for everybody, keeps its address, and comes back whole', async () => {
-  const { id, address } = await publish(ann, { 'a.txt': 'one' })
+  const { id, address, copy } = await publish(ann, { 'a.txt': 'one' }, { publicLink: true })
   const account = await token(ann)
   const jwt = await token(ann, { repository: id })
   const socket = await listen(jwt, id)
@@ -164,6 +164,10 @@ test('a deleted project is gone for everybody, keeps its address, and comes back
   expect((await ask(ann.credential, 'POST', '/api/projects/intent', { name: address })).status).toBe(409)
   expect((await ask(account, 'POST', '/usage/restore', { repository: id })).json).toMatchObject({ ok: true })
   expect((await ask(ann.credential, 'GET', `/r/${address}`)).json).toMatchObject({ repository: id })
+  const link = async () => (await ask(null, 'GET', `/f/${address}/.vault/index.json`)).status
+  expect(await link()).toBe(404)
+  await copy.online(await token(ann, { repository: id }), 'push')
+  expect(await link()).toBe(200)
 })
 
 test('a change of access makes older tokens stale, tells the sockets, and holds for pushes', async () => {

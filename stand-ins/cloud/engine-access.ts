@@ -14,7 +14,15 @@ import { dropAccepted, keepAccepted } from './state/accepted-pushes.ts'
 import { accountById } from './state/accounts.ts'
 import { isAddress, nameOfAddress } from './state/address.ts'
 import { takeIntent } from './state/intents.ts'
-import { accessOf, insertProject, projectAt, projectById, raiseScope, touchProject } from './state/projects.ts'
+import {
+  accessOf,
+  insertProject,
+  projectAt,
+  projectById,
+  raiseScope,
+  serveLink,
+  touchProject,
+} from './state/projects.ts'
 import { moveTaggedFiles } from './tag-rings.ts'
 
 /** What the cloud answers while an engine clones, syncs or pushes. */
@@ -30,7 +38,11 @@ export function engineAccess(cloud: () => Cloud): VaultAccess {
 function enter(cloud: Cloud, visit: Visit): Entry {
   if (visit.purpose === 'create') return createProject(cloud, visit)
   const entry = enterProject(cloud, visit)
-  if (entry.ok) return { ok: true, repository: entry.project.id, account: entry.account.id }
+  if (entry.ok) {
+    const { project, account } = entry
+    if (visit.purpose === 'push' && project.linkWaits) serveLink(cloud.state, project.id)
+    return { ok: true, repository: project.id, account: account.id }
+  }
   return visit.token === undefined ? refused(goneProject(cloud, visit) ?? entry.why) : entry
 }
 

@@ -60,7 +60,7 @@ export type Linked = { ok: true; project: Project; saves: VaultRepository; save:
 export function linkedSave(cloud: Cloud, ask: Ask, at: string | null): Linked | { ok: false; answer: Answer } {
   const address = ask.params.slug!
   const project = projectAt(cloud.state, address)
-  if (!project || project.deletedAt !== null) return { ok: false, answer: noLink() }
+  if (!project || project.deletedAt !== null || project.linkWaits) return { ok: false, answer: noLink() }
   if (project.publicLink && project.takenDown !== null) {
     return { ok: false, answer: refuse(403, 'taken_down', project.takenDown) }
   }

@@ -16,6 +16,8 @@ export type Project = {
   protection: Protection | null
   deletedAt: number | null
   restoreUntil: number | null
+  /** It was restored: its link shows nothing until it is published anew. */
+  linkWaits: boolean
   /** The sentence shown for a project taken down. */
   takenDown: string | null
   /** Raised by every change of who may do what: tokens of a lower number are stale. */
@@ -143,8 +145,13 @@ export function markDeleted(state: CloudState, id: string, at: number, restoreUn
     .run(at, restoreUntil, id)
 }
 
+/** The time that is left in `restore_until` tells that the link waits. */
 export function markRestored(state: CloudState, id: string): void {
-  state.prepare('UPDATE projects SET deleted_at = NULL, restore_until = NULL, scope = scope + 1 WHERE id = ?').run(id)
+  state.prepare('UPDATE projects SET deleted_at = NULL, scope = scope + 1 WHERE id = ?').run(id)
+}
+
+export function serveLink(state: CloudState, id: string): void {
+  state.prepare('UPDATE projects SET restore_until = NULL WHERE id = ? AND deleted_at IS NULL').run(id)
 }
 
 export function touchProject(state: CloudState, id: string): void {
@@ -174,6 +181,7 @@ function project(row: unknown): Project | undefined {
     protection: r.protection ? (JSON.parse(r.protection) as Protection) : null,
     deletedAt: r.deleted_at ?? null,
     restoreUntil: r.restore_until ?? null,
+    linkWaits: r.deleted_at === null && r.restore_until !== null,
     takenDown: r.taken_down ?? null,
     scope: r.scope!,
     made: r.made!,
