@@ -33,9 +33,9 @@ async function restoreFromVaultOnce(given: string): Promise<CloudCopyRestored> {
   if (found.ok && found.repository === repository && found.slug) {
     recordAddress(loadProjects(), repository, found.slug)
   }
-  let hadLink = false
+  let hadLink = found.ok && found.publicLink
   const kept = changeProject(folder, project => {
-    hadLink = (project.cloudDeletedLink ?? project.hostedUrl) !== undefined
+    hadLink ||= (project.cloudDeletedLink ?? project.hostedUrl) !== undefined
     project.vaultAt = Date.now()
     const ended = ['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink', 'remoteGoneAt'] as const
     for (const field of ended) delete project[field]
