@@ -5,6 +5,7 @@ import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
 import { runtimeOf } from '../../projects/runtime.ts'
+import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { settleSuperposition } from './settle.ts'
@@ -97,6 +98,7 @@ test('a three-way view takes no text with it, looked at again or settled otherwi
   const merged = texts(copy, 'a.txt')
   expect(await view()).toMatchObject({ ok: true, merged: true })
   expect(texts(copy, 'a.txt', 'a.txt~branch')).toEqual([...merged, 'his, with my notes\n'])
+  expect(heldOutOfSaves(copy.root).sort()).toEqual(['a.txt~ann', 'a.txt~base', 'a.txt~branch'])
   expect(await settleSuperposition(copy.root, [], 'theirs')).toMatchObject({ ok: true })
   expect(texts(copy, 'a.txt~branch', 'a.txt~ann', 'a~kept.txt')).toEqual([null, null, 'his, with my notes\n'])
 })

@@ -143,7 +143,7 @@ async function lay(
     if (existsSync(file) && fileSha256(file) !== digest) await clear(root, path, beside)
     if (digest === null) return false
     moveInto(scratch, file)
-    noteViewed(root, path, beside, alsoElsewhere ? digest : undefined)
+    noteViewed(root, path, beside, alsoElsewhere ? digest : null)
     return true
   } finally {
     dropTmp(scratch)
@@ -165,13 +165,12 @@ function showMerged(root: string, path: string, text: string, seen: string): voi
   const scratch = tmpIn(root, 'merged')
   writeFileSync(scratch, text)
   moveInto(scratch, file)
-  noteViewed(root, path, path, fileSha256(file) ?? undefined)
+  noteViewed(root, path, path, fileSha256(file))
 }
 
-function noteViewed(root: string, path: string, written: string, digest: string | undefined): void {
+function noteViewed(root: string, path: string, written: string, digest: string | null): void {
   const swaps = readSwaps(root)
   const swap = swaps.paths[path] ?? {}
-  const { [written]: _, ...others } = swap.viewed ?? {}
-  swaps.paths[path] = { ...swap, viewed: digest ? { ...others, [written]: digest } : others }
+  swaps.paths[path] = { ...swap, viewed: { ...swap.viewed, [written]: digest } }
   writeSwaps(root, swaps)
 }

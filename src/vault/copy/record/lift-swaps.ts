@@ -9,7 +9,7 @@ import { fileStamp, savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
 import { carrySwappedEdits } from './swapped-edits.ts'
-import { type PathSwap, readSwaps, SWAPS_FILE, type SwapsRecord, writeSwaps } from './swaps-record.ts'
+import { type PathSwap, readSwaps, SWAPS_FILE, type SwapsRecord, viewFilesOf, writeSwaps } from './swaps-record.ts'
 
 /** What was put at each lifted path, as `fileStamp` sees it. */
 export type LiftedSwaps = ReadonlyMap<string, string>
@@ -135,6 +135,7 @@ function showAgain(root: string, path: string, swap: PathSwap, entry: ClashEntry
 
 function endSwap(root: string, path: string, swap: PathSwap, swaps: SwapsRecord): void {
   for (const copy of swap.beside ?? []) dropBesideCopy(root, copy, swap.besideHash?.[copy], path, swaps)
+  for (const file of viewFilesOf(path, swap)) dropBesideCopy(root, file, swap.viewed?.[file] ?? undefined, path, swaps)
   delete swaps.paths[path]
 }
 

@@ -13,8 +13,11 @@ export type PathSwap = {
   besideHash?: Record<string, string>
   /** While an engine run has the kept version at the path. */
   lifted?: boolean
-  /** The digests of what a three-way view wrote at the path and beside it: no text of the person's own. */
-  viewed?: Record<string, string>
+  /**
+   * What a three-way view wrote at the path and beside it, with its digest; null for edits of the person's own that it
+   * took up. The files beside it belong to this computer's view of the clash, and no save takes them.
+   */
+  viewed?: Record<string, string | null>
 }
 
 /** A copy that held edits made here when its clash was settled, kept as a file of the person's own. */
@@ -52,6 +55,11 @@ export function writeSwaps(root: string, swaps: SwapsRecord): void {
   if (lifted && swaps.lifter) record.lifter = swaps.lifter
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, JSON.stringify(record, null, 2))
+}
+
+/** The files that three-way views laid beside a clashing one. */
+export function viewFilesOf(path: string, swap: PathSwap): string[] {
+  return Object.keys(swap.viewed ?? {}).filter(file => file !== path)
 }
 
 function saysSomething({ at, beside = [], viewed = {} }: PathSwap): boolean {

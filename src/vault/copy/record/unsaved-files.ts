@@ -10,14 +10,14 @@ import { fileStamp, savedHere } from './saved-here.ts'
 export async function unsavedFiles(
   root: string,
   paths: readonly string[],
-  written: Readonly<Record<string, string>> = {},
+  written: Readonly<Record<string, string | null>> = {},
 ): Promise<(path: string) => boolean> {
   const saved = new Map<string, string>()
   for (const path of paths) {
     const file = join(root, path)
     if (!existsSync(file)) continue
     const stamp = fileStamp(file)
-    const ours = written[path] !== undefined && fileSha256(file) === written[path]
+    const ours = typeof written[path] === 'string' && fileSha256(file) === written[path]
     if (ours || (await savedHere(root, path))) saved.set(path, stamp)
   }
   return path => existsSync(join(root, path)) && saved.get(path) !== fileStamp(join(root, path))
