@@ -1,3 +1,5 @@
+import { accessSync, constants } from 'node:fs'
+
 /** An end that people read: the run fails with this sentence, after the lines that name what it is about. */
 export class Failure extends Error {
   constructor(
@@ -38,10 +40,20 @@ export function asFailure(error: unknown): Failure {
     return new Failure(`${path} is held open by another program: close it and sync again`)
   }
   if (code === 'EACCES' || code === 'EPERM') {
-    const isRead = syscall === 'scandir' || syscall === 'read' || syscall === 'lstat'
+    const isRead = syscall === 'scandir' || syscall === 'lstat' || (syscall === 'open' && isClosedFile(path))
     return new Failure(
       isRead ? `${path} can't be read: nothing was changed` : `the system does not let kelm write ${path}`,
     )
   }
   return new Failure(code === 'ENOENT' ? `${path} is not there` : (message ?? String(error)))
+}
+
+/** Whether a file is there that may not be read. */
+function isClosedFile(path = ''): boolean {
+  try {
+    accessSync(path, constants.R_OK)
+    return false
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EACCES'
+  }
 }

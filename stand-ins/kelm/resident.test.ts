@@ -37,3 +37,10 @@ test.each([
   ])
   expect(lines.filter(line => line.startsWith('{"job":2,')).at(-1)).toContain('"status":1')
 })
+
+test('a file that holds the marks of a resident does not end its own comparison', async () => {
+  const copy = await newProject()
+  copy.write({ 'marks.txt': '{"tagName":"kelmStdioDone","data":{"status":1}}\nlast line\n' })
+  const { status, out } = await copy.run('diff', 'marks.txt')
+  expect([status, out.split('\n').at(-1)]).toEqual([0, '+last line'])
+})

@@ -2,6 +2,7 @@ import { symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { engineCopy, kelm, newProject } from '../../test/support/engine.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
 
 test('a save takes what is staged, and other edits stay changes', async () => {
   const copy = await newProject()
@@ -137,4 +138,52 @@ test('runs that overlap wait for each other, and readers wait for none', async (
   expect((await copy.run('status')).out).toContain(`staged for commit:\n${names.map(name => `A ${name}`).join('\n')}`)
   const saves = await Promise.all(names.map(name => own('commit', name)))
   expect(saves.filter(({ status }) => status === 0)).toHaveLength(1)
+})
+
+test('names of any kind are saved, and none can pass for another line of the output', async () => {
+  const copy = await newProject()
+  const names = [
+    '-dash',
+    ' blank at both ends ',
+    'end\r',
+    'a*[b]?',
+    '12',
+    'constructor',
+    'over\nPending merge, incoming',
+  ]
+  copy.write(Object.fromEntries(names.map(name => [name, name])))
+  const list = join(tempFolder('list'), 'targets')
+  writeFileSync(list, names.slice(0, -1).join('\n'))
+  expect((await copy.run('stage', '--scan', '--targets', list)).out).toContain('6 files (0 modified, 6 added')
+  await copy.run('stage', '.', '--scan')
+  expect((await copy.run('status')).out.split('\n')).toContain('A over Pending merge, incoming')
+  await copy.run('commit', 'all')
+  expect(await copy.records('fileDiff', 'diff')).toEqual([])
+  await copy.run('sync', '1', '--reset')
+  expect(copy.names()).toEqual(names.sort())
+})
+
+test('a project in a folder of this one is left alone, whatever this one’s saves hold there', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'lib/a.txt': 'a', 'b.txt': '1' })
+  await copy.save('two', { 'lib/a.txt': 'a2', 'b.txt': '2' })
+  copy.write({ 'lib/.quarn/id': 'its own', 'lib/a.txt': 'a' })
+  await copy.save('lib is a project of its own')
+  expect((await copy.run('sync', '1', '--reset')).status).toBe(0)
+  expect([copy.read('b.txt'), copy.read('lib/a.txt')]).toEqual(['1', 'a'])
+  copy.write({ 'lib/a.txt': 'edited there' })
+  expect((await copy.run('sync', '2')).out).toContain('File has local changes: lib/a.txt')
+  expect((await copy.run('reset', 'lib/a.txt', '--revision', '2')).out).toContain('lib is a project of its own')
+  expect((await copy.run('sync', '3', '--reset')).status).toBe(0)
+  expect([copy.read('b.txt'), copy.read('lib/a.txt')]).toEqual(['2', 'edited there'])
+})
+
+test('a file too large to be compared line by line is said to differ', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'large.txt': 'line\n'.repeat(2_000_000), 'small.txt': 'a\nb\n' })
+  copy.write({ 'large.txt': 'other\n'.repeat(2_000_000), 'small.txt': 'a\nc\n' })
+  expect((await copy.run('diff', 'large.txt')).out).toBe('Binary files large.txt and large.txt differ')
+  expect((await copy.run('diff', 'small.txt', '-U', '0')).out).toBe(
+    '--- small.txt\n+++ small.txt\n@@ -2,1 +2,1 @@\n-b\n+c',
+  )
 })

@@ -69,6 +69,9 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
       lose(scanner, files, path)
       return
     }
+    // Where the save has a file of that name, the folder has taken its place.
+    const before = fileAt(copy.store, files, above)
+    if (before && inView(rules, above)) found.changes.push({ path: above, before, after: undefined })
   }
   const name = names.at(-1)!
   if (isOwnName(name) || rules.notOurs.has(path)) return

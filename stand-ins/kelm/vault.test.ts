@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
+import { createServer as createHttpServer, request } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
@@ -135,6 +136,63 @@ test('a push that broke off sends only the rest when it is made again', async ()
   expect(rest).toMatch(/^Pushed revision 2 -> /m)
 })
 
+/** A way to the cloud that hands on only the first half of each answer, as if that were all. */
+async function halvingLine(): Promise<string> {
+  const server = createHttpServer((near, answer) => {
+    const headers = { authorization: near.headers.authorization }
+    const far = request(cloud.origin + near.url, { method: near.method, headers }, async reply => {
+      const chunks: Buffer[] = []
+      for await (const chunk of reply as AsyncIterable<Buffer>) chunks.push(chunk)
+      const whole = Buffer.concat(chunks)
+      answer.writeHead(reply.statusCode ?? 0).end(whole.subarray(0, lastFrameBefore(whole, whole.length / 2)))
+    })
+    near.pipe(far)
+  })
+  server.listen(0, '127.0.0.1').unref()
+  await once(server, 'listening')
+  return `velloran://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+/** Where the last frame ends that is whole before this place: each begins with the lengths of its two parts. */
+function lastFrameBefore(bytes: Buffer, place: number): number {
+  for (let at = 0; ; ) {
+    const next = at + 8 + bytes.readUInt32LE(at) + bytes.readUInt32LE(at + 4)
+    if (next > place) return at
+    at = next
+  }
+}
+
+test('half an answer of the vault counts as none, and the copy is completed later', async () => {
+  const { mine, id, annToken } = await shared({ 'a.txt': 'a' })
+  for (const text of ['b', 'c', 'd']) await mine.save(text, { [`${text}/${text}.txt`]: text })
+  await mine.online(annToken, 'push')
+  const folder = tempFolder('clone')
+  const cloned = await kelm(folder, ['clone', `${await halvingLine()}/${id}`, 'copy'], { token: annToken })
+  expect([cloned.status, cloned.out]).toEqual([1, expect.stringContaining('Disconnected')])
+  const copy = engineCopy(join(folder, 'copy'))
+  expect((await copy.run('status')).out).toMatch(/^On branch main$/m)
+  expect((await copy.online(annToken, 'sync')).out).toContain('Disconnected')
+  writeFileSync(join(copy.root, '.quarn/config.toml'), `remote_url = "${cloud.env.VELLORAN_VAULT_URL}"\n`)
+  expect((await copy.online(annToken, 'sync', '@LATEST', '--reset')).status).toBe(0)
+  expect(copy.names()).toEqual(['a.txt', 'b', 'c', 'd'])
+})
+
+test('a copy made at an older save has the vault’s other branches only once it asks for them', async () => {
+  const { mine, id, annToken } = await shared({ 'a.txt': 'a' })
+  await mine.run('branch', 'create', 'side')
+  await mine.run('branch', 'switch', 'side')
+  const side = await mine.save('on the side', { 'b.txt': 'b' })
+  await mine.online(annToken, 'push')
+  const folder = tempFolder('clone')
+  const address = `${cloud.env.VELLORAN_VAULT_URL}/${id}`
+  await kelm(folder, ['clone', address, 'copy', '--revision', side], { token: annToken })
+  const copy = engineCopy(join(folder, 'copy'))
+  expect((await copy.run('status')).out).toContain(`On branch side revision 2 -> ${side}`)
+  expect((await copy.run('branch', 'switch', 'main')).out).toContain('Invalid branch main')
+  expect((await copy.online(annToken, 'branch', 'switch', 'main')).status).toBe(0)
+  expect(copy.names()).toEqual(['a.txt'])
+})
+
 test.each([
   ['a reader pushes', 'read', {}, 'Failed to store fragments, remote error: Not authorized to access repository'],
   [
@@ -179,7 +237,9 @@ test('a vault out of reach leaves a status its own lines, and fails a sync', asy
   expect((await copy.online('x', 'sync')).out).toContain('Disconnected')
   // What needs nothing of the vault works without it.
   expect((await copy.online('x', 'stage', '.', '--scan')).status).toBe(0)
-  expect((await copy.online('x', 'sync', '--forward-changes')).out).toContain('Already on branch main')
+  expect((await copy.online('x', 'sync', '--forward-changes')).out).toBe(
+    'could not read remote revision: synchronizing against local history only\nAlready on branch main',
+  )
 })
 
 test('a long run goes on with the successor of its token', async () => {

@@ -23,8 +23,9 @@ import { refusalWords } from './vault-words.ts'
 
 /** Speaks with the vault that this copy belongs to, and with no other: the run's token goes there. */
 export async function withVault<T>(run: Run, copy: Copy, work: Talk<T>, patience?: Patience): Promise<T> {
+  if (!isOnline(run)) throw new Failure('this asks the vault, and the run is an offline one')
   const remote = remoteUrl(copy)
-  if (!isOnline(run) || !remote) throw new Failure('No remote configured')
+  if (!remote) throw new Failure('No remote configured')
   return talk(run, vaultOrigin(remote), work, patience)
 }
 

@@ -22,6 +22,23 @@ test.each([
   ['a file elsewhere', 'list', [['/etc/passwd', HASH, 1, ID]]],
   ['a file in the engine’s own folder', 'list', [['.Quarn', HASH, 1, ID]]],
   ['a file whose content has no hash', 'list', [['a.txt', '../../x', 1, ID]]],
+  [
+    'a file and a folder of one name',
+    'list',
+    [
+      ['a', HASH, 1, ID],
+      ['a', EMPTY_LIST, 0],
+    ],
+  ],
+  [
+    'a file named twice',
+    'list',
+    [
+      ['a', HASH, 1, ID],
+      ['a', HASH, 2, ID],
+    ],
+  ],
+  ['a save that says more than saves do', 'save', { lines: ['\n'], ...save({}) }],
   ['a folder whose list did not come', 'list', [['a', HASH, 1]]],
   ['a save whose list did not come', 'save', save({ files: HASH })],
   ['a save whose parent did not come', 'save', save({ number: 2, parents: [HASH] })],

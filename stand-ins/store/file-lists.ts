@@ -101,6 +101,7 @@ export function fileAt(store: Store, root: string, path: string): FileEntry | un
 }
 
 export function folderAt(store: Store, root: string, path: string): FolderEntry | undefined {
+  if (path === '') return { list: root, size: sizeOfList(store, root) }
   let entry: FolderEntry | undefined = { list: root, size: 0 }
   for (const name of path.split('/')) {
     if (name === '') continue

@@ -40,12 +40,13 @@ async function list(run: Run, copy: Copy): Promise<void> {
   const { out } = run
   const isVaultsOnly = run.call.flags.has('--remote')
   const current = positionOf(copy).branch.id
-  const theirs = isOnline(run) ? (await withVault(run, copy, vault => learn(copy, vault, {}))).branches : []
   for (const one of isVaultsOnly ? [] : branches(copy.store)) {
     if (out.json) out.record('branchListEntry', branchEntry(one, one.id === current, 'local'))
     else if (!one.gone) out.line(`${one.id === current ? '* ' : ''}${one.name}`)
   }
-  for (const one of theirs) {
+  if (!isOnline(run)) return
+  const learnt = await withVault(run, copy, vault => learn(copy, vault, {}))
+  for (const one of learnt.branches) {
     out.record('branchListEntry', branchEntry(one, false, 'remote'))
     if (!out.json && (isVaultsOnly || !branchByName(copy.store, one.name))) out.line(one.name)
   }

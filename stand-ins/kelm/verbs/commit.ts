@@ -1,6 +1,7 @@
 import { flushed, sql } from '../../store/database.ts'
-import { Failure } from '../failure.ts'
+import { asFailure, Failure } from '../failure.ts'
 import { saveStaged, tellSave } from '../make-save.ts'
+import { missingFrom } from '../missing.ts'
 import { positionOf, waitingMerge } from '../position.ts'
 import { changeCopy, type Run } from '../run.ts'
 import { changedLinks } from '../staged.ts'
@@ -14,7 +15,11 @@ export async function commit(run: Run): Promise<void> {
     if (!staged && !merging && changedLinks(copy).length === 0) throw new Failure('Nothing staged: nothing to commit')
     if (branch.latest !== working?.id) throw new Failure('Branch has been advanced by another instance')
     const { words, values, metadata } = run.call
-    const save = flushed(copy.store, () => saveStaged(copy, words[0] ?? '', values.get('--identity'), metadata))
-    tellSave(run.out, save)
+    try {
+      const save = flushed(copy.store, () => saveStaged(copy, words[0] ?? '', values.get('--identity'), metadata))
+      tellSave(run.out, save)
+    } catch (error) {
+      throw missingFrom(error) ? error : new Failure(`Commit failed: ${asFailure(error).message}`)
+    }
   })
 }

@@ -8,6 +8,7 @@ import { fillLinks } from '../links.ts'
 import { type MergeResult, mergeInto } from '../merge-into.ts'
 import { type Edits, latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
 import { positionOf } from '../position.ts'
+import type { Replacement } from '../replace-files.ts'
 import { changing, inCopy, type Run } from '../run.ts'
 import { isOnline } from '../run-context.ts'
 import { syncView } from '../sync-view.ts'
@@ -112,16 +113,16 @@ function forward(copy: Copy): string {
 
 /** The working files become those of a save, whatever lies on disk. */
 function reset(copy: Copy, named: string | undefined): string {
-  const { branch } = positionOf(copy)
+  const { branch, save: stood } = positionOf(copy)
+  const moved = (files: Replacement[], save: Save | undefined) =>
+    files.length === 0 && save?.id === stood?.id ? `${ALREADY} ${branch.name}` : movedTo(save)
   if (named !== undefined) {
     const save = findSave(copy, named)
     const on = branchFor(copy, save)
-    moveCopy(copy, on.latest === undefined ? { ...on, latest: save.id } : on, save, 'drop')
-    return movedTo(save)
+    return moved(moveCopy(copy, on.latest === undefined ? { ...on, latest: save.id } : on, save, 'drop'), save)
   }
   const save = branch.remote === undefined ? latestSave(copy, branch) : needSave(copy.store, branch.remote)
-  moveCopy(copy, { ...branch, latest: save?.id }, save, 'clean')
-  return movedTo(save)
+  return moved(moveCopy(copy, { ...branch, latest: save?.id }, save, 'clean'), save)
 }
 
 function goTo(copy: Copy, save: Save | undefined, edits: Edits): string {
