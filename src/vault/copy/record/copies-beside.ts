@@ -4,17 +4,23 @@ import { commonAncestor } from './common-ancestor.ts'
 import { besidePath } from './copy-names.ts'
 import { fileAt } from './file-at.ts'
 import { fileSha256 } from './file-sha256.ts'
+import { savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, tmpIn } from './scratch.ts'
 import type { ClashEntry, OtherVersion } from './superposition-record.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
-/** A copy beside a file, with the digest by which an edit of it is noticed later. */
+/**
+ * A copy beside a file, with the digest by which an edit of it is noticed later. Text that no save holds yet has an
+ * empty one: such a copy counts as edited, since it may soon be the only place where that text lies.
+ */
 type Copy = { path: string; digest: string }
 
+type Source = { file: string; digest: string }
+
 /** Lays a copy of one version next to its file, to compare them side by side. */
-export function layBeside(root: string, path: string, version: OtherVersion | undefined): string {
+export async function layBeside(root: string, path: string, version: OtherVersion | undefined): Promise<string> {
   if (!version?.at) throw new Error(`no other version of ${path} to bring in beside it`)
-  const copy = layCopy(root, path, version.by, asideFile(root, version.at), new Set())
+  const copy = layCopy(root, path, version.by, await asideFile(root, version.at), new Set())
   noteCopies(root, path, [copy])
   return copy.path
 }
@@ -25,13 +31,15 @@ export async function layAllBeside(
   path: string,
   entry: ClashEntry,
 ): Promise<{ besides: string[]; original: string | null }> {
-  const places = entry.versions.flatMap(({ at, by }) => (at ? [{ by, file: asideFile(root, at) }] : []))
+  const sources: { by: string; from: Source }[] = []
+  for (const { at, by } of entry.versions) if (at) sources.push({ by, from: await asideFile(root, at) })
   const original = await originalOf(root, path, entry)
   const taken = new Set<string>()
   const laid: Copy[] = []
   try {
-    for (const { by, file } of places) laid.push(layCopy(root, path, by, file, taken))
-    const first = original && layCopy(root, path, 'original', original, taken)
+    for (const { by, from } of sources) laid.push(layCopy(root, path, by, from, taken))
+    const first =
+      original && layCopy(root, path, 'original', { file: original, digest: fileSha256(original) ?? '' }, taken)
     if (first) laid.push(first)
     if (laid.length === 0) throw new Error(`no other version of ${path} to bring in beside it`)
     noteCopies(root, path, laid)
@@ -56,17 +64,18 @@ async function originalOf(root: string, path: string, { kept, versions }: ClashE
   return null
 }
 
-function asideFile(root: string, place: string): string {
+async function asideFile(root: string, place: string): Promise<Source> {
   const file = insideCopy(root, place, "a set-aside version's place")
   if (!existsSync(file)) throw new Error(`the set-aside version ${place} is missing here: sync, then try again`)
-  return file
+  const digest = fileSha256(file) ?? ''
+  return { file, digest: (await savedHere(root, place)) ? digest : '' }
 }
 
-function layCopy(root: string, path: string, word: string, from: string, taken: Set<string>): Copy {
+function layCopy(root: string, path: string, word: string, from: Source, taken: Set<string>): Copy {
   const copy = besidePath(root, path, word, readSwaps(root).paths[path]?.besideHash ?? {}, taken)
   taken.add(copy.toLowerCase())
-  copyInto(root, from, insideCopy(root, copy, 'a copy beside it'))
-  return { path: copy, digest: fileSha256(from) ?? '' }
+  copyInto(root, from.file, insideCopy(root, copy, 'a copy beside it'))
+  return { path: copy, digest: from.digest }
 }
 
 function noteCopies(root: string, path: string, copies: Copy[]): void {

@@ -96,6 +96,16 @@ test('an edited copy beside a file is not written again, and stays when its clas
   expect(heldOutOfSaves(copy.root)).toEqual(['a~kept.txt'])
 })
 
+test('a copy beside of text that no save has yet stays when its clash is over', async () => {
+  const copy = clashingCopy(ann, 'unsaved-beside')
+  await swapSuperposition(copy.root, 'a.txt')
+  copy.write({ 'a.txt': 'hers, edited\n' })
+  await swapSuperposition(copy.root, 'a.txt', { beside: true })
+  copy.write({ 'a.txt': 'hers, written anew\n', '.velloran/superposed': null })
+  await restoreSwaps(copy.root, await liftSwaps(copy.root))
+  expect(texts(copy, 'a~kept.txt', 'a~kept-2.txt').sort()).toEqual(['hers, edited\n', 'hers, written anew\n'])
+})
+
 test('the file of a clash that ended elsewhere shows what was settled, and edits made there are kept', async () => {
   const copy = clashingCopy(ann, 'ended')
   await swapSuperposition(copy.root, 'a.txt')

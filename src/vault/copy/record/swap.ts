@@ -71,7 +71,7 @@ async function swap(root: string, path: string, { to, beside, all }: SwapOptions
   const shown = readSwaps(root).paths[path]?.at
   const here = shown ?? 'kept'
   if (beside && all) return { ok: true, here, ...(await layAllBeside(root, path, entry)) }
-  if (beside) return { ok: true, here, beside: layBeside(root, path, versionNamed(entry, to)) }
+  if (beside) return { ok: true, here, beside: await layBeside(root, path, versionNamed(entry, to)) }
   if (to === 'kept' || (to === undefined && shown)) return showKept(root, path, shown)
   const version = versionNamed(entry, to)
   if (version?.at) return showVersion(root, path, version.at, shown)
