@@ -1,6 +1,6 @@
 #!/usr/bin/env node
-import { runOnce } from './one-run.ts'
 import { serve } from './resident.ts'
+import { runOnce } from './run-once.ts'
 
 const argv = process.argv.slice(2)
 if (argv.includes('--stdio')) void serve(argv.includes('--json'))

@@ -1,4 +1,5 @@
 import { fact, setFact } from '../store/database.ts'
+import { takeRecords } from '../store/exchange.ts'
 import { compareLists, EMPTY_LIST, folderAt } from '../store/file-lists.ts'
 import { type Link, needSave } from '../store/saves.ts'
 import type { Learnt } from '../store/vault-asks.ts'
@@ -10,9 +11,9 @@ import { isErased } from './missing.ts'
 import { planChanges, stopAtEdits } from './plan-move.ts'
 import { linksNow } from './position.ts'
 import { replaceFiles } from './replace-files.ts'
-import { changing } from './run.ts'
-import { isOnline, type Run } from './run-context.ts'
-import { answerIn, bringPieces, keepRecords, OutOfReach, withVault } from './vault.ts'
+import { isOnline, type Run } from './run.ts'
+import { answerIn, bringPieces, OutOfReach, withVault } from './vault.ts'
+import { changing } from './with-copy.ts'
 
 /** What lies in a link's folder now: the save that filled it, and which of its folders; or that it is locked. */
 type Filled = { project: string; save?: string; source: string; locked?: true }
@@ -94,7 +95,7 @@ async function linkedSave(
   try {
     const answers = askVault(vault, 'learn', { repository: link.project, ...wanted, have: known ? [known] : [] })
     const learnt = answerIn<Learnt>(await answers.next())
-    await keepRecords(copy, answers)
+    await takeRecords(copy.store, answers)
     const found =
       link.pin === undefined ? learnt.branches.find(one => one.name === link.branch)?.latest : learnt.saves[0]
     if (found === undefined) throw new Failure('that save was not found in the linked project')

@@ -1,6 +1,6 @@
 import { type Branch, branchById, dropBranch, keepBranch } from '../store/branches.ts'
 import { atomically, fact, setFact, sql } from '../store/database.ts'
-import { recordFrames } from '../store/exchange.ts'
+import { recordFrames, takeRecords } from '../store/exchange.ts'
 import { partFrames } from '../store/piece-transfer.ts'
 import { pieceSize } from '../store/pieces.ts'
 import { getSave, NO_SAVE, needSave } from '../store/saves.ts'
@@ -8,9 +8,9 @@ import type { Offer, Offered, PushAnswer, Wanted } from '../store/vault-asks.ts'
 import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
-import type { Run } from './run-context.ts'
+import type { Run } from './run.ts'
 import { sizeWords } from './size-words.ts'
-import { answerIn, keepRecords, learn, onlyAnswer } from './vault.ts'
+import { answerIn, learn, onlyAnswer } from './vault.ts'
 import { refusalWords } from './vault-words.ts'
 
 const NOTHING_TO_SEND = 'already pushed and at remote latest'
@@ -103,7 +103,7 @@ async function land(
     out.progress(`Push ${wanted.length}/${wanted.length} fragment(s), ${sizeWords(total)}/${sizeWords(total)}`)
     out.line(`Pushed ${wanted.length} fragment(s), ${sizeWords(total)}`)
   }
-  await keepRecords(copy, answers)
+  await takeRecords(copy.store, answers)
   return answer
 }
 

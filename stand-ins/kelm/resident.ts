@@ -1,6 +1,6 @@
 import { lineCutter } from '../../src/base/line-cutter.ts'
-import { runOnce } from './one-run.ts'
 import { writeWhole } from './output.ts'
+import { runOnce } from './run-once.ts'
 
 type Request = { argv: string[]; cwd?: string; job?: number }
 

@@ -1,69 +1,9 @@
-import { resolve } from 'node:path'
-import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
-import { Failure } from './failure.ts'
-import { missingFrom } from './missing.ts'
-import { positionOf } from './position.ts'
-import { recover, recoverLocked } from './replace-files.ts'
-import { isOnline, type Run } from './run-context.ts'
-import { bringPieces, learn, withVault } from './vault.ts'
+import type { Call } from './arguments.ts'
+import type { Output } from './output.ts'
 
-export type { Run } from './run-context.ts'
+/** One run of `kelm`, in a process of its own or in a resident one. */
+export type Run = { call: Call; folder: string; env: NodeJS.ProcessEnv; out: Output }
 
-type Work<T> = (copy: Copy) => T | Promise<T>
-
-/** Opens the run's copy to read it. */
-export async function readCopy<T>(run: Run, work: Work<T>): Promise<T> {
-  return inCopy(run, async copy => {
-    recover(copy)
-    return fetching(run, copy, () => work(copy))
-  })
-}
-
-/**
- * Opens the run's copy to change its files or what is staged. Such runs take turns, each for as long as the change
- * itself takes: nobody waits for a transfer.
- */
-export async function changeCopy<T>(run: Run, work: Work<T>): Promise<T> {
-  return inCopy(run, copy => changing(run, copy, work))
-}
-
-export async function inCopy<T>(run: Run, work: Work<T>): Promise<T> {
-  const copy = openCopy(resolve(run.folder, run.call.values.get('--repository') ?? '.'))
-  try {
-    return await work(copy)
-  } finally {
-    closeCopy(copy)
-  }
-}
-
-export async function changing<T>(run: Run, copy: Copy, work: Work<T>): Promise<T> {
-  return fetching(run, copy, async () => {
-    const lock = await lockCopy(copy)
-    try {
-      recoverLocked(copy)
-      return await work(copy)
-    } finally {
-      lock.release()
-    }
-  })
-}
-
-/** Does the work again once the vault has sent what it lacked. Offline it fails, and names what is missing. */
-async function fetching<T>(run: Run, copy: Copy, work: () => T | Promise<T>): Promise<T> {
-  for (let asked = ''; ; ) {
-    try {
-      return await work()
-    } catch (error) {
-      const missing = missingFrom(error)
-      if (!missing) throw error
-      const address = missing.save ?? missing.pieces![0]!
-      const lost = new Failure(`Address not found: ${address}-${address.slice(0, 32)}`)
-      if (!isOnline(run) || !remoteUrl(copy) || asked === address) throw lost
-      asked = address
-      await withVault(run, copy, async vault => {
-        if (missing.save) await learn(copy, vault, { branches: [positionOf(copy).branch.name], saves: [missing.save] })
-        else await bringPieces(run, copy, vault, missing.pieces!)
-      })
-    }
-  }
+export function isOnline(run: Run): boolean {
+  return !run.call.flags.has('--offline')
 }

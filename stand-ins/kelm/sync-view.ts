@@ -11,8 +11,9 @@ import { stopAtStaged } from './move-copy.ts'
 import { type Plan, planChanges, stopAtEdits } from './plan-move.ts'
 import { positionOf } from './position.ts'
 import { replaceFiles } from './replace-files.ts'
-import { changing, type Run, readCopy } from './run.ts'
+import type { Run } from './run.ts'
 import { tellFailure } from './tell-failure.ts'
+import { changing, readCopy } from './with-copy.ts'
 
 /** Gives the copy another view: files that come into it are written, those that leave it go from the disk. */
 export async function syncView(run: Run, copy: Copy): Promise<void> {

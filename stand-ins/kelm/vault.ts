@@ -1,8 +1,8 @@
 import { branches, keepBranch } from '../store/branches.ts'
 import { atomically, sql } from '../store/database.ts'
-import { takeRecord } from '../store/exchange.ts'
+import { takeRecords } from '../store/exchange.ts'
 import type { Frame } from '../store/frames.ts'
-import { missingParts, takePart } from '../store/piece-transfer.ts'
+import { missingParts, takeParts } from '../store/piece-transfer.ts'
 import { getSave } from '../store/saves.ts'
 import type { Ask, Learnt } from '../store/vault-asks.ts'
 import {
@@ -16,7 +16,7 @@ import {
 } from '../store/vault-client.ts'
 import { type Copy, remoteUrl } from './copy.ts'
 import { Failure } from './failure.ts'
-import { isOnline, type Run } from './run-context.ts'
+import { isOnline, type Run } from './run.ts'
 import { sizeWords } from './size-words.ts'
 import { vaultOrigin } from './vault-address.ts'
 import { refusalWords } from './vault-words.ts'
@@ -70,7 +70,7 @@ export async function learn(
   const frames = askVault(vault, 'learn', question)
   const learnt = answerIn<Learnt>(await frames.next())
   heard?.(learnt)
-  await keepRecords(copy, frames)
+  await takeRecords(store, frames)
   const named = wanted.branches ?? []
   atomically(store, () => {
     for (const ours of branches(store)) {
@@ -80,18 +80,6 @@ export async function learn(
     }
   })
   return learnt
-}
-
-export async function keepRecords({ store }: Copy, frames: AsyncGenerator<Frame>): Promise<void> {
-  let waiting: Frame[] = []
-  const keep = () => {
-    atomically(store, () => {
-      for (const { head, bytes } of waiting) takeRecord(store, head, bytes)
-    })
-    waiting = []
-  }
-  for await (const one of frames) if (waiting.push(one) >= 1000) keep()
-  keep()
 }
 
 /** The answer to a question that brings nothing else. */
@@ -119,35 +107,19 @@ export async function bringPieces(
     const parts = missingParts(store, hash)
     return parts === undefined ? [] : [[hash, parts]]
   })
-  let waiting: Frame[] = []
-  let load = 0
   let bytes = 0
   let done = 0
   let told = 0
-  const keep = () => {
-    atomically(store, () => {
-      for (const one of waiting) {
-        if (one.head.kind === 'erased') noteErased(copy, one.head.hash)
-        else takePart(store, one)
-      }
-    })
-    waiting = []
-    load = 0
-  }
   const frames = askVault(vault, 'pieces', { repository, pieces })
   const total = sizeWords(answerIn<{ bytes: number }>(await frames.next()).bytes)
-  for await (const one of frames) {
-    waiting.push(one)
-    load += one.bytes.length
-    bytes += one.bytes.length
-    if (one.head.kind === 'erased' || (one.head.kind === 'piece' && one.head.last)) done++
-    if (load > 16 * 1024 * 1024) keep()
-    if (Date.now() - told > 200) {
-      run.out.progress(`Syncing ${done}/${pieces.length} files, ${sizeWords(bytes)}/${total}`)
-      told = Date.now()
-    }
-  }
-  keep()
+  await takeParts(store, frames, ({ head, bytes: part }) => {
+    if (head.kind === 'erased') noteErased(copy, head.hash)
+    bytes += part.length
+    if (head.kind === 'erased' || (head.kind === 'piece' && head.last)) done++
+    if (Date.now() - told < 200) return
+    run.out.progress(`Syncing ${done}/${pieces.length} files, ${sizeWords(bytes)}/${total}`)
+    told = Date.now()
+  })
 }
 
 /** Content that the vault has erased stays away here too; files that held it are left out. */

@@ -1,4 +1,4 @@
-import type { Store } from './database.ts'
+import { atomically, type Store } from './database.ts'
 import {
   EMPTY_LIST,
   type FileList,
@@ -9,7 +9,7 @@ import {
   readList,
   textOfList,
 } from './file-lists.ts'
-import { type FrameHead, frame } from './frames.ts'
+import { type Frame, type FrameHead, frame } from './frames.ts'
 import { isOwnName } from './own-names.ts'
 import { getSave, keepSaveText, needSave, recordOf, type Save, savesBeyond, saveText } from './saves.ts'
 
@@ -46,6 +46,24 @@ function* listFrames(store: Store, hash: string, older: string[], sent: Set<stri
   }
   sent.add(hash)
   yield frame({ kind: 'list' }, listText(store, hash))
+}
+
+/** Keeps the records that another store sends, in few transactions. Answers the saves among them. */
+export async function takeRecords(store: Store, frames: AsyncIterable<Frame>): Promise<Save[]> {
+  const saves: Save[] = []
+  let waiting: Frame[] = []
+  const keep = () => {
+    atomically(store, () => {
+      for (const { head, bytes } of waiting) {
+        const save = takeRecord(store, head, bytes)
+        if (save) saves.push(save)
+      }
+    })
+    waiting = []
+  }
+  for await (const one of frames) if (waiting.push(one) >= 1000) keep()
+  keep()
+  return saves
 }
 
 /**

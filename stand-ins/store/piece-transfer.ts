@@ -1,4 +1,4 @@
-import { type Store, sql } from './database.ts'
+import { atomically, type Store, sql } from './database.ts'
 import { type Frame, frame } from './frames.ts'
 import { finishPiece, hasPiece, keepLaterPart, partsOfPiece } from './pieces.ts'
 
@@ -30,8 +30,34 @@ export function* partFrames(store: Store, hash: string, there: number): Generato
   yield frame({ kind: 'piece', hash, part: 0, last: true }, first)
 }
 
-/** Keeps a part that arrived. The last one is kept only when the whole is what its hash says. */
-export function takePart(store: Store, { head, bytes }: Frame): void {
+/** Keeps the content that another store sends, a few megabytes at a time; `seen` is told each frame. */
+export async function takeParts(
+  store: Store,
+  frames: AsyncIterable<Frame>,
+  seen?: (frame: Frame) => void,
+): Promise<void> {
+  let waiting: Frame[] = []
+  let load = 0
+  const keep = () => {
+    atomically(store, () => {
+      for (const one of waiting) takePart(store, one)
+    })
+    waiting = []
+    load = 0
+  }
+  for await (const one of frames) {
+    waiting.push(one)
+    load += one.bytes.length
+    if (load > MOST_WAITING) keep()
+    seen?.(one)
+  }
+  keep()
+}
+
+const MOST_WAITING = 16 * 1024 * 1024
+
+/** The last part of a piece is kept only when the whole is what its hash says. */
+function takePart(store: Store, { head, bytes }: Frame): void {
   if (head.kind !== 'piece' || hasPiece(store, head.hash)) return
   if (!head.last) keepLaterPart(store, head.hash, head.part, bytes)
   else if (!finishPiece(store, head.hash, bytes)) throw new Error(`content arrived damaged: ${head.hash}`)

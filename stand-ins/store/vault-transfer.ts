@@ -1,10 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { branchById, branchByName, branches } from './branches.ts'
-import { atomically, type Store, sql } from './database.ts'
-import { newSaves, recordFrames, takeRecord } from './exchange.ts'
+import { type Store, sql } from './database.ts'
+import { newSaves, recordFrames, takeRecords } from './exchange.ts'
 import { compareLists, EMPTY_LIST } from './file-lists.ts'
 import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
-import { missingParts, partFrames, takePart } from './piece-transfer.ts'
+import { missingParts, partFrames, takeParts } from './piece-transfer.ts'
 import { pieceSize } from './pieces.ts'
 import { getSave, needSave, type Save, savesByPrefix } from './saves.ts'
 import { type Ask, type Offered, TRANSFER_PREFIX } from './vault-asks.ts'
@@ -128,31 +128,18 @@ async function offer({ store, ask, asker, frames, access, response }: Job): Prom
     await say({ outcome: 'refused', message: judged.refusal, latest })
     return
   }
-  judgements.set(`${asker.repository} ${made.head}`, judged)
+  judgements.set(`${asker.repository} ${asker.account}`, { ...judged, offer: JSON.stringify([asker, made]) })
   const tips = branches(store).flatMap(branch => branch.latest ?? [])
   const wanted = missingContent(store, newSaves(store, [made.head], tips))
   await say({ wanted, behind: newSaves(store, [made.head], latest ? [latest] : []).length, latest })
 }
 
-/** What was said to an offer stands for the push that follows, while its branch stays where it was. */
-const judgements = new Map<string, Exclude<Awaited<ReturnType<typeof refusalOf>>, { refusal: string }>>()
-
-async function takeRecords(store: Store, frames: AsyncGenerator<Frame>): Promise<Save[]> {
-  const saves: Save[] = []
-  let waiting: Frame[] = []
-  const keep = () => {
-    atomically(store, () => {
-      for (const { head, bytes } of waiting) {
-        const save = takeRecord(store, head, bytes)
-        if (save) saves.push(save)
-      }
-    })
-    waiting = []
-  }
-  for await (const one of frames) if (waiting.push(one) >= 1000) keep()
-  keep()
-  return saves
-}
+/**
+ * What was said to a person's last offer stands for the push that follows: for the same save and branch alone, and while
+ * the branch stays where it was.
+ */
+const judgements = new Map<string, Judged & { offer: string }>()
+type Judged = Exclude<Awaited<ReturnType<typeof refusalOf>>, { refusal: string }>
 
 /** Content that new saves name and the store lacks, each piece with the parts that an earlier attempt brought. */
 function missingContent(store: Store, saves: Save[]): [hash: string, parts: number][] {
@@ -176,21 +163,7 @@ function addMissing(store: Store, before: string, after: string, missing: Map<st
 
 /** Keeps the content that is still to come, and then moves the branch. */
 async function land({ store, ask, asker, frames, access, response }: Job): Promise<void> {
-  let waiting: Frame[] = []
-  let load = 0
-  const keep = () => {
-    atomically(store, () => {
-      for (const one of waiting) takePart(store, one)
-    })
-    waiting = []
-    load = 0
-  }
-  for await (const one of frames) {
-    waiting.push(one)
-    load += one.bytes.length
-    if (load > 16 * 1024 * 1024) keep()
-  }
-  keep()
+  await takeParts(store, frames)
   const made = ask.offer!
   const now = (branchById(store, made.branch.id) ?? branchByName(store, made.branch.name))?.latest
   // Older saves may have lost content for good; the newest one must be whole.
@@ -206,10 +179,11 @@ async function land({ store, ask, asker, frames, access, response }: Job): Promi
     await send(response, answer({ outcome: 'refused', message }))
     return
   }
-  const key = `${asker.repository} ${made.head}`
-  let judged = judgements.get(key)
+  const key = `${asker.repository} ${asker.account}`
+  const last = judgements.get(key)
   judgements.delete(key)
-  if (!judged || judged.before !== now) {
+  let judged: Judged | undefined = last
+  if (!judged || last?.offer !== JSON.stringify([asker, made]) || judged.before !== now) {
     const again = await refusalOf(store, asker, made, [], access)
     if ('refusal' in again) {
       await send(response, answer({ outcome: 'refused', message: again.refusal }))

@@ -11,10 +11,10 @@ import { latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
 import { positionOf, setPosition } from '../position.ts'
 import { pushBranch } from '../push-branch.ts'
 import type { Moved, Replacement } from '../replace-files.ts'
-import { changeCopy, changing, inCopy, type Run, readCopy } from '../run.ts'
-import { isOnline } from '../run-context.ts'
+import { isOnline, type Run } from '../run.ts'
 import { tellFailure } from '../tell-failure.ts'
 import { learn, withVault } from '../vault.ts'
+import { changeCopy, changing, inCopy, readCopy } from '../with-copy.ts'
 
 const NO_BRANCH = '0'.repeat(32)
 

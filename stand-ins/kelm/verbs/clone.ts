@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { type Branch, dropBranch, keepBranch, newMain } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
+import { takeRecords } from '../../store/exchange.ts'
 import { isOwnName } from '../../store/own-names.ts'
 import { NO_SAVE, type Save } from '../../store/saves.ts'
 import type { Learnt } from '../../store/vault-asks.ts'
@@ -12,10 +13,10 @@ import { findSave } from '../find-save.ts'
 import { fillLinks } from '../links.ts'
 import { latestSave, moveCopy } from '../move-copy.ts'
 import { positionOf, setPosition } from '../position.ts'
-import { changing } from '../run.ts'
-import type { Run } from '../run-context.ts'
-import { answerIn, keepRecords, talk } from '../vault.ts'
+import type { Run } from '../run.ts'
+import { answerIn, talk } from '../vault.ts'
 import { vaultOrigin } from '../vault-address.ts'
+import { changing } from '../with-copy.ts'
 
 /** A new copy of a project that the vault has. Cut short, it leaves a copy that `sync @LATEST --reset` completes. */
 export async function clone(run: Run): Promise<void> {
@@ -31,7 +32,7 @@ export async function clone(run: Run): Promise<void> {
     const state = (copy: Copy) => setPosition(copy, first, undefined)
     const copy = layCopy(folder, found.repository, { remote: origin, view, state })
     try {
-      await keepRecords(copy, answers)
+      await takeRecords(copy.store, answers)
       const { on, save } = placeOf(copy, found, { ...first, remote: theirs?.latest }, revision)
       if (run.call.flags.has('--bare')) return
       await changing(run, copy, () => moveCopy(copy, on, save, 'clean'))

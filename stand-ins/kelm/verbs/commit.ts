@@ -3,8 +3,9 @@ import { asFailure, Failure } from '../failure.ts'
 import { saveStaged, tellSave } from '../make-save.ts'
 import { missingFrom } from '../missing.ts'
 import { positionOf, waitingMerge } from '../position.ts'
-import { changeCopy, type Run } from '../run.ts'
+import type { Run } from '../run.ts'
 import { changedLinks } from '../staged.ts'
+import { changeCopy } from '../with-copy.ts'
 
 export async function commit(run: Run): Promise<void> {
   await changeCopy(run, copy => {

@@ -8,10 +8,11 @@ import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
 import { projectPath } from '../named-paths.ts'
 import { workingFiles } from '../position.ts'
-import { type Run, readCopy } from '../run.ts'
+import type { Run } from '../run.ts'
 import { type DiskChange, keepScan, scan } from '../scan.ts'
 import { pairMoves } from '../staged.ts'
 import { type Side, savedSide, textOfFile } from '../text-of-file.ts'
+import { readCopy } from '../with-copy.ts'
 
 export async function diff(run: Run): Promise<void> {
   await readCopy(run, copy => (run.call.words.length > 0 ? oneFile(run, copy) : wholeCopy(run, copy)))

@@ -13,7 +13,8 @@ import { isErased, needPieces } from '../missing.ts'
 import { namedPaths, projectPath } from '../named-paths.ts'
 import { positionOf, workingFiles } from '../position.ts'
 import { replaceFiles } from '../replace-files.ts'
-import { changeCopy, type Run, readCopy } from '../run.ts'
+import type { Run } from '../run.ts'
+import { changeCopy, readCopy } from '../with-copy.ts'
 import { printMetadata } from './history.ts'
 
 const VERBS: Record<string, (run: Run, copy: Copy) => void> = { info, hash, history, write, dump, obliterate }

@@ -4,9 +4,9 @@ import type { Copy } from '../copy.ts'
 import { findSave } from '../find-save.ts'
 import type { Output } from '../output.ts'
 import { positionOf } from '../position.ts'
-import { type Run, readCopy } from '../run.ts'
-import { isOnline } from '../run-context.ts'
+import { isOnline, type Run } from '../run.ts'
 import { learn, withVault } from '../vault.ts'
+import { readCopy } from '../with-copy.ts'
 
 const READ_AT_ONCE = 1000
 

@@ -6,8 +6,9 @@ import { Failure } from '../failure.ts'
 import { emptyLink, filledLinks, fillLink } from '../links.ts'
 import { projectPath } from '../named-paths.ts'
 import { linksNow } from '../position.ts'
-import { changing, inCopy, type Run, readCopy } from '../run.ts'
+import type { Run } from '../run.ts'
 import { withVault } from '../vault.ts'
+import { changing, inCopy, readCopy } from '../with-copy.ts'
 
 /** A link whose project the person may not open. */
 const LOCKED = 0x8000_0000

@@ -7,9 +7,10 @@ import { askVault, VaultRefused } from '../../store/vault-client.ts'
 import { type Copy, closeCopy, DOT, layCopy, replaceIdFile } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { positionOf, setPosition } from '../position.ts'
-import { changeCopy, type Run } from '../run.ts'
+import type { Run } from '../run.ts'
 import { talk } from '../vault.ts'
 import { vaultOrigin } from '../vault-address.ts'
+import { changeCopy } from '../with-copy.ts'
 
 export async function repository(run: Run): Promise<void> {
   const [what, word = ''] = run.call.words

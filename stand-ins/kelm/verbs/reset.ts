@@ -10,9 +10,10 @@ import { projectPath } from '../named-paths.ts'
 import { restoring } from '../plan-move.ts'
 import { linksNow, workingFiles } from '../position.ts'
 import { type Replacement, replaceFiles } from '../replace-files.ts'
-import { changing, inCopy, type Run } from '../run.ts'
+import type { Run } from '../run.ts'
 import { stagedRows, unstageFile } from '../staged.ts'
 import { withVault } from '../vault.ts'
+import { changing, inCopy } from '../with-copy.ts'
 
 /** Writes a file or a folder as a save has it, the working one unless another is named. The position stays. */
 export async function reset(run: Run): Promise<void> {

@@ -4,7 +4,8 @@ import { needSave } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
-import { changeCopy, type Run, readCopy } from '../run.ts'
+import type { Run } from '../run.ts'
+import { changeCopy, readCopy } from '../with-copy.ts'
 
 export async function revision(run: Run): Promise<void> {
   const [what, how] = run.call.words

@@ -1,8 +1,9 @@
 import { atomically } from '../../store/database.ts'
 import { namedPaths } from '../named-paths.ts'
-import { changeCopy, type Run } from '../run.ts'
+import type { Run } from '../run.ts'
 import { stagePaths } from '../stage-paths.ts'
 import { changedPaths, noteChanged, stageSummary } from '../staged.ts'
+import { changeCopy } from '../with-copy.ts'
 
 /** Notes paths that are known to have changed; the next `stage .` looks at these alone. */
 export async function dirty(run: Run): Promise<void> {

@@ -4,10 +4,10 @@ import type { Copy } from '../copy.ts'
 import { asFailure, type Failure } from '../failure.ts'
 import { positionOf, waitingMerge } from '../position.ts'
 import { recover } from '../replace-files.ts'
-import { inCopy, type Run } from '../run.ts'
-import { isOnline } from '../run-context.ts'
+import { isOnline, type Run } from '../run.ts'
 import { changedLinks, stagedFiles } from '../staged.ts'
 import { learn, OutOfReach, withVault } from '../vault.ts'
+import { inCopy } from '../with-copy.ts'
 
 export async function status(run: Run): Promise<void> {
   await inCopy(run, async copy => {

@@ -1,7 +1,8 @@
 import { atomically, sql } from '../../store/database.ts'
 import { liftClash } from '../clashes.ts'
 import { namedPaths } from '../named-paths.ts'
-import { changeCopy, type Run } from '../run.ts'
+import type { Run } from '../run.ts'
+import { changeCopy } from '../with-copy.ts'
 
 /**
  * Takes paths out of the next save; nothing on disk is touched. What a merge staged goes only by name, since a save

@@ -1,0 +1,49 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { openStore } from './database.ts'
+import { recordFrames } from './exchange.ts'
+import { EMPTY_LIST } from './file-lists.ts'
+import { newId } from './hashes.ts'
+import { makeSave } from './saves.ts'
+import type { Offer } from './vault-asks.ts'
+import { askVault, connect, disconnect } from './vault-client.ts'
+import { handleVaultTransfer, openVault } from './vault-side.ts'
+
+test('a push that was allowed on one branch does not land on another', async () => {
+  const repository = newId()
+  const vault = openVault(tempFolder('vault'))
+  const server = createServer((request, response) => {
+    void handleVaultTransfer(request, response, vault, {
+      enter: () => ({ ok: true, repository, account: 'bob' }),
+      judge: ({ branchName }) =>
+        branchName === 'main' ? { take: false, message: 'main is protected' } : { take: true },
+      moved: () => undefined,
+      accepted: () => undefined,
+    })
+  })
+  server.listen(0, '127.0.0.1').unref()
+  await once(server, 'listening')
+  const line = connect(`velloran://127.0.0.1:${(server.address() as AddressInfo).port}`, undefined, undefined)
+
+  const store = openStore(join(tempFolder('store'), 'store.db'))
+  const { id: head } = makeSave(store, { parents: [], branch: newId(), files: EMPTY_LIST, links: [], metadata: [] })
+  const push = (name: string): Offer => {
+    const branch = { id: newId(), name, start: undefined }
+    return { branch, head, mayMerge: true, unchecked: false, bringBack: [] }
+  }
+  const said = async (what: string, offer: Offer) => {
+    const answers = askVault(line, what, { repository, offer }, what === 'offer' ? recordFrames(store, [head], []) : [])
+    const all = []
+    for await (const { bytes } of answers) all.push(JSON.parse(bytes.toString()))
+    return all
+  }
+  expect(await said('offer', push('mine'))).toMatchObject([{ behind: 1 }])
+  expect(await said('land', push('main'))).toEqual([{ outcome: 'refused', message: 'main is protected' }])
+  expect(vault.repository(repository)?.branches()).toEqual([])
+  disconnect(line)
+  vault.close()
+})
