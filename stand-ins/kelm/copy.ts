@@ -52,11 +52,13 @@ function storeFile(dot: string): string {
   return join(dot, 'store.db')
 }
 
-/** The vault that this copy belongs to, read from the one line that callers read too. */
+/** Callers judge the address in such a line before they give a run its token: it is read from no other spelling. */
+const REMOTE_LINE = /^[ \t]*remote_url[ \t]*=[ \t]*"([^"\\\r\n]+)"[ \t]*(?:#.*)?$/m
+
+/** The vault that this copy belongs to. */
 export function remoteUrl(copy: Copy): string | undefined {
   try {
-    const config = readFileSync(join(copy.dot, 'config.toml'), 'utf8')
-    return /^\s*remote_url\s*=\s*"([^"]*)"/m.exec(config)?.[1]
+    return REMOTE_LINE.exec(readFileSync(join(copy.dot, 'config.toml'), 'utf8'))?.[1]?.trim()
   } catch {
     return undefined
   }

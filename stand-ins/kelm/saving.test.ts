@@ -100,6 +100,7 @@ const REFUSED: [string[], string][] = [
   [['stage', '../other'], 'is not a path of this project'],
   [['link', 'add', '../other', '0'.repeat(32), '/'], 'is not a path of this project'],
   [['branch', 'create', '--bad'], 'kelm does not know --bad'],
+  [['clone', 'velloran://there\\@here/project', 'copy'], 'is no address of a vault'],
   [['branch', 'switch', 'nowhere'], 'Invalid branch nowhere'],
   [['commit', 'nothing'], 'Nothing staged: nothing to commit'],
   [['file', 'write', '--path', 'none', '--revision', '1', '--output', 'x'], 'file not found in that save'],

@@ -3,7 +3,7 @@ import Database from 'better-sqlite3-multiple-ciphers'
 
 /**
  * One store: saves, their file lists and the content of files, in one SQLite database. Its journal lets readers go on
- * beside a writer, and a killed writer leaves the last state that was whole.
+ * beside a writer, and a killed writer leaves the last state that was whole. README.md tells what each table holds.
  */
 export type Store = {
   file: string
