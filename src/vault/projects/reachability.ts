@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { withTimeLimit } from '../../base/time-limit.ts'
 import { clientHeaders } from '../cloud/client-identity.ts'
 import { addressRefusal } from '../cloud/origins.ts'
 import { vaultBaseFor } from '../engine/vault-paths.ts'
@@ -51,12 +52,8 @@ export async function probeHost(host: string, tls = true): Promise<Probe> {
 async function whySilent(address: string): Promise<string | undefined> {
   const start = Date.now()
   try {
-    await fetch(address, {
-      method: 'HEAD',
-      headers: clientHeaders(),
-      redirect: 'manual',
-      signal: AbortSignal.any([AbortSignal.timeout(PROBE_MS), ending.signal]),
-    })
+    const request = { method: 'HEAD', headers: clientHeaders(), redirect: 'manual' } as const
+    await withTimeLimit(PROBE_MS, ending.signal, signal => fetch(address, { ...request, signal }))
     return undefined
   } catch (error) {
     return `${reasonOf(error)} after ${Date.now() - start} ms`

@@ -1,3 +1,4 @@
+import { withTimeLimit } from '../../base/time-limit.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { asFields, fieldsOf } from '../cloud/json-of.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
@@ -27,13 +28,12 @@ async function ask(repository: string, route: string, request: Request, signal?:
   for (let attempt = 1; ; attempt++) {
     const token = await vaultJwt(repository)
     if (token === null) throw new Error('sign in first')
-    const limit = AbortSignal.timeout(TIMEOUT_MS)
-    const answer = await fetch(`${vaultHttpsBase()}/v1/repositories/${repository}/${route}`, {
-      ...request,
-      headers: { ...signedHeaders(token), ...request.headers },
-      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    const headers = { ...signedHeaders(token), ...request.headers }
+    const address = `${vaultHttpsBase()}/v1/repositories/${repository}/${route}`
+    const { answer, text } = await withTimeLimit(TIMEOUT_MS, signal, async limit => {
+      const answer = await fetch(address, { ...request, headers, signal: limit })
+      return { answer, text: await answer.text().catch(() => '') }
     })
-    const text = await answer.text().catch(() => '')
     const stale = /token_stale|changed since this token was minted/.test(text)
     if (attempt > 1 || answer.status !== 401 || !stale) {
       return { status: answer.status, text, etag: answer.headers.get('etag') }
