@@ -1,12 +1,13 @@
 import { setFact } from '../store/database.ts'
-import { EMPTY_LIST, editList, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
-import { type Merged, mergeLinks, mergeLists } from '../store/merge-lists.ts'
+import { type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
+import type { Clash, Merged } from '../store/merge-lists.ts'
+import { type Merge, mergeSaves, saveMerge } from '../store/merge-saves.ts'
 import { keepBytes } from '../store/pieces.ts'
-import { commonSave, makeSave, metadataOf, needSave, type Save } from '../store/saves.ts'
-import { withoutSettled } from '../store/settled-paths.ts'
+import { metadataOf, needSave, type Save } from '../store/saves.ts'
 import { keepClash, SIDECARS } from './clashes.ts'
-import { contentRules, inView } from './content-rules.ts'
+import { type ContentRules, contentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
+import { fileOnDisk } from './disk-files.ts'
 import { Failure } from './failure.ts'
 import { needPieces } from './missing.ts'
 import { forgetStaged } from './move-copy.ts'
@@ -16,80 +17,65 @@ import { type Replacement, replaceFiles } from './replace-files.ts'
 import { stageFile } from './staged.ts'
 import { savedSide, textOfFile } from './text-of-file.ts'
 
-export type MergeResult = { save: Save | undefined; clashes: string[]; files: Replacement[] }
+export type MergeResult = { save: Save | undefined; clashes: string[] }
 
 /**
  * Merges a save into the one this copy stands on. A clean merge is saved at once; with a clash nothing is saved, and
  * the merge waits in the folder for the next save.
  */
 export function mergeInto(copy: Copy, incoming: Save, message: string, author?: string): MergeResult {
-  const mine = positionOf(copy).save!
-  const merged = mergeSaves(copy, mine, incoming)
+  const { branch, save } = positionOf(copy)
+  const merge = mergeHere(copy, save!, incoming)
+  const { mine, merged } = merge
   const rules = contentRules(copy)
   const changes: FileChange[] = []
   for (const [path, after] of merged.edits) {
     if (inView(rules, path)) changes.push({ path, before: fileAt(copy.store, mine.files, path), after })
   }
-  const clashing = merged.clashes.map(({ path, mine }) => ({ path, before: mine, after: mine }))
   const plan = planChanges(copy, changes)
-  stopAtEdits([...plan.edited, ...planChanges(copy, clashing).edited])
-  if (merged.clashes.length > 0) return waitForPerson(copy, merged, plan.files, { incoming: incoming.id, message })
-  needPieces(
+  const clashes = merged.clashes.map(clash => ({ ...clash, here: fileHere(copy, rules, clash) }))
+  const clashing = planChanges(
     copy,
-    plan.files.map(file => file.hash),
+    clashes.map(({ path, here }) => ({ path, before: here, after: here })),
   )
-  let save: Save | undefined
+  stopAtEdits([...plan.edited, ...clashing.edited])
+  if (clashes.length > 0) return waitForPerson(copy, merged, clashes, plan.files, { incoming: incoming.id, message })
+  let made: Save | undefined
   replaceFiles(copy, plan.files, () => {
-    save = saveMerge(copy, mine, incoming, merged, message, author)
+    const by = author ?? metadataOf(mine, 'created-by')
+    made = saveMerge(copy.store, merge, { branch: branch.id, message, by })
+    setPosition(copy, { ...branch, latest: made.id }, made.id)
   })
-  return { save, clashes: [], files: plan.files }
+  return { save: made, clashes: [] }
 }
 
-function mergeSaves(copy: Copy, mine: Save, incoming: Save): Merged {
-  const base = commonSave(copy.store, mine.id, incoming.id)
-  const merged = mergeLists(copy.store, base?.files ?? EMPTY_LIST, mine.files, incoming.files)
-  if (merged.blocked !== undefined) {
-    throw new Failure(
-      `${merged.blocked} is a file on one side and a folder on the other, a conflict: rename one and save first`,
-    )
-  }
-  return withoutSettled(copy.store, merged, mine.id, incoming.id)
+function mergeHere(copy: Copy, mine: Save, incoming: Save): Merge {
+  const merge = mergeSaves(copy.store, mine, incoming)
+  const { blocked } = merge.merged
+  if (blocked === undefined) return merge
+  throw new Failure(`${blocked} is a file on one side and a folder on the other, a conflict: rename one and save first`)
 }
 
-function saveMerge(copy: Copy, mine: Save, incoming: Save, merged: Merged, message: string, author?: string): Save {
-  const { branch } = positionOf(copy)
-  const base = commonSave(copy.store, mine.id, incoming.id)
-  const by = author ?? metadataOf(mine, 'created-by')
-  const save = makeSave(copy.store, {
-    parents: [mine.id, incoming.id],
-    branch: branch.id,
-    files: editList(copy.store, mine.files, merged.edits),
-    links: mergeLinks(base?.links ?? [], mine.links, incoming.links),
-    metadata: [
-      ...(by === undefined ? [] : [['created-by', by] as [string, string | number]]),
-      ['message', message],
-      ['timestamp', Date.now()],
-      ['branch', branch.id],
-    ],
-  })
-  setPosition(copy, { ...branch, latest: save.id }, save.id)
-  return save
+/** What the disk should hold of a clashing file. The clash is settled on disk, also where the copy's view has no file. */
+function fileHere(copy: Copy, rules: ContentRules, { path, mine }: Clash): FileEntry | undefined {
+  return inView(rules, path) || fileOnDisk(copy, path) ? mine : undefined
 }
 
 /** Writes what does not clash, and all sides of what does, and notes that the merge waits. */
 function waitForPerson(
   copy: Copy,
   merged: Merged,
+  clashes: (Clash & { here: FileEntry | undefined })[],
   files: Replacement[],
   merge: { incoming: string; message: string },
 ): MergeResult {
   const { store } = copy
   needPieces(copy, [
     ...files.map(file => file.hash),
-    ...merged.clashes.flatMap(({ base, mine, theirs }) => [mine?.hash, theirs?.hash, base?.hash]),
+    ...clashes.flatMap(({ base, mine, theirs }) => [mine?.hash, theirs?.hash, base?.hash]),
   ])
-  const marks = merged.clashes.map(({ path, mine, theirs }) => {
-    return { path, before: mine, after: marked(copy, mine, theirs) ?? mine ?? theirs }
+  const marks = clashes.map(({ path, here, mine, theirs }) => {
+    return { path, before: here, after: marked(copy, mine, theirs) ?? mine ?? theirs }
   })
   const plan = planChanges(copy, marks)
   stopAtEdits(plan.edited)
@@ -103,9 +89,9 @@ function waitForPerson(
         merged: true,
       })
     }
-    for (const clash of merged.clashes) keepClash(store, clash)
+    for (const clash of clashes) keepClash(store, clash)
   })
-  return { save: undefined, clashes: merged.clashes.map(clash => clash.path), files: all }
+  return { save: undefined, clashes: clashes.map(clash => clash.path) }
 }
 
 /** The files that lie beside clashing ones while a merge waits. Where the project has a file of that name, none does. */
@@ -131,7 +117,7 @@ export function abortMerge(copy: Copy): void {
   const merge = waitingMerge(copy)
   const mine = positionOf(copy).save
   if (!merge || !mine) throw new Failure('no merge waits here')
-  const merged = mergeSaves(copy, mine, needSave(copy.store, merge.incoming))
+  const { merged } = mergeHere(copy, mine, needSave(copy.store, merge.incoming))
   const clashes = merged.clashes.map(clash => clash.path)
   const rules = contentRules(copy)
   const changed = [...merged.edits.keys()].filter(path => inView(rules, path))
@@ -139,9 +125,5 @@ export function abortMerge(copy: Copy): void {
   const files = [...changed, ...clashes]
     .flatMap(path => restoring(copy, path, fileAt(copy.store, mine.files, path)))
     .concat(planChanges(copy, beside).files)
-  needPieces(
-    copy,
-    files.map(file => file.hash),
-  )
   replaceFiles(copy, files, () => forgetStaged(copy))
 }

@@ -6,7 +6,6 @@ import { needSave, type Save } from '../store/saves.ts'
 import { contentRules } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { stagedState } from './failure.ts'
-import { needPieces } from './missing.ts'
 import { planMove, planReset, stopAtEdits } from './plan-move.ts'
 import { linksNow, positionOf, setPosition, waitingMerge } from './position.ts'
 import { type Moved, type Replacement, replaceFiles } from './replace-files.ts'
@@ -35,10 +34,6 @@ export function moveCopy(
   const plan = reset ? undefined : planMove(copy, rules, from, to)
   if (plan && edits === 'stop') stopAtEdits(plan.edited)
   const files = plan ? plan.files : planReset(copy, rules, from, to, edits === 'clean')
-  needPieces(
-    copy,
-    files.map(file => file.hash),
-  )
   const state = () => {
     setPosition(copy, branch, save?.id)
     if (reset) forgetStaged(copy)

@@ -5,6 +5,7 @@ import { hasPiece, writePiece } from '../store/pieces.ts'
 import { type Copy, tryLockCopy } from './copy.ts'
 import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
 import { asFailure, Failure, localChanges } from './failure.ts'
+import { needPieces } from './missing.ts'
 import { keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
 /** A file to write, or (without `hash`) to remove. */
@@ -34,6 +35,10 @@ export function replaceFiles(
   state: () => void,
   { view, tell }: { view?: string; tell?: ((moved: Moved) => void) | undefined } = {},
 ): void {
+  needPieces(
+    copy,
+    files.map(file => file.hash),
+  )
   const { store } = copy
   const oldView = view === undefined ? undefined : readView(copy)
   atomically(store, () => {

@@ -6,7 +6,6 @@ import { contentRules } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
 import { findSave } from './find-save.ts'
-import { needPieces } from './missing.ts'
 import { stopAtStaged } from './move-copy.ts'
 import { type Plan, planChanges, stopAtEdits } from './plan-move.ts'
 import { positionOf } from './position.ts'
@@ -27,10 +26,6 @@ export async function syncView(run: Run, copy: Copy): Promise<void> {
     stopAtStaged(copy)
     const plan = planView(run, copy, text)
     stopAtEdits(plan.edited)
-    needPieces(
-      copy,
-      plan.files.map(file => file.hash),
-    )
     replaceFiles(copy, plan.files, () => undefined, { view: text })
     run.out.line(`Calculating deltas: ${plan.files.length} files`)
   })

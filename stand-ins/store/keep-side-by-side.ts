@@ -1,7 +1,7 @@
 import type { Store } from './database.ts'
 import { type FileEntry, fileAt } from './file-lists.ts'
 import { hashOf, newId } from './hashes.ts'
-import type { Merged } from './merge-lists.ts'
+import type { Merge } from './merge-saves.ts'
 import { keepBytes, readPiece } from './pieces.ts'
 import { metadataOf, type Save } from './saves.ts'
 
@@ -24,18 +24,17 @@ type ClashRecord = { v: 1; paths: Record<string, Entry>; settled?: string[] }
  * Turns the clashes of a merge into files of the project: the branch's version stays at the path, the pushed one is set
  * aside beside the record that names both, as every copy of the project reads it.
  */
-export function keepSideBySide(
-  store: Store,
-  { kept, other }: { kept: Save; other: Save },
-  base: string | undefined,
-  merged: Merged,
-): void {
+export function keepSideBySide(store: Store, { base, mine: kept, theirs: other, merged }: Merge): void {
   const record = joinRecords(readRecord(store, kept), readRecord(store, other))
   const taken = (path: string) => merged.edits.get(path) !== undefined || fileAt(store, kept.files, path) !== undefined
   for (const { path, mine, theirs } of merged.clashes) {
     if (path === RECORD || (!mine && !theirs)) continue
     const entry = (record.paths[path] ??= { kept: { ...makerOf(kept), save: kept.id }, versions: [] })
-    const version = { ...makerOf(mine ? other : kept), save: mine ? other.id : kept.id, ...(base ? { base } : {}) }
+    const version = {
+      ...makerOf(mine ? other : kept),
+      save: mine ? other.id : kept.id,
+      ...(base ? { base: base.id } : {}),
+    }
     const against = mine ? kept.id : other.id
     if (mine && theirs) {
       const at = versionPath(path, version.by, taken)

@@ -1,10 +1,9 @@
 import { type Branch, branchById, branchByName, keepBranch } from './branches.ts'
 import { flushed, type Store, sql } from './database.ts'
-import { compareLists, EMPTY_LIST, editList } from './file-lists.ts'
+import { compareLists, EMPTY_LIST } from './file-lists.ts'
 import { keepSideBySide } from './keep-side-by-side.ts'
-import { type Merged, mergeLinks, mergeLists } from './merge-lists.ts'
-import { commonSave, holds, makeSave, metadataOf, needSave, type Save } from './saves.ts'
-import { withoutSettled } from './settled-paths.ts'
+import { type Merge, mergeSaves, saveMerge } from './merge-saves.ts'
+import { holds, metadataOf, needSave, type Save } from './saves.ts'
 import type { Offer, PushAnswer } from './vault-asks.ts'
 import { vaultChanges, vaultSave } from './vault-saves.ts'
 import type { AcceptedPush, BranchMove, PushAsked, PushJudgement, VaultAccess } from './vault-types.ts'
@@ -29,8 +28,9 @@ export async function refusalOf(
   }
   if (before !== undefined && holds(store, before, offer.head)) return { judgement: { take: true }, before }
   const behind = before !== undefined && !holds(store, offer.head, before)
-  const merged = behind ? mergeOf(store, before, offer.head) : undefined
-  const clashes = merged?.clashes.map(clash => clash.path) ?? []
+  const merged = behind ? mergeSaves(store, needSave(store, before), needSave(store, offer.head)).merged : undefined
+  // A file against a folder is left for a person, as a clash is.
+  const clashes = (merged?.clashes.map(clash => clash.path) ?? []).concat(merged?.blocked ?? [])
   const back = erasedComingBack(store, before, offer)
   const { bringBack } = offer
   const unwanted = bringBack === true ? [] : back.filter(({ path }) => !bringBack.includes(path))
@@ -54,7 +54,6 @@ export async function refusalOf(
   if (!judgement.take) return { refusal: judgement.message }
   if (behind && !offer.mayMerge) return { refusal: 'not a fast-forward: the branch moved on' }
   if (behind && judgement.whenBehind === 'diverged') return { refusal: 'the branch has diverged: sync to merge' }
-  // A file against a folder cannot be kept side by side either.
   if (merged?.blocked !== undefined || (clashes.length > 0 && judgement.whenBehind !== 'later')) {
     return { refusal: 'fast-forward merge has conflicts: sync and merge locally' }
   }
@@ -98,7 +97,8 @@ export function landPush(
     return { outcome: 'accepted', branch: branch.id, latest: before }
   }
   const latest = flushed(store, () => {
-    const head = behind ? mergeOnto(store, branch, before, offer.head).id : offer.head
+    const pushed = needSave(store, offer.head)
+    const head = behind ? saveOnVault(store, branch, mergeSaves(store, needSave(store, before), pushed)).id : pushed.id
     keepBranch(store, { ...branch, latest: head, gone: false })
     return head
   })
@@ -115,11 +115,10 @@ export function landAccepted(store: Store, push: AcceptedPush, access: VaultAcce
   const latest = flushed(store, () => {
     let head = push.save
     if (before !== undefined && !holds(store, head, before)) {
-      const merged = mergeOf(store, before, head)
-      paths = merged.clashes.map(clash => clash.path)
-      const both = { kept: needSave(store, before), other: needSave(store, push.save) }
-      if (paths.length > 0) keepSideBySide(store, both, commonSave(store, before, head)?.id, merged)
-      head = mergeOnto(store, branch, before, head, merged).id
+      const merge = mergeSaves(store, needSave(store, before), needSave(store, head))
+      paths = merge.merged.clashes.map(clash => clash.path)
+      if (paths.length > 0) keepSideBySide(store, merge)
+      head = saveOnVault(store, branch, merge).id
     }
     keepBranch(store, { ...branch, latest: head })
     return head
@@ -141,40 +140,7 @@ function moveOf(
   return { repository, account, branch: branch.id, branchName: branch.name, before, head, number, ...landed }
 }
 
-function mergeOf(store: Store, mine: string, theirs: string): Merged {
-  const base = commonSave(store, mine, theirs)
-  const merged = mergeLists(
-    store,
-    base?.files ?? EMPTY_LIST,
-    needSave(store, mine).files,
-    needSave(store, theirs).files,
-  )
-  // A file against a folder is left for a person: it counts as a clash at that path.
-  if (merged.blocked !== undefined) {
-    merged.clashes.push({ path: merged.blocked, base: undefined, mine: undefined, theirs: undefined })
-  }
-  return withoutSettled(store, merged, mine, theirs)
-}
-
-function mergeOnto(
-  store: Store,
-  branch: Branch,
-  mine: string,
-  theirs: string,
-  merged = mergeOf(store, mine, theirs),
-): Save {
-  const [ours, other] = [needSave(store, mine), needSave(store, theirs)]
-  const by = metadataOf(other, 'created-by')
-  return makeSave(store, {
-    parents: [mine, theirs],
-    branch: branch.id,
-    files: editList(store, ours.files, merged.edits),
-    links: mergeLinks(commonSave(store, mine, theirs)?.links ?? [], ours.links, other.links),
-    metadata: [
-      ...(by === undefined ? [] : [['created-by', by] as [string, string | number]]),
-      ['message', 'merge'],
-      ['timestamp', Date.now()],
-      ['branch', branch.id],
-    ],
-  })
+/** The vault saves a merge in the name of the person who pushed. */
+function saveOnVault(store: Store, branch: Branch, merge: Merge): Save {
+  return saveMerge(store, merge, { branch: branch.id, message: 'merge', by: metadataOf(merge.theirs, 'created-by') })
 }

@@ -5,7 +5,6 @@ import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
 import { fillLink } from '../links.ts'
-import { needPieces } from '../missing.ts'
 import { projectPath } from '../named-paths.ts'
 import { restoring } from '../plan-move.ts'
 import { linksNow, workingFiles } from '../position.ts'
@@ -44,10 +43,6 @@ function resetPath(run: Run, copy: Copy, path: string): void {
     if (!openClashes(copy.store).some(clash => clash.path === path)) throw new Failure(`that save has no ${path}`)
     replacements.push(...restoring(copy, path, undefined))
   }
-  needPieces(
-    copy,
-    replacements.map(file => file.hash),
-  )
   replaceFiles(copy, replacements, () => {
     for (const { path: staged } of stagedRows(copy, path)) unstageFile(copy, staged)
   })
