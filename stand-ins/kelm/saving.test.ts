@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { engineCopy, kelm, newProject } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
+import { closeStore, openStore } from '../store/database.ts'
 
 test('a save takes what is staged, and other edits stay changes', async () => {
   const copy = await newProject()
@@ -125,6 +126,17 @@ test('a folder without a repository is refused, and one with a repository gets n
   expect((await (await newProject()).run('repository', 'create', 'velloran://127.0.0.1:9/b')).out).toContain(
     'already exists',
   )
+})
+
+test('a run that only reads does not wait for one that writes', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'a.txt': 'a' })
+  copy.write({ 'b.txt': 'b' })
+  const writer = openStore(join(copy.root, '.quarn/store.db'))
+  writer.database.exec('begin immediate')
+  expect(await copy.records('fileDiff', 'diff')).toMatchObject([{ path: 'b.txt' }])
+  expect((await copy.run('status')).status).toBe(0)
+  closeStore(writer)
 })
 
 test('runs that overlap wait for each other, and readers wait for none', async () => {

@@ -1,5 +1,5 @@
-import type { Store } from '../store/database.ts'
-import { hasPiece, keepFile } from '../store/pieces.ts'
+import { atomically, type Store } from '../store/database.ts'
+import { hasPiece, keepFile, openIntake } from '../store/pieces.ts'
 import { type OpenClash, openClashes, settleClash } from './clashes.ts'
 import { contentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
@@ -17,12 +17,13 @@ import { forgetChanged, noteChanged, stagedRows, stageFile, unstageFile } from '
 export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (text: string) => void): string[] {
   const { store } = copy
   const rules = contentRules(copy)
-  store.database.exec('begin immediate')
-  try {
-    const found = scan(copy, rules, workingFiles(copy), paths, keepingReader(store, tell))
-    if (byName && found.unreadable[0] !== undefined) {
-      throw new Failure(`${found.unreadable[0]} can't be read: nothing was changed`)
-    }
+  const intake = openIntake(store)
+  const found = scan(copy, rules, workingFiles(copy), paths, keepingReader(store, intake.keep, tell))
+  intake.end()
+  if (byName && found.unreadable[0] !== undefined) {
+    throw new Failure(`${found.unreadable[0]} can't be read: nothing was changed`)
+  }
+  atomically(store, () => {
     keepScan(copy, found)
     const clashes = new Map(openClashes(store).map(clash => [clash.path, clash]))
     const changes = new Map(found.changes.map(change => [change.path, change]))
@@ -38,33 +39,23 @@ export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (
       const clash = clashes.get(path)
       if (clash?.lifted) stageSettled(copy, clash)
     }
-    store.database.exec('commit')
-    return found.unreadable
-  } finally {
-    if (store.database.inTransaction) store.database.exec('rollback')
-  }
+  })
+  return found.unreadable
 }
 
-/** Keeps content as it is read, and now and then commits it: a killed run goes on where it stopped. */
-function keepingReader(store: Store, tell: (text: string) => void): Reader {
+/** Keeps content as it is read; a run that was killed goes on where it stopped. */
+function keepingReader(store: Store, keep: Reader['read'], tell: (text: string) => void): Reader {
   let told = Date.now()
   let files = 0
-  let load = 0
   return {
     mustRead: hash => !hasPiece(store, hash),
-    read: (path, size) => {
-      const kept = keepFile(store, path, size)
+    read(path, size) {
       files++
-      load += kept.size
-      if (load > 256 * 1024 * 1024) {
-        store.database.exec('commit; begin immediate')
-        load = 0
-      }
       if (Date.now() - told > 1000) {
         tell(`Read ${files} files`)
         told = Date.now()
       }
-      return kept
+      return keep(path, size)
     },
   }
 }

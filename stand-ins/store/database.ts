@@ -90,6 +90,18 @@ export function atomically<T>(store: Store, work: () => T): T {
   }
 }
 
+/** For notes that only spare later runs some work: a run that reads leaves them out rather than wait, or fail. */
+export function whenFree(store: Store, work: () => void): void {
+  store.database.pragma('busy_timeout = 0')
+  try {
+    atomically(store, work)
+  } catch (error) {
+    if (!String((error as { code?: string }).code).startsWith('SQLITE_')) throw error
+  } finally {
+    store.database.pragma(`busy_timeout = ${WAIT_MS}`)
+  }
+}
+
 /** As `atomically`, and on the disk itself when it returns. */
 export function flushed<T>(store: Store, work: () => T): T {
   if (store.database.inTransaction) return work()

@@ -1,5 +1,5 @@
 import { closeSync, openSync, readFileSync, readSync, writeSync } from 'node:fs'
-import { type Store, sql } from './database.ts'
+import { atomically, type Store, sql } from './database.ts'
 import { hashOf, openHash } from './hashes.ts'
 
 /**
@@ -44,6 +44,38 @@ export function keepFile(store: Store, path: string, size: number): { hash: stri
     if (hasPiece(store, measured.hash) || keepLarge(store, measured.hash, partsOfFile(path))) return measured
   }
 }
+
+/**
+ * Keeps many files as they are read, small ones together: other writers wait for moments only, however long it takes.
+ * `end` keeps the last of them.
+ */
+export function openIntake(store: Store): { keep: typeof measureFile; end(): void } {
+  const waiting = new Map<string, Buffer>()
+  let load = 0
+  const end = () => {
+    atomically(store, () => {
+      for (const [hash, bytes] of waiting) keepPart(store, hash, 0, bytes)
+    })
+    waiting.clear()
+    load = 0
+  }
+  return {
+    end,
+    keep(path, size) {
+      const bytes = size <= PART_BYTES ? readFileSync(path) : undefined
+      if (!bytes || bytes.length > PART_BYTES) return keepFile(store, path, bytes?.length ?? size)
+      const hash = hashOf(bytes)
+      if (!waiting.has(hash) && !hasPiece(store, hash)) {
+        waiting.set(hash, bytes)
+        load += bytes.length
+      }
+      if (load > MOST_WAITING || waiting.size > 5000) end()
+      return { hash, size: bytes.length }
+    },
+  }
+}
+
+const MOST_WAITING = 16 * 1024 * 1024
 
 export function keepBytes(store: Store, bytes: Buffer): string {
   const hash = hashOf(bytes)

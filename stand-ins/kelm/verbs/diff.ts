@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from 'node:fs'
 import { unifiedDiff } from '../../../src/vault/rules/unified-diff.ts'
+import { whenFree } from '../../store/database.ts'
 import { fileAt } from '../../store/file-lists.ts'
 import { contentRules } from '../content-rules.ts'
 import type { Copy } from '../copy.ts'
@@ -22,7 +23,7 @@ export async function diff(run: Run): Promise<void> {
 function wholeCopy({ out }: Run, copy: Copy): void {
   const rules = contentRules(copy)
   const found = scan(copy, rules, workingFiles(copy), [''])
-  keepScan(copy, found)
+  whenFree(copy.store, () => keepScan(copy, found))
   const moves = pairMoves(
     found.changes.map(change => ({ ...change, after: change.after && { ...change.after, id: undefined } })),
   )
