@@ -35,7 +35,7 @@ export default async function kelm() {
     compare('20 files: a resident status', await resident(small, 'status'), 'wanted', 5, 1)
     const bare = best(10, () => timed(() => run(small, process.execPath, '-e', '0')))
     const start = best(10, () => timed(() => run(small, KELM, '--offline', 'status')))
-    compare('20 files: a status of its own process', start, 'an empty program', bare, 3)
+    compare('20 files: a status of its own process', start, 'an empty program', bare, 1.5)
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }

@@ -200,3 +200,16 @@ test('a file too large to be compared line by line is said to differ', async () 
     '--- small.txt\n+++ small.txt\n@@ -2,1 +2,1 @@\n-b\n+c',
   )
 })
+
+test('an erased file goes from its older places too, and a file that moved on stays', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'old.txt': 'the secret', 'here.txt': 'moves on' })
+  await copy.save('two', { 'old.txt': null, 'new.txt': 'the secret', 'here.txt': null, 'there.txt': 'moves on' })
+  for (const path of ['new.txt', 'here.txt']) {
+    await copy.run('--json', 'file', 'obliterate', '--path', join(copy.root, path))
+  }
+  const write = (path: string) =>
+    copy.run('file', 'write', '--path', path, '--revision', '1', '--output', join(copy.root, 'out'))
+  expect((await write('old.txt')).out).toContain('erased from the history')
+  expect([(await write('here.txt')).status, copy.names()]).toEqual([0, ['out', 'there.txt']])
+})

@@ -1,6 +1,8 @@
+import { branches } from './branches.ts'
 import { flushed, type Store, sql } from './database.ts'
-import { readList } from './file-lists.ts'
-import { dropPiece } from './pieces.ts'
+import { type FileEntry, filesBelow, readList } from './file-lists.ts'
+import { dropPiece, hasPiece } from './pieces.ts'
+import { needSave } from './saves.ts'
 import type { Obliterated } from './vault-types.ts'
 
 /** Takes the content of these paths, and of all they ever held, out of the store; saves keep their lists. */
@@ -10,20 +12,12 @@ export function obliteratePaths(store: Store, paths: string[]): Obliterated {
   const done = flushed(store, () => {
     const wanted = new Map<string, { hash: string; context: string; path: string }>()
     const shared = new Set<string>()
-    const all = sql<{ files: string }>(store, 'select distinct files from save').all()
     const named = (path: string) => paths.some(one => path === one || path.startsWith(`${one}/`))
-    const visited = new Set<string>()
-    const visit = (list: string, prefix: string) => {
-      if (visited.has(prefix + list)) return
-      visited.add(prefix + list)
-      const { files, folders } = readList(store, list)
-      for (const [name, { hash, id }] of files) {
-        if (named(prefix + name)) wanted.set(`${hash}-${id}`, { hash, context: id, path: prefix + name })
-        else shared.add(hash)
-      }
-      for (const [name, folder] of folders) visit(folder.list, `${prefix + name}/`)
+    const files = filesNamed(store, named)
+    for (const [path, { hash, id }] of everyFile(store)) {
+      if (files.has(id) || named(path)) wanted.set(`${hash}-${id}`, { hash, context: id, path })
+      else shared.add(hash)
     }
-    for (const { files } of all) visit(files, '')
     const stayed = new Set<string>()
     const found: Obliterated['found'] = []
     for (const { hash, context, path } of wanted.values()) {
@@ -41,12 +35,42 @@ export function obliteratePaths(store: Store, paths: string[]): Obliterated {
   return done
 }
 
-/** One piece, whatever still names it: another store has erased it too. */
-export function obliteratePiece(store: Store, hash: string, context: string): void {
+/**
+ * The files that ever lay at the paths named, so that they go from the places they were moved from too. One that has moved
+ * on and lives elsewhere now is another matter: nobody named it.
+ */
+function filesNamed(store: Store, named: (path: string) => boolean): Set<string> {
+  const found = new Set<string>()
+  for (const [path, { id }] of everyFile(store)) if (named(path)) found.add(id)
+  for (const { latest } of branches(store)) {
+    if (latest === undefined) continue
+    for (const [path, { id }] of filesBelow(store, needSave(store, latest).files)) if (!named(path)) found.delete(id)
+  }
+  return found
+}
+
+/** Every file of every save; a folder that many saves share is gone through once. */
+function* everyFile(store: Store): Generator<[path: string, file: FileEntry]> {
+  const visited = new Set<string>()
+  function* below(list: string, prefix: string): Generator<[path: string, file: FileEntry]> {
+    if (visited.has(prefix + list)) return
+    visited.add(prefix + list)
+    const { files, folders } = readList(store, list)
+    for (const [name, file] of files) yield [prefix + name, file]
+    for (const [name, folder] of folders) yield* below(folder.list, `${prefix + name}/`)
+  }
+  for (const { files } of sql<{ files: string }>(store, 'select distinct files from save').all())
+    yield* below(files, '')
+}
+
+/** One piece, whatever still names it: another store has erased it too. Answers whether it was here. */
+export function obliteratePiece(store: Store, hash: string, context: string): boolean {
+  const wasHere = hasPiece(store, hash)
   store.database.pragma('secure_delete = on')
   flushed(store, () => {
     dropPiece(store, hash)
     sql(store, "insert or replace into erased values (?, ?, '')").run(hash, context)
   })
   store.database.pragma('wal_checkpoint(truncate)')
+  return wasHere
 }

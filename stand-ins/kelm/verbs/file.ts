@@ -127,7 +127,7 @@ function obliterate(run: Run, copy: Copy): void {
   if (address !== undefined) {
     const [hash = '', context = ''] = address.split('-')
     if (!/^[0-9a-f]{64}$/.test(hash)) throw new Failure(`${address} is no address of a piece`)
-    obliteratePiece(copy.store, hash, context)
+    if (!obliteratePiece(copy.store, hash, context)) throw new Failure(`no content here has the address ${address}`)
   } else {
     const path = projectPath(copy, needed(run, '--path'), true)
     if (path === '' || path.split('/').some(isOwnName))
