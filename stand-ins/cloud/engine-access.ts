@@ -1,12 +1,13 @@
-import type {
-  AcceptedPush,
-  BranchMove,
-  Entry,
-  PushAsked,
-  PushJudgement,
-  Refusal,
-  VaultAccess,
-  Visit,
+import {
+  type AcceptedPush,
+  type BranchMove,
+  type Entry,
+  NO_SAVE,
+  type PushAsked,
+  type PushJudgement,
+  type Refusal,
+  type VaultAccess,
+  type Visit,
 } from '../store/vault-side.ts'
 import type { Cloud } from './cloud-context.ts'
 import { enterProject, staleness, tokenHolder } from './project-entry.ts'
@@ -115,7 +116,7 @@ function moved(cloud: Cloud, move: BranchMove): void {
     kind: 'head',
     branch,
     name: branchName,
-    before: before ?? '0'.repeat(64),
+    before: before ?? NO_SAVE,
     head,
     ...(!cloud.switches.bells.headWithoutSave && { save: head }),
     ...(merged.length > 0 && { saves: merged }),

@@ -1,4 +1,4 @@
-import type { VaultBranch } from '../../store/vault-side.ts'
+import { NO_SAVE, type VaultBranch } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse } from '../http/answer.ts'
 import { byRepository, type Route } from '../http/routes.ts'
@@ -9,8 +9,6 @@ export const branches: Route[] = [
   byRepository('GET', '/branches/:branch', readBranch),
   byRepository('DELETE', '/branches/:branch', deleteBranch),
 ]
-
-export const NO_SAVE = '0'.repeat(64)
 
 function listBranches(_cloud: Cloud, ask: Ask, { saves }: Entered): Answer {
   const name = ask.query.get('name')

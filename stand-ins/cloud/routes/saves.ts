@@ -1,10 +1,15 @@
-import type { VaultBranch, VaultChange, VaultRepository, VaultSave } from '../../store/vault-side.ts'
+import {
+  NO_SAVE,
+  type VaultBranch,
+  type VaultChange,
+  type VaultRepository,
+  type VaultSave,
+} from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse } from '../http/answer.ts'
 import { byAccount, byRepository, projectFor, type Route } from '../http/routes.ts'
 import type { Entered } from '../project-entry.ts'
 import type { Account } from '../state/accounts.ts'
-import { NO_SAVE } from './branches.ts'
 
 export const saves: Route[] = [
   byRepository('GET', '/history', readHistory),

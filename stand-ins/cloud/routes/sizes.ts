@@ -1,10 +1,9 @@
-import type { VaultLink, VaultRepository } from '../../store/vault-side.ts'
+import { NO_SAVE, type VaultLink, type VaultRepository } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, ok } from '../http/answer.ts'
 import { byRepository, type Route } from '../http/routes.ts'
 import { covers, type Entered } from '../project-entry.ts'
 import { accessOf, projectById } from '../state/projects.ts'
-import { NO_SAVE } from './branches.ts'
 import { branchNamed, noSave } from './saves.ts'
 
 export const sizes: Route[] = [byRepository('GET', '/size', readSize)]
