@@ -45,6 +45,8 @@ async function list(run: Run, copy: Copy): Promise<void> {
     else if (!one.gone) out.line(`${one.id === current ? '* ' : ''}${one.name}`)
   }
   if (!isOnline(run)) return
+  // What is known here is said even when the vault keeps the run waiting to its end.
+  out.flush()
   const learnt = await withVault(run, copy, vault => learn(copy, vault, {}))
   for (const one of learnt.branches) {
     out.record('branchListEntry', branchEntry(one, false, 'remote'))
