@@ -62,7 +62,8 @@ export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Li
   }
   const before = listOf(copy, known)
   const after = folderAt(store, needSave(store, save).files, link.source)?.list
-  if (after === undefined) throw new Failure(`${link.source} was not found in the linked project`)
+  // Callers take "not found" for a project that the person may not open.
+  if (after === undefined) throw new Failure(`the linked project has no folder ${link.source}`)
   const changes = [...compareLists(store, before, after, `${link.path}/`)]
   await bringPieces(
     run,
@@ -98,7 +99,7 @@ async function linkedSave(
     await takeRecords(copy.store, answers)
     const found =
       link.pin === undefined ? learnt.branches.find(one => one.name === link.branch)?.latest : learnt.saves[0]
-    if (found === undefined) throw new Failure('that save was not found in the linked project')
+    if (found === undefined) throw new Failure(`the linked project has no ${link.pin ? `save ${link.pin}` : 'saves'}`)
     return found
   } catch (error) {
     if (error instanceof VaultRefused && ['no_access', 'unknown', 'deleted', 'taken_down'].includes(error.why.kind))

@@ -27,7 +27,7 @@ export async function syncView(run: Run, copy: Copy): Promise<void> {
     const plan = planView(run, copy, text)
     stopAtEdits(plan.edited)
     replaceFiles(copy, plan.files, () => undefined, { view: text })
-    run.out.line(`Calculating deltas: ${plan.files.length} files`)
+    if (plan.files.length > 0) run.out.line(`Calculating deltas: ${plan.files.length} files`)
   })
 }
 

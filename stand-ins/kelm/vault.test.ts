@@ -259,6 +259,8 @@ test('a linked project fills its folder for those who may open it, and is locked
   const both = await vaultToken(cloud, ann, id, [library.id])
   expect((await mine.online(both, 'link', 'add', 'vendor/lib', library.id, '/lib')).status).toBe(0)
   expect(mine.read('vendor/lib/a.c')).toBe('a')
+  const nowhere = await mine.online(both, 'link', 'add', 'vendor/none', library.id, '/none')
+  expect(nowhere.out).toBe('[Error] the linked project has no folder /none')
   mine.write({ 'vendor/lib/own.txt': 'never a change of this project' })
   expect((await mine.run('stage', '.', '--scan')).out).toBe('1 files (0 modified, 1 added, 0 deleted, 0 moved)')
   await mine.run('commit', 'linked')
