@@ -8,7 +8,7 @@ import { tellVerdicts } from './verdicts.ts'
 import { wordsAsked } from './words-asked.ts'
 
 /** How long work that goes on behind an answer may keep the process. */
-const LINGER_MS = 5000
+const LINGER_MS = 1000
 
 /** Runs the command that this process was started for, which is one of these, and ends what it began. */
 export async function run(commands: Commands, startVault: () => void): Promise<void> {

@@ -6,7 +6,7 @@ import { hasDot } from '../engine/vault-paths.ts'
 import { goneOnVault } from '../projects/gone-on-vault.ts'
 import { markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
-import { vaultReachable } from '../projects/reachability.ts'
+import { unlessSilent, unreachableWhy, vaultReachable } from '../projects/reachability.ts'
 import { vaultGet } from '../projects/vault-requests.ts'
 import { historyPageQuiet } from './history-page.ts'
 import { refreshIncoming } from './incoming.ts'
@@ -51,20 +51,25 @@ async function compare(copy: string): Promise<Found> {
   const repository = repoIdAt(copy)
   if (!repository) return { state: 'local' }
   const expected = lastBranch.get(copy)
-  const early = expected ? asked(repository, expected) : undefined
+  const early = expected ? asked(copy, repository, expected) : undefined
   const position = await readPosition(copy)
   const branchId = position?.branchId?.toLowerCase()
   if (!position || !branchId) return { state: 'failed', error: 'the branch of this copy is not known: sync it first' }
   lastBranch.set(copy, branchId)
-  const onVault = await (branchId === expected && early ? early : asked(repository, branchId))
+  const onVault = await (branchId === expected && early ? early : asked(copy, repository, branchId))
   const found = await judge(copy, repository, position, branchId, onVault)
   return { branch: position.branchName, ...found }
 }
 
 /** The vault's branch, or why it could not be asked. */
-async function asked(repository: string, branchId: string): Promise<VaultBranch | { status: 0; why: string }> {
+async function asked(
+  copy: string,
+  repository: string,
+  branchId: string,
+): Promise<VaultBranch | { status: 0; why: string }> {
   try {
-    return await vaultBranch(repository, branchId)
+    const branch = await unlessSilent(copy, vaultBranch(repository, branchId))
+    return branch ?? { status: 0, why: unreachableWhy(copy) ?? 'its host is silent' }
   } catch (error) {
     return { status: 0, why: error instanceof Error ? error.message : String(error) }
   }

@@ -34,6 +34,11 @@ export async function vaultReachable(root: string): Promise<boolean> {
   return probe.ok
 }
 
+/** What the vault was asked for, or nothing once its host turns out to be silent: the request itself waits longer. */
+export function unlessSilent<Answer>(root: string, asked: Promise<Answer>): Promise<Answer | undefined> {
+  return Promise.race([asked, vaultReachable(root).then(reached => (reached ? asked : undefined))])
+}
+
 /** Why the last look for a project's vault failed. */
 export function unreachableWhy(root: string): string | undefined {
   const probe = probed.get(parsed(vaultBaseFor(root))?.host ?? '')?.probe

@@ -15,6 +15,7 @@ import { branchNameRefusal } from '../../history/branch-name.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { changeProject, isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
+import { unlessSilent } from '../../projects/reachability.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { vaultGet } from '../../projects/vault-requests.ts'
 import { holdingCopy } from '../cycle/holding-copy.ts'
@@ -94,7 +95,10 @@ async function switchHere(
 async function weighed(root: string, branch: string, yes: boolean): Promise<SwitchAnswer | undefined> {
   const repository = isPublished(root) ? repoIdAt(root) : null
   if (!repository) return undefined
-  const latest = await newestOnVault(repository, branch).catch(() => null)
+  const latest = await unlessSilent(
+    root,
+    newestOnVault(repository, branch).catch(() => null),
+  )
   const size = latest ? await switchSize(root, latest).catch(() => null) : null
   if (!size?.ok) return undefined
   const verdict = downloadVerdict(size.bytes, size.free, yes)

@@ -15,7 +15,7 @@ import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
 import { takenDownReason } from '../../projects/gone-on-vault.ts'
 import { clearRemoteGone, markRemoteGone } from '../../projects/project-fields.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
+import { unlessSilent, unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { detectConflict, pushSuperposed } from '../clashes/detect-conflict.ts'
 import { holdingCopy } from '../cycle/holding-copy.ts'
@@ -89,8 +89,7 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
 async function weighed(root: string, { revision, ring, ringHead, yes }: PullOptions): Promise<PullResult | undefined> {
   if (ring || !isPublished(root)) return undefined
   const weighing = pullWeight(root, revision || undefined, ringHead).catch(() => null)
-  // A vault that is out of reach would hold the weighing up for long; the sync then says so.
-  const weight = await Promise.race([weighing, vaultReachable(root).then(reached => (reached ? weighing : null))])
+  const weight = await unlessSilent(root, weighing)
   const verdict = weight && downloadVerdict(weight.bytes, weight.free, yes === true)
   if (!verdict || verdict.go) return undefined
   const { code, error, bytes, limit, free } = verdict
