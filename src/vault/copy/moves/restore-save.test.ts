@@ -42,6 +42,15 @@ test('an earlier save becomes the newest one, with the files that came, went and
   expect(copy.kelm('--json', 'history', '1')).toContain('restored #1')
 })
 
+test('a version that was set aside for a clash then does not come back as a file', async () => {
+  const copy = realCopy(ann)
+  const aside = '.velloran/versions/a~bob.txt'
+  copy.save('clash', { 'a.txt': 'a1', [aside]: MOVED })
+  copy.save('settled as two files', { 'a.txt': 'a2', [aside]: null, 'a~bob.txt': MOVED })
+  expect(await restoreAsSave(copy.root, 1)).toMatchObject({ ok: true, saved: true })
+  expect(['a.txt', 'a~bob.txt', aside].map(copy.text)).toEqual(['a1', null, null])
+})
+
 test('nothing moves over unsaved edits, from an older save, or outside the view', async () => {
   const copy = realCopy(ann)
   const first = copy.save('first', { 'docs/a.txt': 'a1', 'b.txt': 'b1' })

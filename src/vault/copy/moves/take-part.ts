@@ -15,6 +15,7 @@ import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { heldOutWhy } from '../saving/held-out.ts'
 import { firstThree } from '../view/view-dry-run.ts'
+import { tellsOfClashes } from './clash-files.ts'
 import { inViewTest } from './in-view.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
 import { type UnsavedTest, unsavedTest } from './unsaved-test.ts'
@@ -40,7 +41,9 @@ async function take(root: string, save: string, paths: readonly string[]): Promi
   if (!diff.ok) return notPulled(diff.error || 'could not read what that save changes')
 
   const isNamed = namedTest(paths)
-  const concerned = diff.files.filter(({ path, fromPath }) => isNamed(path) || (fromPath && isNamed(fromPath)))
+  const concerned = diff.files
+    .flatMap(apartFromClashes)
+    .filter(({ path, fromPath }) => isNamed(path) || (fromPath && isNamed(fromPath)))
   const inView = inViewTest(root)
   const rows = concerned.filter(({ path }) => inView(path)).map(row => withinView(row, inView))
   if (rows.length === 0) return concerned.length === 0 ? nothing : notPulled(outOfViewWords(concerned))
@@ -57,6 +60,16 @@ async function take(root: string, save: string, paths: readonly string[]): Promi
     diff.files.filter(({ change }) => change !== 'D').map(({ path }) => pathKey(join(root, path))),
   )
   return writeRows(root, target, left, staying, unsaved)
+}
+
+/** A file set aside for a clash that became one of the project's own, or the reverse, is two files to a person. */
+function apartFromClashes(row: DiffRow): DiffRow[] {
+  const { path, fromPath } = row
+  if (!fromPath || tellsOfClashes(path) === tellsOfClashes(fromPath)) return [row]
+  return [
+    { change: 'A', path },
+    { change: 'D', path: fromPath },
+  ]
 }
 
 /** A moved file's earlier place is left alone where the copy keeps nothing: what lies there is the person's. */
