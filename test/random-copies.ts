@@ -17,7 +17,7 @@ import type { SharedCopy } from './support/shared-project.ts'
 
 const FILES = ['a.txt', 'b.txt', 'notes/c.md']
 /** A line that somebody wrote, each one of a kind, and did not take out again before it was saved. */
-type Written = { line: string; by: SharedCopy; seen?: string; saved?: { save: string; path: string } }
+type Written = { line: string; by: SharedCopy; path: string; saved?: { save: string; path: string } }
 
 type World = { copies: SharedCopy[]; random: () => number; written: Map<string, Written>; lines: number }
 
@@ -57,7 +57,7 @@ const STEPS: Record<StepName, Step> = {
     const [replaced] = lines.splice(at, world.random() < 0.5 ? 1 : 0, line)
     copy.write(path, `${lines.join('\n')}\n`)
     takeOut(world, copy, replaced)
-    world.written.set(line, { line, by: copy })
+    world.written.set(line, { line, by: copy, path })
     return `${path}:${at}`
   },
   remove(world, copy) {
@@ -134,12 +134,12 @@ async function lostLine(world: World, copy: SharedCopy): Promise<string | undefi
   const saved = new Map<string, string[]>()
   for (const written of unsaved) {
     const holders = [...onDisk].filter(([, lines]) => lines.includes(written.line)).map(([path]) => path)
-    if (holders.length === 0) return `${written.line}" of "${written.seen}`
-    written.seen = holders.join(', ')
-    for (const path of save ? holders : []) {
+    // What was written while a save was made may be in that save and, with another version shown, nowhere else.
+    for (const path of save ? [...holders, written.path] : []) {
       if (!saved.has(path)) saved.set(path, linesIn((await savedText(copy, path, save!)) ?? ''))
       if (saved.get(path)!.includes(written.line)) written.saved = { save: save!, path }
     }
+    if (holders.length === 0 && !written.saved) return `${written.line}" of "${written.path}`
   }
   return undefined
 }
