@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { refused } from '../../base/refused.ts'
 import { vaultHost } from '../../install/vault-host.ts'
@@ -57,9 +58,11 @@ export async function installFromVault(given: string, into?: string, options: In
   if (!found.ok) return found
   const { project, folderName } = found
   const parent = resolve(into || managedRoot())
-  if (projectOf(projectsNow(), join(parent, folderName))) return refused('that project is already installed here')
+  const installed = projectOf(projectsNow(), join(parent, folderName))
+  if (installed) return refused(missingCopyWords(installed) ?? 'that project is already installed here')
   const here = copyHere(project.repositoryId)
-  if (here && !options.further) return { ...refused(copyHereWords(here, folderName)), code: 'copy_here' }
+  if (here && !options.further)
+    return { ...refused(missingCopyWords(here) ?? copyHereWords(here, folderName)), code: 'copy_here' }
   const start = await startingPoint(options, here)
   if (!start.ok) return start
   const tooMuch = options.take === 'all' ? await downloadRefusal(project.repositoryId, parent, options.yes) : null
@@ -76,7 +79,7 @@ type CloudProject = SharesEntry & { repositoryId: string; name: string }
 
 type Found = { ok: true; project: CloudProject; folderName: string } | Refused
 
-/** The account's project of that name, or the one whose address begins with it. */
+/** The account's project with that address, or whose address begins with it, else the one that people call so. */
 async function findProject(name: string): Promise<Found> {
   const credential = currentShareCredential()
   if (credential === '') return refused('sign in first')
@@ -89,7 +92,9 @@ async function findProject(name: string): Promise<Found> {
   }
   const wanted = name.toLowerCase()
   const exact = all.filter(entry => entry.name.toLowerCase() === wanted)
-  const matches = exact.length > 0 ? exact : all.filter(entry => entry.name.toLowerCase().startsWith(`${wanted}-`))
+  const begun = all.filter(entry => entry.name.toLowerCase().startsWith(`${wanted}-`))
+  const called = all.filter(({ displayName }) => displayName?.trim().toLowerCase() === wanted)
+  const matches = [exact, begun, called].find(({ length }) => length > 0) ?? []
   const [project] = matches
   if (!project) {
     return refused(
@@ -109,6 +114,12 @@ function copyHere(repository: string): ProjectRecord | undefined {
 
 function copyHereWords({ name, path }: ProjectRecord, folderName: string): string {
   return `that project is already on this computer, as ${name} (${path}); another copy of it in its own folder: \`quarn clone ${shellWord(folderName)} --into <folder> [--branch <b>]\``
+}
+
+/** Of a copy whose folder is not there: its drive may only be unplugged, so no other copy takes its place unasked. */
+function missingCopyWords({ name, path }: ProjectRecord): string | undefined {
+  if (existsSync(path)) return undefined
+  return `that project is on this computer as ${name}, but its folder ${path} is not there now; if it is gone for good, \`quarn forget ${shellWord(path)}\` makes way for a new copy`
 }
 
 /** The branch or the save that the copy starts on, as the engine is told. */

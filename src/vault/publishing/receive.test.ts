@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -137,13 +137,17 @@ test('links that lead nowhere say why, and no address that the rules refuse is c
 
 test('a project of the account is installed by its name, and further copies on request', async () => {
   become(ann)
-  expect(await installFromVault('shared')).toMatchObject({ ok: false, code: 'copy_here' })
+  for (const name of ['shared', 'Shared Notes'])
+    expect(await installFromVault(name)).toMatchObject({ ok: false, code: 'copy_here' })
   expect(await installFromVault('nothing')).toMatchObject({ error: expect.stringContaining('`quarn list`') })
   const parent = join(tempFolder('further'), 'work')
   const copy = await installFromVault('shared-notes', parent, { further: true, take: 'all', at: '1' })
   expect(copy).toMatchObject({ ok: true, further: true, branch: null })
   expect(copy.ok && existsSync(join(copy.path, 'a.txt'))).toBe(true)
   expect(projectsNow().projects.at(-1)).toMatchObject({ name: 'Shared Notes (work)', copyLabel: 'work' })
+  rmSync(join(parent, 'shared-notes'), { recursive: true })
+  const again = await installFromVault('shared-notes', parent, { further: true })
+  expect(again).toMatchObject({ ok: false, error: expect.stringContaining('`quarn forget') })
   cloud.share(shared.id, 'ben@example.com', 'read')
   become(ben)
   const home = await installFromVault('shared-notes')
