@@ -17,7 +17,8 @@ import { type Replacement, replaceFiles } from './replace-files.ts'
 import { stageFile } from './staged.ts'
 import { savedSide, textOfFile } from './text-of-file.ts'
 
-export type MergeResult = { save: Save | undefined; clashes: string[] }
+/** The save that a clean merge made, or how many files clash. */
+export type MergeResult = { save: Save | undefined; clashes: number }
 
 /**
  * Merges a save into the one this copy stands on. A clean merge is saved at once; with a clash nothing is saved, and
@@ -46,7 +47,7 @@ export function mergeInto(copy: Copy, incoming: Save, message: string, author?: 
     made = saveMerge(copy.store, merge, { branch: branch.id, message, by })
     setPosition(copy, { ...branch, latest: made.id }, made.id)
   })
-  return { save: made, clashes: [] }
+  return { save: made, clashes: 0 }
 }
 
 function mergeHere(copy: Copy, mine: Save, incoming: Save): Merge {
@@ -91,7 +92,7 @@ function waitForPerson(
     }
     for (const clash of clashes) keepClash(store, clash)
   })
-  return { save: undefined, clashes: clashes.map(clash => clash.path) }
+  return { save: undefined, clashes: clashes.length }
 }
 
 /** The files that lie beside clashing ones while a merge waits. Where the project has a file of that name, none does. */

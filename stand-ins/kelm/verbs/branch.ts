@@ -10,9 +10,9 @@ import { abortMerge, mergeInto } from '../merge-into.ts'
 import { latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
 import { positionOf, setPosition } from '../position.ts'
 import { pushBranch } from '../push-branch.ts'
-import type { Moved, Replacement } from '../replace-files.ts'
 import { isOnline, type Run } from '../run.ts'
 import { tellFailure } from '../tell-failure.ts'
+import { tellMoved } from '../tell-moved.ts'
 import { learn, withVault } from '../vault.ts'
 import { changeCopy, changing, inCopy, readCopy } from '../with-copy.ts'
 
@@ -106,7 +106,7 @@ async function switchTo(run: Run, copy: Copy): Promise<void> {
     stopAtStaged(copy)
     const save = latestSave(copy, target)
     if (run.call.flags.has('--bare')) atomically(copy.store, () => setPosition(copy, target, save?.id))
-    else moveCopy(copy, target, save, 'stop', moved => tellMoved(run, moved))
+    else moveCopy(copy, target, save, 'stop', tellMoved(run.out))
   })
   await fillLinks(run, copy)
   run.out.record('branchSwitchEnd', { name })
@@ -118,21 +118,6 @@ async function fetchBranch(run: Run, copy: Copy, name: string): Promise<void> {
   const learnt = await withVault(run, copy, vault => learn(copy, vault, { branches: [name] }))
   const theirs = learnt.branches.find(one => one.name === name)
   if (theirs) atomically(copy.store, () => keepBranch(copy.store, { ...theirs, remote: theirs.latest }))
-}
-
-function tellMoved({ out }: Run, { path, files, deleted, bytes, all }: Moved): void {
-  const count = (part: Replacement[]) => part.filter(file => file.hash !== undefined)
-  out.record('revisionSyncFile', { path })
-  out.record('revisionSyncProgress', {
-    fileUpdate: files,
-    fileDelete: deleted,
-    fileAutomerge: 0,
-    fileUpdateTotal: count(all).length,
-    fileDeleteTotal: all.length - count(all).length,
-    bytesUpdate: bytes,
-    bytesUpdateTotal: count(all).reduce((sum, file) => sum + file.size, 0),
-  })
-  out.flush()
 }
 
 /** Merges the vault's newest save of a branch into the one that this copy is on. */
@@ -161,7 +146,7 @@ async function merge(run: Run, copy: Copy): Promise<void> {
     if (!save) throw new Failure(`${branch.name} holds no save yet: switch to ${name} instead`)
     const merged = mergeInto(copy, needSave(copy.store, incoming), message ?? `merge ${name}`, values.get('--identity'))
     run.out.line(`Starting merge of branch ${name}`)
-    run.out.line(`${merged.clashes.length} conflicted`)
+    run.out.line(`${merged.clashes} conflicted`)
     if (merged.save) tellSave(run.out, merged.save)
   })
 }

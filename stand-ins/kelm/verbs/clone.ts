@@ -14,6 +14,7 @@ import { fillLinks } from '../links.ts'
 import { latestSave, moveCopy } from '../move-copy.ts'
 import { positionOf, setPosition } from '../position.ts'
 import type { Run } from '../run.ts'
+import { tellMoved } from '../tell-moved.ts'
 import { answerIn, talk } from '../vault.ts'
 import { vaultOrigin } from '../vault-address.ts'
 import { changing } from '../with-copy.ts'
@@ -35,7 +36,7 @@ export async function clone(run: Run): Promise<void> {
       await takeRecords(copy.store, answers)
       const { on, save } = placeOf(copy, found, { ...first, remote: theirs?.latest }, revision)
       if (run.call.flags.has('--bare')) return
-      await changing(run, copy, () => moveCopy(copy, on, save, 'clean'))
+      await changing(run, copy, () => moveCopy(copy, on, save, 'clean', tellMoved(run.out)))
       await fillLinks(run, copy)
     } finally {
       closeCopy(copy)

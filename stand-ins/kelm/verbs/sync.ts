@@ -11,6 +11,7 @@ import { positionOf } from '../position.ts'
 import type { Replacement } from '../replace-files.ts'
 import { isOnline, type Run } from '../run.ts'
 import { syncView } from '../sync-view.ts'
+import { tellMoved } from '../tell-moved.ts'
 import { learn, OutOfReach, TokenRefused, withVault } from '../vault.ts'
 import { changing, inCopy } from '../with-copy.ts'
 
@@ -25,10 +26,10 @@ export async function sync(run: Run): Promise<void> {
     const named = words[0] === '@LATEST' ? undefined : words[0]
     if (isOnline(run) && (named === undefined || !isHere(copy, named))) await hearVault(run, copy, named)
     const done = await changing(run, copy, () => {
-      if (flags.has('--reset')) return reset(copy, named)
+      if (flags.has('--reset')) return reset(run, copy, named)
       stopAtStaged(copy)
-      if (named !== undefined) return goTo(copy, findSave(copy, named), 'stop')
-      return flags.has('--forward-changes') ? forward(copy) : follow(run, copy)
+      if (named !== undefined) return goTo(run, copy, findSave(copy, named), 'stop')
+      return flags.has('--forward-changes') ? forward(run, copy) : follow(run, copy)
     })
     const linksMoved = await fillLinks(run, copy)
     run.out.line(linksMoved && done.startsWith(ALREADY) ? 'Calculating deltas of links' : done)
@@ -70,23 +71,22 @@ function follow(run: Run, copy: Copy): string {
   if (run.env.KELM_SYNC_FAST_FORWARD_ONLY === '1' && latest !== undefined && !holds(copy.store, remote, latest)) {
     throw new Failure("Not a fast-forward: the remote does not hold this copy's saves yet")
   }
-  if (remote === undefined || holds(copy.store, latest, remote)) return goTo(copy, latestSave(copy, branch), 'stop')
+  if (remote === undefined || holds(copy.store, latest, remote))
+    return goTo(run, copy, latestSave(copy, branch), 'stop')
   const theirs = needSave(copy.store, remote)
-  if (latest === undefined || holds(copy.store, remote, latest)) return goTo(copy, theirs, 'stop')
-  const merged = mergeAtTip(copy, branch, save, theirs)
+  if (latest === undefined || holds(copy.store, remote, latest)) return goTo(run, copy, theirs, 'stop')
+  const merged = mergeAtTip(run, copy, save, theirs)
   const merging = `Starting merge of branch ${branch.name}`
-  if (merged.clashes.length > 0) {
-    const lines = merged.clashes.map(path => `in conflict: ${path}`)
-    throw new Failure(`${merged.clashes.length} files are in conflict`, [merging, ...lines])
-  }
+  if (merged.clashes > 0) throw new Failure(`${merged.clashes} files are in conflict`, [merging])
   run.out.line(merging)
   return movedTo(merged.save)
 }
 
 /** A merge is made from the branch's newest save; a copy that stood on an older one goes back there when it fails. */
-function mergeAtTip(copy: Copy, branch: Branch, stood: Save | undefined, theirs: Save): MergeResult {
+function mergeAtTip(run: Run, copy: Copy, stood: Save | undefined, theirs: Save): MergeResult {
+  const { branch } = positionOf(copy)
   if (stood?.id === branch.latest) return mergeInto(copy, theirs, 'merge')
-  goTo(copy, latestSave(copy, branch), 'stop')
+  goTo(run, copy, latestSave(copy, branch), 'stop')
   try {
     return mergeInto(copy, theirs, 'merge')
   } catch (error) {
@@ -100,7 +100,7 @@ function movedTo(save: Save | undefined): string {
 }
 
 /** To the newest save, past unsaved edits, which stay in the folder. */
-function forward(copy: Copy): string {
+function forward(run: Run, copy: Copy): string {
   const { branch, save } = positionOf(copy)
   const ahead =
     branch.remote !== undefined && (branch.latest === undefined || holds(copy.store, branch.remote, branch.latest))
@@ -108,24 +108,25 @@ function forward(copy: Copy): string {
   if (save && !holds(copy.store, target?.id, save.id)) {
     throw new Failure('this copy stands on a save that its branch does not hold: sync to merge it first')
   }
-  return goTo(copy, target, 'keep')
+  return goTo(run, copy, target, 'keep')
 }
 
 /** The working files become those of a save, whatever lies on disk. */
-function reset(copy: Copy, named: string | undefined): string {
+function reset(run: Run, copy: Copy, named: string | undefined): string {
   const { branch, save: stood } = positionOf(copy)
+  const tell = tellMoved(run.out)
   const moved = (files: Replacement[], save: Save | undefined) =>
     files.length === 0 && save?.id === stood?.id ? `${ALREADY} ${branch.name}` : movedTo(save)
   if (named !== undefined) {
     const save = findSave(copy, named)
     const on = branchFor(copy, save)
-    return moved(moveCopy(copy, on.latest === undefined ? { ...on, latest: save.id } : on, save, 'drop'), save)
+    return moved(moveCopy(copy, on.latest === undefined ? { ...on, latest: save.id } : on, save, 'drop', tell), save)
   }
   const save = branch.remote === undefined ? latestSave(copy, branch) : needSave(copy.store, branch.remote)
-  return moved(moveCopy(copy, { ...branch, latest: save?.id }, save, 'clean'), save)
+  return moved(moveCopy(copy, { ...branch, latest: save?.id }, save, 'clean', tell), save)
 }
 
-function goTo(copy: Copy, save: Save | undefined, edits: Edits): string {
+function goTo(run: Run, copy: Copy, save: Save | undefined, edits: Edits): string {
   const position = positionOf(copy)
   let branch = save ? branchFor(copy, save) : position.branch
   // The branch grows to a save that holds its newest one; any other leaves it as it is.
@@ -134,7 +135,7 @@ function goTo(copy: Copy, save: Save | undefined, edits: Edits): string {
   }
   const isThere = save?.id === position.save?.id && branch.id === position.branch.id
   if (isThere && branch.latest === position.branch.latest) return `${ALREADY} ${branch.name}`
-  moveCopy(copy, branch, save, edits)
+  moveCopy(copy, branch, save, edits, tellMoved(run.out))
   return isThere ? `${ALREADY} ${branch.name}` : movedTo(save)
 }
 
