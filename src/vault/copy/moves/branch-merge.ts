@@ -5,8 +5,8 @@ import { scrubKelm } from '../../engine/scrub.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchesOf } from '../../history/branches.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
 import { detectConflict } from '../clashes/detect-conflict.ts'
+import { holdingCopy } from '../cycle/holding-copy.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { tipsOnVault } from '../transfer/tips-on-vault.ts'
 import { switchBranch } from './branch-switch.ts'
@@ -69,11 +69,7 @@ async function pushBoth(root: string, target: string, name: string): Promise<str
 
 /** The merge and the look at its clashes hold the project's slot; the pushes around them take it themselves. */
 async function mergeHere(root: string, target: string, name: string, message: string): Promise<MergeAnswer> {
-  if (!(await waitForCycleSlot(root)))
-    return { ok: false, target, error: 'still working on this project, try again in a moment' }
-  const runtime = runtimeOf(root)
-  runtime.busy = true
-  try {
+  const merged = await holdingCopy<MergeAnswer>(root, async runtime => {
     const args = ['--identity', commitIdentity(), 'branch', 'merge', name, '--message', message]
     const run = await kelm(root, args, { timeoutMs: MERGE_MS })
     const clashed = /\b[1-9]\d* conflicted/i.test(run.out) || (!run.ok && /conflict/i.test(run.out))
@@ -90,9 +86,8 @@ async function mergeHere(root: string, target: string, name: string, message: st
     runtime.detail = `${name} and ${target} changed the same file${conflictFiles.length === 1 ? '' : 's'}${list}`
     const error = `${runtime.detail}. The merge is waiting: \`quarn resolve <project> mine|theirs|file\` finishes it (file means you fixed the marked lines by hand), \`quarn resolve <project> abort\` undoes it.`
     return { ok: false, target, code: 'merge_conflict', conflictFiles, error }
-  } finally {
-    runtime.busy = false
-  }
+  })
+  return merged ?? { ok: false, target, error: 'still working on this project, try again in a moment' }
 }
 
 function superposedWords(paths: string[]): { superposed?: string[]; detail: string } {

@@ -11,7 +11,8 @@ import { isPublished, projectOf, projectsNow } from '../../projects/projects-fil
 import { markPendingVerdict, markUnpushed } from '../../projects/push-records.ts'
 import { pushedTotals } from '../../projects/pushed-totals.ts'
 import { unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
-import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import type { ProjectRuntime } from '../../projects/runtime.ts'
+import { holdingCopy } from '../cycle/holding-copy.ts'
 import { afterPush } from '../transfer/auto-push.ts'
 import { type PushResult, pushWithMerge } from '../transfer/push-with-merge.ts'
 import { pushFailure } from './push-failure.ts'
@@ -70,20 +71,15 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
   }
   const reach = vaultReachable(root)
   const rung = myRung(root, { timeoutMs: RUNG_MS, maxAgeMs: RUNG_KEPT_MS })
-  if (!(await waitForCycleSlot(root)))
-    return { ok: false, changed: false, outcome: 'busy', error: `${basename(root)} is still working` }
-  const runtime = runtimeOf(root)
-  runtime.busy = true
-  try {
+  const outcome = await holdingCopy<PushOutcome>(root, async runtime => {
     const push = await pushOrMend(root, runtime, reach)
     if (push.unreachable) return unreachable(root, runtime)
     const pushed = Number(/(\d+) revision\(s\) ahead of remote/i.exec(push.out)?.[1] ?? Number.NaN)
     const counted = Number.isNaN(pushed) ? {} : { pushed }
     if (push.ok) return { ...counted, ...(await sentOutcome(root, runtime, push)) }
     return { ...counted, ...((await refusedPerson(root, await rung)) ?? (await failedOutcome(root, runtime, push))) }
-  } finally {
-    runtime.busy = false
-  }
+  })
+  return outcome ?? { ok: false, changed: false, outcome: 'busy', error: `${basename(root)} is still working` }
 }
 
 /** A push that could not read the project on the vault, although it is there, is made once more after a sync. */

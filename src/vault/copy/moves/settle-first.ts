@@ -10,7 +10,7 @@ import { parseHistoryJson } from '../../history/save-row.ts'
 import { vaultBranch } from '../../history/vault-branch.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { holdingCopy } from '../cycle/holding-copy.ts'
 import { besidePath } from '../record/copy-names.ts'
 import { fileAt } from '../record/file-at.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
@@ -246,10 +246,7 @@ async function saveSettled(
   settled: string[],
   earlier: SettleFirstRecord | null,
 ): Promise<void> {
-  if (!(await waitForCycleSlot(root))) throw new Error(`${basename(root)} is still working, try again in a moment`)
-  const runtime = runtimeOf(root)
-  runtime.busy = true
-  try {
+  const saved = await holdingCopy(root, async () => {
     const unsaved = new Set((await unsavedChanges(root)).map(({ rel }) => rel))
     const changed = settled.filter(path => unsaved.has(path))
     const what = settled.length === 1 ? settled[0] : `${settled.length} files`
@@ -261,9 +258,9 @@ async function saveSettled(
     })
     if (!save.ok) throw new Error(`could not save the settled files: ${save.out.trim().slice(0, 300)}`)
     if (earlier) endSettleFirst(root, earlier)
-  } finally {
-    runtime.busy = false
-  }
+    return save
+  })
+  if (!saved) throw new Error(`${basename(root)} is still working, try again in a moment`)
 }
 
 function writeNote(root: string, against: string, paths: string[]): string {

@@ -13,8 +13,8 @@ import { readPositionNow } from '../../history/position.ts'
 import { isView, setViewRules, viewFileText } from '../../history/view-rules-file.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
-import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
+import { holdingCopy } from '../cycle/holding-copy.ts'
 import type { ViewChange, ViewRefused } from './change-view.ts'
 import { enteringLinksWeight } from './entering-links.ts'
 import { staleLeftovers } from './leftovers.ts'
@@ -40,16 +40,11 @@ export async function widenView(
   lines: string[],
   options: { yes?: boolean } = {},
 ): Promise<ViewChange> {
-  if (!(await waitForCycleSlot(copy)))
-    return { ok: false, error: `${basename(copy)} is still working: try again in a moment` }
-  const project = runtimeOf(copy)
-  project.busy = true
   const widening: Widening = { copy, lines, oldMeaning, yes: options.yes === true }
-  try {
-    return await withTempLines('view', lines, viewFile => widen(widening, viewFile))
-  } finally {
-    delete project.busy
-  }
+  const widened = await holdingCopy<ViewChange>(copy, () =>
+    withTempLines('view', lines, viewFile => widen(widening, viewFile)),
+  )
+  return widened ?? { ok: false, error: `${basename(copy)} is still working: try again in a moment` }
 }
 
 type Widening = {
