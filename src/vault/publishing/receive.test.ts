@@ -145,7 +145,8 @@ test('a project of the account is installed by its name, and further copies on r
   expect(copy).toMatchObject({ ok: true, further: true, branch: null })
   expect(copy.ok && existsSync(join(copy.path, 'a.txt'))).toBe(true)
   expect(projectsNow().projects.at(-1)).toMatchObject({ name: 'Shared Notes (work)', copyLabel: 'work' })
-  rmSync(join(parent, 'shared-notes'), { recursive: true })
+  // The installed copy may still be read in the background.
+  rmSync(join(parent, 'shared-notes'), { recursive: true, maxRetries: 10 })
   const again = await installFromVault('shared-notes', parent, { further: true })
   expect(again).toMatchObject({ ok: false, error: expect.stringContaining('`quarn forget') })
   cloud.share(shared.id, 'ben@example.com', 'read')
