@@ -73,7 +73,7 @@ test('an index that went away is not waited for', async () => {
   const pieces = [{ hash: 'ab'.repeat(32), offset: 0, length: 1 }]
   writeFileSync(join(index, 'ab.lock'), '')
   const update = updatePieceIndex(index, copy, [{ rel: 'a', path: join(copy, 'a'), size: 1, mtime: 1, pieces }], [])
-  rmSync(index, { recursive: true })
+  rmSync(index, { recursive: true, maxRetries: 10 })
   const patience = new Promise(resolve => setTimeout(resolve, 2000, 'still waiting'))
   expect(await Promise.race([update, patience])).toMatchObject({ locked: ['ab'] })
 })

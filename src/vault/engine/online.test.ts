@@ -68,7 +68,7 @@ test('a refused clone is cleared before it is made again', async () => {
   joinFromAbove({
     clearRefusedClone: async refused => {
       cleared.push(refused)
-      rmSync(refused.destination, { recursive: true })
+      rmSync(refused.destination, { recursive: true, maxRetries: 10 })
     },
   })
   process.env.VELLORAN_KELM_DIR = refusing(1, 'token_stale').folder

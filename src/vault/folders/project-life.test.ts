@@ -70,7 +70,7 @@ test('after a restart each project is taken up again: what changed meanwhile is 
   await addFolder(missing, { name: 'Gone', awaitImport: true })
   for (const project of [path, missing]) stopWatcher(project)
   runtime.clear()
-  rmSync(missing, { recursive: true })
+  rmSync(missing, { recursive: true, maxRetries: 10 })
   writeFileSync(join(path, 'b.txt'), 'while away')
   writeFileSync(join(path, '.velloran.json'), '{"name":"x","files":[]}')
 
@@ -142,7 +142,7 @@ test('a new project gets a folder of its own name, and an empty one has no save'
   expect(createProject('Plans')).toEqual(next)
   await until(() => runtime.get(next.path)?.status === 'ready')
   await renameProject(next.path, 'Old')
-  rmSync(next.path, { recursive: true })
+  rmSync(next.path, { recursive: true, maxRetries: 10 })
   expect(createProject('Plans')).toEqual(next)
   expect(loadProjects().projects.map(({ name }) => name)).toEqual(['Plans'])
   await until(() => runtime.get(`${made.path}-2`)?.status === 'ready')

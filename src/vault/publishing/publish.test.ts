@@ -139,7 +139,7 @@ test('the next try goes through, and sends main from another branch too: a link 
 test('a project that is gone from the cloud or from this computer is not published', async () => {
   changeProject(stubborn, record => void (record.remoteGoneAt = Date.now()))
   expect(await publishToVault(stubborn)).toMatchObject({ ok: false, code: 'remote_gone' })
-  rmSync(stubborn, { recursive: true })
+  rmSync(stubborn, { recursive: true, maxRetries: 10 })
   changeProject(stubborn, record => void delete record.remoteGoneAt)
   expect(await publishToVault(stubborn)).toMatchObject({ error: "this project's folder is not reachable right now" })
 })

@@ -109,7 +109,7 @@ test('a save that would delete a great part of the project needs a yes', async (
 
 test('a folder that is gone is said to be unreachable', async () => {
   const { copy, project } = quietCopy('gone')
-  rmSync(copy.root, { recursive: true })
+  rmSync(copy.root, { recursive: true, maxRetries: 10 })
   await versionCycle(copy.root, null, 'x')
   expect(project).toMatchObject({ status: 'error', detail: expect.stringContaining('Nothing was deleted.') })
 })
