@@ -1,9 +1,11 @@
+import { constants } from 'node:os'
 import type { Command } from 'commander'
 import { stopVault } from '../src/vault/engine/stopping.ts'
 import { answerAsJson, refuse } from './answer.ts'
 import { COMMANDS } from './command-list.ts'
 import { endLocalCloud, pointAtLocalCloud } from './local-cloud.ts'
 import { type Commands, quarn } from './program.ts'
+import { clearProgress } from './progress-line.ts'
 import { tellVerdicts } from './verdicts.ts'
 import { wordsAsked } from './words-asked.ts'
 
@@ -39,4 +41,15 @@ async function prepare(command: Command): Promise<void> {
   await pointAtLocalCloud()
   const stays = COMMANDS.find(({ name }) => name === command.name())?.stays
   if (stays) process.env.VELLORAN_KELM_RESIDENT ||= '1'
+  else endWhenStopped()
+}
+
+/** Ctrl+C ends a command at once, but in order: engines and half-made copies go with it. */
+function endWhenStopped(): void {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.once(signal, () => {
+      clearProgress()
+      process.exit(128 + constants.signals[signal])
+    })
+  }
 }

@@ -52,8 +52,7 @@ test('a process killed in the middle: the next command finds everything and goes
   await dan.quarn('init plans')
   await dan.quarn('push plans')
   for (const file of files) write(dan, file, `${file}\n`.repeat(200))
-  let said = ''
-  for (const words of ['commit plans -m many', 'push plans', 'clone plans --into second --all']) {
+  for (const words of ['commit plans -m many', 'push plans']) {
     for (const after of [250, 600, 1000]) {
       const running = dan.begin(words)
       const stopped = ended(running)
@@ -61,9 +60,24 @@ test('a process killed in the middle: the next command finds everything and goes
       killAll(running)
       await stopped
     }
-    said = await dan.quarn(words)
+    await dan.quarn(words)
   }
-  const copy = /copied to (.*)/.exec(said)![1]!
   expect(await dan.quarn('status plans --cloud')).toContain('the same as in the cloud')
-  for (const file of files) expect(readFileSync(join(copy, file.slice('plans/'.length)), 'utf8')).toBe(read(dan, file))
+
+  expect(await stopClone(dan, 'second', 'SIGKILL')).toBe(null)
+  const [, copy] = /copied to (.*)/.exec(await dan.quarn('clone plans --into second --all'))!
+  for (const file of files) expect(readFileSync(join(copy!, file.slice('plans/'.length)), 'utf8')).toBe(read(dan, file))
+  // One that is stopped with Ctrl+C leaves its place to the next one.
+  expect(await stopClone(dan, 'third', 'SIGINT')).toBe(130)
+  const third = join(dan.home, 'third', 'plans')
+  expect(await dan.quarn('clone plans --into third --all')).toBe(`copied to ${third}\n`)
 }, 240_000)
+
+/** Stops a clone, with all that it started, as soon as its folder is there; answers its exit status. */
+async function stopClone(person: Terminal, into: string, signal: 'SIGKILL' | 'SIGINT'): Promise<number | null> {
+  const running = person.begin(`clone plans --into ${into} --all`)
+  const stopped = ended(running)
+  while (!existsSync(join(person.home, into, 'plans'))) await wait(5)
+  process.kill(-running.pid!, signal)
+  return (await stopped).status
+}

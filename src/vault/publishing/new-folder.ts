@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { safeSegment } from '../../base/safe-segment.ts'
@@ -49,9 +49,22 @@ export async function inNewFolder<Answer>(
   const wanted = join(parent, safeSegment(name))
   let folder = wanted
   for (let at = Date.now(); ; at++) {
-    const done = await holdingFolder(folder, async () => (isFree(folder) ? work(folder) : TAKEN))
+    const done = await holdingFolder(folder, async () => (isFree(folder) ? makeIn(folder, work) : TAKEN))
     if (done !== TAKEN) return done
     folder = `${wanted}-${at.toString(36)}`
+  }
+}
+
+/** A process that is stopped meanwhile takes its half-made copy along: the next one is to get the folder's name. */
+async function makeIn<Answer>(folder: string, work: (folder: string) => Promise<Answer>): Promise<Answer> {
+  const drop = () => {
+    if (!projectOf(projectsNow(), folder)) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+  process.once('exit', drop)
+  try {
+    return await work(folder)
+  } finally {
+    process.off('exit', drop)
   }
 }
 
