@@ -49,7 +49,8 @@ async function writeShadow(
 ): Promise<string | undefined> {
   const temporary = join(tmpdir(), `velloran-show-${name}-${randomBytes(6).toString('hex')}`)
   try {
-    const args = ['file', 'write', '--path', rel, '--revision', save, '--output', temporary]
+    // A run that answers in records goes to an engine that runs already.
+    const args = ['--json', 'file', 'write', '--path', rel, '--revision', save, '--output', temporary]
     const run = await kelm(root, args, { offline: !isPublished(root), timeoutMs: 120_000 })
     if (run.ok && existsSync(temporary)) return placeWhole(temporary, target)
     if (/file not found|not in that version/i.test(run.out)) return 'not in that version'

@@ -16,12 +16,11 @@ export async function fileAt(
   path: string,
   save: string,
   dest: string,
-  options: { online?: boolean; small?: boolean } = {},
+  options: { online?: boolean } = {},
 ): Promise<FileAt> {
   mkdirSync(dirname(dest), { recursive: true })
-  // A run that answers in records goes to an engine that runs already: small files are read by the hundred.
-  const records = options.small ? ['--json'] : []
-  const args = [...records, 'file', 'write', '--path', path, '--revision', save, '--output', dest]
+  // Runs that answer in records go to an engine that runs already: files are read by the thousand.
+  const args = ['--json', 'file', 'write', '--path', path, '--revision', save, '--output', dest]
   const offline = !options.online
   let run = await kelm(root, args, { timeoutMs: WRITE_MS, offline })
   if (!run.ok && offline && PIECE_ELSEWHERE.test(run.out)) run = await kelm(root, args, { timeoutMs: WRITE_MS })
@@ -33,9 +32,7 @@ export async function fileAt(
 export async function textAtRevision(root: string, file: string, save: string): Promise<string | null> {
   const scratch = tmpIn(root, 'read')
   try {
-    return (await fileAt(root, file, save, scratch, { small: true })) === 'written'
-      ? readFileSync(scratch, 'utf8')
-      : null
+    return (await fileAt(root, file, save, scratch)) === 'written' ? readFileSync(scratch, 'utf8') : null
   } finally {
     dropTmp(scratch)
   }
