@@ -23,32 +23,43 @@ const REQUIRE = `import { createRequire as __createRequire } from 'node:module';
 /** The commands that only read: each is a program of its own. */
 const READS = ['diff', 'list', 'log', 'show', 'status']
 
+const VERSION = JSON.parse(readFileSync(join(HOUSE, 'package.json'), 'utf8')).version
+const DEFINES = { __VERSION__: JSON.stringify(VERSION), __BUILD_STAMP__: JSON.stringify('development') }
+
+/** What is started thousands of times for moments only starts soonest as one short file of the older module form. */
+const QUICK_START = {
+  format: 'cjs',
+  splitting: false,
+  minifyWhitespace: true,
+  minifySyntax: true,
+  outExtension: { '.js': '.cjs' },
+}
+
 const PROGRAMS = [
   {
     name: 'quarn',
     out: 'dist/quarn/program',
     entries: { everything: 'tool/everything.ts', vault: 'src/vault/index.ts' },
   },
+  // Alone, since every part that it shared would be one more file to load.
+  { name: 'quarn', out: 'dist/quarn/program', entries: { 'share-cli': 'tool/share-cli.ts' } },
   {
     name: 'quarn',
     out: 'dist/quarn/program',
-    entries: {
-      'share-cli': 'tool/share-cli.ts',
-      ...Object.fromEntries(READS.map(command => [command, `tool/reads/${command}.ts`])),
+    entries: Object.fromEntries(READS.map(command => [command, `tool/reads/${command}.ts`])),
+    form: {
+      ...QUICK_START,
+      define: { ...DEFINES, 'import.meta.url': '__address' },
+      banner: { js: "const __address = require('node:url').pathToFileURL(__filename).href;" },
     },
-    // One file each: to load several costs these short programs more than to run.
-    splitting: false,
   },
   {
     name: 'kelm',
     out: 'dist/stand-ins/kelm',
     entries: { kelm: 'stand-ins/kelm/kelm.ts' },
-    // It is started thousands of times for moments only, and starts soonest as one short file of the older module form.
     form: {
-      format: 'cjs',
-      splitting: false,
+      ...QUICK_START,
       minify: true,
-      outExtension: { '.js': '.cjs' },
       external: ['bindings'],
       supported: { 'dynamic-import': false },
       define: { 'import.meta.url': '__filename' },
@@ -65,7 +76,6 @@ const OLD_PARTS_MS = 10 * 60_000
 
 /** Bundles the programs named, or all of them. */
 export async function buildAll(names = []) {
-  const version = JSON.parse(readFileSync(join(HOUSE, 'package.json'), 'utf8')).version
   const asked = PROGRAMS.filter(program => names.length === 0 || names.includes(program.name))
   await Promise.all(
     asked.map(async program => {
@@ -78,13 +88,13 @@ export async function buildAll(names = []) {
         entryPoints: entries,
         outdir: program.out,
         bundle: true,
-        splitting: program.splitting ?? true,
+        splitting: true,
         format: 'esm',
         platform: 'node',
         target: 'node20',
         external: NATIVE,
         banner: { js: REQUIRE },
-        define: { __VERSION__: JSON.stringify(version), __BUILD_STAMP__: JSON.stringify('development') },
+        define: DEFINES,
         sourcemap: true,
         logLevel: 'warning',
         write: false,

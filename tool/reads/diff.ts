@@ -2,4 +2,4 @@ import { startReading } from '../../src/vault/start-reading.ts'
 import { diff } from '../commands/diff.ts'
 import { run } from '../run.ts'
 
-await run({ diff }, startReading)
+void run({ diff }, startReading)

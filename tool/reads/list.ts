@@ -2,4 +2,4 @@ import { startReading } from '../../src/vault/start-reading.ts'
 import { list } from '../commands/list.ts'
 import { run } from '../run.ts'
 
-await run({ list }, startReading)
+void run({ list }, startReading)

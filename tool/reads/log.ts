@@ -2,4 +2,4 @@ import { startReading } from '../../src/vault/start-reading.ts'
 import { log } from '../commands/log.ts'
 import { run } from '../run.ts'
 
-await run({ log }, startReading)
+void run({ log }, startReading)

@@ -2,4 +2,4 @@ import { startReading } from '../../src/vault/start-reading.ts'
 import { show } from '../commands/show.ts'
 import { run } from '../run.ts'
 
-await run({ show }, startReading)
+void run({ show }, startReading)

@@ -2,4 +2,4 @@ import { startReading } from '../../src/vault/start-reading.ts'
 import { status } from '../commands/status.ts'
 import { run } from '../run.ts'
 
-await run({ status }, startReading)
+void run({ status }, startReading)
