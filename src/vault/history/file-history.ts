@@ -2,9 +2,9 @@ import { join } from 'node:path'
 import { kelm } from '../engine/kelm.ts'
 import { jsonLine } from '../engine/kelm-rows.ts'
 import { readVerb } from '../engine/read-context.ts'
-import { isPublished } from '../projects/projects-file.ts'
 import { changeLetter } from './change-letter.ts'
 import { rootFor } from './file-in-copy.ts'
+import { hereElseOnVault } from './here-else-on-vault.ts'
 import { type Described, mergedIn, metadataOf, noteDescription, saveNumber } from './save-row.ts'
 
 const MOST_ENTRIES = 5000
@@ -74,7 +74,9 @@ async function readPage(
   if (!place || (before !== undefined && !(Number.isInteger(before) && before > 1))) return nothing
   const args = ['--json', 'file', 'history', join(copy, place.rel), String(most + 1)]
   if (before !== undefined) args.push('--revision', String(before - 1))
-  const run = await kelm(copy, args, { offline: local || !isPublished(copy), timeoutMs: 60_000 })
+  const run = await (local
+    ? kelm(copy, args, { offline: true, timeoutMs: 60_000 })
+    : hereElseOnVault(copy, args, 60_000))
   if (!run.ok) return { failed: run.out.trim().slice(0, 200) || 'the history of that file could not be read' }
   const entries = parseEntries(run.out)
   if (entries.length <= most) return { entries, more: false, next: null }

@@ -9,6 +9,9 @@ export async function saveSignature(copy: string, named: string): Promise<string
     const save = await saveAt(copy, Number(name), { localOnly: true })
     if (save) return save.signature.toLowerCase()
   } else if (!/^[0-9a-f]{6,63}$/.test(name)) return null
-  const { rows } = await readSaves(copy, { count: 1, revision: name }, { offline: false, timeoutMs: 30_000 })
-  return rows[0]?.signature.toLowerCase() || null
+  for (const offline of [true, false]) {
+    const { rows } = await readSaves(copy, { count: 1, revision: name }, { offline, timeoutMs: 30_000 })
+    if (rows[0]) return rows[0].signature.toLowerCase()
+  }
+  return null
 }

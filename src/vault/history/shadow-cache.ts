@@ -2,11 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
-import { kelm } from '../engine/kelm.ts'
 import { readVerb } from '../engine/read-context.ts'
-import { isPublished } from '../projects/projects-file.ts'
 import { shadowBudget } from './cache-limits.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
+import { hereElseOnVault } from './here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
 import { noteShadowed, pruneShadow, shadowFolder, shadowUse, touchShadow } from './shadow-folders.ts'
 
@@ -51,7 +50,7 @@ async function writeShadow(
   try {
     // A run that answers in records goes to an engine that runs already.
     const args = ['--json', 'file', 'write', '--path', rel, '--revision', save, '--output', temporary]
-    const run = await kelm(root, args, { offline: !isPublished(root), timeoutMs: 120_000 })
+    const run = await hereElseOnVault(root, args, 120_000)
     if (run.ok && existsSync(temporary)) return placeWhole(temporary, target)
     if (/file not found|not in that version/i.test(run.out)) return 'not in that version'
     return run.out.trim().split('\n').at(-1)?.trim() || 'that version of the file could not be read'

@@ -2,6 +2,7 @@ import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { PUSH_HEARD_THE_VAULT } from '../../engine/vault-words.ts'
+import { vaultReachable } from '../../projects/reachability.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { localRevision } from '../record/synced-mark.ts'
 import { markPending } from './accepted-push.ts'
@@ -51,7 +52,7 @@ export async function pushWithMerge(
 ): Promise<PushResult> {
   transferBegins(root, repoIdAt(root))
   tellPushProgress({ path: root, phase: 'sending' })
-  const cutOff = cutOffUnreached(options.reach, PUSH_HEARD_THE_VAULT)
+  const cutOff = cutOffUnreached(options.reach ?? vaultReachable(root), PUSH_HEARD_THE_VAULT)
   let push = await pushOnce(root, cutOff)
   if (cutOff.signal?.aborted && !push.ok) {
     tellPushProgress({ path: root, phase: 'failed', error: 'the vault is out of reach' })
