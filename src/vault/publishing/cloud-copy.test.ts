@@ -11,7 +11,7 @@ import { kelm } from '../engine/kelm.ts'
 import { setViewRules } from '../history/view-rules-file.ts'
 import { myRung } from '../projects/access.ts'
 import { goneOnVault, takenDownReason } from '../projects/gone-on-vault.ts'
-import { changeProject, projectsNow } from '../projects/projects-file.ts'
+import { changeProject, loadProjects, projectsNow, saveProjects } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
 import { runtime } from '../projects/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
@@ -116,10 +116,14 @@ test('a project found gone becomes a local one', async () => {
 test('a project is published anew with its history set aside, and goes on being watched', async () => {
   const { folder, url, id } = notes
   changeProject(folder, record => void (record.autoVersion = true))
+  const file = loadProjects()
+  file.projects.push({ ...recordOf(folder)!, path: tempFolder('further'), autoVersion: false, repoId: id })
+  saveProjects(file)
   const anew = await republishFresh(folder, { publicLink: true })
   expect(anew).toMatchObject({ ok: true, previousId: id, publicLink: true })
   expect(repoIdOf(folder)).not.toBe(id)
   expect(anew.ok && anew.url).not.toBe(url)
+  expect(loadProjects().slugs?.[id], "another copy's address").toEqual(expect.any(String))
   expect(anew.archivedHistory && existsSync(join(anew.archivedHistory, 'id'))).toBe(true)
   expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
   // As if the last one had been cut short after it had set the history aside.

@@ -12,7 +12,7 @@ import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
 import { hasOwnFiles, rootReachable } from '../folders/root-clash.ts'
-import { forgetAddress, slugFor } from '../projects/cloud-address.ts'
+import { forgetAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
 import { forgetProjectCaches } from '../projects/forget-project.ts'
 import { freeName } from '../projects/project-names.ts'
 import {
@@ -23,6 +23,7 @@ import {
   projectsNow,
   saveProjects,
 } from '../projects/projects-file.ts'
+import { forgetRepoIdMemo } from '../projects/repo-id.ts'
 import { runtimeOf, waitForCycleSlot } from '../projects/runtime.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
@@ -111,7 +112,9 @@ function forgetCloudCopy(folder: string, previousId: string | null): ProjectsSav
   const file = loadProjects()
   const record = projectOf(file, folder)
   if (record) for (const field of OF_OLD_COPY) delete record[field]
-  if (previousId) forgetAddress(file, previousId)
+  forgetRepoIdMemo(folder)
+  // Another copy here may still belong to it.
+  if (previousId && !repositoriesHere(file).has(previousId)) forgetAddress(file, previousId)
   const saved = saveProjects(file)
   if (!saved.ok) return saved
   forgetProjectCaches(folder)
