@@ -79,7 +79,7 @@ type CloudProject = SharesEntry & { repositoryId: string; name: string }
 
 type Found = { ok: true; project: CloudProject; folderName: string } | Refused
 
-/** The account's project with that address, or whose address begins with it, else the one that people call so. */
+/** The account's project with that address, its random tail left out or not, else the one that people call so. */
 async function findProject(name: string): Promise<Found> {
   const credential = currentShareCredential()
   if (credential === '') return refused('sign in first')
@@ -92,9 +92,9 @@ async function findProject(name: string): Promise<Found> {
   }
   const wanted = name.toLowerCase()
   const exact = all.filter(entry => entry.name.toLowerCase() === wanted)
-  const begun = all.filter(entry => entry.name.toLowerCase().startsWith(`${wanted}-`))
+  const tailed = all.filter(entry => folderNameFor(entry.name).toLowerCase() === wanted)
   const called = all.filter(({ displayName }) => displayName?.trim().toLowerCase() === wanted)
-  const matches = [exact, begun, called].find(({ length }) => length > 0) ?? []
+  const matches = [exact, tailed, called].find(({ length }) => length > 0) ?? []
   const [project] = matches
   if (!project) {
     return refused(

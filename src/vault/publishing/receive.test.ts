@@ -137,9 +137,11 @@ test('links that lead nowhere say why, and no address that the rules refuse is c
 
 test('a project of the account is installed by its name, and further copies on request', async () => {
   become(ann)
-  for (const name of ['shared', 'Shared Notes'])
+  for (const name of ['shared-notes', 'Shared Notes'])
     expect(await installFromVault(name)).toMatchObject({ ok: false, code: 'copy_here' })
-  expect(await installFromVault('nothing')).toMatchObject({ error: expect.stringContaining('`quarn list`') })
+  // One whose address only begins so is another project.
+  for (const name of ['nothing', 'shared'])
+    expect(await installFromVault(name)).toMatchObject({ error: expect.stringContaining('`quarn list`') })
   const parent = join(tempFolder('further'), 'work')
   const copy = await installFromVault('shared-notes', parent, { further: true, take: 'all', at: '1' })
   expect(copy).toMatchObject({ ok: true, further: true, branch: null })
