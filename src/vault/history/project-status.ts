@@ -5,6 +5,7 @@ import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
 import { readVerb } from '../engine/read-context.ts'
 import { residentDiffJson } from '../engine/resident-call.ts'
+import { scrubKelm } from '../engine/scrub.ts'
 import { type Unsaved, unsavedOf } from '../engine/unsaved.ts'
 import { markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
@@ -49,7 +50,7 @@ export async function projectStatusQuiet(project: string): Promise<ProjectStatus
     .filter(({ rel }) => !HOUSEKEEPING.has(rel.slice(rel.lastIndexOf('/') + 1).toLowerCase()))
     .map(file => ({ ...file, path: join(root, file.rel), root, rootLabel: basename(root) }))
   if (files.length === 0 && !diff.ok)
-    return { ok: false, error: diff.out.trim().slice(0, 200) || 'the changes of this project could not be read' }
+    return { ok: false, error: scrubKelm(diff.out).slice(0, 200) || 'the changes of this project could not be read' }
   const partial = found.partial || !isWhole(diff)
   return { ok: true, files, ...(partial ? { partial: true } : {}), remoteGone: found.remoteGone }
 }

@@ -3,6 +3,7 @@ import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } fro
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { readVerb } from '../engine/read-context.ts'
+import { scrubKelm } from '../engine/scrub.ts'
 import { shadowBudget } from './cache-limits.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
@@ -53,7 +54,7 @@ async function writeShadow(
     const run = await hereElseOnVault(root, args, 120_000)
     if (run.ok && existsSync(temporary)) return placeWhole(temporary, target)
     if (/file not found|not in that version/i.test(run.out)) return 'not in that version'
-    return run.out.trim().split('\n').at(-1)?.trim() || 'that version of the file could not be read'
+    return scrubKelm(run.out.trim().split('\n').at(-1) ?? '') || 'that version of the file could not be read'
   } finally {
     rmSync(temporary, { force: true })
   }
