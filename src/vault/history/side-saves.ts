@@ -5,6 +5,8 @@ import type { SaveRow } from './save-row.ts'
 const READS_A_CALL = 20
 const DEPTH = 50
 const MOST_KEPT = 2000
+/** How far merges within merges are followed. */
+const MOST_TURNS = 10
 /** Saves that could not be read may come to this machine with the next transfer. */
 const UNREAD_MS = 30_000
 
@@ -13,8 +15,19 @@ const sides = new Map<string, { rows: SaveRow[]; at: number }>()
 
 /** Adds the saves of the other side of each automatic merge, which the engine's list only names. */
 export async function withSideSaves(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
-  if (!rows.some(row => row.merge)) return rows
+  let whole = rows
+  // The other side may have merged a third person's saves in turn.
+  for (let turn = 0; turn < MOST_TURNS; turn++) {
+    const more = await withNextSides(copy, whole)
+    if (more.length === whole.length) break
+    whole = more
+  }
+  return whole
+}
+
+async function withNextSides(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
   const seen = new Set(rows.map(row => row.signature))
+  if (!rows.some(row => row.merge && !seen.has(row.merge))) return rows
   await readSides(copy, rows, seen)
   const list: SaveRow[] = []
   for (const [at, row] of rows.entries()) {

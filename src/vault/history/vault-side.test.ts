@@ -28,6 +28,7 @@ become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, ...cloud.env, ...cloud.a
 const address = `${cloud.env.VELLORAN_VAULT_URL}/site-0123456789ab`
 const desk = realCopy(ann, 'site', address)
 const laptop = join(tempFolder('laptop'), 'site')
+const phone = join(tempFolder('phone'), 'site')
 
 async function online(folder: string, ...args: string[]): Promise<string> {
   const run = await kelm(folder, args)
@@ -35,10 +36,10 @@ async function online(folder: string, ...args: string[]): Promise<string> {
   return run.out
 }
 
-async function saveAtLaptop(message: string): Promise<string> {
-  writeFileSync(join(laptop, `${message}.txt`), message)
-  await online(laptop, 'stage', '.', '--scan')
-  const out = await online(laptop, 'commit', message)
+async function saveIn(folder: string, message: string): Promise<string> {
+  writeFileSync(join(folder, `${message}.txt`), message)
+  await online(folder, 'stage', '.', '--scan')
+  const out = await online(folder, 'commit', message)
   return /Signature : (\w+)/.exec(out)?.[1] ?? ''
 }
 
@@ -46,7 +47,7 @@ beforeAll(async () => {
   desk.save('first', { 'a.txt': 'a' })
   await online(tempFolder('register'), 'repository', 'create', address, '--id', repoIdAt(desk.root)!)
   await online(desk.root, 'push')
-  await online(tempFolder('any'), 'clone', address, laptop)
+  for (const copy of [laptop, phone]) await online(tempFolder('any'), 'clone', address, copy)
   expect(existsSync(join(laptop, 'a.txt'))).toBe(true)
   const file = loadProjects()
   file.projects.push({ path: laptop, name: 'site 2', addedAt: 1 })
@@ -61,8 +62,8 @@ test('a copy that holds what the vault holds is up to date', async () => {
 })
 
 test('saves pushed from another copy are incoming, and a sync is pinned only to an older one', async () => {
-  const second = await saveAtLaptop('second')
-  const third = await saveAtLaptop('third')
+  const second = await saveIn(laptop, 'second')
+  const third = await saveIn(laptop, 'third')
   await online(laptop, 'push')
   const answer = await refreshIncoming(desk.root)
   expect(answer.ok && answer.incoming.map(row => row.message)).toEqual(['third', 'second'])
@@ -110,7 +111,7 @@ test('after the merge the history shows the saves of the other side', async () =
 test('branches on the vault are listed beside those held here', async () => {
   await online(laptop, 'branch', 'create', 'idea')
   await online(laptop, 'branch', 'switch', 'idea')
-  await saveAtLaptop('an idea')
+  await saveIn(laptop, 'an idea')
   await online(laptop, 'push')
   const answer = await branchesOf(desk.root, true)
   expect(answer.branches.find(branch => branch.name === 'idea')).toEqual({
@@ -122,4 +123,13 @@ test('branches on the vault are listed beside those held here', async () => {
   expect(answer.branches.find(branch => branch.name === 'main')).toMatchObject({ current: true, moved: true })
   forgetMemos()
   expect((await branchesOf(desk.root)).branches.map(branch => branch.name)).toContain('idea')
+})
+
+test('a merge of a merge shows the saves of everybody', async () => {
+  await saveIn(phone, 'on the phone')
+  await online(desk.root, 'push')
+  await online(phone, 'sync')
+  const rows = await getHistoryQuiet(phone)
+  const messages = rows.filter(row => row.branch === 'main').map(row => row.message)
+  expect(messages.toSorted()).toEqual(['first', 'merge', 'merge', 'mine', 'on the phone', 'second', 'third'])
 })
