@@ -7,6 +7,8 @@ export type ListedCommand = {
   reads?: true
   /** It goes on until it is stopped, so it keeps engines of its own. */
   stays?: true
+  /** What people type for it who do not know its name. */
+  guesses?: string[]
 }
 
 const EVERY_DAY = 'Every day:'
@@ -26,23 +28,27 @@ export const COMMANDS: ListedCommand[] = [
     name: 'init',
     does: 'makes a folder a project, with its first save',
     group: EVERY_DAY,
+    guesses: ['create', 'new'],
   },
   {
     name: 'list',
     does: 'lists your projects, here and in the cloud',
     group: EVERY_DAY,
     reads: true,
+    guesses: ['ls', 'projects'],
   },
   {
     name: 'status',
     does: 'tells where a project stands and what has changed',
     group: EVERY_DAY,
     reads: true,
+    guesses: ['st', 'changes'],
   },
   {
     name: 'commit',
     does: 'saves what has changed',
     group: EVERY_DAY,
+    guesses: ['save', 'ci'],
   },
   {
     name: 'add',
@@ -59,38 +65,45 @@ export const COMMANDS: ListedCommand[] = [
     does: 'lists the saves, newest first',
     group: EVERY_DAY,
     reads: true,
+    guesses: ['history'],
   },
   {
     name: 'diff',
     does: 'shows what has changed in the files',
     group: EVERY_DAY,
     reads: true,
+    guesses: ['compare'],
   },
   {
     name: 'show',
     does: 'writes a file as it was at a save',
     group: EVERY_DAY,
     reads: true,
+    guesses: ['cat', 'print'],
   },
   {
     name: 'restore',
     does: 'brings back a file, a folder, an earlier save or a deleted cloud copy',
     group: EVERY_DAY,
+    guesses: ['undo', 'revert', 'reset', 'rollback'],
   },
   {
     name: 'push',
     does: 'sends your saves to the cloud; the first time it makes the cloud copy',
     group: SHARING,
+    guesses: ['upload', 'send', 'publish'],
   },
   {
     name: 'pull',
     does: 'brings down what others sent',
     group: SHARING,
+    guesses: ['sync', 'fetch', 'update', 'download'],
   },
   {
     name: 'clone',
     does: 'makes a copy of a project of the cloud on this computer',
     group: SHARING,
+    guesses: ['copy'],
   },
   {
     name: 'visibility',
@@ -101,6 +114,7 @@ export const COMMANDS: ListedCommand[] = [
     name: 'people',
     does: 'lists who can open a project',
     group: SHARING,
+    guesses: ['members', 'users'],
   },
   {
     name: 'protect',
@@ -116,11 +130,13 @@ export const COMMANDS: ListedCommand[] = [
     name: 'auth',
     does: 'signs you in and out',
     group: SHARING,
+    guesses: ['login', 'logout', 'signin', 'whoami'],
   },
   {
     name: 'branch',
     does: 'lists, makes, switches, merges and deletes branches',
     group: VERSIONS,
+    guesses: ['branches', 'checkout', 'switch', 'merge'],
   },
   {
     name: 'swap',
@@ -131,6 +147,7 @@ export const COMMANDS: ListedCommand[] = [
     name: 'resolve',
     does: 'settles a file that two people changed, or a merge that waits',
     group: VERSIONS,
+    guesses: ['settle'],
   },
   {
     name: 'sparse-checkout',
@@ -166,6 +183,7 @@ export const COMMANDS: ListedCommand[] = [
     name: 'move',
     does: 'moves a project to another folder',
     group: PROJECTS,
+    guesses: ['mv'],
   },
   {
     name: 'forget',
@@ -196,10 +214,12 @@ export const COMMANDS: ListedCommand[] = [
     name: 'delete',
     does: "deletes a project's cloud copy, or the copy on this computer",
     group: PROJECTS,
+    guesses: ['rm', 'remove'],
   },
   {
     name: 'config',
     does: 'reads and changes settings',
     group: PROJECTS,
+    guesses: ['settings'],
   },
 ]

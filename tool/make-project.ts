@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
+import { hasDot } from '../src/vault/engine/vault-paths.ts'
 import {
   addFolder,
   createProject,
@@ -8,6 +9,7 @@ import {
   setFirstVersionMessage,
   vaultPosition,
 } from '../src/vault/index.ts'
+import { projectOf, projectsNow } from '../src/vault/projects/projects-file.ts'
 import { waitForCycleSlot } from '../src/vault/projects/runtime.ts'
 import { drawProgress } from './progress-line.ts'
 
@@ -17,6 +19,7 @@ export type Made = { ok: true; path: string; name: string; number: number | null
 export async function makeProject(path: string, wish: { name?: string; message?: string } = {}): Promise<Made> {
   const name = wish.name ?? basename(path)
   if (wish.message) setFirstVersionMessage(path, wish.message)
+  await dropUnfinished(path)
   drawProgress('saving the files')
   const added = existsSync(path) ? await addFolder(path, { name, awaitImport: true }) : createProject(name, path)
   if (!added.ok) return added
@@ -28,4 +31,12 @@ export async function makeProject(path: string, wish: { name?: string; message?:
   }
   const position = await vaultPosition(path)
   return { ok: true, path, name: entry?.name ?? name, number: position?.revisionNumber || null }
+}
+
+/** A project whose making was cut short is made anew. */
+async function dropUnfinished(path: string): Promise<void> {
+  const record = projectOf(projectsNow(), path)
+  if (record && !record.vaultAt && !(hasDot(path) && (await vaultPosition(path))?.revisionNumber)) {
+    await removeProject(record.path)
+  }
 }

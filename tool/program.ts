@@ -10,6 +10,8 @@ export function quarn(commands: Commands): Command {
   const program = new Command('quarn')
     .description('Keeps the history of your project folders, and syncs and shares them.')
     .version(clientVersion(), '-v, --version')
+    .showHelpAfterError('(--help tells more)')
+    .configureHelp({ subcommandTerm: command => command.name() })
     .helpCommand('help [command]', 'tells more about a command')
   for (const { name, does, group } of COMMANDS) {
     const command = program.command(name).helpGroup(group).description(does)
@@ -17,4 +19,10 @@ export function quarn(commands: Commands): Command {
     command.option('--json', 'print the answer as one JSON text')
   }
   return program
+}
+
+/** What to say of a word that is no command, when people often mean one by it. */
+export function meantBy(word: string | undefined): string | undefined {
+  const meant = COMMANDS.find(({ guesses }) => word !== undefined && guesses?.includes(word))
+  return meant && `quarn has no "${word}": \`quarn ${meant.name}\` ${meant.does}`
 }

@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import { basename, isAbsolute, relative, resolve, sep } from 'node:path'
 import { isInFolder, pathKey } from '../src/install/path-key.ts'
+import { shellWord } from '../src/vault/cloud/shell-word.ts'
+import { hasDot } from '../src/vault/engine/vault-paths.ts'
 import type { ProjectRecord } from '../src/vault/projects/project-record.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'
 import { refuse, shown } from './answer.ts'
@@ -19,17 +21,25 @@ export type Asked = {
  * current folder lies in. A word that names none is refused: it was meant for another project than the one around.
  */
 export async function inProject(words: (string | undefined)[], work: (asked: Asked) => Promise<void>): Promise<void> {
+  await onlyWhenThere(onlyProject(words.filter(word => word !== undefined)), work)
+}
+
+/** The same for a project whose folder may be gone. */
+export async function inListedProject(
+  words: (string | undefined)[],
+  work: (asked: Asked) => Promise<void>,
+): Promise<void> {
   await onlyWhenFound(onlyProject(words.filter(word => word !== undefined)), work)
 }
 
 /** The same for a command that takes more words after the project. */
 export async function inProjectWith(words: string[], work: (asked: Asked) => Promise<void>): Promise<void> {
-  await onlyWhenFound(projectFor(words), work)
+  await onlyWhenThere(projectFor(words), work)
 }
 
 /** The same for a command whose other words are paths: a word that could be either is not guessed at. */
 export async function inProjectAt(words: string[], work: (asked: Asked) => Promise<void>): Promise<void> {
-  await onlyWhenFound(projectFor(words, process.cwd(), true), work)
+  await onlyWhenThere(projectFor(words, process.cwd(), true), work)
 }
 
 /** The project when the words name it and nothing else, or why not. */
@@ -38,6 +48,21 @@ export function onlyProject(words: string[], here = process.cwd()): Asked | stri
   if (typeof found === 'string' || found.rest.length === 0) return found
   if (found.named) return `one project at a time, without ${found.rest.map(shown).join(' ')}`
   return `no project is named ${shown(found.rest[0]!)}: \`quarn list\` shows them`
+}
+
+async function onlyWhenThere(found: Asked | string, work: (asked: Asked) => Promise<void>): Promise<void> {
+  await onlyWhenFound(typeof found === 'string' ? found : (missingWords(found.project) ?? found), work)
+}
+
+/** Why nothing can be done in a project whose folder, or the history in it, is gone; with the way on. */
+function missingWords({ path, name, vaultAt }: ProjectRecord): string | undefined {
+  const forget = `\`quarn forget ${shellWord(path)}\``
+  if (!existsSync(path)) {
+    return `the folder of ${shown(name)} is not there: ${shown(path)}. If it was moved, \`quarn init <its new place>\` takes it up there; ${forget} takes it off the list`
+  }
+  if (hasDot(path)) return undefined
+  if (vaultAt) return `${shown(path)} holds no history any more: after ${forget}, \`quarn clone\` brings it back`
+  return `${shown(path)} holds no history: \`quarn init ${shellWord(path)}\` begins one`
 }
 
 async function onlyWhenFound(found: Asked | string, work: (asked: Asked) => Promise<void>): Promise<void> {

@@ -8,7 +8,9 @@ import type { Asked } from './project-named.ts'
 export function adviseOn(given: Answer & { code?: string; rung?: string | null }, { project }: Asked): void {
   if (given.ok) return
   if (given.code === REMOTE_GONE) advise(remoteGoneHow(project.name, project.cloudDeletedUntil))
-  if (given.code === SIGNED_OUT || currentShareCredential() === '') advise(signedOutHow(project.name))
+  const asksForSignIn = currentShareCredential() === '' && /sign in/i.test(given.error ?? '')
+  if (given.code === SIGNED_OUT || asksForSignIn) advise(signedOutHow(project.name))
   if (given.code === 'rung_too_low' && given.rung === null) advise(notOnItHow(project.name))
-  if (given.code === UNREACHABLE && usesLocalCloud()) advise('  the cloud on this machine runs with: quarn start')
+  const isSilent = given.code === UNREACHABLE || /fetch failed|cannot be reached/i.test(given.error ?? '')
+  if (isSilent && usesLocalCloud()) advise('  the cloud on this machine runs with: quarn start')
 }

@@ -29,6 +29,9 @@ async function restoreOne(asked: Asked, path: string, save: string): Promise<voi
   const restored = await restoreFile(asked.root, path, save)
   answer(restored, () => `${shown(path)} is as at that save again`)
   if ('setAside' in restored && restored.setAside) advise(setAsideWords(restored.setAside))
+  if (!restored.ok && /^#?\d+$/.test(path)) {
+    advise(`  the whole project as at save ${path}: quarn restore --save ${path.replace('#', '')}`)
+  }
   adviseOn(restored, asked)
 }
 

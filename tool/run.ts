@@ -4,7 +4,7 @@ import { stopVault } from '../src/vault/engine/stopping.ts'
 import { answerAsJson, refuse } from './answer.ts'
 import { COMMANDS } from './command-list.ts'
 import { endLocalCloud, pointAtLocalCloud } from './local-cloud.ts'
-import { type Commands, quarn } from './program.ts'
+import { type Commands, meantBy, quarn } from './program.ts'
 import { clearProgress } from './progress-line.ts'
 import { tellVerdicts } from './verdicts.ts'
 import { wordsAsked } from './words-asked.ts'
@@ -24,8 +24,11 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
     await prepare(command)
     startVault()
   })
+  const words = wordsAsked()
+  const meant = meantBy(words[0])
   try {
-    await program.parseAsync(wordsAsked(), { from: 'user' })
+    if (meant) refuse(meant)
+    else await program.parseAsync(words, { from: 'user' })
   } catch (error) {
     const { message, syscall } = error as NodeJS.ErrnoException
     refuse(syscall === 'uv_cwd' ? 'this folder does not exist any more: go to another one' : message)

@@ -33,7 +33,8 @@ Example:
 
 async function loginHere(given: string | undefined, name: string | undefined): Promise<void> {
   const email = given ?? (await asked('Your e-mail address: ', process.stderr))
-  if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuse(`${shown(email) || 'that'} is no e-mail address`)
+  if (email === '') return refuse('with which e-mail address? Say it: quarn auth login ann@example.com')
+  if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuse(`${shown(email)} is no e-mail address`)
   await signIn(localCredential(name ?? email.split('@', 1)[0]!, email))
 }
 

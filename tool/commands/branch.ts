@@ -1,4 +1,5 @@
 import type { Command } from 'commander'
+import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import type { BranchEntry } from '../../src/vault/engine/history-records.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
@@ -13,7 +14,7 @@ const ACTIONS: Record<string, Work> = {
   async new({ root }, name) {
     answer(
       await createBranch(root, name),
-      ({ branch }) => `${shown(branch)} starts here: \`quarn branch switch\` moves to it`,
+      ({ branch }) => `${shown(branch)} starts here: \`quarn branch switch ${shellWord(branch)}\` moves to it`,
     )
   },
   async switch(asked, name, { yes }) {

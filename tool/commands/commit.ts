@@ -1,8 +1,10 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Command } from 'commander'
 import { commitPaths } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answer.ts'
 import { drawProgress } from '../progress-line.ts'
-import { inProjectAt, projectPaths } from '../project-named.ts'
+import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 
 type Options = { message?: string; all?: true; yes?: true }
 
@@ -25,6 +27,7 @@ export function commit(command: Command): void {
           return `saved #${number}  ${signature.slice(0, 12)}${files}${parts ? `, in ${parts} parts` : ''}`
         })
         advise([
+          saved.code === 'not_changed' ? messageHint(asked) : undefined,
           saved.heldBack,
           ...(saved.ok ? (saved.heldOut ?? []) : []).map(
             ({ path, why, how }) => `${shown(path)} was left out: ${why} (${how})`,
@@ -32,4 +35,11 @@ export function commit(command: Command): void {
         ])
       }),
     )
+}
+
+/** A text in the place of the paths is mostly meant as the message. */
+function messageHint({ root, rest }: Asked): string | undefined {
+  const [text = '', ...more] = rest
+  const isText = more.length === 0 && /\s/.test(text) && !existsSync(join(root, text))
+  return isText ? `  a message goes behind -m: quarn commit -m ${JSON.stringify(text)}` : undefined
 }

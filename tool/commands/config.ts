@@ -65,6 +65,10 @@ export function config(command: Command): void {
       const named = at < 0 ? words : words.slice(0, at)
       const asked = onlyProject(named)
       // This computer's settings are there also outside of all projects.
+      if (typeof asked === 'string' && at < 0 && named.length > 0)
+        return refuse(
+          `neither a setting nor a project is named ${shown(named[0]!)}: \`quarn config --help\` lists them`,
+        )
       if (typeof asked === 'string' && (named.length > 0 || Object.hasOwn(PROJECT, name))) return refuse(asked)
       if (name === '') return list(asked)
       const about = asked as Asked

@@ -1,9 +1,11 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Command } from 'commander'
 import type { SaveRow } from '../../src/vault/engine/history-records.ts'
 import { type FileHistoryEntry, fileHistoryPage } from '../../src/vault/history/file-history.ts'
 import { historyPage } from '../../src/vault/history/history-page.ts'
 import { getHistoryWindow } from '../../src/vault/history/history-window.ts'
-import { answer, shown } from '../answer.ts'
+import { answer, refuse, shown } from '../answer.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
 import { wholeNumber } from '../whole-number.ts'
 
@@ -23,7 +25,8 @@ export function log(command: Command): void {
         const [path] = projectPaths(asked, rest)
         if (path && path !== '.') {
           const page = await fileHistoryPage(root, path, { limit: number, before, gone: true })
-          answer({ ok: true, ...page }, () => (page.entries.length ? page.entries.map(entryLine) : 'no save holds it'))
+          if (page.entries.length > 0) answer({ ok: true, ...page }, () => page.entries.map(entryLine))
+          else refuse(noHistoryWords(root, path))
           return
         }
         const page = all
@@ -32,6 +35,11 @@ export function log(command: Command): void {
         answer({ ok: true, ...page }, () => page.rows.map(row => saveLine(row, all)))
       }),
     )
+}
+
+function noHistoryWords(root: string, path: string): string {
+  const isFolder = statSync(join(root, path), { throwIfNoEntry: false })?.isDirectory()
+  return isFolder ? `${shown(path)} is a folder: name one of its files` : `no save holds ${shown(path)}`
 }
 
 function saveLine(row: SaveRow, withBranch = false): string {

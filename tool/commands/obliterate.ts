@@ -22,7 +22,10 @@ export function obliterate(command: Command): void {
         if (unknown !== undefined) return refuse(`no save holds ${shown(unknown)}: nothing was erased`)
         const files = paths.map(shown).join(', ')
         if (
-          !(await agreed(`${files} is erased from every save, here and in the cloud, and nothing brings it back`, yes))
+          !(await agreed(
+            `${files} is deleted, and erased from every save, here and in the cloud: nothing brings it back`,
+            yes,
+          ))
         )
           return
         drawProgress('erasing')

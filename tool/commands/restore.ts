@@ -1,6 +1,14 @@
 import type { Command } from 'commander'
+import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
-import { restoreAsSave, restoreFromVault, restoreVersion, setAsideWords, vaultPosition } from '../../src/vault/index.ts'
+import {
+  projectStatus,
+  restoreAsSave,
+  restoreFromVault,
+  restoreVersion,
+  setAsideWords,
+  vaultPosition,
+} from '../../src/vault/index.ts'
 import { advise, answer, count, refuse, shown } from '../answer.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
@@ -55,6 +63,12 @@ async function restoreAll(asked: Asked, signature: string): Promise<void> {
     return `${count(files.length, 'file')} as at save #${number} again, as a new save${pushed ? ', and sent' : ''}`
   })
   adviseOn(restored, asked)
+  // What a person deleted since the last save is no difference between saves.
+  const status = restored.ok ? await projectStatus(asked.root) : undefined
+  const gone = status?.ok ? status.files.filter(({ change }) => change === 'D').length : 0
+  if (gone === 0) return
+  const back = `quarn restore ${shellWord(asked.root)} .`
+  advise(`${count(gone, 'file')} that you deleted and did not save so: \`${back}\` brings them back`)
 }
 
 async function moveTo(asked: Asked, signature: string): Promise<void> {

@@ -73,7 +73,7 @@ function viewLines({ mode, rules }: ViewRules): string[] {
   const said = rules.filter(rule => !rule.startsWith('#') && rule !== '**')
   return [
     mode === 'keep' ? 'this copy keeps only:' : 'this copy keeps all but:',
-    ...said.map(rule => `  ${shown(rule)}`),
+    ...said.map(rule => `  ${shown(rule.replace(/^!?\//, ''))}`),
   ]
 }
 
@@ -84,7 +84,8 @@ function changedLines(done: Extract<SparseAnswer, { ok: true }>): (string | unde
     mode === 'whole'
       ? 'this copy takes in the whole project'
       : `this copy keeps ${mode === 'keep' ? 'only' : 'all but'} ${kept}`,
-    unmatched.length > 0 ? `not in the project: ${unmatched.map(shown).join(', ')}` : undefined,
+    // What it leaves out lies nowhere here.
+    mode === 'keep' && unmatched.length > 0 ? `not in the project: ${unmatched.map(shown).join(', ')}` : undefined,
     unsavedLeaving.length > 0 ? `not saved yet, so still here: ${unsavedLeaving.map(shown).join(', ')}` : undefined,
     stillOnDisk.length > 0 ? `still here: ${stillOnDisk.map(shown).join(', ')} (--prune deletes it)` : undefined,
     setAside && setAsideWords(setAside),

@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import type { PickChoice } from '../../src/vault/copy/saving/stage-pick.ts'
 import { stagePaths, stagePick, unstagePaths } from '../../src/vault/index.ts'
-import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { type Answer, advise, answer, count, refuse, shown } from '../answer.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 
 type Options = { lines?: string; blocks?: string[] }
@@ -10,8 +10,7 @@ export function add(command: Command): void {
   stageCommand(command, async (asked, paths, choice) => {
     if (choice) return pick(asked.root, paths, choice, false)
     const staged = await stagePaths(asked.root, paths)
-    answer(staged, done => `${count(done.staged, 'file')} more in the next save`)
-    if (staged.ok) unknownPaths(staged.unknown)
+    answer(knownOnly(staged), done => `${count(done.staged, 'file')} more in the next save`)
   })
   command.addHelpText(
     'after',
@@ -23,8 +22,7 @@ export function unstage(command: Command): void {
   stageCommand(command, async (asked, paths, choice) => {
     if (choice) return pick(asked.root, paths, choice, true)
     const unstaged = await unstagePaths(asked.root, paths)
-    answer(unstaged, done => `${count(done.unstaged, 'file')} taken off the next save`)
-    if (unstaged.ok) unknownPaths(unstaged.unknown)
+    answer(knownOnly(unstaged), done => `${count(done.unstaged, 'file')} taken off the next save`)
   })
   command.addHelpText('after', '\nExample:\n  quarn unstage .    the next save takes every change again')
 }
@@ -60,8 +58,12 @@ async function pick(root: string, paths: string[], choice: PickChoice, unstage: 
   advise(picked.refused.map(({ path, why }) => `${shown(path)}: ${why}`))
 }
 
-function unknownPaths(unknown: string[] = []): void {
-  if (unknown.length === 0) return
-  advise(`not changed: ${unknown.map(shown).join(', ')}`)
-  process.exitCode = 1
+type Taken = Answer & { unknown?: string[]; staged?: number; unstaged?: number }
+
+/** Paths without a change were mistyped, mostly: the command failed, although it took the others. */
+function knownOnly<A extends Taken>(given: A): A | (A & { ok: false; error: string }) {
+  const { ok, unknown = [] } = given
+  if (!ok || unknown.length === 0) return given
+  const others = (given.staged ?? given.unstaged ?? 0) > 0 ? ' (the others are taken)' : ''
+  return { ...given, ok: false, error: `not changed: ${unknown.map(shown).join(', ')}${others}` }
 }

@@ -61,7 +61,8 @@ function sentWords(published: boolean, unsent: number | null): string {
 function cloudWords({ state, behind, ahead, error }: Freshness): string {
   if (state === 'local') return 'on this computer only'
   if (state === 'up-to-date') return 'the same as in the cloud'
-  if (state === 'failed' || state === 'offline') return `the cloud did not answer${error ? ` (${error})` : ''}`
+  if (state === 'offline') return 'the cloud cannot be reached from here'
+  if (state === 'failed') return error ?? 'the cloud did not answer'
   const parts = [behind > 0 && `${count(behind, 'save')} to pull`, ahead > 0 && `${count(ahead, 'save')} to push`]
   return parts.filter(Boolean).join(', ')
 }
