@@ -10,18 +10,15 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { build } from 'esbuild'
+import { build, stop } from 'esbuild'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const NATIVE = ['better-sqlite3-multiple-ciphers', 'fsevents']
 
 // Bundled packages of the older module form ask for `require`, which a module program lacks.
 const REQUIRE = `import { createRequire as __createRequire } from 'node:module';const require = __createRequire(import.meta.url);`
-
-/** The commands that only read: each is a program of its own. */
-const READS = ['diff', 'list', 'log', 'show', 'status']
 
 const VERSION = JSON.parse(readFileSync(join(HOUSE, 'package.json'), 'utf8')).version
 const DEFINES = { __VERSION__: JSON.stringify(VERSION), __BUILD_STAMP__: JSON.stringify('development') }
@@ -46,7 +43,9 @@ const PROGRAMS = [
   {
     name: 'quarn',
     out: 'dist/quarn/program',
-    entries: Object.fromEntries(READS.map(command => [command, `tool/reads/${command}.ts`])),
+    entries: Object.fromEntries(
+      readdirSync(join(HOUSE, 'tool/reads')).map(file => [basename(file, '.ts'), `tool/reads/${file}`]),
+    ),
     form: {
       ...QUICK_START,
       define: { ...DEFINES, 'import.meta.url': '__address' },
@@ -104,6 +103,8 @@ export async function buildAll(names = []) {
       if (isNew && program.startedBy) utimesSync(join(HOUSE, program.startedBy), new Date(), new Date())
     }),
   )
+  // Its helper process would stay for as long as what is started next.
+  await stop()
   for (const { out } of asked) dropOldParts(join(HOUSE, out))
 }
 
@@ -124,10 +125,10 @@ function replaceWhole(files) {
   return isNew
 }
 
-/** Shared parts are named after their content, so each build leaves those of the one before behind. */
+/** What earlier builds left: parts are named after their content, and now and then a program gets another name. */
 function dropOldParts(folder) {
   for (const name of existsSync(folder) ? readdirSync(folder) : []) {
     const file = join(folder, name)
-    if (/^chunk-/.test(name) && Date.now() - statSync(file).mtimeMs > OLD_PARTS_MS) rmSync(file, { force: true })
+    if (Date.now() - statSync(file).mtimeMs > OLD_PARTS_MS) rmSync(file, { force: true })
   }
 }
