@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/member.ts'
-import { atTerminal, type Terminal } from '../support/quarn.ts'
+import { atTerminal, ended, type Terminal } from '../support/quarn.ts'
 
 const cloud = await startCloud()
 const ann = atTerminal('Ann', cloud.account('Ann').env)
@@ -43,7 +43,7 @@ test('two people work on one project for a week', async () => {
   await ann.quarn('commit pump -m brass')
   await ann.quarn('push pump')
   await bob.quarn('commit pump -m steel')
-  await bob.quarn('push pump --wait')
+  expect((await ended(bob.begin('push pump --wait'))).err).toContain('1 file in two versions now')
   expect(await bob.quarn('swap pump')).toMatch(/^plan\.txt {2}kept: ann.*set aside: bob/)
   expect(read(bob, 'plan.txt')).toContain('steel')
   await ann.quarn('pull pump')

@@ -8,6 +8,7 @@ import { accessWords } from '../../src/vault/publishing/access-words.ts'
 import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
 import { advise, answer, count, refuse, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
+import { tellingOfClashes } from '../new-clashes.ts'
 import { type Asked, inProjectWith } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
 
@@ -41,7 +42,7 @@ export function pull(command: Command): void {
         if (more.length > 0) return refuse(`one save at a time, not ${asked.rest.map(shown).join(' ')}`)
         if (options.extract) return extract(asked, save, options)
         const take = takeAsked(save, options)
-        await (take ? takeDown(asked, take, options.yes) : sync(asked, save, options))
+        await tellingOfClashes(asked, () => (take ? takeDown(asked, take, options.yes) : sync(asked, save, options)))
       }),
     )
 }

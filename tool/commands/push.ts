@@ -4,6 +4,7 @@ import { bringBackNow, pushNow, pushTo, settleFirstPush, waitForVerdict } from '
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, type Lines, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
+import { tellingOfClashes } from '../new-clashes.ts'
 import { type Asked, inProject } from '../project-named.ts'
 import { type Placing, publish } from '../publish.ts'
 import { adviseOn } from '../refusal-advice.ts'
@@ -38,7 +39,7 @@ export function push(command: Command): void {
         if (options.to !== undefined) await sendTo(asked, options.to, options)
         else if (!isPublished(asked.root)) await publish(asked, options)
         else if (options.settleFirst) await settleFirst(asked)
-        else await send(asked, options)
+        else await tellingOfClashes(asked, () => send(asked, options))
       }),
     )
 }

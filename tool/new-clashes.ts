@@ -1,0 +1,15 @@
+import { shellWord } from '../src/vault/cloud/shell-word.ts'
+import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
+import { advise, count } from './answer.ts'
+import type { Asked } from './project-named.ts'
+
+/** Does what may bring other people's changes, and tells how many files are in two versions since. */
+export async function tellingOfClashes(asked: Asked, work: () => Promise<void>): Promise<void> {
+  const openNow = () => superpositionsOf(asked.root).open.map(({ path }) => path)
+  const before = new Set(openNow())
+  await work()
+  const added = openNow().filter(path => !before.has(path))
+  if (added.length === 0) return
+  const list = `\`quarn swap ${shellWord(asked.project.name)}\` lists them`
+  advise(`others changed the same: ${count(added.length, 'file')} in two versions now, both kept (${list})`)
+}
