@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { Command } from 'commander'
@@ -34,6 +34,9 @@ export function start(command: Command): void {
 }
 
 async function takeFolder(path: string): Promise<{ ok: true } | { ok: false; error: string }> {
+  if (!existsSync(path)) {
+    return { ok: false, error: `there is no folder ${shown(path)}: \`quarn init ${shellWord(path)}\` makes a new one` }
+  }
   return projectOf(projectsNow(), path) ? { ok: true } : makeProject(path)
 }
 

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { branchMemo } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
+import { scrubKelm } from '../engine/scrub.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { branchNameRefusal } from './branch-name.ts'
@@ -20,11 +21,9 @@ export async function createBranch(
   let run = await kelm(copy, args, { offline: true, timeoutMs: TIMEOUT_MS })
   if (/no remote configured/i.test(run.out) && isPublished(copy))
     run = await kelm(copy, args, { timeoutMs: TIMEOUT_MS })
-  if (!run.ok || /\[error\]/i.test(run.out)) return { ok: false, error: oneLine(run.out) || 'it could not be created' }
+  if (!run.ok || /\[error\]/i.test(run.out)) {
+    return { ok: false, error: scrubKelm(run.out).slice(0, 300) || 'it could not be created' }
+  }
   branchMemo.delete(resolve(copy))
   return { ok: true, branch }
-}
-
-function oneLine(text: string): string {
-  return text.replace(/\s+/g, ' ').trim().slice(0, 300)
 }
