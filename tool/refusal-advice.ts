@@ -8,7 +8,7 @@ import type { Asked } from './project-named.ts'
 export function adviseOn(given: Answer & { code?: string; rung?: string | null }, { project }: Asked): void {
   if (given.ok) return
   if (given.code === REMOTE_GONE) advise(remoteGoneHow(project.name, project.cloudDeletedUntil))
-  const asksForSignIn = currentShareCredential() === '' && /sign in/i.test(given.error ?? '')
+  const asksForSignIn = currentShareCredential() === '' && /sign in|not authenticated/i.test(given.error ?? '')
   if (given.code === SIGNED_OUT || asksForSignIn) advise(signedOutHow(project.name))
   if (given.code === 'rung_too_low' && given.rung === null) advise(notOnItHow(project.name))
   const isSilent = given.code === UNREACHABLE || /fetch failed|cannot be reached/i.test(given.error ?? '')

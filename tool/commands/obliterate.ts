@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
 import { fileHistoryPage, obliterateFile, tidyProject } from '../../src/vault/index.ts'
+import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { agreed } from '../agreed.ts'
 import { advise, answer, refuse, shown } from '../answer.ts'
 import { drawProgress } from '../progress-line.ts'
@@ -21,13 +22,9 @@ export function obliterate(command: Command): void {
         const unknown = await firstUnknown(asked.root, paths)
         if (unknown !== undefined) return refuse(`no save holds ${shown(unknown)}: nothing was erased`)
         const files = paths.map(shown).join(', ')
-        if (
-          !(await agreed(
-            `${files} is deleted, and erased from every save, here and in the cloud: nothing brings it back`,
-            yes,
-          ))
-        )
-          return
+        const where = isPublished(asked.root) ? 'here and in the cloud' : 'on this computer'
+        const what = `${files} is deleted, and erased from every save, ${where}: nothing brings it back`
+        if (!(await agreed(what, yes))) return
         drawProgress('erasing')
         const erased = await obliterateFile(asked.root, paths)
         answer(erased, () => `${files} is in no save any more`)

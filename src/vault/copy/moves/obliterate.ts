@@ -1,6 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
+import { dayOf } from '../../cloud/cloud-words.ts'
 import { fieldsOf, words } from '../../cloud/json-of.ts'
 import { branchMemo } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -8,7 +9,7 @@ import { kelmRows } from '../../engine/kelm-rows.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
-import { isPublished } from '../../projects/projects-file.ts'
+import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { vaultSend } from '../../projects/vault-requests.ts'
 import { projectPath } from '../../projects/vault-tree.ts'
 import { holdingCopy } from '../cycle/holding-copy.ts'
@@ -65,11 +66,19 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   if (!here.ok) return here
   const { told, noPurgerOnly } = obliterateTold(report)
   const done = { ...here, ...told }
-  if (!repository) return { ...done, pushed: false }
+  if (!repository) return { ...done, pushed: false, ...heldByDeletedCopy(root) }
   const push = await pushNow(root)
   if (push.ok) return { ...done, pushed: true, ...(noPurgerOnly ? { code: 'no_purger' } : {}) }
   const error = `obliterated and saved here, but the push failed: ${push.error || push.outcome}; push again`
   return { ...done, ok: false, code: 'push_failed', error }
+}
+
+/** A deleted cloud copy can't be asked to erase anything, and may come back. */
+function heldByDeletedCopy(root: string): { warning?: string } {
+  const until = projectOf(projectsNow(), root)?.cloudDeletedUntil ?? 0
+  if (until <= Date.now()) return {}
+  const warning = `the deleted cloud copy still holds it and can come back until ${dayOf(until)}: after \`quarn restore\`, obliterate it again`
+  return { warning }
 }
 
 type Refused = { ok: false; error: string; code?: string }
