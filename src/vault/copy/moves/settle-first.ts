@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { insideCopy, RecordPathError } from '../../../base/stored-path.ts'
+import { makerWord } from '../../../install/author.ts'
 import { machineId } from '../../../install/machine-id.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
@@ -221,13 +222,7 @@ function theirWord(save: Record<string, unknown> | undefined): string {
   const author = [save?.author, save?.created_by, save?.creator, save?.by]
     .map(value => (typeof value === 'string' ? value.trim() : ''))
     .find(text => text !== '')
-  const word = /<([^<>@]*)@/.exec(author ?? '')?.[1] ?? author?.split(/[<@\s]/, 1)[0] ?? ''
-  return (
-    word
-      .toLowerCase()
-      .replace(/[^a-z0-9-]/g, '')
-      .slice(0, 32) || 'theirs'
-  )
+  return makerWord(author ?? '') || 'theirs'
 }
 
 function clashWords(clashes: string[], listed: string[]): string {
