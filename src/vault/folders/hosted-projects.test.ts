@@ -9,7 +9,7 @@ import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { stopVault } from '../engine/stopping.ts'
 import { slugFor } from '../projects/cloud-address.ts'
-import { loadProjects } from '../projects/projects-file.ts'
+import { changeProject, loadProjects } from '../projects/projects-file.ts'
 import { addFolder } from './add-folder.ts'
 import { getProjectsState } from './projects-state.ts'
 import { renameProject } from './rename-project.ts'
@@ -65,8 +65,10 @@ test('a folder whose repository is hosted is taken up as that project, and its n
       headers: { authorization: `Bearer ${process.env.VELLORAN_TOKEN}`, 'content-type': 'application/json' },
       body: JSON.stringify({ repository: repoIdAt(path), name }),
     })
+  changeProject(path, record => void (record.copyLabel = 'desk'))
   expect((await renameOnSite('Plans 2027')).ok).toBe(true)
-  expect(await listed()).toEqual(['Plans 2027', []])
+  expect(await listed()).toEqual(['Plans 2027 (desk)', []])
+  // The file is saved with the project, whose other copies have no such label.
   expect(JSON.parse(readFileSync(join(path, '.velloran.json'), 'utf8'))).toEqual({ name: 'Plans 2027' })
 
   await cloud.rule({
@@ -76,7 +78,7 @@ test('a folder whose repository is hosted is taken up as that project, and its n
     json: { ok: false, code: 'no_write', error: 'not yours' },
   })
   expect(await renameProject(path, 'Mine')).toEqual({ ok: false, code: 'no_write', error: 'not yours' })
-  expect(recordOf(path)?.name).toBe('Plans 2027')
+  expect(recordOf(path)?.name).toBe('Plans 2027 (desk)')
   await cloud.clear()
 })
 

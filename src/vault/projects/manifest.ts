@@ -5,9 +5,12 @@ import type { ProjectRecord } from './project-record.ts'
 /** The file in a project's folder that says its name, by which a clone names itself. */
 export const MANIFEST_FILE = '.velloran.json'
 
-export function writeManifest(record: Pick<ProjectRecord, 'path' | 'name'>): void {
+export function writeManifest({ path, name, copyLabel }: Pick<ProjectRecord, 'path' | 'name' | 'copyLabel'>): void {
+  // The file travels with the project: the label tells copies apart on this machine only.
+  const label = copyLabel === undefined ? '' : ` (${copyLabel})`
+  const shared = name.endsWith(label) ? name.slice(0, name.length - label.length) : name
   try {
-    writeFileSync(join(record.path, MANIFEST_FILE), JSON.stringify({ name: record.name }, null, 2))
+    writeFileSync(join(path, MANIFEST_FILE), JSON.stringify({ name: shared }, null, 2))
   } catch {}
 }
 
