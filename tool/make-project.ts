@@ -9,6 +9,7 @@ import {
   setFirstVersionMessage,
   vaultPosition,
 } from '../src/vault/index.ts'
+import { manifestName } from '../src/vault/projects/manifest.ts'
 import { projectOf, projectsNow } from '../src/vault/projects/projects-file.ts'
 import { waitForCycleSlot } from '../src/vault/projects/runtime.ts'
 import { drawProgress } from './progress-line.ts'
@@ -17,7 +18,8 @@ export type Made = { ok: true; path: string; name: string; number: number | null
 
 /** Makes a folder a project, with its first save. One that could not be saved does not stay on the list. */
 export async function makeProject(path: string, wish: { name?: string; message?: string } = {}): Promise<Made> {
-  const name = wish.name ?? basename(path)
+  // A folder that was a project before keeps its name, which its other copies share.
+  const name = wish.name ?? manifestName(path) ?? basename(path)
   if (wish.message) setFirstVersionMessage(path, wish.message)
   await dropUnfinished(path)
   drawProgress('saving the files')
