@@ -37,9 +37,6 @@ test('two branches that changed different files merge into one save', async () =
   const [merged] = await copy.records('revisionHistoryEntry', 'history', '1')
   const [other] = await copy.records('revisionHistoryEntry', 'history', '1', '--branch', 'other')
   expect(merged).toMatchObject({ revisionNumber: 3, parent: [expect.anything(), other?.revision] })
-  // The merge only took the file: its history is that of the side it came from.
-  const ofFile = await copy.records('fileHistory', 'file', 'history', join(copy.root, 'a.txt'), '9')
-  expect(ofFile).toMatchObject([{ revision: other?.revision }, { revisionNumber: 1 }])
   expect((await copy.run(...MERGE)).out).toContain('Already on branch main')
 })
 

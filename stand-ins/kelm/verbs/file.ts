@@ -77,35 +77,20 @@ function history(run: Run, copy: Copy): void {
 
 type FileStep = { save: Save; action: string; path: string; from: string | undefined }
 
-/** Along first parents, and from a merge that took the file from its other side along that one. */
 function* changesOf(copy: Copy, start: Save | undefined, asked: string): Generator<FileStep> {
   const { store } = copy
   let path = asked
-  let next = start?.id
-  while (next !== undefined) {
-    const saves = line(store, next)
-    next = undefined
-    for (const save of saves) {
-      const [parent, other] = save.parents
-      const older = parent === undefined ? EMPTY_LIST : needSave(store, parent).files
-      const before = fileAt(store, older, path)
-      const after = fileAt(store, save.files, path)
-      if (isSame(before, after)) continue
-      if (other !== undefined && isSame(fileAt(store, needSave(store, other).files, path), after)) {
-        next = other
-        break
-      }
-      const from = after && before?.id !== after.id ? pathOf(copy, older, save.files, after.id) : undefined
-      const away = before && !after && pathOf(copy, save.files, older, before.id) !== undefined
-      const action = from !== undefined || away ? 'move' : after ? (before ? 'modify' : 'add') : 'delete'
-      yield { save, action, path, from }
-      if (from !== undefined) path = from
-    }
+  for (const save of line(store, start?.id)) {
+    const older = save.parents[0] === undefined ? EMPTY_LIST : needSave(store, save.parents[0]).files
+    const before = fileAt(store, older, path)
+    const after = fileAt(store, save.files, path)
+    if (before?.hash === after?.hash && before?.id === after?.id) continue
+    const from = after && before?.id !== after.id ? pathOf(copy, older, save.files, after.id) : undefined
+    const away = before && !after && pathOf(copy, save.files, older, before.id) !== undefined
+    const action = from !== undefined || away ? 'move' : after ? (before ? 'modify' : 'add') : 'delete'
+    yield { save, action, path, from }
+    if (from !== undefined) path = from
   }
-}
-
-function isSame(one: FileEntry | undefined, other: FileEntry | undefined): boolean {
-  return one?.hash === other?.hash && one?.id === other?.id
 }
 
 /** Where a file that one list has lies in another one, found among what differs between them. */
