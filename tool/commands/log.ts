@@ -43,10 +43,12 @@ function noHistoryWords(root: string, path: string): string {
 }
 
 function saveLine(row: SaveRow, withBranch = false): string {
-  const { version, signature, date, author, message, branch, current, clash, clashOpen } = row
+  const { version, signature, date, author, message, branch, current, clash, clashOpen, side } = row
   const marks = [withBranch && branch, clash && (clashOpen ? 'clash open' : `clash ${clash}`)].filter(Boolean)
   const said = marks.length > 0 ? `${message}  [${marks.join(', ')}]` : message
-  return `${current ? '*' : ' '} ${saveWords(version, signature, date)}  ${nameOf(author)}  ${shown(said)}`
+  // A number names a save of the branch itself; what a merge brought has its own numbers.
+  const number = side ? undefined : version
+  return `${current ? '*' : ' '} ${saveWords(number, signature, date)}  ${nameOf(author)}  ${shown(said)}`
 }
 
 function entryLine({ version, signature, date, change, message, fromPath }: FileHistoryEntry): string {
@@ -54,8 +56,8 @@ function entryLine({ version, signature, date, change, message, fromPath }: File
   return `  ${saveWords(version, signature, date)}  ${change}  ${shown(message)}${moved}`
 }
 
-function saveWords(number: number, signature: string, date: string): string {
-  return `${`#${number}`.padEnd(5)} ${signature.slice(0, 12)}  ${localTime(date)}`
+function saveWords(number: number | undefined, signature: string, date: string): string {
+  return `${(number ? `#${number}` : '').padEnd(5)} ${signature.slice(0, 12)}  ${localTime(date)}`
 }
 
 /** The name of an author line, which goes on with an address. */
