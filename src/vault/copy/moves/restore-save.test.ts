@@ -68,3 +68,12 @@ test('nothing moves over unsaved edits, from an older save, or outside the view'
   expect(await restoreVersion(copy.root, first)).toEqual({ ok: true })
   expect(await restoreAsSave(copy.root, second)).toMatchObject({ ok: false, code: 'not_on_newest' })
 })
+
+test('a save from before most files were made comes back whole: what it lacks is meant to go', async () => {
+  const copy = realCopy(ann)
+  copy.save('first', { 'a.txt': 'a1' })
+  const made = Array.from({ length: 150 }, (_, at) => `made/${at}.txt`)
+  copy.save('second', { 'a.txt': 'a2', ...Object.fromEntries(made.map(path => [path, path])) })
+  expect(await restoreAsSave(copy.root, 1)).toMatchObject({ ok: true, saved: true, number: 1 })
+  expect(copy.kelm('--json', 'diff')).not.toContain('fileDiff')
+})

@@ -63,8 +63,9 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
 
   const row = await saveAt(root, signature).catch(() => null)
   const message = `restored #${row?.version || signature.slice(0, 8)}`
-  // All that differed, so that the place a file moved away from is saved too.
-  const saved = await saveTheseFiles(root, message, wanted)
+  // All that differed, so that the place a file moved away from is saved too. Who asks for an early save means its
+  // deletions, however many there are.
+  const saved = await saveTheseFiles(root, message, wanted, true)
   if (!saved.ok) return { ...refused(saved.error || 'the restored files were not saved'), files }
   // Restored private keys stay out of it; what somebody else saved a moment before is saved.
   if (!saved.saved && saved.code !== 'already_saved') return { ok: true, files, saved: false }
