@@ -149,7 +149,8 @@ test.each<[string, Partial<OffloadState>, string | null]>([
 })
 
 test('a copy goes from this machine only once the vault holds all of it', async () => {
-  const { folder, url } = await hostedProject(cloud, ann, 'Offloaded', { 'a.txt': 'one\n' }, { publicLink: true })
+  const files = { 'a.txt': 'one\n', 'build/a.js': 'made of it\n', '.quarnignore': '/build\ndiary/\n' }
+  const { folder, url } = await hostedProject(cloud, ann, 'Offloaded', files, { publicLink: true })
   writeAt(join(folder, 'b.txt'), 'not saved\n')
   expect(await uninstallLocal(folder)).toMatchObject({ error: expect.stringContaining('1 file has changed') })
   await publishToHosted(folder)
@@ -168,6 +169,9 @@ test('a copy goes from this machine only once the vault holds all of it', async 
     ['drafts/new.txt', 'leaves out drafts/new.txt, which no save holds'],
     ['.quarn/velloran-set-aside/m1-a0/a.txt', 'files of yours were set aside in'],
     ['drafts/other/.quarn/id', 'is a copy of a project of its own'],
+    ['.env', '.env would be lost: never shared'],
+    ['.git/objects/ab', '.git would be lost: never shared'],
+    ['diary/today.txt', 'diary would be lost: never shared'],
   ] as const) {
     writeAt(join(folder, left), 'nowhere else\n')
     expect(await uninstallLocal(folder)).toMatchObject({ error: expect.stringContaining(refusal) })

@@ -13,6 +13,7 @@ import { projectStatusQuiet } from '../history/project-status.ts'
 import { walkFiles } from '../never-share/local-walk.ts'
 import { linksListed } from '../projects/links.ts'
 import type { ProjectRecord } from '../projects/projects-file.ts'
+import { keptOutFiles } from './kept-out-files.ts'
 
 const NOT_SENT =
   "this copy's newest save is not on the vault yet and would be lost. Push first, or force to discard it."
@@ -38,7 +39,8 @@ export async function copyLoss(record: ProjectRecord): Promise<string | null> {
     (await unsavedWords(folder)) ??
     (await outOfViewWords(folder)) ??
     (await linkedWords(folder)) ??
-    setAsideWords(folder)
+    setAsideWords(folder) ??
+    (await keptOutWords(folder))
   )
 }
 
@@ -102,6 +104,13 @@ function setAsideWords(folder: string): string | null {
   return aside
     ? `files of yours were set aside in ${aside} and would be lost. Take out what you need, or force to discard.`
     : null
+}
+
+async function keptOutWords(folder: string): Promise<string | null> {
+  const files = await keptOutFiles(folder)
+  if (!files) return notLookedThrough('which of its never-shared files a save holds could not be read')
+  if (files.length === 0) return null
+  return `${firstThree(files)} would be lost: never shared, and so in no save. Take out what you need, or force to discard.`
 }
 
 function notLookedThrough(why: string): string {
