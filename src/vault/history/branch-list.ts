@@ -12,8 +12,14 @@ import { ZERO_HASH } from './save-row.ts'
 
 export type { BranchAnswer, BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
 
-/** `epoch` is that of the copy's history when the read began: a list that a change overtook is not to be kept. */
-export type BranchList = { out: BranchEntry[]; raw: string; epoch: number }
+export type BranchList = {
+  out: BranchEntry[]
+  raw: string
+  /** That of the copy's history when the read began: a list that a change overtook is not to be kept. */
+  epoch: number
+  /** The vault told its branches too. */
+  fromVault?: boolean
+}
 
 type ListRecord = {
   name?: unknown
@@ -55,7 +61,7 @@ export async function readBranchList(copy: string, offline: boolean, repoId?: st
   const names = namesById(records)
   for (const entry of list.values()) nameParent(entry, names.get(parents.get(entry.name) ?? ''))
   if (list.size > 0 && positionEpoch(copy) === epoch) graphMemo.set(resolve(copy), { at: Date.now(), graph })
-  return { out: [...list.values()], raw: run.out, epoch }
+  return { out: [...list.values()], raw: run.out, epoch, fromVault: run.ok && !offline }
 }
 
 /** The engine's branches with the vault's merged in. A copy cloned a moment ago is known to hold only its own branch. */
@@ -81,7 +87,7 @@ export async function readBranchListVault(copy: string, repoId?: string, justClo
     nameParent(entry, names.get(startOf(branch).branch ?? ''))
     list.set(name, entry)
   }
-  return { ...local, out: [...list.values()] }
+  return { ...local, out: [...list.values()], fromVault: true }
 }
 
 /** What the copy's own branches hang on; empty when the engine lists none. */

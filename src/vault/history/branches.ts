@@ -16,7 +16,7 @@ export async function branchesOf(copy: string, vault = false): Promise<BranchAns
   if (!isPublished(copy)) return settleBranches(copy, await readBranchList(copy, true))
   if (vault) {
     const merged = await readBranchListVault(copy).catch(() => null)
-    const answer = merged && settleBranches(copy, merged)
+    const answer = merged && settleBranches(copy, withKnownRemote(copy, merged))
     if (answer?.ok) return answer
   }
   const answer = settleBranches(copy, withKnownRemote(copy, await readBranchList(copy, true)))
@@ -34,7 +34,7 @@ async function refreshBranchesOnline(copy: string): Promise<void> {
   const shown = () => JSON.stringify(branchMemo.get(path)?.answer.branches)
   const before = shown()
   try {
-    const answer = settleBranches(copy, await readBranchListVault(copy))
+    const answer = settleBranches(copy, withKnownRemote(copy, await readBranchListVault(copy)))
     if (answer.ok && shown() !== before) tellTreeChanged(copy)
   } catch {
     // The list shown stays.
@@ -72,8 +72,9 @@ function settleBranches(copy: string, list: BranchList): BranchAnswer {
   return answer
 }
 
-/** The list with the branches that the project record remembers from the vault. */
+/** A list that the vault had no part in, with the branches that the project record remembers from there. */
 function withKnownRemote(copy: string, list: BranchList): BranchList {
+  if (list.fromVault) return list
   const listed = new Set(list.out.map(entry => entry.name))
   const known = projectOf(projectsNow(), copy)?.branchList?.remote ?? []
   const missing = known.filter(name => !listed.has(name))

@@ -9,6 +9,7 @@ import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
+import { resetForTests as forgetReachability } from '../projects/reachability.ts'
 import { runtime } from '../projects/runtime.ts'
 import { branchesOf } from './branches.ts'
 import { projectFreshness } from './freshness.ts'
@@ -123,6 +124,13 @@ test('branches on the vault are listed beside those held here', async () => {
   expect(answer.branches.find(branch => branch.name === 'main')).toMatchObject({ current: true, moved: true })
   forgetMemos()
   expect((await branchesOf(desk.root)).branches.map(branch => branch.name)).toContain('idea')
+  await cloud.kill()
+  for (let ask = 0; ask < 2; ask++) {
+    forgetMemos()
+    expect((await branchesOf(desk.root, true)).branches.map(branch => branch.name)).toContain('idea')
+  }
+  await cloud.start()
+  forgetReachability()
 })
 
 test('a merge of a merge shows the saves of everybody', async () => {
