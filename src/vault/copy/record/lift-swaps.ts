@@ -54,8 +54,9 @@ export async function restoreLifted(root: string, lifted: LiftedSwaps = new Map(
   const settled = await keptVersions(root, (path, swap) => !open[path] && swap.at !== undefined && !swap.lifted)
   try {
     const swaps = readSwaps(root)
+    const { paths } = readSuperposed(root)
     for (const [path, swap] of Object.entries(swaps.paths)) {
-      const entry = readSuperposed(root).paths[path]
+      const entry = paths[path]
       if (!entry) endSwap(root, path, swap, swaps)
       else if (swap.lifted) showAgain(root, path, swap, entry, unedited.has(path))
     }

@@ -9,6 +9,7 @@ import {
 } from './superposition-record.ts'
 
 const SAVE = 'a'.repeat(64)
+const ASTRAY = "a version's place lies outside .velloran/versions"
 
 function entry(by: string, ...versions: string[]): ClashEntry {
   return {
@@ -38,6 +39,8 @@ test.each([
   ['a', { ...entry('ann'), since: { kind: 'burnt' } }, 'what became of its path since is not one'],
   ['a', entry('ann', 'con'), 'a version\'s maker a part Windows reserves ("con")'],
   ['a', { ...entry('ann'), versions: [{ by: 'bob', save: SAVE, at: '/etc/x' }] }, "a version's place is absolute"],
+  ['a', { ...entry('ann'), versions: [{ by: 'bob', save: SAVE, at: '.env' }] }, ASTRAY],
+  ['a/.Quarn/config.toml', entry('ann', 'bob'), "its path lies in the engine's own folder"],
 ])('an unsafe entry is left out and told: %s', (path, unsafe, why) => {
   const read = record({ [path]: unsafe as ClashEntry, b: entry('ann', 'bob') })
   expect(Object.keys(read.paths)).toEqual(['b'])

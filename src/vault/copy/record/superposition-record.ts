@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { storedNameProblem, storedPathProblem } from '../../../base/stored-path.ts'
+import { KELM_DIR, QUARN_DIR } from '../../rules/never-share-rules.ts'
 
 /** The committed record of the clashes kept side by side in a project. */
 export const SUPERPOSED_FILE = '.velloran/superposed'
@@ -98,9 +99,12 @@ export function parseRecord(text: string | null): SuperpositionRecord {
   return record
 }
 
-/** Why an entry cannot be used, or null. */
+/**
+ * Why an entry cannot be used, or null. The record comes with other people's saves: it may send nobody's text into the
+ * engine's own folder, nor a file that isn't shared into a place where it would be.
+ */
 export function entryProblem(path: string, entry: unknown): string | null {
-  const pathProblem = storedPathProblem(path)
+  const pathProblem = placeProblem(path)
   if (pathProblem) return `its path ${said(pathProblem)}`
   if (!isRecord(entry) || !isRecord(entry.kept) || !Array.isArray(entry.versions)) return 'it is not an entry'
   if (typeof entry.kept.save !== 'string') return 'it is not an entry'
@@ -113,7 +117,7 @@ function sinceProblem(since: unknown): string | null {
   if (since === undefined) return null
   if (!isRecord(since) || (since.kind !== 'deleted' && since.kind !== 'moved'))
     return 'what became of its path since is not one'
-  const problem = since.movedTo === undefined ? undefined : storedPathProblem(since.movedTo)
+  const problem = since.movedTo === undefined ? undefined : placeProblem(since.movedTo)
   return problem ? `the place it moved to ${said(problem)}` : null
 }
 
@@ -122,10 +126,23 @@ function firstProblem(versions: unknown[]): string | null {
     if (!isRecord(version) || typeof version.save !== 'string') return 'a version of it is not one'
     const by = storedNameProblem(version.by)
     if (by) return `a version's maker ${said(by)}`
-    const at = version.at === null || version.at === undefined ? undefined : storedPathProblem(version.at)
+    const at = version.at === null || version.at === undefined ? undefined : asideProblem(version.at)
     if (at) return `a version's place ${said(at)}`
   }
   return null
+}
+
+function placeProblem(path: unknown): string | undefined {
+  const problem = storedPathProblem(path)
+  if (problem) return problem
+  const isOwn = (part: string) => [QUARN_DIR, KELM_DIR].includes(part.toLowerCase())
+  return String(path).split('/').some(isOwn) ? "it lies in the engine's own folder" : undefined
+}
+
+function asideProblem(place: unknown): string | undefined {
+  const problem = placeProblem(place)
+  if (problem) return problem
+  return String(place).startsWith(`${VERSIONS_DIR}/`) ? undefined : `it lies outside ${VERSIONS_DIR}`
 }
 
 export function recordRefusals(record: SuperpositionRecord): RecordRefusal[] {
