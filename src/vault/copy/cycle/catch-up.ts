@@ -2,25 +2,23 @@ import { resolve } from 'node:path'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
-import { runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { holdingCopy } from './holding-copy.ts'
 import { saveNow } from './save-cycle.ts'
 
 /** Moves a copy to its branch's newest save, keeps the person's edits in the folder, and saves them. */
 export async function catchUp(root: string): Promise<{ ok: boolean; error?: string; saved?: boolean }> {
   const folder = resolve(root)
-  const project = runtimeOf(folder)
-  if (!(await waitForCycleSlot(folder)))
-    return { ok: false, error: 'still working on this project, try again in a moment' }
-  project.busy = true
-  try {
+  const moved = await holdingCopy(folder, async project => {
     await kelm(folder, ['unstage', '.'], { offline: true, timeoutMs: 120_000 })
-    const moved = await kelmTransfer(folder, ['sync', '--forward-changes'])
-    if (!moved.ok) return { ok: false, error: scrubKelm(moved.out).slice(0, 200) || 'could not catch up' }
-    project.status = 'ready'
-    delete project.detail
-  } finally {
-    project.busy = false
-  }
+    const run = await kelmTransfer(folder, ['sync', '--forward-changes'])
+    if (run.ok) {
+      project.status = 'ready'
+      delete project.detail
+    }
+    return run
+  })
+  if (!moved) return { ok: false, error: 'still working on this project, try again in a moment' }
+  if (!moved.ok) return { ok: false, error: scrubKelm(moved.out).slice(0, 200) || 'could not catch up' }
   const { ok, error, saved } = await saveNow(folder)
   return { ok, ...(error !== undefined && { error }), ...(saved !== undefined && { saved }) }
 }

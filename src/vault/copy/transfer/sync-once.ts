@@ -49,9 +49,9 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
     clearPending(root)
     return syncOnce(root, options)
   }
-  if (onlyFollow && run.ok) clearPending(root)
-
   const ok = run.ok && !LOCAL_ONLY_SYNC.test(run.out)
+  if (onlyFollow && ok) clearPending(root)
+
   const merged = MERGED.test(run.out)
   if (!ok) early?.drop()
   if (unreached && !run.ok) return { ok, changed: false, merged: false, out: run.out, unreachable: true }
