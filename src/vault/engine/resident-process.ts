@@ -45,8 +45,8 @@ export type Resident = {
   busy: ResidentCall | undefined
   /** Calls that wait for it to say what it can do, before they join the queue. */
   awaited: number
-  /** Its first line has come. */
-  spoke: boolean
+  /** It has said what it can do. */
+  announced: boolean
   /** It opens new vault connections for each call and keeps to the folder named. */
   fresh: boolean
   /** It answers reads beside a running call. */
@@ -77,7 +77,7 @@ export function startResident(bin: string, mode: ResidentMode, events: ResidentE
     queue: [],
     busy: undefined,
     awaited: 0,
-    spoke: false,
+    announced: false,
     fresh: false,
     takesJobs: false,
     ready,
@@ -93,16 +93,17 @@ export function startResident(bin: string, mode: ResidentMode, events: ResidentE
 
 function listen(resident: Resident): void {
   const { child, events } = resident
+  // Joined first: a process that could not be started may have no streams, and ends this function.
+  child.on('error', error => {
+    dlog(`resident error pid=${child.pid} ${error}`)
+    events.lost(resident)
+  })
   const output = lineCutter(line => hearLine(resident, line))
   child.stdout.on('data', (chunk: Buffer) => output.push(chunk))
   child.stderr.setEncoding('utf8').on('data', (text: string) => hearErrors(resident, text))
   child.stdin.on('error', () => {})
   child.on('exit', (code, signal) => {
     dlog(`resident exit pid=${child.pid} code=${code} signal=${signal}`)
-    events.lost(resident)
-  })
-  child.on('error', error => {
-    dlog(`resident error pid=${child.pid} ${error}`)
     events.lost(resident)
   })
   // A resident at rest keeps no process alive; a running call does, by its timer.
@@ -121,9 +122,8 @@ export function runNext(resident: Resident): void {
 }
 
 function hearLine(resident: Resident, line: string): void {
-  const first = !resident.spoke
-  resident.spoke = true
-  if (first && line.includes(READY_MARK)) {
+  if (!resident.announced && line.includes(READY_MARK)) {
+    resident.announced = true
     resident.fresh = line.includes('"freshConnections":true') && line.includes('"cwd":true')
     resident.takesJobs = line.includes('"jobs":true')
     resident.answerReady(resident.fresh)

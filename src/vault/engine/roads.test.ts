@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
@@ -207,6 +208,20 @@ describe('engines that stay', () => {
     expect((await kelm(root, ['push'])).out).toBe('a child\n')
   })
 
+  test('take online runs also when they say something else before they are ready', async () => {
+    const root = newCopy()
+    setRunToken(root, TOKEN)
+    const kelmFolder = scriptedKelm(`out(process.argv.includes('--stdio') ? 'stayed' : 'a child')`)
+    const program = readFileSync(join(kelmFolder, 'kelm'), 'utf8')
+    writeFileSync(
+      join(kelmFolder, 'kelm'),
+      program.replace('} else {', `} else {\n  console.log('[Warning] an old index')`),
+    )
+    process.env.VELLORAN_KELM_DIR = kelmFolder
+    take('resident')
+    expect((await kelm(root, ['push'])).out).toBe('stayed\n')
+  })
+
   test('keep a process alive while they work, and no longer', async () => {
     const program = compileModule(`
       import { kelm } from './src/vault/engine/kelm.ts'
@@ -267,6 +282,20 @@ test('arguments that no process takes are a failure, not an exception', async ()
   for (const make of [kelm, kelmStream]) {
     expect(await make(newCopy(), args, { offline: true })).toEqual({ ok: false, out: 'spawn E2BIG' })
   }
+})
+
+test('a process that can open no more files is told so, and lives on', async () => {
+  const program = compileModule(`
+    import { openSync } from 'node:fs'
+    import { kelm } from './src/vault/engine/kelm.ts'
+    import { kelmStream } from './src/vault/engine/kelm-stream.ts'
+    const args = ['--json', 'history']
+    await kelmStream(process.argv[2], args, { offline: true })
+    try { for (;;) openSync('/dev/null', 'r') } catch {}
+    for (const make of [kelm, kelmStream]) console.log((await make(process.argv[2], args, { offline: true })).ok)`)
+  const limited = ['-c', 'ulimit -n 100; exec "$@"', 'sh', process.execPath, program, newCopy()]
+  const env = { ...process.env, VELLORAN_KELM_RESIDENT: '1', VELLORAN_KELM_PIPE: '0' }
+  expect(execFileSync('sh', limited, { env, encoding: 'utf8' })).toBe('false\nfalse\n')
 })
 
 test('more than 8 MiB of output ends a one-shot run', async () => {

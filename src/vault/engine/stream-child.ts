@@ -26,6 +26,12 @@ export function streamChild(root: string, invocation: ReadyInvocation, run: Run)
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     const stops = streamStops(run, () => child.kill())
+    child.on('error', error => {
+      stops.end()
+      answer(notRun(error))
+    })
+    // Without a process there may be no streams either; the error event tells why.
+    if (child.pid === undefined) return
     const hear = (line: string): void => {
       tail.add(line)
       try {
@@ -41,10 +47,6 @@ export function streamChild(root: string, invocation: ReadyInvocation, run: Run)
     }
     listen(child.stdout, output)
     listen(child.stderr, errors)
-    child.on('error', error => {
-      stops.end()
-      answer(notRun(error))
-    })
     child.on('close', code => {
       output.end()
       errors.end()
