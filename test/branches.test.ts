@@ -5,6 +5,7 @@ import { deleteBranch } from '../src/vault/copy/moves/branch-delete.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
 import { syncNow } from '../src/vault/copy/moves/pull.ts'
 import { type PushToOptions, pushTo } from '../src/vault/copy/moves/push-to.ts'
+import { branchesOf } from '../src/vault/history/branches.ts'
 import { startVault } from '../src/vault/start.ts'
 import { startCloud } from './support/cloud.ts'
 import { RESIDENT_ENGINE } from './support/real-copy.ts'
@@ -79,7 +80,10 @@ test('a branch is deleted on the vault and here, but not the one the copy is on,
   const drop = (copy: SharedCopy, branch: string) => copy.does(root => deleteBranch(root, branch))
   expect(await drop(bob, 'draft')).toMatchObject({ ok: false, code: 'current' })
   expect(await drop(bob, 'main')).toMatchObject({ ok: false, code: 'default', vault: false })
+  const listed = async (vault: boolean) => (await ann.does(root => branchesOf(root, vault))).branches
+  expect(await listed(true)).toContainEqual(expect.objectContaining({ name: 'draft' }))
   expect(await drop(ann, 'draft')).toEqual({ ok: true, branch: 'draft', vault: true })
+  expect(await listed(false)).not.toContainEqual(expect.objectContaining({ name: 'draft' }))
   expect(await go(bob, 'main')).toMatchObject({ ok: true })
   expect(await drop(bob, 'draft')).toEqual({ ok: true, branch: 'draft', vault: false })
   expect(await drop(bob, 'draft')).toMatchObject({ ok: false, error: expect.stringContaining('not found') })

@@ -8,7 +8,7 @@ import { scrubKelm } from '../../engine/scrub.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchNameRefusal } from '../../history/branch-name.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
-import { isPublished } from '../../projects/projects-file.ts'
+import { changeProject, isPublished } from '../../projects/projects-file.ts'
 import { vaultSend } from '../../projects/vault-requests.ts'
 import { branchNamed } from './branch-named.ts'
 
@@ -54,7 +54,21 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
     return { ok: false, vault, error: vault ? `deleted on the vault, but this copy kept it: ${said}` : said }
   }
   branchMemo.delete(root)
+  forgetInRecord(root, branch)
   return { ok: true, branch, vault }
+}
+
+/** The record's names from the vault are listed until the vault is asked again. */
+function forgetInRecord(root: string, branch: string): void {
+  try {
+    changeProject(root, ({ branchList }) => {
+      if (!branchList) return
+      branchList.names = branchList.names.filter(name => name !== branch)
+      if (branchList.remote) branchList.remote = branchList.remote.filter(name => name !== branch)
+    })
+  } catch {
+    // The vault's next list drops it.
+  }
 }
 
 async function deleteOnVault(
