@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { compileModule, runModule } from '../../test/support/module-process.ts'
@@ -75,4 +75,19 @@ test('without its folder a long step runs unlocked and a short one is refused at
   const file = join(tempFolder(), 'missing', 'state')
   expect(await withHeldFileLock(file, async () => 7, 0)).toBe(7)
   expect(() => withFileLock(file, () => {})).toThrow('its folder does not exist')
+})
+
+test('in a folder that cannot be written to nobody waits for a lock', async () => {
+  const folder = tempFolder()
+  chmodSync(folder, 0o555)
+  const program = compileModule(`
+    import { withFileLock, withHeldFileLock } from './src/base/file-lock.ts'
+    if (process.getuid() === 0) process.setuid(65_534)
+    const file = process.argv[2]
+    try { withFileLock(file, () => {}) } catch (error) { console.log(error.message) }
+    await withHeldFileLock(file, async () => {}, 60_000).catch(error => console.log(error.message))
+  `)
+  const file = join(folder, 'state')
+  const refused = `${file}'s lock was not had: its folder cannot be written to (EACCES)`
+  expect(await runModule(program, [file])).toBe(`${refused}: not written\n${refused}\n`)
 })

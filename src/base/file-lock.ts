@@ -33,7 +33,7 @@ export function withFileLock(file: string, step: () => void): void {
   for (;;) {
     const refused = tryCreate(lock, token)
     if (!refused) break
-    if (refused === 'ENOENT') throw new Error(`${file}'s lock was not had: its folder does not exist: not written`)
+    if (isHopeless(refused)) throw new Error(`${file}'s lock was not had: ${whyHopeless(refused)}: not written`)
     const found = findLock(lock)
     if (found && isAbandoned(found, STALE_MS) && takeOver(lock, found, token)) continue
     if (Date.now() >= deadline)
@@ -61,6 +61,7 @@ export async function withHeldFileLock<T>(file: string, step: () => Promise<T>, 
     const refused = tryCreate(lock, token)
     if (!refused) break
     if (refused === 'ENOENT') return step()
+    if (isHopeless(refused)) throw new Error(`${file}'s lock was not had: ${whyHopeless(refused)}`)
     const found = findLock(lock)
     if (found && isAbandoned(found, HELD_STALE_MS) && takeOver(lock, found, token)) continue
     if (Date.now() >= deadline) throw new LockNotHad(file, found)
@@ -96,6 +97,15 @@ function tryCreate(lock: string, token: string): string | undefined {
   } finally {
     closeSync(made)
   }
+}
+
+/** Whether waiting won't help. Windows also refuses a new lock for the moment in which the last one is deleted. */
+function isHopeless(refused: string): boolean {
+  return refused === 'ENOENT' || (refused !== 'EEXIST' && process.platform !== 'win32')
+}
+
+function whyHopeless(refused: string): string {
+  return refused === 'ENOENT' ? 'its folder does not exist' : `its folder cannot be written to (${refused})`
 }
 
 function holderText(token: string): string {
