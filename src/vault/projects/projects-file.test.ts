@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { compileModule, runModule } from '../../../test/support/module-process.ts'
@@ -152,4 +152,21 @@ test('readers get one parsed object until the file changes', () => {
   expect(projectsNow()).toBe(read)
   changeProject('/a', record => void (record.vaultAt = 7))
   expect([isPublished('/a'), isPublished('/b')]).toEqual([true, false])
+})
+
+test('a stand-in for a file that could not be read is not taken for the file itself', () => {
+  layProjects({ vaultAt: 7 })
+  const text = readFileSync(projectsPath(), 'utf8')
+  const { atime, mtime } = statSync(projectsPath())
+  // As when another program holds the file for a moment: nothing about it tells afterwards.
+  const holds = (content: string) => {
+    writeFileSync(projectsPath(), content)
+    utimesSync(projectsPath(), atime, mtime)
+  }
+  holds('?'.repeat(text.length))
+  expect(isPublished('/a')).toBe(false)
+  holds(text)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10_000 })
+  expect(isPublished('/a')).toBe(true)
+  vi.useRealTimers()
 })

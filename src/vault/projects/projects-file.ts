@@ -15,6 +15,8 @@ export type ProjectsSaved = { ok: true } | { ok: false; error: string }
 const VERSION = 8
 const READ_TRIES = 40
 const READ_WAIT_MS = 10
+/** How long readers make do with a stand-in before the file is tried again. */
+const STAND_IN_MS = 5000
 
 type Read = { file: ProjectsFile; from: 'disk' | 'no file' | 'last good read' }
 
@@ -22,7 +24,7 @@ const snapshots = new WeakMap<ProjectsFile, Snapshot>()
 let lastGood: ProjectsFile | undefined
 /** The version of the file last read when a newer build wrote it. */
 let newerVersion: number | undefined
-let memo: { key: string; file: ProjectsFile } | undefined
+let memo: { key: string; file: ProjectsFile; until: number } | undefined
 
 /** The projects file as it is on disk, for a caller that may change and save it. */
 export function loadProjects(): ProjectsFile {
@@ -35,7 +37,10 @@ export function loadProjects(): ProjectsFile {
 export function projectsNow(): Readonly<ProjectsFile> {
   const key = fileKey(projectsPath())
   if (key === undefined) return { version: VERSION, projects: [] }
-  if (memo?.key !== key) memo = { key, file: loadProjects() }
+  if (memo?.key !== key || Date.now() >= memo.until) {
+    const { file, from } = readProjectsFile()
+    memo = { key, file, until: from === 'disk' ? Number.POSITIVE_INFINITY : Date.now() + STAND_IN_MS }
+  }
   return memo.file
 }
 
