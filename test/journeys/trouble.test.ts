@@ -67,17 +67,20 @@ test('a process killed in the middle: the next command finds everything and goes
   expect(await stopClone(dan, 'second', 'SIGKILL')).toBe(null)
   const [, copy] = /copied to (.*)/.exec(await dan.quarn('clone plans --into second --all'))!
   for (const file of files) expect(readFileSync(join(copy!, file.slice('plans/'.length)), 'utf8')).toBe(read(dan, file))
-  // One that is stopped with Ctrl+C leaves its place to the next one.
+  // One that is stopped with Ctrl+C leaves its place to the next one, and what it has fetched.
+  await cloud.rule({ path: '/v1/engine/pieces', delayMs: 60_000 })
   expect(await stopClone(dan, 'third', 'SIGINT')).toBe(130)
+  await cloud.clear()
   const third = join(dan.home, 'third', 'plans')
+  expect(await dan.quarn('cache')).toContain(join(dan.home, 'third'))
   expect(await dan.quarn('clone plans --into third --all')).toBe(`copied to ${third}\n`)
 }, 240_000)
 
-/** Stops a clone, with all that it started, as soon as its folder is there; answers its exit status. */
+/** Stops a clone, with all that it started, as soon as its copy is begun; answers its exit status. */
 async function stopClone(person: Terminal, into: string, signal: 'SIGKILL' | 'SIGINT'): Promise<number | null> {
   const running = person.begin(`clone plans --into ${into} --all`)
   const stopped = ended(running)
-  while (!existsSync(join(person.home, into, 'plans'))) await wait(5)
+  while (!existsSync(join(person.home, into, 'plans', '.quarn', 'id'))) await wait(5)
   process.kill(-running.pid!, signal)
   return (await stopped).status
 }

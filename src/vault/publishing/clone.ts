@@ -132,6 +132,16 @@ async function bringDown(job: Job, args: string[]): Promise<Landed | Failed> {
   return cutShort(job, args, run)
 }
 
+/** Clones in one engine run, or carries on from one cut short; answers why it did not come. */
+export async function cloneInOneRun(
+  to: Omit<Job, 'options'> & { repository: string },
+  args: string[],
+): Promise<Failed | null> {
+  const job = { ...to, options: {} }
+  const run = await cloneOrCarryOn(job, args)
+  return run.ok && hasDot(job.destination) ? null : cutShort(job, args, run)
+}
+
 async function sizeWatchFor(job: Job, fetched: number): Promise<SizeWatch | undefined> {
   const { repository, parent, options } = job
   const { keep } = options
@@ -147,28 +157,59 @@ async function sizeWatchFor(job: Job, fetched: number): Promise<SizeWatch | unde
     : watchSize(signal => headWeight(repository, signal), room, 'size not known yet')
 }
 
-async function runClone(
+/** The history first, and then the files; a clone set aside only lacks files. */
+function runClone(job: Job, args: string[], aside: string | undefined, signal?: AbortSignal): Promise<KelmResult> {
+  const { repository, parent, destination, address } = job
+  return keptWhenStopped(job, args, signal, async stop => {
+    const options = { scopeTo: repository, signal: stop }
+    if (aside) return carryOn(job, aside, stop)
+    if (!repository) return kelmTransfer(parent, ['clone', address, destination, ...args], options)
+    const history = await kelmTransfer(parent, ['clone', '--bare', address, destination, ...args], options)
+    if (!history.ok) return history
+    const files = await kelmTransfer(destination, ['sync', '@LATEST', '--reset'], options)
+    return files.ok ? files : { ok: false, out: `${history.out}\n${files.out}` }
+  })
+}
+
+function cloneOrCarryOn(job: Job, args: string[]): Promise<KelmResult> {
+  const { repository, parent, destination, address } = job
+  const aside = repository && partialClone(parent, repository, viewKeyOf(args))
+  return keptWhenStopped(job, args, undefined, stop =>
+    aside && hasDot(aside)
+      ? carryOn(job, aside, stop)
+      : kelmTransfer(parent, ['clone', address, destination, ...args], { scopeTo: repository, signal: stop }),
+  )
+}
+
+async function carryOn({ repository, destination }: Job, aside: string, signal: AbortSignal): Promise<KelmResult> {
+  try {
+    renameSync(aside, destination)
+  } catch (error) {
+    return { ok: false, out: `the clone set aside could not be resumed: ${(error as Error).message}` }
+  }
+  forgetPartial(aside)
+  return kelmTransfer(destination, ['sync', '@LATEST', '--reset'], { scopeTo: repository, signal })
+}
+
+/** Should this process be stopped while the engine runs, what came by then waits for the next try. */
+async function keptWhenStopped(
   job: Job,
   args: string[],
-  aside: string | undefined,
-  signal?: AbortSignal,
+  signal: AbortSignal | undefined,
+  run: (stop: AbortSignal) => Promise<KelmResult>,
 ): Promise<KelmResult> {
-  const { repository, parent, destination, address } = job
-  const options = { scopeTo: repository, signal }
-  if (aside) {
-    try {
-      renameSync(aside, destination)
-    } catch (error) {
-      return { ok: false, out: `the clone set aside could not be resumed: ${(error as Error).message}` }
-    }
-    forgetPartial(aside)
-    return kelmTransfer(destination, ['sync', '@LATEST', '--reset'], options)
+  const stopping = new AbortController()
+  const keep = () => {
+    stopping.abort()
+    keepPart(job, args)
   }
-  if (!repository) return kelmTransfer(parent, ['clone', address, destination, ...args], options)
-  const history = await kelmTransfer(parent, ['clone', '--bare', address, destination, ...args], options)
-  if (!history.ok) return history
-  const files = await kelmTransfer(destination, ['sync', '@LATEST', '--reset'], options)
-  return files.ok ? files : { ok: false, out: `${history.out}\n${files.out}` }
+  // Before the one that clears the new folder.
+  process.prependOnceListener('exit', keep)
+  try {
+    return await run(AbortSignal.any(signal ? [stopping.signal, signal] : [stopping.signal]))
+  } finally {
+    process.off('exit', keep)
+  }
 }
 
 /** A clone that was carried on goes back to where it waited; a fresh one is deleted. Answers whether a part is kept. */
@@ -213,17 +254,11 @@ async function withoutFiles(
   watch: SizeWatch,
   stop: SizeStop & { code: 'over_limit' },
 ): Promise<Landed | Failed> {
-  const { repository, parent, destination } = job
   const view = keepingView([])
   if (!view.ok) return view
   try {
-    const aside = repository && partialClone(parent, repository, viewKeyOf(view.args))
-    const options = { scopeTo: repository }
-    const run =
-      aside && hasDot(aside)
-        ? await runClone(job, view.args, aside)
-        : await kelmTransfer(parent, ['clone', job.address, destination, ...view.args], options)
-    if (!run.ok || !hasDot(destination)) return cutShort(job, view.args, run)
+    const run = await cloneOrCarryOn(job, view.args)
+    if (!run.ok || !hasDot(job.destination)) return await cutShort(job, view.args, run)
     return { ok: true, watch, limited: { bytes: stop.bytes, limit: stop.limit } }
   } finally {
     view.done()
@@ -231,25 +266,41 @@ async function withoutFiles(
 }
 
 /** What a failed clone has fetched waits for the next try, when it is known whose it is. */
-async function cutShort({ destination, parent, repository }: Job, args: string[], run: KelmResult): Promise<Failed> {
+async function cutShort(job: Job, args: string[], run: KelmResult): Promise<Failed> {
+  const { destination, parent, repository, options } = job
   const said = scrubKelm(run.out)
+  const [silent, again] = options.address
+    ? ['could not reach the sender', 'the same link added']
+    : ['could not reach the vault', 'the same project cloned']
   if (!repository || run.ok || !hasDot(destination)) {
     await clear(destination)
-    return { ok: false, error: said.slice(0, 200) || 'could not reach the sender' }
+    return { ok: false, error: said.slice(0, 200) || silent }
   }
-  const reason = DISK_FULL.test(run.out)
-    ? 'the disk filled before the clone finished'
-    : said.slice(0, 160) || 'could not reach the sender'
+  const reason = DISK_FULL.test(run.out) ? 'the disk filled before the clone finished' : said.slice(0, 160) || silent
+  const aside = keepPart(job, args)
+  if (!aside) {
+    await clear(destination)
+    return { ok: false, code: 'stopped', error: reason }
+  }
+  const { path, bytes } = aside
+  const error = `${reason}. What it fetched, ${fmtSize(bytes)}, is set aside at ${path}: ${again} into ${parent} again carries on from it, and \`quarn cache --drop "${path}"\` frees the space`
+  return { ok: false, code: 'stopped', error, aside }
+}
+
+/** Sets aside what a clone has fetched so far; nothing when there is none, or when it cannot be moved. */
+function keepPart(
+  { destination, parent, repository }: Job,
+  args: string[],
+): { path: string; bytes: number } | undefined {
+  if (!repository || !hasDot(destination)) return undefined
   const path = partialClone(parent, repository, viewKeyOf(args))
   const bytes = dirBytes(destination)
   try {
     setCloneAside(destination, path, repository, bytes)
+    return { path, bytes }
   } catch {
-    await clear(destination)
-    return { ok: false, code: 'stopped', error: reason }
+    return undefined
   }
-  const error = `${reason}. What it fetched, ${fmtSize(bytes)}, is set aside at ${path}: the same link added into ${parent} again carries on from it, and \`quarn cache --drop "${path}"\` frees the space`
-  return { ok: false, code: 'stopped', error, aside: { path, bytes } }
 }
 
 /** Takes a copy in that has landed, once it is known to be the one that was asked for. */

@@ -19,6 +19,7 @@ import { folderNameFor, managedRoot } from '../projects/project-names.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { forgetRepoId, repoIdOf } from '../projects/repo-id.ts'
 import { accessWords } from './access-words.ts'
+import { cloneInOneRun } from './clone.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { inNewFolder } from './new-folder.ts'
 import { registerCopy } from './register-copy.ts'
@@ -68,11 +69,13 @@ export async function installFromVault(given: string, into?: string, options: In
   const tooMuch = options.take === 'all' ? await downloadRefusal(project.repositoryId, parent, options.yes) : null
   if (tooMuch) return tooMuch
   const shared = here ? ['--use-shared-store', '--shared-store-path', sharedStore()] : []
+  const view = options.take === 'all' ? WHOLE_VIEW : keepingView([])
+  if (!view.ok) return view
   return inNewFolder(parent, folderName, async destination => {
-    const notCloned = await cloneByName(project, destination, [...shared, ...start.args], options.take === 'all')
-    if (notCloned) return refused(notCloned)
+    const notCloned = await cloneByName(project, destination, [...shared, ...view.args], start.args)
+    if (notCloned) return notCloned
     return welcome(project, folderName, destination, here !== undefined, options)
-  })
+  }).finally(view.done)
 }
 
 type CloudProject = SharesEntry & { repositoryId: string; name: string }
@@ -152,24 +155,21 @@ function sharedStore(): string {
 
 /** Has the engine clone a project by its cloud name; answers why it did not. */
 async function cloneByName(
-  { name, repositoryId }: CloudProject,
+  { name, repositoryId: repository }: CloudProject,
   destination: string,
   args: string[],
-  whole: boolean,
-): Promise<string | null> {
-  const view = whole ? WHOLE_VIEW : keepingView([])
-  if (!view.ok) return view.error
-  try {
-    const address = `${keptOrigins().vault}/${name}`
-    const cloned = await kelmTransfer(dirname(destination), ['clone', address, destination, ...args, ...view.args], {
-      scopeTo: repositoryId,
-    })
-    if (cloned.ok && hasDot(destination)) return null
-    await deleteFolder(destination)
-    return scrubKelm(cloned.out).slice(0, 240) || 'could not reach the vault'
-  } finally {
-    view.done()
-  }
+  start: string[],
+): Promise<Refused | null> {
+  const address = `${keptOrigins().vault}/${name}`
+  const parent = dirname(destination)
+  if (start.length === 0) return cloneInOneRun({ address, parent, destination, repository }, args)
+  // Carried on, it would go to the newest save of main.
+  const cloned = await kelmTransfer(parent, ['clone', address, destination, ...start, ...args], {
+    scopeTo: repository,
+  })
+  if (cloned.ok && hasDot(destination)) return null
+  await deleteFolder(destination)
+  return refused(scrubKelm(cloned.out).slice(0, 240) || 'could not reach the vault')
 }
 
 async function welcome(

@@ -91,6 +91,19 @@ test('a clone cut short is set aside, and the same link carries on from it', asy
   expect(readdirSync(parent)).toHaveLength(1)
 })
 
+test('a project cloned by its name carries on from where it was cut short, too', async () => {
+  become(member(cloud, 'Cleo'))
+  cloud.share(shared.id, 'cleo@example.com', 'read')
+  const parent = tempFolder('cut')
+  await cloud.rule({ path: '/v1/engine/pieces', drop: true })
+  expect(await installFromVault('shared-notes', parent, { take: 'all' })).toMatchObject({ ok: false, code: 'stopped' })
+  expect(partialDownloads()).toMatchObject([{ repository: shared.id }])
+  await cloud.clear()
+  const whole = await installFromVault('shared-notes', parent, { take: 'all' })
+  expect(whole.ok && filesIn(whole.path)).toEqual(Object.keys(FILES).sort())
+  expect([readdirSync(parent), partialDownloads()]).toEqual([['shared-notes'], []])
+})
+
 test('a project over the download limit comes without its files; one that has no room not at all', async () => {
   const parent = tempFolder('limited')
   downloadLimitSet(1000)
