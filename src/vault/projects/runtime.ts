@@ -53,7 +53,9 @@ const justGiven = new Set<string>()
  */
 export async function waitForCycleSlot(root: string, waitMs = 1_800_000): Promise<boolean> {
   const deadline = Date.now() + waitMs
-  while (justGiven.has(root) || isTaken(runtime.get(root))) {
+  for (;;) {
+    while (justGiven.has(root)) await new Promise(resolve => setImmediate(resolve))
+    if (!isTaken(runtime.get(root))) break
     if (Date.now() >= deadline) return false
     await new Promise(resolve => setTimeout(resolve, POLL_MS))
   }

@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { kelm } from '../../engine/kelm.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
-import { type ProjectRuntime, runtimeOf } from '../../projects/runtime.ts'
+import { holdingCopy } from '../../projects/holding-copy.ts'
+import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { keepAsOwn } from '../record/kept-copies.ts'
 import { mergeRecords } from '../record/record-union.ts'
 import { copyInto, dropTmp } from '../record/scratch.ts'
@@ -34,7 +35,7 @@ const MESSAGES: Record<ResolveChoice, string> = {
 
 /** Ends a waiting merge by one side's files, or by the files as the person fixed them. */
 export function resolveConflict(root: string, choice: ResolveChoice): Promise<Resolved> {
-  return whileBusy(root, async (runtime, scratch) => {
+  return inTurn(root, async (runtime, scratch) => {
     const files = await clashingFiles(root, runtime, scratch)
     if (!files) throw new Error(NOTHING_CLASHES)
     const marked = files.find(file => file.path !== SUPERPOSED_FILE && holdsMarks(root, file))
@@ -67,7 +68,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
 
 /** Undoes a waiting merge: the files are again as in the copy's save. */
 export function abortMerge(root: string): Promise<Resolved> {
-  return whileBusy(root, async (runtime, scratch) => {
+  return inTurn(root, async (runtime, scratch) => {
     const files = (await clashingFiles(root, runtime, scratch)) ?? []
     const sidecars = files.flatMap(file => sidecarsOf(root, file))
     for (const file of files) keepEdits(root, file)
@@ -82,20 +83,19 @@ export function abortMerge(root: string): Promise<Resolved> {
 
 type Operation = (runtime: ProjectRuntime, scratch: string[]) => Promise<void>
 
-async function whileBusy(root: string, operation: Operation): Promise<Resolved> {
+async function inTurn(root: string, operation: Operation): Promise<Resolved> {
   await awaitOurPush(root)
-  const runtime = runtimeOf(root)
-  if (runtime.busy) return { ok: false, error: 'busy saving, try again in a moment' }
-  runtime.busy = true
   const scratch: string[] = []
-  try {
+  const work = async (runtime: ProjectRuntime): Promise<Resolved> => {
     await operation(runtime, scratch)
     return { ok: true }
+  }
+  try {
+    return (await holdingCopy(root, work, 0)) ?? { ok: false, error: 'busy saving, try again in a moment' }
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   } finally {
     dropTmp(...scratch)
-    runtime.busy = false
   }
 }
 

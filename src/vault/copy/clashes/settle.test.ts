@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
-import { runtimeOf } from '../../projects/runtime.ts'
+import { withHeldFileLock } from '../../../base/file-lock.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { swapSuperposition } from '../record/swap.ts'
@@ -42,11 +42,11 @@ test('a settled file is saved as chosen, and nothing of its clash is left', asyn
   })
 })
 
-test('"both" leaves two files, and a busy project or a side that is not there changes nothing', async () => {
+test('"both" leaves two files, and a copy saved elsewhere or a side that is not there changes nothing', async () => {
   const copy = clashingCopy(ann, 'both')
-  runtimeOf(copy.root).busy = true
-  expect(await settleSuperposition(copy.root, [], 'both')).toMatchObject({ error: expect.stringMatching(/^busy/) })
-  runtimeOf(copy.root).busy = false
+  const settling = () => settleSuperposition(copy.root, [], 'both')
+  const whileSavedElsewhere = await withHeldFileLock(join(copy.root, '.quarn/velloran-save'), settling, 0)
+  expect(whileSavedElsewhere).toMatchObject({ error: expect.stringMatching(/^busy/) })
   expect(await settleSuperposition(copy.root, [], 'other', { by: 'carol' })).toEqual({
     ok: false,
     error: 'no version of a.txt by carol',

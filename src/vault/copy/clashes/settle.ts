@@ -3,8 +3,9 @@ import { myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
+import { holdingCopy } from '../../projects/holding-copy.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { type ProjectRuntime, runtimeOf } from '../../projects/runtime.ts'
+import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { filesMoving } from '../record/lift-swaps.ts'
 import { settledKey, unionSettled } from '../record/record-union.ts'
 import { dropTmp } from '../record/scratch.ts'
@@ -27,6 +28,7 @@ import { type Drop, dropWords } from './settle-drops.ts'
 import { planSettling, type SettleOptions, type SettlePlan, SettleRefusal } from './settle-plan.ts'
 import { waitingMerge } from './waiting-merge.ts'
 
+const BUSY = 'busy saving, try again in a moment'
 const ADDRESS_NOT_FOUND = /address not found/i
 const NOTHING_SAVED = /nothing staged|nothing to commit|no changes/i
 
@@ -42,18 +44,10 @@ export async function settleSuperposition(
   choice: SettleChoice,
   options: SettleOptions = {},
 ): Promise<SettleAnswer> {
-  const runtime = runtimeOf(root)
   try {
-    const record = readSuperposed(root)
-    const wanted = clashesNamed(record, paths)
-    if (runtime.busy || (await filesMoving(root)) || runtime.busy)
-      return { ok: false, error: 'busy saving, try again in a moment' }
-    runtime.busy = true
-    try {
-      return await settle(root, runtime, wanted, choice, options)
-    } finally {
-      runtime.busy = false
-    }
+    const wanted = clashesNamed(readSuperposed(root), paths)
+    const settled = await holdingCopy(root, runtime => settle(root, runtime, wanted, choice, options), 0)
+    return settled ?? { ok: false, error: BUSY }
   } catch (error) {
     const { message } = error as Error
     const code = error instanceof SettleRefusal || error instanceof RecordPathError ? error.code : undefined
@@ -79,6 +73,7 @@ async function settle(
   choice: SettleChoice,
   options: SettleOptions,
 ): Promise<SettleAnswer> {
+  if (await filesMoving(root)) return { ok: false, error: BUSY }
   // A waiting merge would refuse the save, with the clashes already gone from the folder.
   if (await waitingMerge(root))
     throw new SettleRefusal('a merge waits here: finish it first (quarn resolve), then settle')

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
-import { holdingCopy } from './holding-copy.ts'
+import { holdingCopy } from '../../projects/holding-copy.ts'
 import { saveNow } from './save-cycle.ts'
 
 /** Moves a copy to its branch's newest save, keeps the person's edits in the folder, and saves them. */

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { dirname, join, sep } from 'node:path'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { readPositionNow } from '../../history/position.ts'
+import { underSaveLock } from '../../projects/save-lock.ts'
 import { applyBlocks, blocksOf } from '../../rules/change-blocks.ts'
 import { isMergeableText } from '../../rules/mergeable-text.ts'
 import { fileSha256, sameBytes } from '../record/file-sha256.ts'
@@ -10,7 +11,6 @@ import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import type { PickedPart } from '../saving/pick.ts'
 import { savedAndWorking } from '../saving/saved-and-working.ts'
 import { placeForTextBefore } from '../saving/text-from-before.ts'
-import { underSaveLock } from './save-lock.ts'
 
 /**
  * A file staged in part is saved by writing only its chosen changes into the working file for the length of the save.

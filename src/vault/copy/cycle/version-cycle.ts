@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { forgetWalk } from '../../never-share/local-walk.ts'
 import { runtime } from '../../projects/runtime.ts'
+import { type CYCLE_LOCKED, underSaveLock } from '../../projects/save-lock.ts'
 import { readPick } from '../saving/pick.ts'
 import { type CYCLE_BUSY, type CycleOptions, heldCycle } from './held-cycle.ts'
 import {
@@ -13,7 +14,6 @@ import {
   type PendingChanges,
   takeChanges,
 } from './quiet-time.ts'
-import { type CYCLE_LOCKED, underSaveLock } from './save-lock.ts'
 
 /** Gathers changed names until the folder is quiet, then saves. */
 export function scheduleCycle(root: string, names: Iterable<string>): void {

@@ -1,5 +1,5 @@
 import { existsSync, statSync } from 'node:fs'
-import { isAbsolute, join, resolve } from 'node:path'
+import { isAbsolute, join, resolve, sep } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
 import { dayOf } from '../../cloud/cloud-words.ts'
 import { fieldsOf, words } from '../../cloud/json-of.ts'
@@ -9,10 +9,10 @@ import { kelmRows } from '../../engine/kelm-rows.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
+import { holdingCopy } from '../../projects/holding-copy.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { vaultSend } from '../../projects/vault-requests.ts'
 import { projectPath } from '../../projects/vault-tree.ts'
-import { holdingCopy } from '../cycle/holding-copy.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { foundNothing } from '../saving/commit-words.ts'
 import {
@@ -51,7 +51,7 @@ export const obliterateFile = oneAtATime(
 async function obliterateFileOnce(folder: string, named: readonly string[]): Promise<Obliterated> {
   const root = resolve(folder)
   if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
-  const paths = [...new Set(named.map(path => projectPath(String(path))).filter(path => path !== ''))]
+  const paths = [...new Set(named.map(path => projectPath(String(path), sep)).filter(path => path !== ''))]
   if (paths.length === 0) return { ok: false, error: 'which file?' }
   if (paths.some(path => isAbsolute(path) || path.split('/').includes('..')))
     return { ok: false, error: "name files from the project's root" }

@@ -1,14 +1,14 @@
 import { existsSync, rmdirSync, rmSync } from 'node:fs'
-import { basename, join, resolve } from 'node:path'
+import { basename, join, resolve, sep } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import { readPosition } from '../../history/position.ts'
 import { saveSignature } from '../../history/save-signature.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
+import { holdingCopy } from '../../projects/holding-copy.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { projectPath } from '../../projects/vault-tree.ts'
-import { holdingCopy } from '../cycle/holding-copy.ts'
 import { fileAt } from '../record/file-at.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
@@ -83,7 +83,9 @@ function pathsOf({ path, fromPath }: DiffRow): string[] {
 
 /** Whether a path is one of those named or lies below one. */
 function namedTest(paths: readonly string[]): (path: string) => boolean {
-  const named = new Set(paths.map(projectPath).filter(path => path !== ''))
+  // A backslash stands between names for some callers, and in a name for others.
+  const forms = paths.flatMap(path => [projectPath(path), projectPath(path, sep)])
+  const named = new Set(forms.filter(path => path !== ''))
   return path => {
     for (let at = path; at !== ''; at = at.slice(0, Math.max(0, at.lastIndexOf('/')))) if (named.has(at)) return true
     return false

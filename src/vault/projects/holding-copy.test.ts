@@ -2,10 +2,10 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { withHeldFileLock } from '../../../base/file-lock.ts'
-import { runtimeOf } from '../../projects/runtime.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { withHeldFileLock } from '../../base/file-lock.ts'
 import { holdingCopy } from './holding-copy.ts'
+import { runtimeOf } from './runtime.ts'
 
 test('a step waits for whoever has the copy, here or in another process', async () => {
   const root = tempFolder('copy')

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../../projects/runtime.ts'
+import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from './runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from './save-lock.ts'
 
 const WAIT_MS = 1_800_000

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path'
-import { LockNotHad, withHeldFileLock } from '../../../base/file-lock.ts'
+import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 
 const WAIT_MS = 600_000
 
