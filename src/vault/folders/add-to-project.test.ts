@@ -48,6 +48,19 @@ test.each([
   expect(await addToProject(plans, source())).toEqual({ ok: false, error })
 })
 
+test('a folder that holds another project stays, as that project would lose its place', async () => {
+  const inner = join(place, 'shelf', 'inner')
+  mkdirSync(inner, { recursive: true })
+  const file = loadProjects()
+  file.projects.push({ path: inner, name: 'Inner', addedAt: 1 })
+  saveProjects(file)
+  expect(await addToProject(plans, join(place, 'shelf'))).toEqual({
+    ok: false,
+    error: 'that folder contains the project "Inner"',
+  })
+  expect(existsSync(inner)).toBe(true)
+})
+
 test('loose files move into the project chosen, and the first that cannot is named', async () => {
   for (const name of ['a.txt', 'b.txt']) writeFileSync(join(place, name), name)
   const paths = ['a.txt', 'missing', 'b.txt', 'a.txt'].map(name => join(place, name))

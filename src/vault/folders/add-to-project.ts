@@ -39,7 +39,9 @@ async function addToProjectRun(project: string, source: string): Promise<Added> 
   const whole = others.find(other => pathKey(from) === pathKey(other.path))
   if (whole) return refuse(`that is the whole project "${whole.name}"; add its files, not the project itself`)
   const owner = others.find(other => isInFolder(from, other.path))
-  return owner ? copyFrom(owner, from, folder) : moveInto(from, folder)
+  if (owner) return copyFrom(owner, from, folder)
+  const held = others.find(other => isInFolder(other.path, from))
+  return held ? refuse(`that folder contains the project "${held.name}"`) : moveInto(from, folder)
 }
 
 async function copyFrom(owner: ProjectRecord, from: string, folder: string): Promise<Added> {
