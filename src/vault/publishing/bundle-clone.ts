@@ -23,7 +23,7 @@ import { runtime } from '../projects/runtime.ts'
 import { type BundleManifest, openBundle, readEntries } from '../rules/bundle-file.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { moveOut } from './move-out.ts'
-import { holdingFolder, inNewFolder, TAKEN } from './new-folder.ts'
+import { holdingFolder, inNewFolder, makeIn, TAKEN } from './new-folder.ts'
 
 const REKEY_MS = 600_000
 const FILES_MS = 1_800_000
@@ -47,7 +47,7 @@ export async function bundleClone(path: string, { name: given, into, intent }: C
   const made = await holdingFolder(folder, async () => {
     if (existsSync(folder) && readdirSync(folder).length > 0) return notEmpty
     if (projectOf(projectsNow(), folder)) return refused('that folder is already a project here')
-    return make(folder)
+    return makeIn(folder, make)
   }).catch(failed)
   return made === TAKEN ? notEmpty : made
 }

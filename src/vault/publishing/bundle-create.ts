@@ -19,6 +19,7 @@ import {
 } from '../rules/bundle-file.ts'
 import { type CopyMade, copyForBundle } from './bundle-copy.ts'
 import { deleteFolder } from './delete-folder.ts'
+import { holdingFolder, TAKEN } from './new-folder.ts'
 import { insideProjectRefusal } from './outside-project.ts'
 import { projectExport } from './project-export.ts'
 
@@ -56,7 +57,9 @@ export async function bundleCreate(root: string, options: BundleOptions): Promis
     if ((await vaultJwt(repository)) === null) {
       return refused('sign in first: a bundle reads the project from the vault')
     }
-    return await makeBundle(record, repository, out, options)
+    // Two that work in one folder would take each other's files.
+    const made = await holdingFolder(`${out}.work`, () => makeBundle(record, repository, out, options))
+    return made === TAKEN ? refused(`${out} is being made already`) : made
   } catch (error) {
     return refused((error as Error).message)
   }

@@ -65,7 +65,9 @@ const saved = async (copy: string) => (await getHistory(copy)).map(({ message, b
 
 test('a project comes out of a bundle in parts with all it had, and can be published anew', async () => {
   writeFileSync(out, 'an older bundle that was one file')
-  const made = await bundleCreate(project, { out, split: 100_000 })
+  const make = () => bundleCreate(project, { out, split: 100_000 })
+  const [made, twice] = await Promise.all([make(), make()])
+  expect(twice).toEqual({ ok: false, error: `${out} is being made already` })
   const branches = [
     { name: 'main', head: 4, saves: 5 },
     { name: 'idea', head: 5, saves: 6 },

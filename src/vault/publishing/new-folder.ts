@@ -42,21 +42,20 @@ export async function inNewFolder<Answer>(
 ): Promise<Answer | { ok: false; error: string }> {
   try {
     mkdirSync(parent, { recursive: true })
-    heldFolders()
+    const wanted = join(parent, safeSegment(name))
+    let folder = wanted
+    for (let at = Date.now(); ; at++) {
+      const done = await holdingFolder(folder, async () => (isFree(folder) ? makeIn(folder, work) : TAKEN))
+      if (done !== TAKEN) return done
+      folder = `${wanted}-${at.toString(36)}`
+    }
   } catch (error) {
     return { ok: false, error: `no copy can be made in ${parent}: ${(error as Error).message}` }
-  }
-  const wanted = join(parent, safeSegment(name))
-  let folder = wanted
-  for (let at = Date.now(); ; at++) {
-    const done = await holdingFolder(folder, async () => (isFree(folder) ? makeIn(folder, work) : TAKEN))
-    if (done !== TAKEN) return done
-    folder = `${wanted}-${at.toString(36)}`
   }
 }
 
 /** A process that is stopped meanwhile takes its half-made copy along: the next one is to get the folder's name. */
-async function makeIn<Answer>(folder: string, work: (folder: string) => Promise<Answer>): Promise<Answer> {
+export async function makeIn<Answer>(folder: string, work: (folder: string) => Promise<Answer>): Promise<Answer> {
   const drop = () => {
     if (!projectOf(projectsNow(), folder)) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
