@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { replaceFile } from '../../base/replace-file.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { fieldsOf } from './json-of.ts'
 
@@ -34,7 +35,7 @@ export function downloadLimitSet(
   }
   const path = engineSettingsPath()
   mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(path, JSON.stringify({ ...readEngineSettings(), downloadLimit: limit }, null, 2))
+  replaceFile(path, JSON.stringify({ ...readEngineSettings(), downloadLimit: limit }, null, 2))
   return { ok: true, limit }
 }
 
