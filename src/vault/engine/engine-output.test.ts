@@ -71,7 +71,7 @@ test('changed, added, deleted and moved files are told apart', () => {
     diff({ path: ' e\nf.txt', action: 'modify', patch: '---  e\nf.txt@12\n+++  e\nf.txt' }),
     '{"tagName":"fileDiff", cut short',
   ].join('\n')
-  expect(unsavedOf(out)).toEqual([
+  expect(unsavedOf(out, '\\')).toEqual([
     { rel: 'a/new.txt', change: 'A' },
     { rel: 'gone.txt', change: 'D' },
     { rel: 'b.txt', change: 'M', from: 'old/b.txt' },

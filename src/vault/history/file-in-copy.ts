@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { basename, isAbsolute, join, relative, resolve } from 'node:path'
+import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { viewRulesOf } from './view-rules-file.ts'
 
 export const NOT_IN_PROJECT = 'that file is not in this project'
@@ -9,12 +9,10 @@ export type FileInCopy = { root: string; rel: string }
 
 /** The copy and the file's path inside it, or null for a file that is not the copy's. */
 export function rootFor(copy: string, file: string, mustExist = true): FileInCopy | null {
-  const name = String(file ?? '')
-    .replaceAll('\\', '/')
-    .trim()
+  const name = slashed(copy, String(file ?? '').trim())
   if (name === '') return null
   if (isAbsolute(name)) {
-    const rel = relative(resolve(copy), name).replaceAll('\\', '/')
+    const rel = relative(resolve(copy), name).replaceAll(sep, '/')
     return isPlainPath(rel) && !isAbsolute(rel) ? { root: copy, rel } : null
   }
   if (!isPlainPath(name)) return null
@@ -28,8 +26,14 @@ export function rootFor(copy: string, file: string, mustExist = true): FileInCop
 
 /** The same in another project folder, whose files need not exist. */
 export function fileInFolder(folder: string, file: string): FileInCopy | null {
-  const rel = String(file ?? '').replaceAll('\\', '/')
+  const rel = slashed(folder, String(file ?? ''))
   return isPlainPath(rel) && !isAbsolute(rel) ? { root: folder, rel } : null
+}
+
+/** A name as somebody gave it, with "/" between its parts. So counts a backslash, but for a file here that has one. */
+export function slashed(folder: string, name: string): string {
+  const isOwn = sep !== '\\' && name.includes('\\') && existsSync(resolve(folder, name))
+  return isOwn ? name : name.replaceAll('\\', '/')
 }
 
 function isPlainPath(path: string): boolean {

@@ -1,3 +1,4 @@
+import { sep } from 'node:path'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { jsonLine } from '../engine/kelm-rows.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
@@ -88,7 +89,7 @@ function rowIn(line: string): DiffRow | undefined {
   const isKept = typeof action === 'string' && action.toLowerCase() === 'keep'
   const sameFile = data.oldAddress === data.newAddress && data.oldIsFile === data.newIsFile
   if (isKept && !moved && sameFile) return undefined
-  const row: DiffRow = { change: changeLetter(action, fromPath), path: path.replaceAll('\\', '/') }
-  if (moved) row.fromPath = fromPath.replaceAll('\\', '/')
+  const row: DiffRow = { change: changeLetter(action, fromPath), path: path.replaceAll(sep, '/') }
+  if (moved) row.fromPath = fromPath.replaceAll(sep, '/')
   return row
 }

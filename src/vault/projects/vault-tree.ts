@@ -38,7 +38,7 @@ function nodeIn(value: unknown): TreeNode[] {
   return typeof path === 'string' ? [{ path: projectPath(path), size: Number(size) || 0, kind }] : []
 }
 
-/** A path as the project names it: with "/" between its parts and none around them. */
-export function projectPath(path: string): string {
-  return path.replaceAll('\\', '/').replace(/^(?:\.?\/+)+|\/+$/g, '')
+/** A path as the project names it: with "/" between its parts, in place of the separator given, and none around them. */
+export function projectPath(path: string, separator = '\\'): string {
+  return path.replaceAll(separator, '/').replace(/^(?:\.?\/+)+|\/+$/g, '')
 }

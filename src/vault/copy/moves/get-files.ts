@@ -54,7 +54,7 @@ export type FilesGot =
 /** Writes files and folders of a save into a folder outside the project, which stays as it is. */
 export async function getFiles(folder: string, options: GetFilesOptions): Promise<FilesGot> {
   const root = resolve(folder)
-  const names = [...new Set(options.only.map(projectPath).filter(path => path !== '' && path !== '.'))]
+  const names = [...new Set(options.only.map(path => projectPath(path)).filter(path => path !== '' && path !== '.'))]
   const given = options.to?.trim() ? resolve(options.to) : undefined
   const base = given ?? join(homedir(), 'Downloads', 'Velloran', basename(root))
   const refusal = refusalOf(root, names, base)

@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve } from 'node:path'
+import { slashed } from '../../history/file-in-copy.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
 import { QUARN_DIR } from '../../rules/never-share-rules.ts'
@@ -34,7 +35,7 @@ export async function pushToFiles(folder: string, names: readonly string[]): Pro
 }
 
 function plainName(root: string, given: string): string {
-  const parts = (isAbsolute(given) ? relative(root, given) : given).split(/[/\\]/)
+  const parts = slashed(root, isAbsolute(given) ? relative(root, given) : given).split('/')
   return parts.filter(part => part !== '' && part !== '.').join('/')
 }
 

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { sep } from 'node:path'
 import { lastLine } from '../../../base/last-line.ts'
 import { commitIdentity } from '../../../install/author.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -87,7 +88,7 @@ export function stageTargets(root: string, list: TargetList): Promise<KelmResult
 }
 
 function namedPath(path: string): string {
-  return path.replaceAll('\\', '/').replace(/^\.\//, '').replace(/\/+$/, '')
+  return path.replaceAll(sep, '/').replace(/^\.\//, '').replace(/\/+$/, '')
 }
 
 function stagedOthersWords(others: readonly string[]): string {

@@ -51,8 +51,9 @@ function selectedBy(
   const key = nameKey(name)
   if (name === '*' || key === '') return files
   // A file's own path selects it, also one such as "pages/[id].tsx" that reads as a glob.
-  const exact = byKey.get(nameKey(given)) ?? byKey.get(key)
-  if (exact) return exact
+  const alike = byKey.get(nameKey(given)) ?? byKey.get(key)
+  const exact = alike?.filter(file => file.rel === name)
+  if (alike) return exact?.length ? exact : alike
   const glob = /[*?[]/.test(name) ? globRegex(key) : undefined
   const matching = glob ? files.filter(file => glob.test(file.key)) : []
   return matching.length > 0 ? matching : files.filter(file => file.key.startsWith(`${key}/`))
