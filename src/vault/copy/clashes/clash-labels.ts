@@ -1,10 +1,8 @@
-import { join, resolve } from 'node:path'
-import { kelm } from '../../engine/kelm.ts'
-import { kelmRows } from '../../engine/kelm-rows.ts'
+import { resolve } from 'node:path'
 import { saveAt } from '../../history/save-at.ts'
-import { isPublished } from '../../projects/projects-file.ts'
 import { makerOf } from '../record/save-maker.ts'
 import type { KeptVersion, OtherVersion } from '../record/superposition-record.ts'
+import { lastChangeOf } from './last-change.ts'
 
 const MOST_MEMOS = 5000
 
@@ -48,12 +46,9 @@ async function changedBy(root: string, path: string, save: string, fallback: str
   const key = [resolve(root), path, save].join('|')
   const known = changedByMemo.get(key)
   if (known !== undefined) return known
-  const args = ['--json', 'file', 'history', join(resolve(root), path), '1', '--revision', save]
-  let run = await kelm(root, args, { offline: true, timeoutMs: 30_000 })
-  if (!run.ok && isPublished(root)) run = await kelm(root, args, { timeoutMs: 30_000 })
-  const changedAt = kelmRows(run.out, 'fileHistory').find(row => typeof row.revision === 'string')?.revision
+  const changedAt = await lastChangeOf(root, path, save)
   if (changedAt === undefined) return fallback
-  const { by } = await makerOf(root, String(changedAt))
+  const { by } = await makerOf(root, changedAt)
   if (changedByMemo.size >= MOST_MEMOS) changedByMemo.delete(changedByMemo.keys().next().value!)
   changedByMemo.set(key, by)
   return by

@@ -6,7 +6,7 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
 import { withHeldFileLock } from '../../../base/file-lock.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
-import { readSuperposed } from '../record/superposition-record.ts'
+import { readSuperposed, writeSuperposed } from '../record/superposition-record.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { settleSuperposition } from './settle.ts'
 import { resolveThree } from './three-way-view.ts'
@@ -60,14 +60,18 @@ test('"both" leaves two files, and a copy saved elsewhere or a side that is not 
 
 test('a choice that drops later saves has to be said twice', async () => {
   const copy = clashingCopy(ann, 'drops')
+  // The save that his side stood on need not be one that changed this file.
+  const record = readSuperposed(copy.root)
+  record.paths['a.txt']!.kept.save = copy.save('something else', { 'b.txt': 'b\n' })
+  writeSuperposed(copy.root, record)
   copy.save('his again', { 'a.txt': 'his, later\n' })
   const refused = await settleSuperposition(copy.root, ['a.txt'], 'other')
   expect(refused).toMatchObject({
     ok: false,
     code: 'drops_later_saves',
-    drops: [{ path: 'a.txt', by: 'ann', saves: [{ number: 5, message: 'his again' }] }],
+    drops: [{ path: 'a.txt', by: 'ann', saves: [{ number: 6, message: 'his again' }] }],
     error: expect.stringMatching(
-      /^keeping ann's version of a.txt drops what a later save changed in it: #5 "his again" by Ann\. /,
+      /^keeping ann's version of a.txt drops what a later save changed in it: #6 "his again" by Ann\. /,
     ),
   })
   expect(texts(copy, 'a.txt', ASIDE)).toEqual(['his, later\n', 'hers\n'])

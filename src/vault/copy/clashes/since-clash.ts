@@ -5,6 +5,7 @@ import { sameBytes } from '../record/file-sha256.ts'
 import { makerOf } from '../record/save-maker.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import type { PathSince } from '../record/superposition-record.ts'
+import { lastChangeOf } from './last-change.ts'
 
 const GONE_LOOK = 20
 const LATER_LOOK = 200
@@ -34,7 +35,9 @@ export async function goneSince(root: string, path: string, keptSave: string): P
 export async function laterSavesOf(root: string, path: string, clashSave: string): Promise<LaterSave[] | null> {
   if (!(await changedSince(root, path, clashSave))) return null
   const entries = await newestEntries(root, path, LATER_LOOK)
-  const clash = entries.findIndex(entry => sameSave(entry.signature, clashSave))
+  // The clash's save need not have changed this file.
+  const before = (await lastChangeOf(root, path, clashSave)) ?? clashSave
+  const clash = entries.findIndex(entry => sameSave(entry.signature, before))
   return entries
     .slice(0, Math.max(clash, 0))
     .map(({ version, signature, message }) => ({ number: version, signature, message, by: '' }))
