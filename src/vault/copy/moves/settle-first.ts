@@ -6,7 +6,7 @@ import { machineId } from '../../../install/machine-id.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
-import { projectStatusQuiet } from '../../history/project-status.ts'
+import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { parseHistoryJson } from '../../history/save-row.ts'
 import { vaultBranch } from '../../history/vault-branch.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
@@ -144,13 +144,18 @@ async function changedHere(root: string, { shared, here }: Line): Promise<Set<st
     if (!diff.ok) throw new Error(diff.error || 'could not read what this copy changed')
     for (const { path, fromPath } of diff.files) for (const one of [path, fromPath]) if (one) changed.add(one)
   }
-  for (const { rel } of await unsavedChanges(root)) changed.add(rel)
+  for (const path of (await unsavedChanges(root)).flatMap(pathsOf)) changed.add(path)
   return changed
 }
 
-async function unsavedChanges(root: string) {
+async function unsavedChanges(root: string): Promise<ChangedFile[]> {
   const status = await projectStatusQuiet(root)
-  return status.ok ? status.files : []
+  if (!status.ok) throw new Error(status.error || 'could not read what changed')
+  return status.files
+}
+
+function pathsOf({ rel, from }: ChangedFile): string[] {
+  return from ? [rel, from] : [rel]
 }
 
 async function stillSettled({ repository, newest }: Line, earlier: SettleFirstRecord): Promise<string[]> {
@@ -242,8 +247,8 @@ async function saveSettled(
   earlier: SettleFirstRecord | null,
 ): Promise<void> {
   const saved = await holdingCopy(root, async () => {
-    const unsaved = new Set((await unsavedChanges(root)).map(({ rel }) => rel))
-    const changed = settled.filter(path => unsaved.has(path))
+    const unsaved = await unsavedChanges(root)
+    const changed = unsaved.filter(file => pathsOf(file).some(path => settled.includes(path))).flatMap(pathsOf)
     const what = settled.length === 1 ? settled[0] : `${settled.length} files`
     const save = await commitVersion(root, `settled ${what} before pushing`, {
       offline: true,
