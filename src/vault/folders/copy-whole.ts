@@ -1,11 +1,13 @@
-import { lstatSync } from 'node:fs'
+import { lstatSync, rmSync } from 'node:fs'
 import { cp, rm } from 'node:fs/promises'
 
 const COPYING = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true }
 
-/** Copies a file or folder; nothing of a copy that failed stays. */
+/** Copies a file or folder; nothing stays of a copy that failed, or that the process was stopped in. */
 export async function copyWhole(from: string, target: string): Promise<void> {
   const startedAt = Date.now()
+  const drop = () => rmSync(target, { recursive: true, force: true, maxRetries: 5 })
+  process.once('exit', drop)
   try {
     await cp(from, target, COPYING)
     // The original is often deleted next: what was written there while its copy was made comes along.
@@ -13,6 +15,8 @@ export async function copyWhole(from: string, target: string): Promise<void> {
   } catch (error) {
     await rm(target, { recursive: true, force: true }).catch(() => {})
     throw error
+  } finally {
+    process.off('exit', drop)
   }
 }
 

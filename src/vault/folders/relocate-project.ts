@@ -39,18 +39,11 @@ export async function relocateProject(path: string, target: string): Promise<Rel
   forgetProjectCaches(record.path)
   // Whatever waits for the project goes on waiting while its folder moves.
   runtime.set(record.path, { status: 'ready', busy: true })
-  const moved = await underSaveLock(from, () => moveFolder(from, to), SLOT_WAIT_MS)
+  const moved = await underSaveLock(from, () => moveFolder(record.path, to), SLOT_WAIT_MS).catch(notCopied)
   runtime.delete(record.path)
-  if (moved === CYCLE_LOCKED || !moved.ok) {
-    resume(record, record.path)
-    return moved === CYCLE_LOCKED ? refuse(SAVING) : moved
-  }
-  // The lock went along with the folder.
-  await rm(join(to, DOT, 'velloran-save.lock'), { force: true })
-  const saved = movedInRegistry(record.path, to)
-  if (!saved.ok) return refuse(`${saved.error}. The project's folder is at ${to} now`)
-  resume(record, to)
-  return moved
+  const stays = moved === CYCLE_LOCKED || !moved.ok
+  resume(record, stays ? record.path : to)
+  return moved === CYCLE_LOCKED ? refuse(SAVING) : moved
 }
 
 function placeRefusal(file: ProjectsFile, record: ProjectRecord, to: string): Refused | undefined {
@@ -91,14 +84,39 @@ function occupied(blockers: string[]): Refused {
   }
 }
 
-async function moveFolder(from: string, to: string): Promise<Relocated> {
+async function moveFolder(path: string, to: string): Promise<Relocated> {
+  const from = resolve(path)
   const existed = existsSync(to)
   const refusal = existed ? await clearTarget(to) : undefined
   if (refusal) return refusal
-  try {
-    await rename(from, to)
-    return { ok: true, path: to }
-  } catch {}
+  const leaveTarget = async (why: Refused) => {
+    if (existed) await mkdir(to).catch(() => {})
+    return why
+  }
+  const renamed = await succeeds(rename(from, to))
+  const notThere = renamed ? undefined : await copyTo(from, to)
+  if (notThere) return leaveTarget(notThere)
+  // The lock came along with the folder.
+  await rm(join(to, DOT, 'velloran-save.lock'), { force: true })
+  // Before the old folder goes: a process that is killed meanwhile must not leave the project in the rest of it.
+  const saved = movedInRegistry(path, to)
+  if (!saved.ok) {
+    const undone = await succeeds(renamed ? rename(to, from) : rm(to, { recursive: true }))
+    return undone ? leaveTarget(saved) : refuse(`${saved.error}. The project's folder is at ${to} now`)
+  }
+  const gone = renamed || (await succeeds(rm(from, { recursive: true, maxRetries: 3 })))
+  return { ok: true, path: to, ...(!gone && { leftover: from }) }
+}
+
+function succeeds(work: Promise<void>): Promise<boolean> {
+  return work.then(
+    () => true,
+    () => false,
+  )
+}
+
+/** Copies the project where its folder cannot be renamed to, as on another drive; answers why it could not. */
+async function copyTo(from: string, to: string): Promise<Refused | undefined> {
   try {
     // Fails when somebody made the folder meanwhile: the copy must not write over what is theirs.
     await mkdir(to)
@@ -107,15 +125,9 @@ async function moveFolder(from: string, to: string): Promise<Relocated> {
   }
   try {
     await copyWhole(from, to)
+    return undefined
   } catch (error) {
-    if (existed) await mkdir(to, { recursive: true }).catch(() => {})
     return notCopied(error)
-  }
-  try {
-    await rm(from, { recursive: true, maxRetries: 3 })
-    return { ok: true, path: to }
-  } catch {
-    return { ok: true, path: to, leftover: from }
   }
 }
 

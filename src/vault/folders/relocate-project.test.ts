@@ -1,0 +1,37 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { loadProjects, resetForTests } from '../projects/projects-file.ts'
+import { resetForTests as stopWatching } from '../watching/folder-watch.ts'
+import { registerProject } from './register.ts'
+import { relocateProject } from './relocate-project.ts'
+
+vi.mock('node:fs/promises', async original => {
+  const real = await original<typeof import('node:fs/promises')>()
+  return { ...real, rename: vi.fn(real.rename), rm: vi.fn(real.rm) }
+})
+
+afterEach(stopWatching)
+
+test('a project that moves to another drive is listed there before its old folder goes', async () => {
+  vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
+  resetForTests()
+  const from = join(tempFolder(), 'plans')
+  const to = join(tempFolder(), 'plans')
+  mkdirSync(from)
+  writeFileSync(join(from, 'a.txt'), 'one')
+  registerProject(from, 'Plans')
+
+  vi.mocked(rename).mockRejectedValueOnce(new Error('EXDEV'))
+  const listed: string[] = []
+  const remove = vi.mocked(rm).getMockImplementation()!
+  vi.mocked(rm).mockImplementation(async (path, options) => {
+    if (path === from) listed.push(...loadProjects().projects.map(record => record.path))
+    await remove(path, options)
+  })
+  expect(await relocateProject(from, to)).toEqual({ ok: true, path: to })
+  expect(listed).toEqual([to])
+  expect([existsSync(from), readFileSync(join(to, 'a.txt'), 'utf8')]).toEqual([false, 'one'])
+})
