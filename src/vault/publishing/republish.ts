@@ -9,6 +9,7 @@ import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { liftSwaps } from '../copy/record/lift-swaps.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { scrubKelm } from '../engine/scrub.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
 import { hasOwnFiles, rootReachable } from '../folders/root-clash.ts'
 import { forgetAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
@@ -126,6 +127,7 @@ function forgetCloudCopy(folder: string, previousId: string | null): ProjectsSav
 async function startAnew(folder: string, intent: PublishIntent, before: Before): Promise<Republished> {
   const address = `${keptOrigins().vault}/${slugFor(folder)}`
   const made = await kelm(folder, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
-  if (!made.ok && !/already exists/i.test(made.out)) return { ok: false, error: made.out.slice(0, 200), ...before }
+  if (!made.ok && !/already exists/i.test(made.out))
+    return { ok: false, error: scrubKelm(made.out).slice(0, 200), ...before }
   return { ...(await publishToHosted(folder, intent)), ...before }
 }
