@@ -49,6 +49,8 @@ export async function readDiffCache(file: string, slice: DiffSlice): Promise<Dif
   } finally {
     input.destroy()
   }
+  // A power cut may leave an empty file, and saves without a difference are quickly compared again.
+  if (total === 0) return null
   if (files.length === total) remember(file, files)
   return { files, total }
 }

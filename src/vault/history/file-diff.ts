@@ -18,7 +18,10 @@ export async function fileDiffQuiet(
   context?: number,
 ): Promise<FileDiff> {
   if ([source, target].some(id => id && !isSaveIdText(id))) return { ok: false, error: BAD_SAVE_ID }
-  const place = runFolder?.trim() ? fileInFolder(runFolder, file) : rootFor(copy, file)
+  // Between saves also a file is compared that is no longer on disk.
+  const place = runFolder?.trim()
+    ? fileInFolder(runFolder, file)
+    : (rootFor(copy, file) ?? (source && target ? rootFor(copy, file, false) : null))
   if (!place) return { ok: false, error: NOT_IN_PROJECT }
   const args = ['diff', pathArg(place.rel)]
   if (source) args.push('--source', source)

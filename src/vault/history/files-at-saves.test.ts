@@ -48,6 +48,10 @@ test('two saves are compared once and read from the cache afterwards, in pages',
     files: [{ change: 'A', path: 'kept.txt' }],
     total: 3,
   })
+  // What a power cut leaves of a file written just before.
+  writeFileSync(file, '')
+  forgetDiffs()
+  expect(await versionDiff(copy.root, first, second)).toEqual(diff)
   expect(await versionDiff(copy.root, first.toUpperCase(), second)).toEqual({ ok: false, error: 'bad version id' })
   expect(await versionDiff(copy.root, first, 'f'.repeat(64))).toMatchObject({
     ok: false,
@@ -90,6 +94,8 @@ test('any file at any save, once from the engine and then from the cache', async
   expect(again).toEqual(old)
   expect(await fileAtRevision(copy.root, 'a.txt', third)).toEqual({ ok: false, error: 'not in that version' })
   expect(await fileAtRevision(copy.root, '../../x', first, copy.root)).toMatchObject({ ok: false })
+  expect(await fileAtRevision(copy.root, 'docs/plan.txt', first)).toMatchObject({ ok: true })
+  expect(await fileAtRevision(copy.root, 'docs', first)).toMatchObject({ ok: false })
   expect(await fileSizeAt(copy.root, '-odd.txt', first)).toEqual({ ok: true, size: 3 })
 })
 
@@ -106,6 +112,8 @@ test('what a save added and touched', async () => {
 test('a file is compared between saves and with the disk', async () => {
   const between = await fileDiff(copy.root, 'plan.txt', second, third)
   expect(between.ok).toBe(true)
+  const gone = await fileDiff(copy.root, 'a.txt', first, second)
+  expect(gone.ok && gone.diff).toContain('-two')
   copy.write({ '-odd.txt': 'oddest' })
   const diff = await fileDiff(copy.root, '-odd.txt')
   expect(diff.ok && diff.diff).toContain('+oddest')

@@ -24,7 +24,9 @@ export async function fileAtRevisionQuiet(
   if (!place) return { ok: false, error: NOT_IN_PROJECT }
   const folder = shadowFolder(place.root, save)
   const path = join(folder, place.rel)
-  const isNew = !existsSync(path)
+  const kept = statSync(path, { throwIfNoEntry: false })
+  // An empty one may be what a power cut left.
+  const isNew = !kept?.isFile() || kept.size === 0
   if (isNew) {
     const failure = await writeShadow(place.root, place.rel, save, path, basename(folder))
     if (failure !== undefined) return { ok: false, error: failure }
