@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
+import { floorRefusal, refusedByFloor, resetForTests } from '../cloud/client-floor.ts'
 import { kelmRows } from './kelm-rows.ts'
 import { lineTail } from './line-tail.ts'
 import { detailSaid, OLDER_COPY_STEP, OLDER_COPY_WORDS, OLDER_FORMAT_WORDS, olderFormatIn } from './older-saves.ts'
 import { realOutput } from './real-output.ts'
-import { scrubKelm } from './scrub.ts'
+import { cutKelm, scrubKelm } from './scrub.ts'
 import { unsavedOf } from './unsaved.ts'
 
 test('rows of one kind are read out of mixed output', () => {
@@ -39,6 +40,14 @@ test.each([
   ],
 ])('%j reads as %j', (text, said) => {
   expect(scrubKelm(text)).toBe(said)
+})
+
+test('a long error is cut, but for what a client that is too old is to do', async () => {
+  expect(cutKelm('[Error] not enough room on the disk', -4)).toBe('disk')
+  await refusedByFloor(new Response('{"minimum":"9.0.0"}', { status: 426 }))
+  const told = (await floorRefusal())?.error ?? ''
+  expect([cutKelm(told, -4), cutKelm(told, 0, 4)]).toEqual([told, told])
+  resetForTests()
 })
 
 test.each([

@@ -1,10 +1,18 @@
 import { heldOpenWords, STACK_LINE } from '../../base/held-open.ts'
+import { updateRequired } from '../cloud/client-floor.ts'
 import { detailSaid, ERROR_MARK, OLDER_FORMAT_WORDS } from './older-saves.ts'
 
 /** The engine's error text as one line for a person. */
 export function scrubKelm(text: string): string {
   if (detailSaid(text) !== text) return OLDER_FORMAT_WORDS
   return heldOpenWords(text) ?? plainLines(text).join(' ').replace(/\s+/g, ' ')
+}
+
+/** A stretch of that line, cut as `slice` cuts; that this client is too old to go online is told whole. */
+export function cutKelm(text: string, start: number, end?: number): string {
+  const tooOld = updateRequired()
+  if (tooOld && text.includes(tooOld.message)) return `${tooOld.message} ${tooOld.how}`
+  return scrubKelm(text).slice(start, end).trim()
 }
 
 function plainLines(text: string): string[] {

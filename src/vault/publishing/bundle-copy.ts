@@ -7,7 +7,7 @@ import { jsonOf } from '../cloud/json-of.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { scrubKelm } from '../engine/scrub.ts'
+import { cutKelm } from '../engine/scrub.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { branchNameRefusal } from '../history/branch-name.ts'
 import type { BundleBranch } from '../rules/bundle-file.ts'
@@ -147,5 +147,5 @@ function fetchedSaves(file: string): FetchedSaves {
 }
 
 function refused(what: string, out: string): Refused {
-  return { ok: false, error: `${what}: ${scrubKelm(out).slice(0, SHOWN)}` }
+  return { ok: false, error: `${what}: ${cutKelm(out, 0, SHOWN)}` }
 }

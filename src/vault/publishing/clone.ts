@@ -10,7 +10,7 @@ import { freeBytesFor } from '../engine/free-space.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { scrubKelm } from '../engine/scrub.ts'
+import { cutKelm } from '../engine/scrub.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { dirBytes } from '../history/dir-bytes.ts'
 import { projectLinks } from '../projects/links.ts'
@@ -268,15 +268,16 @@ async function withoutFiles(
 /** What a failed clone has fetched waits for the next try, when it is known whose it is. */
 async function cutShort(job: Job, args: string[], run: KelmResult): Promise<Failed> {
   const { destination, parent, repository, options } = job
-  const said = scrubKelm(run.out)
   const [silent, again] = options.address
     ? ['could not reach the sender', 'the same link added']
     : ['could not reach the vault', 'the same project cloned']
   if (!repository || run.ok || !hasDot(destination)) {
     await clear(destination)
-    return { ok: false, error: said.slice(0, 200) || silent }
+    return { ok: false, error: cutKelm(run.out, 0, 200) || silent }
   }
-  const reason = DISK_FULL.test(run.out) ? 'the disk filled before the clone finished' : said.slice(0, 160) || silent
+  const reason = DISK_FULL.test(run.out)
+    ? 'the disk filled before the clone finished'
+    : cutKelm(run.out, 0, 160) || silent
   const aside = keepPart(job, args)
   if (!aside) {
     await clear(destination)

@@ -11,7 +11,7 @@ import type { DownloadRefused } from '../downloads/download-refused.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { scrubKelm } from '../engine/scrub.ts'
+import { cutKelm } from '../engine/scrub.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { saveSignature } from '../history/save-signature.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
@@ -169,7 +169,7 @@ async function cloneByName(
   })
   if (cloned.ok && hasDot(destination)) return null
   await deleteFolder(destination)
-  return refused(scrubKelm(cloned.out).slice(0, 240) || 'could not reach the vault')
+  return refused(cutKelm(cloned.out, 0, 240) || 'could not reach the vault')
 }
 
 async function welcome(

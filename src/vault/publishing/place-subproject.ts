@@ -3,8 +3,8 @@ import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { kelm } from '../engine/kelm.ts'
 import { DOT } from '../engine/vault-paths.ts'
+import { holdingCopy } from '../projects/holding-copy.ts'
 import { addProjectLink } from '../projects/links.ts'
-import { runtimeOf, waitForCycleSlot } from '../projects/runtime.ts'
 
 const STAGE_MS = 120_000
 
@@ -14,17 +14,21 @@ type Taken = { folder: string; files: readonly string[] }
 /** `where` tells what became of the folder that was there. */
 export type Placed = { ok: true } | { ok: false; error: string; where: string }
 
+const BACK = "this project's folder is back where it was"
+
 /** Puts a link to a subproject where the folder lies whose files it took along. The project is held meanwhile. */
 export async function placeSubproject(project: string, at: string, id: string, taken: Taken): Promise<Placed> {
-  const back = "this project's folder is back where it was"
-  if (!(await waitForCycleSlot(project))) {
-    return { ok: false, error: 'still working on this project, try again in a moment', where: back }
-  }
-  const entry = runtimeOf(project)
-  entry.busy = true
+  const placed = await holdingCopy(project, () => placeHeld(project, at, id, taken))
+  return placed ?? { ok: false, error: 'still working on this project, try again in a moment', where: BACK }
+}
+
+async function placeHeld(project: string, at: string, id: string, taken: Taken): Promise<Placed> {
   const place = join(project, at)
   const aside = join(project, DOT, 'velloran-subproject-aside', String(Date.now()), basename(at))
   const existed = existsSync(place)
+  // Also when the process is stopped meanwhile: nobody would look for the folder there.
+  const isBack = () => !existsSync(aside) || movedBack(aside, place)
+  //process.once('exit', isBack)
   let staged = false
   try {
     if (existed) {
@@ -41,12 +45,11 @@ export async function placeSubproject(project: string, at: string, id: string, t
     if (existed) await returnOthers(aside, place, taken).catch(() => {})
     return { ok: true }
   } catch (error) {
-    const isBack = !existed || !existsSync(aside) || movedBack(aside, place)
-    if (isBack && staged) await kelm(project, ['stage', at, '--scan'], { offline: true, timeoutMs: STAGE_MS })
-    const where = isBack ? back : `this project's folder is kept at ${aside}`
+    const where = isBack() ? BACK : `this project's folder is kept at ${aside}`
+    if (where === BACK && staged) await kelm(project, ['stage', at, '--scan'], { offline: true, timeoutMs: STAGE_MS })
     return { ok: false, error: (error as Error).message, where }
   } finally {
-    entry.busy = false
+    process.off('exit', isBack)
   }
 }
 

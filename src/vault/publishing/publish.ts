@@ -15,7 +15,7 @@ import { type PublishProgress, tellPublish } from '../engine/buses.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { scrubKelm } from '../engine/scrub.ts'
+import { cutKelm } from '../engine/scrub.ts'
 import { vaultBaseFor, vaultDir } from '../engine/vault-paths.ts'
 import { renameProject } from '../folders/rename-project.ts'
 import { rootReachable } from '../folders/root-clash.ts'
@@ -157,7 +157,7 @@ function createRefusal(out: string): string {
     return "sign in to publish: this creates the project's repository in the cloud"
   }
   const lines = out.trim().split('\n')
-  return scrubKelm(lines.find(line => line.includes('[Error]')) ?? lines[0] ?? '').slice(0, 600)
+  return cutKelm(lines.find(line => line.includes('[Error]')) ?? lines[0] ?? '', 0, 600)
 }
 
 /** Why a push failed; at the wall when the account may not send more. */
@@ -175,7 +175,7 @@ async function push(folder: string, args: string[], first: boolean): Promise<Not
   })
   if (sent.ok) return null
   const wall = await pushFailedAtWall(sent.out, folder)
-  return { words: wall ?? scrubKelm(sent.out).slice(-200), atWall: wall !== null }
+  return { words: wall ?? cutKelm(sent.out, -200), atWall: wall !== null }
 }
 
 function pushedSoFar(line: string): Partial<PublishProgress> | undefined {

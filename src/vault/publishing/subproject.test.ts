@@ -4,7 +4,9 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { folderWith, member, writeAt } from '../../../test/support/member.ts'
+import { compileModule, runModule } from '../../../test/support/module-process.ts'
 import { become } from '../../../test/support/person.ts'
+import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { projectStatus } from '../history/project-status.ts'
@@ -77,6 +79,23 @@ test('when the link cannot be made the folder is back as it was', async () => {
   })
   expect(read('sound/d.txt')).toBe('four\n')
   expect(await projectStatus(project)).toMatchObject({ ok: true, files: [] })
+})
+
+test('a folder whose link is being made when the process ends is back where it was', async () => {
+  const folder = folderWith('stopped', { 'sound/d.txt': 'four\n', '.quarn/id': '' })
+  const program = compileModule(`
+    import { existsSync } from 'node:fs'
+    import { placeSubproject } from './src/vault/publishing/place-subproject.ts'
+    const folder = process.argv[2]
+    void placeSubproject(folder, 'sound', 'f'.repeat(32), { folder, files: ['d.txt'] })
+    setInterval(() => {
+      if (existsSync(folder + '/sound')) return
+      console.log('away')
+      process.exit()
+    })`)
+  const env = { VELLORAN_KELM_DIR: scriptedKelm('await sleep(5000)'), VELLORAN_KELM_PIPE: '0' }
+  expect(await runModule(program, [folder], env)).toBe('away\n')
+  expect(readFileSync(join(folder, 'sound/d.txt'), 'utf8')).toBe('four\n')
 })
 
 test('what was written since the subproject took its files is still there', async () => {

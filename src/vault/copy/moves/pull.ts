@@ -2,7 +2,7 @@ import { basename, resolve } from 'node:path'
 import { heldOpenWords } from '../../../base/held-open.ts'
 import { REMOTE_GONE, REMOTE_GONE_WORDS, remoteGoneWords, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
 import { downloadVerdict } from '../../downloads/download-check.ts'
-import { scrubKelm } from '../../engine/scrub.ts'
+import { cutKelm } from '../../engine/scrub.ts'
 import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_OUT, VAULT_BUSY_PULL } from '../../engine/vault-words.ts'
 import { pinOf } from '../../history/pin-of.ts'
 import { readPosition } from '../../history/position.ts'
@@ -144,9 +144,10 @@ async function readFailure(
   if (typeof clash === 'object') return { ...failed, error: clash.problem }
   const blocked = heldOpenWords(out) ?? saveFirstWords(out)
   if (blocked) return { ...failed, error: blocked }
-  const said = scrubKelm(out)
-  if (VAULT_BUSY_OUT.test(out)) return { ...failed, code: VAULT_BUSY, error: VAULT_BUSY_PULL, detail: said.slice(-600) }
-  return { ...failed, error: said.slice(-240).trim() || 'the sync failed' }
+  if (VAULT_BUSY_OUT.test(out)) {
+    return { ...failed, code: VAULT_BUSY, error: VAULT_BUSY_PULL, detail: cutKelm(out, -600) }
+  }
+  return { ...failed, error: cutKelm(out, -240) || 'the sync failed' }
 }
 
 function remoteGone(root: string): PullResult {

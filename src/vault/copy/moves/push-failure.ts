@@ -8,7 +8,7 @@ import {
 } from '../../cloud/gone-words.ts'
 import { checkSignIn, mintRefused } from '../../cloud/vault-tokens.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { scrubKelm } from '../../engine/scrub.ts'
+import { cutKelm } from '../../engine/scrub.ts'
 import { STALE_TOKEN } from '../../engine/token-retry.ts'
 import { VAULT_BUSY, VAULT_BUSY_OUT, VAULT_BUSY_PUSH } from '../../engine/vault-words.ts'
 import { goneOnVault, takenDownReason } from '../../projects/gone-on-vault.ts'
@@ -49,7 +49,7 @@ export async function pushFailure(root: string, runtime: ProjectRuntime, out: st
   }
   const wall = await pushFailedAtWall(out, root)
   if (wall) return { ok: false, changed: false, outcome: 'refused', error: wall }
-  return { ok: false, changed: false, outcome: 'failed', error: scrubKelm(out).slice(-240).trim() || 'push failed' }
+  return { ok: false, changed: false, outcome: 'failed', error: cutKelm(out, -240) || 'push failed' }
 }
 
 type Refusal = Omit<PushOutcome, 'ok' | 'changed'>
