@@ -29,6 +29,9 @@ test('one file goes back and is saved so; an unsaved edit of it is kept aside', 
   expect(copy.kelm('--json', 'history', '9').match(/restored -a\.txt/g)).toHaveLength(1)
   expect(await restoreFile(copy.root, '.quarnignore', first)).toEqual({ ok: true, droppedNeverShare: ['out/'] })
   expect(await restoreFile(copy.root, 'none.txt', second)).toMatchObject({ ok: false })
+  expect(await restoreFile(copy.root, 'b.txt/c.txt', second)).toMatchObject({
+    error: expect.stringMatching(/^b\.txt is/),
+  })
   expect(await restoreFile(copy.root, '../x', second)).toEqual({ ok: false, error: 'that file is not in this project' })
   setViewRules(copy.root, ['/b.txt'])
   expect(await restoreFile(copy.root, 'b.txt', first)).toMatchObject({ ok: false, code: 'out_of_view' })

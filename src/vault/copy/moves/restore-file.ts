@@ -1,4 +1,4 @@
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync, lstatSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -100,8 +100,8 @@ async function restoreFileRun(
 async function resetFile(root: string, file: string, save: string, known: string | undefined): Promise<FileRestored> {
   const status = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
   if (clashStatusOf(status.out).waits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
-  if (lstatSync(join(root, file), { throwIfNoEntry: false })?.isDirectory())
-    return { ok: false, error: `${file} is a folder: restore its files one by one` }
+  const inTheWay = inTheWayOf(root, file)
+  if (inTheWay) return { ok: false, error: inTheWay }
   // A version shown there keeps its edits in a file of its own.
   const isShown = liveSwaps(root).paths[file]?.at !== undefined
   stopShowing(root, [file])
@@ -124,6 +124,19 @@ async function resetFile(root: string, file: string, save: string, known: string
   if (existsSync(join(root, file))) return { ok: true, ...kept }
   const error = `the engine answered, but ${file} is not on disk afterwards; nothing was restored`
   return { ok: false, code: 'not_written', error, ...kept }
+}
+
+/** The refusal when a file has become a folder, or a folder on its way a file. */
+function inTheWayOf(root: string, file: string): string | undefined {
+  const parts = file.split('/')
+  for (let length = 1; length < parts.length; length++) {
+    const folder = parts.slice(0, length).join('/')
+    const place = statSync(join(root, folder), { throwIfNoEntry: false })
+    if (!place) return undefined
+    if (!place.isDirectory()) return `${folder} is a file now: move it away, then restore ${file}`
+  }
+  const isFolder = lstatSync(join(root, file), { throwIfNoEntry: false })?.isDirectory()
+  return isFolder ? `${file} is a folder: restore its files one by one` : undefined
 }
 
 async function bringDown(root: string, file: string, save: string): Promise<void> {
