@@ -28,7 +28,7 @@ async function placeHeld(project: string, at: string, id: string, taken: Taken):
   const existed = existsSync(place)
   // Also when the process is stopped meanwhile: nobody would look for the folder there.
   const isBack = () => !existsSync(aside) || movedBack(aside, place)
-  //process.once('exit', isBack)
+  process.once('exit', isBack)
   let staged = false
   try {
     if (existed) {
