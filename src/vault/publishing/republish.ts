@@ -1,11 +1,14 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Refused } from '../../base/refused.ts'
+import { floorRefusal } from '../cloud/client-floor.ts'
 import { dayOf } from '../cloud/cloud-words.ts'
+import { currentShareCredential } from '../cloud/credential.ts'
+import { SIGNED_OUT, SIGNED_OUT_WORDS } from '../cloud/gone-words.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import type { PublishIntent } from '../cloud/publish-intent.ts'
 import { shellWord } from '../cloud/shell-word.ts'
-import { clearVaultJwt } from '../cloud/vault-tokens.ts'
+import { checkSignIn, clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { liftSwaps } from '../copy/record/lift-swaps.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -59,6 +62,9 @@ export async function republishFresh(
   }
   const restorable = fresh ? null : restorableWords(record)
   if (restorable) return { ok: false, code: 'restorable', error: restorable }
+  // The history is not set aside for a publish that cannot begin.
+  const notReady = existsSync(join(folder, DOT)) ? await notReadyWords() : null
+  if (notReady) return notReady
   const busy: Refused = { ok: false, error: 'busy, try again in a moment' }
   if (!(await waitForCycleSlot(folder, 0))) return busy
   const watched = isWatched(folder)
@@ -78,6 +84,15 @@ export async function republishFresh(
 function restorableWords({ name, cloudDeletedAt, cloudDeletedUntil }: ProjectRecord): string | null {
   if (!cloudDeletedAt || cloudDeletedUntil === undefined || cloudDeletedUntil <= Date.now()) return null
   return `this project can still come back with its history: \`quarn restore ${shellWord(name)}\` (until ${dayOf(cloudDeletedUntil)}). Add --fresh to start a new history instead.`
+}
+
+/** Why nothing can be published now, as far as the cloud says so beforehand. */
+async function notReadyWords(): Promise<Refused | null> {
+  if (currentShareCredential() === '') return { ok: false, error: 'sign in first' }
+  const signedIn = await checkSignIn()
+  if (signedIn) return null
+  if (signedIn === false) return { ok: false, code: SIGNED_OUT, error: SIGNED_OUT_WORDS }
+  return (await floorRefusal()) ?? { ok: false, error: 'the cloud cannot be reached right now: nothing was changed' }
 }
 
 /** Moves the history out of the project's folder and forgets the cloud copy that it belongs to. */
