@@ -2,6 +2,7 @@ import { autoPush } from '../copy/transfer/auto-push.ts'
 import type { PushResult } from '../copy/transfer/push-with-merge.ts'
 import { PUSH_LASTING_REFUSAL, pushFailDetail, pushRetryAfter } from '../copy/transfer/push-words.ts'
 import { detailSaid } from '../engine/older-saves.ts'
+import { holdingCopy } from '../projects/holding-copy.ts'
 import type { LastPush } from '../projects/project-record.ts'
 import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush, markUnpushed } from '../projects/push-records.ts'
 import { vaultReachable } from '../projects/reachability.ts'
@@ -40,10 +41,8 @@ export async function followTick(path: string): Promise<void> {
     if (!(await vaultReachable(path))) return
     // The project may have been taken, or removed, while its vault was looked for.
     if (!isDue(entry) || runtime.get(path) !== entry) return
-    entry.busy = true
-    const push = await autoPush(path, entry).finally(() => {
-      entry.busy = false
-    })
+    const push = await holdingCopy(path, () => autoPush(path, entry), 0)
+    if (!push) return
     if (push.waiting) waits(path, entry)
     else if (push.ok) wentThrough(path, entry, push)
     else await failed(path, entry, push)
