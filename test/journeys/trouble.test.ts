@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -64,16 +64,20 @@ test('a process killed in the middle: the next command finds everything and goes
   }
   expect(await dan.quarn('status plans --cloud')).toContain('the same as in the cloud')
 
-  expect(await stopClone(dan, 'second', 'SIGKILL')).toBe(null)
-  const [, copy] = /copied to (.*)/.exec(await dan.quarn('clone plans --into second --all'))!
-  for (const file of files) expect(readFileSync(join(copy!, file.slice('plans/'.length)), 'utf8')).toBe(read(dan, file))
-  // One that is stopped with Ctrl+C leaves its place to the next one, and what it has fetched.
-  await cloud.rule({ path: '/v1/engine/pieces', delayMs: 60_000 })
-  expect(await stopClone(dan, 'third', 'SIGINT')).toBe(130)
-  await cloud.clear()
-  const third = join(dan.home, 'third', 'plans')
-  expect(await dan.quarn('cache')).toContain(join(dan.home, 'third'))
-  expect(await dan.quarn('clone plans --into third --all')).toBe(`copied to ${third}\n`)
+  // A clone is carried on where it lies, whether it was killed or stopped with Ctrl+C.
+  for (const [into, signal, status] of [
+    ['second', 'SIGKILL', null],
+    ['third', 'SIGINT', 130],
+  ] as const) {
+    await cloud.rule({ path: '/v1/engine/pieces', delayMs: 60_000 })
+    expect(await stopClone(dan, into, signal)).toBe(status)
+    await cloud.clear()
+    const copy = join(dan.home, into, 'plans')
+    expect(await dan.quarn(`clone plans --into ${into} --all`)).toBe(`copied to ${copy}\n`)
+    for (const file of files)
+      expect(readFileSync(join(copy, file.slice('plans/'.length)), 'utf8')).toBe(read(dan, file))
+    expect(readdirSync(join(dan.home, into))).toEqual(['plans'])
+  }
 }, 240_000)
 
 /** Stops a clone, with all that it started, as soon as its copy is begun; answers its exit status. */

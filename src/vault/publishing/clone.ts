@@ -17,6 +17,7 @@ import { projectLinks } from '../projects/links.ts'
 import { folderNameFor } from '../projects/project-names.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'
 import { accessWords } from './access-words.ts'
+import { noteClone } from './arriving.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { copyNotComing, copyOnItsWay } from './early-reads.ts'
 import { inNewFolder } from './new-folder.ts'
@@ -191,17 +192,20 @@ async function carryOn({ repository, destination }: Job, aside: string, signal: 
   return kelmTransfer(destination, ['sync', '@LATEST', '--reset'], { scopeTo: repository, signal })
 }
 
-/** Should this process be stopped while the engine runs, what came by then waits for the next try. */
+/** Should this process be stopped or killed while the engine runs, what came by then waits for the next try. */
 async function keptWhenStopped(
   job: Job,
   args: string[],
   signal: AbortSignal | undefined,
   run: (stop: AbortSignal) => Promise<KelmResult>,
 ): Promise<KelmResult> {
+  const { parent, destination, repository } = job
+  const endNote = repository && noteClone(destination, partialClone(parent, repository, viewKeyOf(args)), repository)
   const stopping = new AbortController()
   const keep = () => {
     stopping.abort()
     keepPart(job, args)
+    if (endNote) endNote()
   }
   // Before the one that clears the new folder.
   process.prependOnceListener('exit', keep)
@@ -209,6 +213,7 @@ async function keptWhenStopped(
     return await run(AbortSignal.any(signal ? [stopping.signal, signal] : [stopping.signal]))
   } finally {
     process.off('exit', keep)
+    if (endNote) endNote()
   }
 }
 

@@ -1,11 +1,9 @@
-import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { safeSegment } from '../../base/safe-segment.ts'
-import { pathKey } from '../../install/path-key.ts'
-import { vaultDir } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
+import { arrivingAt, leftoverSetAside } from './arriving.ts'
 
 /** Somebody else has the folder, or is making it. */
 export const TAKEN = 'taken'
@@ -18,20 +16,12 @@ export async function holdingFolder<Answer>(
   folder: string,
   work: () => Promise<Answer>,
 ): Promise<Answer | typeof TAKEN> {
-  const name = createHash('sha256').update(pathKey(folder)).digest('hex').slice(0, 16)
   try {
-    return await withHeldFileLock(join(heldFolders(), name), work, 0)
+    return await withHeldFileLock(arrivingAt(folder), work, 0)
   } catch (error) {
     if (error instanceof LockNotHad) return TAKEN
     throw error
   }
-}
-
-/** Where the locks lie for folders that copies are on their way to. */
-function heldFolders(): string {
-  const folder = join(vaultDir(), 'arriving')
-  mkdirSync(folder, { recursive: true })
-  return folder
 }
 
 /** Works on a copy in a folder of this name, or of one made of it, that nothing and nobody has. */
@@ -69,5 +59,5 @@ export async function makeIn<Answer>(folder: string, work: (folder: string) => P
 
 /** A folder that a project is registered at is taken also while it is missing. */
 function isFree(folder: string): boolean {
-  return !existsSync(folder) && !projectOf(projectsNow(), folder)
+  return !projectOf(projectsNow(), folder) && (!existsSync(folder) || leftoverSetAside(folder))
 }
