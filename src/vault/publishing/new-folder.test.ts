@@ -1,8 +1,10 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { writeAt } from '../../../test/support/member.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { noteClone } from './arriving.ts'
 import { holdingFolder, inNewFolder, TAKEN } from './new-folder.ts'
 
 become(newPerson('Ann'))
@@ -24,4 +26,21 @@ test('a place that cannot hold a copy is refused', async () => {
   writeFileSync(file, '')
   const refused = { ok: false, error: expect.stringContaining(`no copy can be made in ${file}`) }
   expect(await inNewFolder(file, 'notes', async () => 'made')).toEqual(refused)
+})
+
+test('what a killed clone left makes way, but not once somebody has worked in it', async () => {
+  const parent = tempFolder()
+  const folder = join(parent, 'notes')
+  const aside = join(parent, `.velloran-partial-${'a'.repeat(32)}`)
+  const where = () => inNewFolder(parent, 'notes', async made => made)
+  noteClone(folder, aside, 'a'.repeat(32))
+  writeAt(join(folder, '.quarn/id'), 'id')
+  writeAt(join(folder, 'a.txt'), 'mine\n')
+  const later = Date.now() / 1000 + 3600
+  utimesSync(join(folder, 'a.txt'), later, later)
+  expect(await where()).not.toBe(folder)
+  expect(existsSync(join(folder, 'a.txt'))).toBe(true)
+  utimesSync(join(folder, 'a.txt'), 1, 1)
+  expect(await where()).toBe(folder)
+  expect(existsSync(join(aside, 'a.txt'))).toBe(true)
 })
