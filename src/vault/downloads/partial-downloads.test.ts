@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { compileModule, runModule } from '../../../test/support/module-process.ts'
 import { become, newPerson, type Person } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import {
@@ -64,6 +65,16 @@ test('downloads set aside are dropped by name or all together, and no other fold
   expect(dropPartialDownload(' ALL ')).toEqual({ ok: true, dropped: [entry(two)] })
   expect(readdirSync(parent)).toEqual(['innocent'])
   expect(dropPartialDownload('all')).toMatchObject({ error: 'no download is set aside on this computer' })
+})
+
+test('processes that set something aside at once lose no entry', async () => {
+  const keeper = compileModule(`
+    import { rememberPartial } from './src/vault/downloads/partial-downloads.ts'
+    const repository = process.argv[2].repeat(32)
+    for (let at = 0; at < 20; at++) rememberPartial({ path: '/x/.velloran-partial-' + repository + '-' + at, repository, bytes: 1, at })
+  `)
+  await Promise.all(['a', 'b', 'c', 'd'].map(who => runModule(keeper, [who])))
+  expect(readPartials()).toHaveLength(80)
 })
 
 test('a broken record reads as none, and one that cannot be written is only logged', () => {

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { withFileLock } from '../../base/file-lock.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
@@ -42,10 +43,11 @@ function isPartial(value: unknown): value is PartialDownload {
   return typeof path === 'string' && (kind === 'set-aside' ? SET_ASIDE_PATH : CLONE_PATH).test(path)
 }
 
-export function writePartials(list: PartialDownload[]): void {
+/** Changes the record while no other process does. */
+function changePartials(change: (list: PartialDownload[]) => PartialDownload[]): void {
   try {
     mkdirSync(dirname(recordPath()), { recursive: true })
-    replaceFile(recordPath(), JSON.stringify(list, null, 2))
+    withFileLock(recordPath(), () => replaceFile(recordPath(), JSON.stringify(change(readPartials()), null, 2)))
   } catch (error) {
     console.warn(`[clone] the record of downloads set aside could not be written: ${(error as Error).message}`)
   }
@@ -57,13 +59,12 @@ function recordPath(): string {
 
 /** Keeps an entry in place of any other for the same folder. */
 export function rememberPartial(entry: PartialDownload): void {
-  writePartials([...readPartials().filter(({ path }) => !isSame(path, entry.path)), entry])
+  changePartials(list => [...list.filter(({ path }) => !isSame(path, entry.path)), entry])
 }
 
 export function forgetPartial(path: string): void {
-  const list = readPartials()
-  const others = list.filter(entry => !isSame(entry.path, path))
-  if (others.length < list.length) writePartials(others)
+  if (readPartials().some(entry => isSame(entry.path, path)))
+    changePartials(list => list.filter(entry => !isSame(entry.path, path)))
 }
 
 /** What a folder set aside was recorded to hold. */
@@ -73,10 +74,10 @@ export function partialBytes(path: string): number {
 
 /** The downloads set aside whose folder still exists; the others are forgotten. */
 export function partialDownloads(): PartialDownload[] {
+  const isThere = ({ path }: PartialDownload) => existsSync(path)
   const list = readPartials()
-  const there = list.filter(({ path }) => existsSync(path))
-  if (there.length < list.length) writePartials(there)
-  return there
+  if (!list.every(isThere)) changePartials(now => now.filter(isThere))
+  return list.filter(isThere)
 }
 
 export type Dropped = { ok: true; dropped: PartialDownload[] } | { ok: false; dropped: []; error: string }
@@ -98,7 +99,7 @@ export function dropPartialDownload(given: string): Dropped {
   if (dropped.length === 0) {
     return { ok: false, dropped: [], error: 'the set-aside copy could not be deleted (in use?)' }
   }
-  writePartials(readPartials().filter(entry => !dropped.some(({ path }) => isSame(path, entry.path))))
+  changePartials(list => list.filter(entry => !dropped.some(({ path }) => isSame(path, entry.path))))
   return { ok: true, dropped }
 }
 
