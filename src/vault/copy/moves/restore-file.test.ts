@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { whileTyping } from '../../../../test/support/while-typing.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { restoreFile } from './restore-file.ts'
@@ -35,6 +36,15 @@ test('one file goes back and is saved so; an unsaved edit of it is kept aside', 
   expect(await restoreFile(copy.root, '../x', second)).toEqual({ ok: false, error: 'that file is not in this project' })
   setViewRules(copy.root, ['/b.txt'])
   expect(await restoreFile(copy.root, 'b.txt', first)).toMatchObject({ ok: false, code: 'out_of_view' })
+})
+
+test('what somebody types while a file is restored is never written over', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'a.txt': 'a1' })
+  copy.save('second', { 'a.txt': 'a2' })
+  const { typed, answer } = await whileTyping(join(copy.root, 'a.txt'), restoreFile(copy.root, 'a.txt', first))
+  const { setAside } = answer as { setAside: { folder: string } }
+  expect([copy.text('a.txt'), readFileSync(join(setAside.folder, 'a.txt'), 'utf8')]).toContain(typed)
 })
 
 test('edits of a version shown at the path stay with that version', async () => {

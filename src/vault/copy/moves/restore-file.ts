@@ -16,7 +16,7 @@ import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { clashStatusOf } from '../clashes/clash-status.ts'
 import { fileAt } from '../record/file-at.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
-import { dropTmp, tmpIn } from '../record/scratch.ts'
+import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
 import { liveSwaps } from '../record/swaps-record.ts'
 import { unsavedFiles } from '../record/unsaved-files.ts'
@@ -27,7 +27,7 @@ import { afterPush } from '../transfer/auto-push.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pushWithMerge } from '../transfer/push-with-merge.ts'
 import type { SetAsideRun } from '../view/set-aside.ts'
-import { copyAside } from './copy-aside.ts'
+import { keepEditsAside, putEditsAside } from './edits-aside.ts'
 
 const RESET_MS = 300_000
 const COMMIT_MS = 600_000
@@ -110,20 +110,26 @@ async function resetFile(root: string, file: string, save: string, known: string
 
   // What a save that was cut short left staged is not to be saved with this file.
   if (stagedEntries(status.out).length > 0) await kelm(root, ['unstage', '.'], { offline: true })
-  let setAside: SetAsideRun | undefined
-  const run = await onlineWhenElsewhere(root, true, async offline => {
-    // What is not here comes down beside the file first: a person may go on writing there meanwhile.
-    if (!offline) await bringDown(root, file, save)
-    const aside = copyAside(root, isUnsaved(file) ? [file] : [])
-    const reset = await kelm(root, ['reset', pathArg(file), '--revision', save], { offline, timeoutMs: RESET_MS })
-    setAside = aside.end()
-    return reset
-  })
-  const kept = setAside ? { setAside } : {}
-  if (!run.ok) return { ok: false, error: refusalLine(run.out, 'the restore'), ...kept }
-  if (existsSync(join(root, file))) return { ok: true, ...kept }
+  const scratch = tmpIn(root, 'restore')
+  try {
+    const read = await fileAt(root, file, save, scratch)
+    // Only where no file is does the engine write it: it would write over what somebody types meanwhile.
+    if (read === 'written' && existsSync(join(root, file))) {
+      const aside = isUnsaved(file) ? putEditsAside(root, [{ path: file, text: scratch }]) : undefined
+      if (!aside) moveInto(scratch, join(root, file))
+      const setAside = keepEditsAside(root, aside)
+      return setAside ? { ok: true, setAside } : { ok: true }
+    }
+  } finally {
+    dropTmp(scratch)
+  }
+  const run = await onlineWhenElsewhere(root, true, offline =>
+    kelm(root, ['reset', pathArg(file), '--revision', save], { offline, timeoutMs: RESET_MS }),
+  )
+  if (!run.ok) return { ok: false, error: refusalLine(run.out, 'the restore') }
+  if (existsSync(join(root, file))) return { ok: true }
   const error = `the engine answered, but ${file} is not on disk afterwards; nothing was restored`
-  return { ok: false, code: 'not_written', error, ...kept }
+  return { ok: false, code: 'not_written', error }
 }
 
 /** The refusal when a file has become a folder, or a folder on its way a file. */
@@ -137,11 +143,6 @@ function inTheWayOf(root: string, file: string): string | undefined {
   }
   const isFolder = lstatSync(join(root, file), { throwIfNoEntry: false })?.isDirectory()
   return isFolder ? `${file} is a folder: restore its files one by one` : undefined
-}
-
-async function bringDown(root: string, file: string, save: string): Promise<void> {
-  const scratch = tmpIn(root, 'restore')
-  await fileAt(root, file, save, scratch, { online: true }).finally(() => dropTmp(scratch))
 }
 
 async function saveRestored(root: string, project: ProjectRuntime, file: string): Promise<FileRestored> {

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { whileTyping } from '../../../../test/support/while-typing.ts'
 import { partialDownloads } from '../../downloads/partial-downloads.ts'
 import { runtimeOf } from '../../projects/runtime.ts'
 import { swapSuperposition } from '../record/swap.ts'
@@ -31,6 +32,20 @@ test('the working files become those of the save, and unsaved edits are kept asi
   expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('edit')
   expect(partialDownloads().map(({ path }) => path)).toEqual([folder])
   expect(runtimeOf(copy.root)).toMatchObject({ busy: false, versionCount: 1 })
+})
+
+test('what somebody types while the copy goes back is never written over', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'a.txt': 'a1', 'b.txt': 'b1' })
+  copy.save('second', { 'a.txt': 'a2' })
+  for (const file of ['a.txt', 'b.txt']) {
+    copy.write({ [file]: 'edit' })
+    const { typed, answer } = await whileTyping(join(copy.root, file), restoreVersion(copy.root, first))
+    const { setAside } = answer as VersionRestored
+    const aside = setAside ? join(setAside.folder, file) : ''
+    const texts = [join(copy.root, file), aside].map(path => existsSync(path) && readFileSync(path, 'utf8'))
+    expect(texts, JSON.stringify(answer)).toContain(typed)
+  }
 })
 
 test('a version shown here, or a copy beside its clash, would be lost, so the restore is refused', async () => {

@@ -1,6 +1,9 @@
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
+import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { kelm } from '../../engine/kelm.ts'
+import type { KelmResult } from '../../engine/kelm-result.ts'
+import { pathArg } from '../../engine/path-arg.ts'
 import type { Unsaved } from '../../engine/unsaved.ts'
 import { readPosition } from '../../history/position.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-id-text.ts'
@@ -9,16 +12,22 @@ import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { holdingCopy } from '../../projects/holding-copy.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
+import { keptTo } from '../record/file-at.ts'
+import { fileStamp } from '../record/saved-here.ts'
+import { dropTmp, tmpIn } from '../record/scratch.ts'
 import { liveSwaps } from '../record/swaps-record.ts'
 import { refusalLine } from '../saving/commit-words.ts'
 import { unsavedHere } from '../saving/unsaved-here.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
-import type { SetAsideRun } from '../view/set-aside.ts'
-import { copyAside } from './copy-aside.ts'
+import { restoreSetAside, type SetAsideRun } from '../view/set-aside.ts'
+import { type GivingWay, keepEditsAside, putEditsAside } from './edits-aside.ts'
+import { inViewTest } from './in-view.ts'
 import { movingCopy } from './moving-copy.ts'
 import { pastAddedRules } from './past-added-rules.ts'
+import { editsInTheWay, saveFirstWords } from './save-first.ts'
 
-const RESET_MS = 600_000
+const GO_MS = 600_000
+const FILES_AT_ONCE = 4
 
 /** The operation that `restoreAsSave` and `restoreVersion` share: only one of them runs in a project. */
 export const RESTORE_OF_A_SAVE = 'restore of a save'
@@ -56,34 +65,67 @@ async function goBack(root: string, project: ProjectRuntime, save: string): Prom
   // One may have been shown since.
   const superposed = superposedWords(root)
   if (superposed) return { ok: false, error: superposed }
-  const isThere = isPublished(root) && (await goAsPulled(root, save))
+  const pull = await goAsPulled(root, save)
   const unsaved = await unsavedInTheWay(root, save)
   if (typeof unsaved === 'string') return { ok: false, error: `nothing was restored: ${unsaved}` }
-  const reset = isThere && unsaved.length === 0 ? { ok: true } : await resetTo(root, save, unsaved, isThere)
-  if (reset.ok) {
+  const restored = pull.ok && unsaved.length === 0 ? { ok: true } : await goPastEdits(root, save, unsaved, pull.ok)
+  if (restored.ok) {
     project.lastVersionAt = Date.now()
     await refreshVersionCount(root)
   }
-  return reset
+  return restored
 }
 
-/**
- * What has to come down takes long, and a reset writes over what a person changes meanwhile. A pull stops there, so it
- * goes as far as it can first.
- */
-async function goAsPulled(root: string, save: string): Promise<boolean> {
-  return (await pastAddedRules(root, () => kelm(root, ['sync', save], { timeoutMs: RESET_MS }))).ok
+/** The engine's own reset writes over what a person changes while it runs. A pull stops there. */
+function goAsPulled(root: string, save: string): Promise<KelmResult> {
+  return pastAddedRules(root, () => kelm(root, ['sync', save], goOptions(root)))
 }
 
-async function resetTo(root: string, save: string, unsaved: string[], isThere: boolean): Promise<VersionRestored> {
-  const aside = copyAside(root, unsaved)
-  const offline = isThere || !isPublished(root)
-  const run = await kelm(root, ['sync', save, '--reset'], { offline, timeoutMs: RESET_MS })
-  const setAside = aside.end()
+function goOptions(root: string) {
+  return { offline: !isPublished(root), timeoutMs: GO_MS }
+}
+
+async function goPastEdits(
+  root: string,
+  save: string,
+  unsaved: readonly string[],
+  isThere: boolean,
+): Promise<VersionRestored> {
+  const aside = await undoEdits(root, unsaved)
+  let run: KelmResult = isThere ? { ok: true, out: '' } : await goAsPulled(root, save)
+  // What is staged or waits for a merge ends with the reset.
+  if (!run.ok && !editsInTheWay(run.out)) run = await kelm(root, ['sync', save, '--reset'], goOptions(root))
+  const setAside = run.ok ? keepEditsAside(root, aside.run) : aside.putBack()
   return {
     ok: run.ok,
-    ...(run.ok ? {} : { error: refusalLine(run.out, 'the reset') }),
+    ...(run.ok ? {} : { error: saveFirstWords(run.out) ?? refusalLine(run.out, 'the reset') }),
     ...(setAside ? { setAside } : {}),
+  }
+}
+
+type UndoneEdits = {
+  run: SetAsideRun | undefined
+  /** Puts the edits back, where nobody has written since; answers those that stay aside. */
+  putBack(): SetAsideRun | undefined
+}
+
+/** Gives files back the text of the save that the copy stands on; what they held goes aside. */
+async function undoEdits(root: string, paths: readonly string[]): Promise<UndoneEdits> {
+  const texts = paths.map(path => ({ path, scratch: tmpIn(root, 'undo') }))
+  try {
+    const files = await fewAtATime(texts, FILES_AT_ONCE, async ({ path, scratch }): Promise<GivingWay> => {
+      const read = await keptTo(root, path, scratch)
+      if (read === 'failed') throw new Error(`what the last save holds of ${path} could not be read`)
+      return { path, text: read === 'written' ? scratch : undefined }
+    })
+    const run = putEditsAside(root, files)
+    const stamps = new Map(run?.files.map(path => [path, fileStamp(join(root, path))]))
+    const deleted = files.filter(({ path, text }) => text && !stamps.has(path)).map(({ path }) => path)
+    for (const path of deleted) await kelm(root, ['reset', pathArg(path)], goOptions(root))
+    const isWritten = (path: string) => fileStamp(join(root, path)) !== stamps.get(path)
+    return { run, putBack: () => run && restoreSetAside(root, run, new Set(run.files.filter(isWritten))) }
+  } finally {
+    dropTmp(...texts.map(({ scratch }) => scratch))
   }
 }
 
@@ -111,9 +153,11 @@ async function unsavedInTheWay(root: string, save: string): Promise<string[] | s
   const isInTheWay = overlapTest(diff.files.flatMap(({ change, path }) => (change === 'D' ? [] : [path])))
   const isNew = ({ change, from }: Unsaved) => change === 'A' || from !== undefined
   const paths = unsaved.flatMap(file => (isNew(file) && !isInTheWay(file.rel) ? [] : [file.rel]))
+  const left = unsaved.flatMap(({ from }) => (from === undefined ? [] : [from]))
   // What lies where only that save has a file is in no save, also when it is never shared.
-  const added = diff.files.flatMap(({ change, path }) => (change === 'A' || change === 'R' ? [path] : []))
-  return [...new Set([...paths, ...added])]
+  const inView = inViewTest(root)
+  const added = diff.files.flatMap(({ change, path }) => (/[AR]/.test(change) && inView(path) ? [path] : []))
+  return [...new Set([...paths, ...left, ...added])]
 }
 
 /** Whether a path is one of these, a folder on the way to one, or below one. */
