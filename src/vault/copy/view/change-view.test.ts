@@ -157,6 +157,15 @@ test('names are kept as they stand: without an extension, and with characters of
   const entries = [...listed, { path: 'art', inView: true }]
   expect(await sparseSet(copy.root, { mode: 'keep', entries })).toMatchObject({ ok: true, widened: true, written: 1 })
   expect(viewDrift(copy.root).stillOnDisk).toEqual([])
+  await sparseSet(copy.root, { mode: 'keep', set: ['docs'] })
+  await pruneOutOfView(copy.root, true)
+  expect(await sparseSet(copy.root, { mode: 'keep', set: ['docs', 'app/[slug].tsx', 'art/*.psd'] })).toMatchObject({
+    written: 2,
+  })
+  expect(await sparseSet(copy.root, { remove: ['app/[slug].tsx'] })).toMatchObject({
+    ok: true,
+    paths: ['docs', 'art/*.psd'],
+  })
 })
 
 test('a path in view is fetched when it is gone and left alone when it is changed', async () => {

@@ -1,6 +1,7 @@
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import {
   editedViewLines,
+  literalViewPath,
   normalViewPath,
   type ViewMode,
   type ViewRules,
@@ -106,11 +107,11 @@ async function newLines(
   { entries, set, add, remove }: SparseOptions,
 ): Promise<{ ok: true; lines: string[] } | ViewRefused> {
   const named = (entries?.map(entry => entry.path) ?? set ?? add ?? []).map(path => normalViewPath(path.trim()))
-  const folders = await foldersAmong(copy, view, named)
-  const withKind = <T extends { path: string }>(item: T): T & { dir?: boolean } => {
-    const dir = folders.get(normalViewPath(item.path.trim()))
-    return dir === undefined ? item : { ...item, dir }
-  }
+  const known = await namesKnown(copy, view, named)
+  const withKind = <T extends { path: string }>(item: T): T & { dir?: boolean } => ({
+    ...item,
+    ...known.get(normalViewPath(item.path.trim())),
+  })
   if (entries) return { ok: true, lines: viewLinesForEntries(mode, entries.map(withKind)) }
   if (set)
     return {
@@ -120,17 +121,31 @@ async function newLines(
         set.map(path => withKind({ path })),
       ),
     }
-  const edited = editedViewLines(view, { add, remove }, folders)
+  const adding = add?.map(path => withKind({ path }).path)
+  const removing = remove?.flatMap(path => [path, literalViewPath(path)])
+  const folders = new Map([...known.values()].map(({ path, dir }) => [path, dir]))
+  const edited = editedViewLines(view, { add: adding, remove: removing }, folders)
   return edited.ok ? edited : { ok: false, error: edited.error || 'could not write the view' }
 }
 
-/** Which of the names are folders: the copy's save knows, else the rule that names them already. Patterns are not asked. */
-async function foldersAmong(copy: string, view: ViewRules, names: string[]): Promise<Map<string, boolean>> {
-  const listed = new Map(view.entries.map(entry => [entry.path, entry.line.endsWith('/')]))
-  const folders = new Map(names.filter(name => listed.has(name)).map(name => [name, listed.get(name) === true]))
-  const plain = names.filter(name => name !== '' && !/[*?[{]/.test(name) && !name.split('/').includes('..'))
-  for (const [name, isFolder] of (await pathKinds(copy, plain)) ?? []) folders.set(name, isFolder)
-  return folders
+/**
+ * How to write the names, and which of them are folders: the copy's save knows, else the rule that names them already.
+ * A name that the save holds is no pattern, whatever characters it has.
+ */
+async function namesKnown(
+  copy: string,
+  view: ViewRules,
+  names: string[],
+): Promise<Map<string, { path: string; dir: boolean }>> {
+  const listed = new Map(view.entries.map(({ path, line }) => [path, { path, dir: line.endsWith('/') }]))
+  const known = new Map([...listed].filter(([name]) => names.includes(name)))
+  const inside = names.filter(name => name !== '' && !name.split('/').includes('..'))
+  const isPattern = (name: string) => /[*?[{]/.test(name)
+  // Asked apart: an engine may refuse a question about a path that it does not know.
+  for (const asked of [inside.filter(name => !isPattern(name)), inside.filter(isPattern)])
+    for (const [name, dir] of (await pathKinds(copy, asked)) ?? [])
+      known.set(name, { path: literalViewPath(name), dir })
+  return known
 }
 
 function handWrittenWords(view: ViewRules): string {
