@@ -16,7 +16,8 @@ export async function linksAfterTransfer(copy: string, output: string): Promise<
     if (lockedBefore.length === 0 && !saysLocked) return
     if (saysLocked) forgetTokenOf(copy)
     const listed = await projectLinks(copy)
-    if (!listed.ok || listed.links.length === 0) return
+    // Without any link the locked ones were taken away, unless the run has just told of one.
+    if (!listed.ok || (listed.links.length === 0 && saysLocked)) return
     const locked: LockedLink[] = []
     for (const link of listed.links) {
       const unfilled =

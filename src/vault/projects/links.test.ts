@@ -103,6 +103,27 @@ test('a link without access stays empty until access is given, and is then fille
   expect(existsSync(join(copy, '.quarn', 'velloran-locked'))).toBe(false)
 })
 
+test('a locked link that was taken away is forgotten by the next sync', async () => {
+  actAs(ann)
+  const plans = repoIdAt(await published('plans'))!
+  const shared = await published('shared')
+  await addProjectLink(shared, 'plans', plans)
+  await save(shared, 'with plans')
+  await must(shared, 'push')
+  cloud.share(repoIdAt(shared)!, bob.account.email, 'write')
+  actAs(bob)
+  const copy = join(tempFolder(), 'shared')
+  await must(tempFolder(), 'clone', `${cloud.env.VELLORAN_VAULT_URL}/shared-0123456789ab`, copy)
+  expect(lockedLinksAt(copy)).toHaveLength(1)
+  actAs(ann)
+  await removeProjectLink(shared, 'plans')
+  await save(shared, 'without plans')
+  await must(shared, 'push')
+  actAs(bob)
+  await must(copy, 'sync')
+  expect(existsSync(join(copy, '.quarn', 'velloran-locked'))).toBe(false)
+})
+
 test('links are found wherever the engine’s output has them, in either spelling', () => {
   const out = 'text\n{"tagName":"x","data":[{"linkPath":"a","sourcePath":"/"}]}\n[{"link_path":"b"}]\n{broken'
   expect(linkEvents(out)).toEqual([{ link_path: 'a', source_path: '/' }, { link_path: 'b' }])
