@@ -1,4 +1,5 @@
 import { currentShareCredential } from '../src/vault/cloud/credential.ts'
+import { shellWord } from '../src/vault/cloud/shell-word.ts'
 import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow, UNREACHABLE } from '../src/vault/index.ts'
 import { type Answer, advise } from './answer.ts'
 import { usesLocalCloud } from './local-cloud.ts'
@@ -11,6 +12,10 @@ export function adviseOn(given: Answer & { code?: string; rung?: string | null }
   const asksForSignIn = currentShareCredential() === '' && /sign in|not authenticated/i.test(given.error ?? '')
   if (given.code === SIGNED_OUT || asksForSignIn) advise(signedOutHow(project.name))
   if (given.code === 'rung_too_low' && given.rung === null) advise(notOnItHow(project.name))
+  // A copy of somebody else's project can only be published as another one.
+  if (/belongs to another project|already, and you may not write to it/.test(given.error ?? '')) {
+    advise(`  publish it as a project of your own:  quarn republish ${shellWord(project.name)} --yes`)
+  }
   const isSilent = given.code === UNREACHABLE || /fetch failed|cannot be reached/i.test(given.error ?? '')
   if (isSilent && usesLocalCloud()) advise('  the cloud on this machine runs with: quarn start')
 }
