@@ -44,6 +44,7 @@ test.each([
 
 test('a long error is cut, but for what a client that is too old is to do', async () => {
   expect(cutKelm('[Error] not enough room on the disk', -4)).toBe('disk')
+  expect(cutKelm(`Remote latest revision is ${'a'.repeat(64)}\n[Error] no room`, -240)).toBe('no room')
   await refusedByFloor(new Response('{"minimum":"9.0.0"}', { status: 426 }))
   const told = (await floorRefusal())?.error ?? ''
   expect([cutKelm(told, -4), cutKelm(told, 0, 4)]).toEqual([told, told])

@@ -8,11 +8,14 @@ export function scrubKelm(text: string): string {
   return heldOpenWords(text) ?? plainLines(text).join(' ').replace(/\s+/g, ' ')
 }
 
+/** What every online run tells first, also when it fails then. */
+const VAULTS_NEWEST = /^Remote latest revision is [0-9a-f]{64}\s*$/gim
+
 /** A stretch of that line, cut as `slice` cuts; that this client is too old to go online is told whole. */
 export function cutKelm(text: string, start: number, end?: number): string {
   const tooOld = updateRequired()
   if (tooOld && text.includes(tooOld.message)) return `${tooOld.message} ${tooOld.how}`
-  return scrubKelm(text).slice(start, end).trim()
+  return scrubKelm(text.replace(VAULTS_NEWEST, '')).slice(start, end).trim()
 }
 
 function plainLines(text: string): string[] {

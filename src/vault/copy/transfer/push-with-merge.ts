@@ -60,6 +60,7 @@ export async function pushWithMerge(
   }
 
   let merged = false
+  let notSynced = ''
   for (let round = 0; round < ROUNDS && !push.ok && isBehind(push.out); round++) {
     const sync = await syncOnce(root)
     merged ||= sync.merged
@@ -67,12 +68,12 @@ export async function pushWithMerge(
       tellPushProgress({ path: root, phase: 'failed', error: 'a clash to settle first' })
       return { ok: false, out: sync.out, conflicted: true }
     }
-    if (!sync.ok && EDITS_IN_THE_WAY.test(sync.out)) {
-      push = { ok: false, out: `${push.out.trimEnd()}\n${sync.out}` }
-      break
-    }
+    notSynced = sync.ok ? '' : sync.out
+    if (EDITS_IN_THE_WAY.test(notSynced)) break
     push = await pushOnce(root)
   }
+  // Why the copy stays behind tells more than that it does.
+  if (!push.ok && notSynced) push = { ok: false, out: `${push.out.trimEnd()}\n${notSynced}` }
   if (!push.ok && PARENT_NOT_THERE.test(push.out)) push = await pushAfterParents(root, push)
 
   const { ok, out } = push
