@@ -197,7 +197,7 @@ async function afterSave(root: string, project: ProjectRuntime, vault: Vault, st
   // Before the push, which may move the copy on.
   project.versionCount = project.lastSave?.number ?? (project.versionCount ?? 0) + 1
   const push = vault.reachable
-    ? await autoPush(root, project)
+    ? await autoPush(root, project, startedAt - 1000)
     : { ok: !vault.auto, out: vault.auto ? 'the vault is not reachable from here' : '' }
   if (push.conflicted) return
   project.pushPending = vault.auto && !push.ok

@@ -5,7 +5,9 @@ import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { whileTyping } from '../../../../test/support/while-typing.ts'
+import { outgoing } from '../../history/outgoing.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
+import { changeProject } from '../../projects/projects-file.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { restoreFile } from './restore-file.ts'
 
@@ -45,6 +47,15 @@ test('what somebody types while a file is restored is never written over', async
   const { typed, answer } = await whileTyping(join(copy.root, 'a.txt'), restoreFile(copy.root, 'a.txt', first))
   const { setAside } = answer as { setAside: { folder: string } }
   expect([copy.text('a.txt'), readFileSync(join(setAside.folder, 'a.txt'), 'utf8')]).toContain(typed)
+})
+
+test('the save of a restored file that could not be sent is counted as waiting', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'a.txt': 'a1' })
+  copy.save('second', { 'a.txt': 'a2' })
+  changeProject(copy.root, record => void (record.vaultAt = 1))
+  expect(await restoreFile(copy.root, 'a.txt', first)).toEqual({ ok: true })
+  expect(await outgoing(copy.root)).toMatchObject({ unsent: 1, saves: [{ message: 'restored a.txt' }] })
 })
 
 test('edits of a version shown at the path stay with that version', async () => {

@@ -11,7 +11,6 @@ import { namesNeverShare, neverShareLines } from '../../never-share/ignore-file.
 import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
 import { holdingCopy } from '../../projects/holding-copy.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { markUnpushed } from '../../projects/push-records.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { clashStatusOf } from '../clashes/clash-status.ts'
 import { fileAt } from '../record/file-at.ts'
@@ -23,9 +22,8 @@ import { unsavedFiles } from '../record/unsaved-files.ts'
 import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
 import { commitFailDetail, foundNothing, refusalLine } from '../saving/commit-words.ts'
 import { stagedEntries } from '../saving/staged-status.ts'
-import { afterPush } from '../transfer/auto-push.ts'
+import { pushMade } from '../transfer/auto-push.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
-import { pushWithMerge } from '../transfer/push-with-merge.ts'
 import type { SetAsideRun } from '../view/set-aside.ts'
 import { keepEditsAside, putEditsAside } from './edits-aside.ts'
 
@@ -146,17 +144,13 @@ function inTheWayOf(root: string, file: string): string | undefined {
 }
 
 async function saveRestored(root: string, project: ProjectRuntime, file: string): Promise<FileRestored> {
+  const startedAt = Date.now()
   const staged = await kelm(root, ['stage', pathArg(file)], { offline: true, timeoutMs: COMMIT_MS })
   const saved = await commitVersion(root, `restored ${file}`, { offline: true, timeoutMs: COMMIT_MS })
   if (!saved.ok && !foundNothing(saved.out)) return { ok: false, error: await commitFailDetail(root, saved.out) }
   if (!saved.ok)
     return staged.ok ? { ok: true } : { ok: false, error: refusalLine(staged.out, 'the save of the restore') }
-  if (isPublished(root)) {
-    const push = await pushWithMerge(root, project)
-    afterPush(root, project, push)
-    project.pushPending = !push.ok
-    markUnpushed(root, push.ok ? null : Date.now())
-  }
+  if (isPublished(root)) project.pushPending = !(await pushMade(root, project, startedAt - 1000)).ok
   project.lastVersionAt = Date.now()
   void refreshVersionCount(root)
   return { ok: true }
