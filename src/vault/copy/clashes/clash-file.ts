@@ -1,6 +1,8 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileAt } from '../record/file-at.ts'
 import { sameBytes } from '../record/file-sha256.ts'
+import { fileStamp } from '../record/saved-here.ts'
 import { tmpIn } from '../record/scratch.ts'
 
 /** The saves that a waiting merge joins, and the one both come from. */
@@ -28,11 +30,20 @@ export async function readClashFile(
   return { path, here: here.file, other: other.file, base: base.file }
 }
 
+/** A file that the engine laid beside a clashing one, and how it looked when its text was last compared. */
+export type Sidecar = { file: string; stamp: string }
+
 /** The copies of its sides that the engine laid beside a clashing file. One with another text is somebody's own. */
-export function sidecarsOf(root: string, { path, here, other, base }: ClashFile): string[] {
+export function sidecarsOf(root: string, { path, here, other, base }: ClashFile): Sidecar[] {
   const sides = { [`${path}~mine`]: here, [`${path}~theirs`]: other, [`${path}~base`]: base }
   return Object.entries(sides)
     .map(([beside, side]) => ({ file: join(root, beside), side }))
+    .map(sidecar => ({ ...sidecar, stamp: fileStamp(sidecar.file) }))
     .filter(({ file, side }) => side !== null && sameBytes(file, side))
-    .map(({ file }) => file)
+    .map(({ file, stamp }) => ({ file, stamp }))
+}
+
+/** Removes those that nobody has written to since. */
+export function removeSidecars(sidecars: readonly Sidecar[]): void {
+  for (const { file, stamp } of sidecars) if (fileStamp(file) === stamp) rmSync(file, { force: true })
 }

@@ -15,7 +15,7 @@ import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
-import { type ClashFile, sidecarsOf } from './clash-file.ts'
+import { type ClashFile, removeSidecars, sidecarsOf } from './clash-file.ts'
 import { detectConflict } from './detect-conflict.ts'
 import { editedSinceMerge, holdsMarks } from './edited-since-merge.ts'
 import { pushClashSave } from './push-clash-save.ts'
@@ -53,7 +53,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
       // The engine takes a file off its list only when it was unstaged and then staged by name.
       await unstageByName(root, [file.path], { offline: false })
       await stageByName(root, [file.path], { offline: false })
-      for (const sidecar of sidecarsOf(root, file)) rmSync(sidecar, { force: true })
+      removeSidecars(sidecarsOf(root, file))
     }
     const commit = await commitVersion(root, MESSAGES[choice], { offline: true, timeoutMs: 600_000 })
     if (!commit.ok && !NOTHING_SAVED.test(commit.out)) throw new Error(commitRefusal(commit.out))
@@ -74,7 +74,7 @@ export function abortMerge(root: string): Promise<Resolved> {
     for (const file of files) keepEdits(root, file)
     const run = await kelm(root, ['branch', 'merge', 'abort'])
     if (!run.ok) throw new Error(scrubKelm(run.out).slice(0, 200) || 'could not undo the merge')
-    for (const sidecar of sidecars) rmSync(sidecar, { force: true })
+    removeSidecars(sidecars)
     runtime.status = 'ready'
     delete runtime.conflictFiles
     delete runtime.detail

@@ -26,7 +26,7 @@ import {
 import { stopShowing } from '../record/swapped-edits.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
-import { type ClashFile, readClashFile, sidecarsOf } from './clash-file.ts'
+import { type ClashFile, readClashFile, removeSidecars, sidecarsOf } from './clash-file.ts'
 import { clashStatusOf, conflictFilesOf } from './clash-status.ts'
 import { editedSinceMerge } from './edited-since-merge.ts'
 
@@ -53,15 +53,13 @@ export async function superposeClash(root: string, status: string, clashing: str
     for (const { to } of plan.writes) insideCopy(root, to, 'a clashing path')
     const unsaved = leftOutOfSaves(root, plan, clashing)
     if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
-    const sidecars = [
-      ...files.flatMap(file => sidecarsOf(root, file)),
-      ...RECORD_SIDECARS.map(name => join(root, name)),
-    ]
+    const sidecars = files.flatMap(file => sidecarsOf(root, file))
     stopShowing(root, plan.paths)
     for (const { from, to } of plan.writes) moveInto(from, join(root, to))
     writeSuperposed(root, plan.record)
     await saveSuperposition(root, clashing, plan, sides)
-    for (const sidecar of sidecars) rmSync(sidecar, { force: true })
+    removeSidecars(sidecars)
+    for (const name of RECORD_SIDECARS) rmSync(join(root, name), { force: true })
     // The joined record may have ended other clashes; and the person goes on seeing their own versions.
     await restoreSwaps(root, new Map())
     return { ok: true, paths: plan.paths }
