@@ -1,5 +1,5 @@
-// The long form of test/random-copies.test.ts: people who edit, save, sync, show versions and settle at random lose
-// no text. `VELLORAN_TEST_SEED` sets the first seed, so that a failure can be run again.
+// The long form of test/random-copies/: whatever people do at random, no text of theirs is lost. `VELLORAN_TEST_SEED`
+// sets the first seed, so that a failure can be run again.
 import { spawn } from 'node:child_process'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -28,7 +28,7 @@ export default async function randomCopies() {
 
 function run(seed) {
   const program = join(HOUSE, 'node_modules', 'vitest', 'vitest.mjs')
-  const child = spawn(process.execPath, [program, 'run', 'test/random-copies.test.ts'], {
+  const child = spawn(process.execPath, [program, 'run', 'test/random-copies/random-copies.test.ts'], {
     cwd: HOUSE,
     env: { ...process.env, NO_COLOR: '1', VELLORAN_TEST_SEED: String(seed), VELLORAN_TEST_STEPS: STEPS },
     stdio: ['ignore', 'pipe', 'pipe'],

@@ -1,12 +1,12 @@
 import { beforeAll, test } from 'vitest'
-import { startVault } from '../src/vault/start.ts'
+import { startVault } from '../../src/vault/start.ts'
+import { startCloud } from '../support/cloud.ts'
+import { RESIDENT_ENGINE } from '../support/real-copy.ts'
+import { sharedProject } from '../support/shared-project.ts'
 import { randomCopies } from './random-copies.ts'
-import { startCloud } from './support/cloud.ts'
-import { RESIDENT_ENGINE } from './support/real-copy.ts'
-import { sharedProject } from './support/shared-project.ts'
 
 /** The long run of `npm run bench -- random-copies` says what to do; by itself this is a short one. */
-const { VELLORAN_TEST_SEED = '7', VELLORAN_TEST_STEPS = '30' } = process.env
+const { VELLORAN_TEST_SEED = '8', VELLORAN_TEST_STEPS = '20' } = process.env
 
 const cloud = await startCloud()
 

@@ -1,0 +1,151 @@
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
+import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
+import { SETTLE_CHOICES } from '../../src/vault/copy/clashes/settle-choice.ts'
+import { resolveThree } from '../../src/vault/copy/clashes/three-way-view.ts'
+import { commitPaths } from '../../src/vault/copy/cycle/commit-paths.ts'
+import { saveNow } from '../../src/vault/copy/cycle/save-cycle.ts'
+import { syncNow } from '../../src/vault/copy/moves/pull.ts'
+import { pushNow } from '../../src/vault/copy/moves/push-now.ts'
+import { readSuperposed } from '../../src/vault/copy/record/superposition-record.ts'
+import { swapSuperposition } from '../../src/vault/copy/record/swap.ts'
+import { diffBlocks } from '../../src/vault/copy/saving/block-listing.ts'
+import { stagePick } from '../../src/vault/copy/saving/stage-pick.ts'
+import type { SharedCopy } from '../support/shared-project.ts'
+import { killed } from './killed.ts'
+import { MOVES } from './moves.ts'
+import { type Deed, everyFile, filesHere, linesIn, pick, type World } from './world.ts'
+
+const FILES = ['a.txt', 'b.txt', 'notes/c.md']
+
+const SAVING_AND_SENDING = {
+  save: (_, copy) => saveNow(copy.root, 'a save'),
+  push: (_, copy) => pushNow(copy.root),
+  pull: (_, copy) => syncNow(copy.root),
+  saveSome: (world, copy) => commitPaths(copy.root, [pick(world, filesOf(copy))], 'some files'),
+  /** One of a file's changes goes into the next save, the others wait. */
+  async savePart(world, copy) {
+    const listing = await diffBlocks(copy.root)
+    const files = listing.files.filter(file => file.blocks.length > 1)
+    if (files.length === 0) return undefined
+    const { path, blocks } = pick(world, files)
+    return [await stagePick(copy.root, { [path]: [pick(world, blocks).id] }), await saveNow(copy.root, 'a part')]
+  },
+} satisfies Record<string, Deed>
+
+const CLASHES = {
+  show(world, copy) {
+    const path = openPath(world, copy)
+    const options = pick(world, [{}, {}, { to: 'kept' }, { beside: true, all: true }])
+    return path && swapSuperposition(copy.root, path, options)
+  },
+  view(world, copy) {
+    const path = openPath(world, copy)
+    return path && resolveThree(copy.root, path)
+  },
+  settle(world, copy) {
+    const path = openPath(world, copy)
+    const confirm = world.random() < 0.5
+    return path && settleSuperposition(copy.root, [path], pick(world, SETTLE_CHOICES), { confirm })
+  },
+  resolve: (world, copy) => resolveConflict(copy.root, pick(world, ['mine', 'theirs'] as const)),
+} satisfies Record<string, Deed>
+
+const WRITING = {
+  edit(world, copy) {
+    const path = pick(world, world.random() < 0.9 ? filesOf(copy) : [`new-${world.lines}.txt`])
+    const lines = linesIn(copy.read(path) ?? '')
+    const at = Math.floor(world.random() * (lines.length + 1))
+    const line = `${copy.name.toLowerCase()} ${++world.lines}`
+    const [replaced] = lines.splice(at, world.random() < 0.5 ? 1 : 0, line)
+    copy.write(path, `${lines.join('\n')}\n`)
+    takeOut(world, copy, replaced)
+    world.written.set(line, { line, by: copy, path })
+    return `${path}:${at}`
+  },
+  remove(world, copy) {
+    const path = pick(world, filesOf(copy))
+    const lines = linesIn(copy.read(path) ?? '')
+    rmSync(join(copy.root, path), { force: true })
+    for (const line of lines) takeOut(world, copy, line)
+    return path
+  },
+  move(world, copy) {
+    const path = pick(world, filesOf(copy))
+    return moveFile(copy, path, join(pick(world, ['', 'notes', 'moved']), basename(path)))
+  },
+  /** A name in capitals, or back in small letters. */
+  recase(world, copy) {
+    const path = pick(world, filesOf(copy))
+    const name = basename(path)
+    const other = name === name.toLowerCase() ? name.toUpperCase() : name.toLowerCase()
+    return moveFile(copy, path, join(dirname(path), other))
+  },
+} satisfies Record<string, Deed>
+
+const SINGLE = { ...SAVING_AND_SENDING, ...CLASHES, ...MOVES }
+
+export const DEEDS = {
+  ...WRITING,
+  ...SINGLE,
+  /** They go on writing while something else runs. */
+  async typing(world, copy): Promise<unknown> {
+    const name = pick(world, [...(['save', 'push', 'pull', 'pull'] as const), ...keysOf(SINGLE)])
+    const running = Promise.resolve(SINGLE[name](world, copy))
+    await wait(world.random() * 1500)
+    return [name, WRITING.edit(world, copy), await running]
+  },
+  killed,
+} satisfies Record<string, Deed>
+
+export type DeedName = keyof typeof DEEDS
+
+const OFTEN: Partial<Record<DeedName, number>> = {
+  edit: 16,
+  save: 8,
+  push: 8,
+  pull: 8,
+  show: 4,
+  typing: 8,
+  settle: 3,
+  killed: 4,
+}
+
+/** Every deed, as often as it is to come up. */
+export const DEALT: DeedName[] = keysOf(DEEDS).flatMap(name => Array<DeedName>(OFTEN[name] ?? 1).fill(name))
+
+function keysOf<Name extends string>(record: Record<Name, unknown>): Name[] {
+  return Object.keys(record) as Name[]
+}
+
+/** The files that a person takes for the project's own, and those that it began with. */
+function filesOf(copy: SharedCopy): string[] {
+  const own = [...filesHere(copy).keys()].filter(path => !path.startsWith('.'))
+  return [...new Set([...FILES, ...own])]
+}
+
+function moveFile(copy: SharedCopy, from: string, to: string): string | undefined {
+  const target = join(copy.root, to)
+  if (!copy.read(from) || existsSync(target)) return undefined
+  mkdirSync(dirname(target), { recursive: true })
+  renameSync(join(copy.root, from), target)
+  return `${from} -> ${to}`
+}
+
+function openPath(world: World, copy: SharedCopy): string | undefined {
+  const open = Object.keys(readSuperposed(copy.root).paths)
+  return open.length > 0 ? pick(world, open) : undefined
+}
+
+/** The person takes a line out themselves: only a save still has to hold it. */
+function takeOut(world: World, copy: SharedCopy, line: string | undefined): void {
+  const written = world.written.get(line ?? '')
+  if (written?.by === copy && !written.saved && !isElsewhere(copy, written.line)) world.written.delete(written.line)
+}
+
+/** The set-aside file of a version shown at a path is that path's text too. */
+function isElsewhere(copy: SharedCopy, line: string): boolean {
+  return [...everyFile(copy)].some(([path, lines]) => !path.startsWith('.velloran/') && lines.includes(line))
+}

@@ -1,0 +1,49 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { HOUSE } from '../support/person.ts'
+import { killAll } from '../support/quarn.ts'
+import type { SharedCopy } from '../support/shared-project.ts'
+import { anyBranch, anyFile, anySave } from './moves.ts'
+import { pick, type World } from './world.ts'
+
+const PROGRAM = join(HOUSE, 'bin', 'quarn')
+/** Before this a command has only been started; most are done after the other. */
+const [STARTED_MS, DONE_MS] = [300, 1500]
+
+/** A command of the tool that is killed at some moment, as a power cut would, if it isn't done before. */
+export async function killed(world: World, copy: SharedCopy): Promise<unknown> {
+  const words = await pick(world, COMMANDS)(world, copy)
+  const running = spawn(process.execPath, [PROGRAM, ...words], {
+    cwd: copy.root,
+    env: { ...process.env, ...copy.env },
+    stdio: 'ignore',
+    detached: true,
+  })
+  const end = once(running, 'exit')
+  const isDone = await Promise.race([
+    end.then(() => true),
+    wait(STARTED_MS + world.random() * (DONE_MS - STARTED_MS), false),
+  ])
+  if (!isDone) killAll(running)
+  const [status] = await end
+  return [words, isDone ? `ended with ${status}` : 'killed']
+}
+
+const COMMANDS: ((world: World, copy: SharedCopy) => Promise<string[]> | string[])[] = [
+  () => ['commit', '--all', '-m', 'a save'],
+  () => ['push'],
+  () => ['pull'],
+  async (world, copy) => ['pull', '.', await anySave(world, copy), '--changed'],
+  async (world, copy) => ['branch', 'switch', await anyBranch(world, copy)],
+  async (world, copy) => ['branch', 'merge', await anyBranch(world, copy)],
+  async (world, copy) => ['restore', '.', anyFile(world, copy), await anySave(world, copy)],
+  async (world, copy) => ['restore', '.', '--save', await anySave(world, copy)],
+  async (world, copy) => ['restore', '.', '--save', await anySave(world, copy), '--reset'],
+  (world, copy) => ['sparse-checkout', '--mode', 'exclude', '--set', anyFile(world, copy)],
+  () => ['sparse-checkout', '--mode', 'whole'],
+  (world, copy) => ['swap', anyFile(world, copy)],
+  (world, copy) => ['resolve', anyFile(world, copy), pick(world, ['mine', 'theirs'])],
+  () => ['resolve', '.', 'mine'],
+]

@@ -1,0 +1,93 @@
+import { catchUp } from '../../src/vault/copy/cycle/catch-up.ts'
+import { deleteBranch } from '../../src/vault/copy/moves/branch-delete.ts'
+import { mergeBranch } from '../../src/vault/copy/moves/branch-merge.ts'
+import { switchBranch } from '../../src/vault/copy/moves/branch-switch.ts'
+import { syncNow } from '../../src/vault/copy/moves/pull.ts'
+import { pushTo } from '../../src/vault/copy/moves/push-to.ts'
+import { restoreFile } from '../../src/vault/copy/moves/restore-file.ts'
+import { restoreAsSave } from '../../src/vault/copy/moves/restore-save.ts'
+import { restoreVersion } from '../../src/vault/copy/moves/restore-version.ts'
+import { pruneOutOfView } from '../../src/vault/copy/view/out-of-view.ts'
+import { sparseSet } from '../../src/vault/copy/view/sparse-set.ts'
+import { branchesOf } from '../../src/vault/history/branches.ts'
+import { createBranch } from '../../src/vault/history/create-branch.ts'
+import { readPositionNow } from '../../src/vault/history/position.ts'
+import type { SharedCopy } from '../support/shared-project.ts'
+import { branchTips, type Deed, filesHere, pick, savesBehind, type World } from './world.ts'
+
+/** What moves a copy in its history, or changes what it takes in. */
+export const MOVES = {
+  async newBranch(world, { root }) {
+    const branch = `branch-${++world.branches}`
+    return [await createBranch(root, branch), await switchBranch(root, branch)]
+  },
+  async switchBranch(world, copy) {
+    const branch = await anyBranch(world, copy)
+    return [branch, await switchBranch(copy.root, branch)]
+  },
+  home: (_, { root }) => switchBranch(root, 'main'),
+  async mergeBranch(world, copy) {
+    const branch = await anyBranch(world, copy)
+    return [branch, await mergeBranch(copy.root, branch)]
+  },
+  async deleteBranch(world, copy) {
+    const branch = await anyBranch(world, copy)
+    if (branch === 'main') return undefined
+    const held = await savesBehind(copy.root, (await branchTips(copy.root)).get(branch) ?? [])
+    const deleted = await deleteBranch(copy.root, branch)
+    // The vault may have deleted it although the copy could not.
+    if (deleted.ok || 'vault' in deleted) for (const save of held) world.dropped.add(save)
+    return [branch, deleted]
+  },
+  async sendToBranch(world, copy) {
+    const branch = world.random() < 0.3 ? `branch-${++world.branches}` : await anyBranch(world, copy)
+    const sent = await pushTo(copy.root, branch, { revert: world.random() < 0.5 })
+    if (sent.ok && sent.signature) for (const path of sent.files) world.sent.push({ save: sent.signature, path })
+    return [branch, sent]
+  },
+  async goBack(world, copy) {
+    const save = await anySave(world, copy)
+    return [save, await restoreVersion(copy.root, save)]
+  },
+  async restoreSave(world, copy) {
+    const save = await anySave(world, copy)
+    return [save, await restoreAsSave(copy.root, save)]
+  },
+  async restoreFile(world, copy) {
+    const [save, file] = [await anySave(world, copy), anyFile(world, copy)]
+    return [save, file, await restoreFile(copy.root, file, save)]
+  },
+  async takeFile(world, copy) {
+    const [revision, file] = [await anySave(world, copy), anyFile(world, copy)]
+    return [revision, file, await syncNow(copy.root, { revision, only: [file] })]
+  },
+  async takeSave(world, copy) {
+    const revision = await anySave(world, copy)
+    return [revision, await syncNow(copy.root, { revision, changed: true })]
+  },
+  async pullTo(world, copy) {
+    const revision = await anySave(world, copy)
+    return [revision, await syncNow(copy.root, { revision })]
+  },
+  catchUp: (_, { root }) => catchUp(root),
+  narrow(world, copy) {
+    const set = [anyFile(world, copy), pick(world, ['notes', 'moved', anyFile(world, copy)])]
+    return sparseSet(copy.root, { mode: pick(world, ['keep', 'exclude'] as const), set })
+  },
+  widen: (_, { root }) => sparseSet(root, { mode: 'whole' }),
+  prune: (_, { root }) => pruneOutOfView(root, true),
+} satisfies Record<string, Deed>
+
+export async function anyBranch(world: World, { root }: SharedCopy): Promise<string> {
+  const { branches } = await branchesOf(root, true)
+  return pick(world, ['main', ...branches.map(({ name }) => name)])
+}
+
+export async function anySave(world: World, { root }: SharedCopy): Promise<string> {
+  const here = await readPositionNow(root)
+  return pick(world, [...(await savesBehind(root, [here?.tip]))].slice(0, 12))
+}
+
+export function anyFile(world: World, copy: SharedCopy): string {
+  return pick(world, ['a.txt', ...filesHere(copy).keys()])
+}

@@ -1,0 +1,94 @@
+import { appendFileSync } from 'node:fs'
+import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
+import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
+import { saveNow } from '../../src/vault/copy/cycle/save-cycle.ts'
+import { switchBranch } from '../../src/vault/copy/moves/branch-switch.ts'
+import { syncNow } from '../../src/vault/copy/moves/pull.ts'
+import { pushNow } from '../../src/vault/copy/moves/push-now.ts'
+import { sparseSet } from '../../src/vault/copy/view/sparse-set.ts'
+import { branchesOf } from '../../src/vault/history/branches.ts'
+import { readPositionNow } from '../../src/vault/history/position.ts'
+import type { SharedCopy } from '../support/shared-project.ts'
+import { DEALT, DEEDS } from './deeds.ts'
+import { lostLine, readEverySave } from './lost-lines.ts'
+import { filesHere, pick, randomFrom, type World } from './world.ts'
+
+/**
+ * People edit, save, sync, settle, go back in the history, change branches and what their copy takes in, at random, and
+ * now and then an operation is killed. After every step each line that a person wrote is in their folder or in a save;
+ * at the end each saved line can be read from its save in everybody's copy, and all copies agree.
+ */
+export async function randomCopies(copies: SharedCopy[], seed: number, steps: number): Promise<Record<string, number>> {
+  const random = randomFrom(seed)
+  const world: World = { copies, random, written: new Map(), lines: 0, branches: 0, sent: [], dropped: new Set() }
+  const done: Record<string, number> = {}
+  const trail = newTrail()
+  for (let step = 0; step < steps; step++) {
+    const copy = pick(world, copies)
+    const name = pick(world, DEALT)
+    const said = await copy.does(() => DEEDS[name](world, copy))
+    trail.add(`${step} ${copy.name} ${name}`, said)
+    done[name] = (done[name] ?? 0) + 1
+    const lost = await copy.does(() => lostLine(world, copy))
+    if (lost) throw new Error(`seed ${seed}: "${lost}" is lost after\n${trail.last(12)}`)
+  }
+  await agree(world, trail)
+  await readEverySave(world)
+  return { ...done, lines: world.lines }
+}
+
+type Trail = { add(what: string, said: unknown): void; last(steps: number): string }
+
+/** What happened so far. A file that VELLORAN_TEST_TRAIL names gets every step in full, with its time. */
+function newTrail(file = process.env.VELLORAN_TEST_TRAIL): Trail {
+  const steps: string[] = []
+  return {
+    add(what, said) {
+      const step = `${what} ${JSON.stringify(said) ?? ''}`
+      steps.push(step.slice(0, 400))
+      if (file) appendFileSync(file, `${new Date().toISOString()} ${step}\n`)
+    },
+    last: count => steps.slice(-count).join('\n'),
+  }
+}
+
+/** Everybody settles what is open, saves, and moves to the vault's newest save: then all folders are alike. */
+async function agree({ copies }: World, trail: Trail): Promise<void> {
+  const all = async (what: string, work: (root: string) => Promise<unknown>) => {
+    for (const copy of copies) trail.add(`${copy.name} ${what}`, await copy.does(work))
+  }
+  await all('sends', sendBranches)
+  for (let round = 0; round < 5; round++) {
+    await all('ends', finish)
+    if (new Set(await Promise.all(copies.map(stateOf))).size === 1) return
+  }
+  throw new Error(`the copies differ:\n${trail.last(20)}\n${(await Promise.all(copies.map(stateOf))).join('\n')}`)
+}
+
+async function stateOf(copy: SharedCopy): Promise<string> {
+  const files = [...filesHere(copy)].filter(([path]) => !/~kept/.test(path)).sort()
+  return JSON.stringify([(await readPositionNow(copy.root))?.revision, files])
+}
+
+/**
+ * What somebody saved on other branches goes to the vault too, so that everybody can read it. `main` goes first, as most
+ * branches begin there, and everybody ends there.
+ */
+async function sendBranches(root: string): Promise<unknown[]> {
+  const said: unknown[] = [await sparseSet(root, { mode: 'whole' }), ...(await finish(root))]
+  const { branches } = await branchesOf(root)
+  const own = branches.flatMap(({ name, remote }) => (remote || name === 'main' ? [] : [name]))
+  if (own.length === 0) return said
+  for (const name of ['main', ...own]) said.push(name, await switchBranch(root, name), ...(await finish(root)))
+  return [...said, await switchBranch(root, 'main')]
+}
+
+async function finish(root: string): Promise<unknown[]> {
+  return [
+    await resolveConflict(root, 'mine'),
+    await settleSuperposition(root, [], 'kept', { confirm: true }),
+    await saveNow(root, 'the last save', { all: true, yes: true }),
+    await pushNow(root),
+    await syncNow(root),
+  ]
+}

@@ -1,0 +1,99 @@
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { kelm } from '../../src/vault/engine/kelm.ts'
+import { kelmRows } from '../../src/vault/engine/kelm-rows.ts'
+import type { SharedCopy } from '../support/shared-project.ts'
+
+/** A line that somebody wrote, each one of a kind, and did not take out again before it was saved. */
+export type Written = { line: string; by: SharedCopy; path: string; saved?: { save: string; path: string } }
+
+export type World = {
+  copies: SharedCopy[]
+  random: () => number
+  written: Map<string, Written>
+  /** How many lines have been written so far. */
+  lines: number
+  /** How many branches have been made so far. */
+  branches: number
+  /** Saves made elsewhere than where a copy stands: somebody sent changes to another branch. */
+  sent: { save: string; path: string }[]
+  /** Saves that only a branch held which somebody deleted. */
+  dropped: Set<string>
+}
+
+/** Something that a person does; what it answers goes into the trail that a failure shows. */
+export type Deed = (world: World, copy: SharedCopy) => Promise<unknown> | unknown
+
+export function pick<Item>({ random }: Pick<World, 'random'>, items: readonly Item[]): Item {
+  return items[Math.floor(random() * items.length)]!
+}
+
+export function randomFrom(seed: number): () => number {
+  let state = seed >>> 0
+  return () => {
+    state = (state + 0x6d2b79f5) >>> 0
+    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
+  }
+}
+
+export function linesIn(text: string): string[] {
+  return text.split('\n').filter(line => line !== '')
+}
+
+/** The files of the project as they lie in the folder. */
+export function filesHere(copy: SharedCopy): Map<string, string[]> {
+  return new Map([...everyFile(copy)].filter(([path]) => !path.startsWith('.quarn/')))
+}
+
+/** Where the engine's folder keeps what an operation moved out of the way, or a save in part put away for its length. */
+const KEPT_ASIDE = ['.quarn/velloran-set-aside/', '.quarn/velloran-partial/']
+
+/** The same, with what was set aside here. */
+export function everyFile({ root }: SharedCopy): Map<string, string[]> {
+  const paths = readdirSync(root, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => join(entry.parentPath, entry.name).slice(root.length + 1))
+    .filter(path => !path.startsWith('.quarn/') || KEPT_ASIDE.some(folder => path.startsWith(folder)))
+  return new Map(paths.map(path => [path, linesIn(readFileSync(join(root, path), 'utf8'))]))
+}
+
+/** What a save holds at a path. */
+export async function savedLines({ root }: SharedCopy, path: string, save: string): Promise<string[]> {
+  const output = join(root, '.quarn', 'read-by-the-test')
+  const run = await kelm(root, ['file', 'write', '--path', path, '--revision', save, '--output', output])
+  try {
+    return run.ok ? linesIn(readFileSync(output, 'utf8')) : []
+  } finally {
+    rmSync(output, { force: true })
+  }
+}
+
+/** The saves that these come from, through both parents, with themselves; the newest first. */
+export async function savesBehind(root: string, saves: (string | undefined)[]): Promise<Set<string>> {
+  const held = new Set<string>()
+  const next = [...saves]
+  while (next.length > 0) {
+    const from = next.pop()
+    if (!from || held.has(from)) continue
+    const run = await kelm(root, ['--json', 'history', '20000', '--revision', from])
+    for (const row of kelmRows<{ revision: string; parent: string[] }>(run.out, 'revisionHistoryEntry')) {
+      if (held.has(row.revision)) break
+      held.add(row.revision)
+      next.push(...row.parent)
+    }
+  }
+  return held
+}
+
+/** Every branch that this copy or the vault has, with the newest save that each of the two knows of it. */
+export async function branchTips(root: string): Promise<Map<string, string[]>> {
+  const run = await kelm(root, ['--json', 'branch', 'list'])
+  const tips = new Map<string, string[]>()
+  for (const { name, latest, archived } of kelmRows<BranchRow>(run.out, 'branchListEntry'))
+    if (!archived && latest) tips.set(name, [...(tips.get(name) ?? []), latest])
+  return tips
+}
+
+type BranchRow = { name: string; latest: string; archived: boolean }
