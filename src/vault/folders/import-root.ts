@@ -15,6 +15,7 @@ import { slugFor } from '../projects/cloud-address.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
 import { type ProjectRuntime, runtime, runtimeOf } from '../projects/runtime.ts'
+import { CYCLE_LOCKED, underSaveLock } from '../projects/save-lock.ts'
 import { startWatcher, type WatchSpec } from '../watching/folder-watch.ts'
 import { adoptByRepositoryId } from './adopt.ts'
 import { hasOwnFiles } from './root-clash.ts'
@@ -54,8 +55,8 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
   }
   if (hasOwnFiles(path)) {
     entry.detail = 'saving first version'
-    const refusal = await saveFirstVersion(path, entry)
-    if (refusal) return stop(refusal)
+    const refusal = await underSaveLock(path, () => saveFirstVersion(path, entry))
+    if (refusal) return stop(refusal === CYCLE_LOCKED ? 'another program still saves this folder' : refusal)
     entry.lastVersionAt = Date.now()
   }
 

@@ -63,6 +63,21 @@ test('a folder that is added gets its first save, and a change is saved after it
   expect(await messages(path)).toEqual(['checkpoint: 1 file', 'initial version'])
 })
 
+test('the first save waits until another process has saved the folder', async () => {
+  const path = folderWith({ 'a.txt': 'one' })
+  await addFolder(path, { awaitImport: true })
+  await removeProject(path)
+  writeFileSync(join(path, 'b.txt'), 'two')
+  const lock = join(path, '.quarn', 'velloran-save.lock')
+  writeFileSync(lock, JSON.stringify({ pid: process.ppid, at: Date.now(), token: 'theirs' }))
+  const added = addFolder(path, { awaitImport: true })
+  await new Promise(later => setTimeout(later, 1500))
+  expect(await messages(path)).toHaveLength(1)
+  rmSync(lock)
+  expect(await added).toEqual({ ok: true })
+  expect(await messages(path)).toHaveLength(2)
+})
+
 test('after a restart each project is taken up again: what changed meanwhile is saved, and the folder is watched', async () => {
   const path = folderWith({ 'a.txt': 'one' })
   const missing = folderWith({})
