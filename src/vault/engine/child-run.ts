@@ -8,9 +8,10 @@ export function childRun(invocation: ReadyInvocation, cwd: string, timeoutMs: nu
   const { bin, args, env } = invocation
   const run = new Promise<KelmResult>(answer => {
     const options = { cwd, env, timeout: timeoutMs, maxBuffer: OUTPUT_MOST, windowsHide: true } as const
-    execFile(bin, args, options, (error, stdout, stderr) => {
+    const child = execFile(bin, args, options, (error, stdout, stderr) => {
       const out = stdout + stderr
-      if (!error) return answer({ ok: true, out })
+      // An engine that is stopped after its time may still end with status 0.
+      if (!error) return answer({ ok: !child.killed, out })
       answer({ ok: false, out: withMintError(out || notStarted(error), invocation.mintError) })
     })
   })

@@ -298,6 +298,12 @@ test('a process that can open no more files is told so, and lives on', async () 
   expect(execFileSync('sh', limited, { env, encoding: 'utf8' })).toBe('false\nfalse\n')
 })
 
+test('a run that was stopped after its time has failed, also when the engine ends as if all were well', async () => {
+  process.env.VELLORAN_KELM_DIR = scriptedKelm(`process.on('SIGTERM', () => process.exit(0)); await sleep(30_000)`)
+  take('child')
+  expect(await kelm(newCopy(), ['history'], { offline: true, timeoutMs: 1000 })).toEqual({ ok: false, out: '' })
+})
+
 test('more than 8 MiB of output ends a one-shot run', async () => {
   process.env.VELLORAN_KELM_DIR = scriptedKelm(`for (let n = 0; n < 9; n++) out('x'.repeat(1024 * 1024))`)
   take('child')
