@@ -1,7 +1,6 @@
 import type { PublishIntent } from '../src/vault/cloud/publish-intent.ts'
 import { shareLink } from '../src/vault/cloud/share-links.ts'
 import {
-  accountApi,
   hostedAccess,
   isRegion,
   placementNames,
@@ -13,6 +12,7 @@ import { slugFor, takeAddress } from '../src/vault/projects/cloud-address.ts'
 import { answer, refuse, shown } from './answer.ts'
 import type { Asked } from './project-named.ts'
 import { adviseOn } from './refusal-advice.ts'
+import { readAccount } from './sign-in.ts'
 
 /** What a person may choose for a project's new cloud copy. */
 export type Placing = { team?: string; public?: true; region?: string; as?: string }
@@ -41,13 +41,17 @@ export async function publish(asked: Asked, placing: Placing): Promise<void> {
 /** The choices as the cloud takes them, or why they are none. */
 export async function intentOf({ team, public: open, region }: Placing): Promise<PublishIntent | string> {
   if (region !== undefined && !isRegion(region)) return regionRefusal(region)
-  const id = team === undefined ? undefined : await teamId(team)
-  if (id === null) return `you are in no team named ${shown(team!)}`
-  return { ...(id && { team: id }), ...(open && { publicLink: true }), ...(region && { region }) }
+  const asked = team === undefined ? undefined : await teamNamed(team)
+  if (typeof asked === 'string') return asked
+  return { ...(asked && { team: asked.id }), ...(open && { publicLink: true }), ...(region && { region }) }
 }
 
-async function teamId(named: string): Promise<string | null> {
-  const { teams = [] } = (await accountApi('/api/teams')) as { teams?: { id: string; name: string }[] }
+async function teamNamed(named: string): Promise<{ id: string } | string> {
+  const { teams, message } = (await readAccount('/api/teams')) as {
+    teams?: { id: string; name: string }[]
+    message?: string
+  }
+  if (!teams) return `your teams could not be read: ${message ?? 'the cloud did not list them'}`
   const team = teams.find(({ id, name }) => id === named || name.toLowerCase() === named.toLowerCase())
-  return team?.id ?? null
+  return team ?? `you are in no team named ${shown(named)}`
 }

@@ -1,23 +1,34 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { getBaseDataDir } from '../src/install/base-data-folder.ts'
-import { accountApi } from '../src/vault/cloud/account-api.ts'
+import { type ApiAnswer, accountApi } from '../src/vault/cloud/account-api.ts'
 import { writePrivate } from '../src/vault/cloud/private-files.ts'
 
 export type SignedIn = { ok: true; name: string; email: string } | { ok: false; error: string }
 
 type Account = { ok: true; id: string; name: string; email: string } | { ok: false; error: string }
 
+/** How long a person waits for the account's answer; the request itself has no limit. */
+const ANSWER_MS = 10_000
+
+/** Reads from the account what a command needs to go on. */
+export async function readAccount(path: string, token?: string): Promise<ApiAnswer> {
+  const message = 'the cloud cannot be reached right now (no answer in time)'
+  const silence = sleep(ANSWER_MS, { ok: false as const, error: 'unreachable', message }, { ref: false })
+  return Promise.race([accountApi(path, token ? { token } : {}), silence])
+}
+
 /** Whose a credential is, by default the one in force. */
 export async function accountOf(credential?: string): Promise<Account> {
-  const said = (await accountApi('/api/auth/get-session', credential ? { token: credential } : {})) as {
+  const said = (await readAccount('/api/auth/get-session', credential)) as {
     error?: string
     message?: string
     user?: { id: string; name: string; email: string }
   }
   if (said.user) return { ok: true, ...said.user }
-  if (said.error === 'unreachable') return { ok: false, error: `the cloud cannot be reached (${said.message})` }
-  return { ok: false, error: credential ? 'the cloud does not know this key' : (said.message ?? 'signed out') }
+  const isUnknown = credential && said.error !== 'unreachable'
+  return { ok: false, error: isUnknown ? 'the cloud does not know this key' : (said.message ?? 'signed out') }
 }
 
 /** Makes a credential the sign-in of every program of this person on this machine, once the cloud knows it. */

@@ -1,7 +1,8 @@
 import { plainText } from '../src/base/plain-text.ts'
 import { onPushProgress, type PushProgress } from '../src/vault/copy/transfer/push-progress.ts'
 import { onPublishProgress, onSwitchProgress, onTransferLine, type PublishProgress } from '../src/vault/engine/buses.ts'
-import { drawProgress } from './progress-line.ts'
+import { onWait } from '../src/vault/projects/waits.ts'
+import { clearProgress, drawProgress } from './progress-line.ts'
 
 const PHASES: Record<string, string> = {
   saving: 'saving',
@@ -11,11 +12,12 @@ const PHASES: Record<string, string> = {
   checking: 'reading the link back',
 }
 
-/** Draws the progress of every push, pull, clone and switch that this process makes. */
+/** Draws the progress of every push, pull, clone and switch that this process makes, and what it waits for. */
 export function showTransfers(): void {
   onPublishProgress(draw)
   onPushProgress(draw)
   onSwitchProgress(({ files, total }) => drawProgress(`writing ${files} of ${total} files`))
+  onWait(what => (what ? drawProgress(what) : clearProgress()))
   // A push is told by the two first.
   onTransferLine(({ verb, line }) => verb === 'push' || drawProgress(`${verb}: ${plainText(line).trim()}`))
 }

@@ -21,6 +21,14 @@ test('the network fails and comes back: work goes on, and nothing is sent twice 
   await ann.quarn('commit plans -m "on the train"')
   expect(await ann.refused('push plans')).toContain('cannot be reached')
   expect(await ann.refused('pull plans')).toContain('cannot be reached')
+  await ann.quarn('branch plans new draft')
+  for (const words of [
+    'branch plans delete draft',
+    'obliterate plans a.txt --yes',
+    'push plans --to other --only a.txt',
+  ])
+    expect(await ann.refused(words)).toContain('cannot be reached from this machine right now, so nothing was changed')
+  expect(read(ann, 'plans/a.txt')).toBe('two\n')
   expect(await ann.quarn('status plans')).toContain('1 save not sent yet')
   expect(await ann.quarn('log plans')).toContain('on the train')
   await cloud.start()

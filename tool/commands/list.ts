@@ -8,9 +8,12 @@ export function list(command: Command): void {
     .option('--here', 'only the projects on this computer: the cloud is not asked')
     .addHelpText('after', '\nExample:\n  quarn list --json')
     .action(async ({ here }: { here?: true }) => {
-      const state = await getProjectsState({ cloud: here || !currentShareCredential() ? 'none' : 'cached' })
+      const asksCloud = !here && currentShareCredential() !== ''
+      const state = await getProjectsState({ cloud: asksCloud ? 'cached' : 'none' })
       answer({ ok: true, ...state }, () => linesOf(state))
-      if (state.cloudError) advise(`the projects in the cloud could not be read: ${state.cloudError}`)
+      if (asksCloud && !state.cloudOnly) {
+        advise(`your other projects in the cloud could not be listed: ${state.cloudError ?? 'it has not answered yet'}`)
+      }
     })
 }
 

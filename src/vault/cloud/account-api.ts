@@ -1,3 +1,4 @@
+import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { jsonOf } from './json-of.ts'
@@ -39,7 +40,7 @@ export async function accountApiOnce(path: string, options: ApiOptions = {}): Pr
   const { body } = options
   const address = apiOrigin() + path
   try {
-    const answer = await fetch(address, {
+    const answer = await askCloud(address, {
       method: (options.method ?? 'GET').toUpperCase(),
       headers: {
         ...signedHeaders(token),

@@ -1,3 +1,4 @@
+import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { asFields, fieldsOf, words } from './json-of.ts'
 import { keptOrigins } from './origins.ts'
@@ -95,7 +96,7 @@ export async function accountSummary(
   try {
     const query = usageQuery(incomingBytes, repository, team, own)
     const address = `${keptOrigins().hub}/usage/mine${query.size === 0 ? '' : `?${query}`}`
-    const answer = await fetch(address, { headers: signedHeaders(token) })
+    const answer = await askCloud(address, { headers: signedHeaders(token) })
     const text = await answer.text()
     if (answer.status === 409) {
       const said = words(fieldsOf(text).error)

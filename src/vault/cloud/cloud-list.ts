@@ -1,4 +1,5 @@
 import { plainDeep } from '../../base/plain-text.ts'
+import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { fieldsOf, words } from './json-of.ts'
@@ -22,7 +23,7 @@ export type Shares = { projects?: SharesEntry[]; received?: SharesEntry[] }
 
 /** Reads the account's cloud projects from the site; throws the words of a refusal. */
 export async function fetchShares(credential: string): Promise<Shares> {
-  const answer = await fetch(`${keptOrigins().auth}/api/me/shares`, {
+  const answer = await askCloud(`${keptOrigins().auth}/api/me/shares`, {
     headers: signedHeaders(credential),
     signal: AbortSignal.timeout(SHARES_TIMEOUT_MS),
   })

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Refused } from '../../base/refused.ts'
+import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { fieldsOf, words } from './json-of.ts'
 import { keptOrigins } from './origins.ts'
@@ -31,7 +32,7 @@ async function postUsage(
     for (let attempt = 1; ; attempt++) {
       const token = await vaultJwt()
       if (token === null) return { ok: false, error: 'signed out' }
-      const answer = await fetch(`${keptOrigins().hub}/usage/${what}`, {
+      const answer = await askCloud(`${keptOrigins().hub}/usage/${what}`, {
         method: 'POST',
         headers: { ...signedHeaders(token), 'content-type': 'application/json' },
         body: JSON.stringify(body),

@@ -1,3 +1,4 @@
+import { askCloud } from './ask-cloud.ts'
 import { clientHeaders, signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { fieldsOf, jsonOf, words } from './json-of.ts'
@@ -29,7 +30,7 @@ export async function resolveHostedAddress(given: string): Promise<HostedAddress
   if (!isProjectAddress(address)) return { ok: false, code: 'bad', error: MISS_WORDS.bad }
   try {
     const credential = currentShareCredential()
-    const answer = await fetch(`${keptOrigins().share}/r/${encodeURIComponent(address)}`, {
+    const answer = await askCloud(`${keptOrigins().share}/r/${encodeURIComponent(address)}`, {
       headers: credential === '' ? clientHeaders() : signedHeaders(credential),
       signal: AbortSignal.timeout(MINT_TIMEOUT_MS),
     })

@@ -1,3 +1,4 @@
+import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { resolveHostedAddress } from './resolve-address.ts'
@@ -16,7 +17,7 @@ export async function shareRead(
   headers: Record<string, string> = {},
 ): Promise<Response> {
   const bearer = await shareBearer(slug)
-  const answer = await fetch(address, { headers: { ...(bearer ? signedHeaders(bearer) : {}), ...headers } })
+  const answer = await askCloud(address, { headers: { ...(bearer ? signedHeaders(bearer) : {}), ...headers } })
   if (answer.status !== 401) return answer
   if (bearer) forgetVaultJwt(scopes.get(slug)?.repository)
   // A link that was public a moment ago may be private now.
@@ -24,7 +25,7 @@ export async function shareRead(
   const fresh = await shareBearer(slug)
   if (!bearer && !fresh) return answer
   await answer.body?.cancel()
-  return fetch(address, { headers: { ...(fresh ? signedHeaders(fresh) : {}), ...headers } })
+  return askCloud(address, { headers: { ...(fresh ? signedHeaders(fresh) : {}), ...headers } })
 }
 
 async function shareBearer(slug: string): Promise<string | null> {

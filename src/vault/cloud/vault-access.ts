@@ -1,3 +1,4 @@
+import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { asFields, words } from './json-of.ts'
@@ -16,7 +17,7 @@ export async function setVaultAccess(
   if (credential === '') return { ok: false, error: 'sign in to switch this project between private and public' }
   if (!/^[0-9a-f]{32}$/.test(repository)) return { ok: false, error: 'bad repository id' }
   try {
-    const answer = await fetch(`${keptOrigins().auth}/api/vault/access`, {
+    const answer = await askCloud(`${keptOrigins().auth}/api/vault/access`, {
       method: 'POST',
       headers: { ...signedHeaders(credential), 'content-type': 'application/json' },
       body: JSON.stringify({ repositoryId: repository, ...fields, ...(name ? { name } : {}) }),

@@ -12,6 +12,9 @@ export const UNREACHABLE_PULL =
 export const UNREACHABLE_CHECK =
   'The vault cannot be reached from this machine right now, so what is new there is not known.'
 
+export const UNREACHABLE_CHANGE =
+  'The vault cannot be reached from this machine right now, so nothing was changed. Try again once the network is back.'
+
 export function unreachablePush(hadSaves: boolean): string {
   return hadSaves
     ? 'The vault cannot be reached from this machine right now, so nothing was sent. Your saves are kept here and go up with the next push once the network is back.'

@@ -1,3 +1,4 @@
+import { askCloud } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { fieldsOf, words } from '../cloud/json-of.ts'
@@ -33,7 +34,7 @@ async function renameOnSite(repository: string, name: string): Promise<Renamed |
   const credential = currentShareCredential()
   if (!credential) return { ok: false, error: 'sign in to rename a hosted project' }
   try {
-    const answer = await fetch(`${apiOrigin()}/api/vault/rename`, {
+    const answer = await askCloud(`${apiOrigin()}/api/vault/rename`, {
       method: 'POST',
       headers: { ...signedHeaders(credential), 'content-type': 'application/json' },
       body: JSON.stringify({ repository, name }),

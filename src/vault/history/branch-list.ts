@@ -5,7 +5,7 @@ import type { BranchEntry, BranchGraph, BranchNode } from '../engine/history-rec
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { unlessSilent } from '../projects/reachability.ts'
+import { briefly } from '../projects/reachability.ts'
 import { vaultBranches } from './branches-asked.ts'
 import { readPosition } from './position.ts'
 import { ZERO_HASH } from './save-row.ts'
@@ -69,7 +69,7 @@ export async function readBranchListVault(copy: string, repoId?: string, justClo
   const repository = repoId ?? repoIdAt(copy)
   const asked = repository ? vaultBranches(copy, repository) : undefined
   const local = (justCloned ? await clonedBranch(copy) : undefined) ?? (await readBranchList(copy, true))
-  const answer = asked && local.out.length > 0 ? await unlessSilent(copy, asked) : null
+  const answer = asked && local.out.length > 0 ? await briefly(copy, asked) : null
   if (answer === undefined) return local
   if (answer?.status !== 200) return readBranchList(copy, false, repoId)
   const onVault = branchesIn(answer.text).filter(branch => nameOf(branch) && !branch.deleted)

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { askCloud } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { asFields, words } from '../cloud/json-of.ts'
@@ -201,7 +202,7 @@ type Asked = { ok: true; said: Record<string, unknown> } | { ok: false; error: s
 /** Asks the site or its API; anything but a yes becomes a sentence. */
 async function askSite(address: string, request: RequestInit, errorMost = 160): Promise<Asked> {
   try {
-    const answer = await fetch(address, request)
+    const answer = await askCloud(address, request)
     const text = await answer.text()
     if (!(answer.headers.get('content-type') ?? '').includes('application/json')) {
       const notThere = answer.status === 404

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { endProbes, resetForTests, unreachableWhy, vaultReachable } from './reachability.ts'
+import { briefly, endProbes, resetForTests, unreachableWhy, vaultReachable } from './reachability.ts'
 
 let server: Server
 let asked: string[]
@@ -71,4 +71,13 @@ test('a process that ends does not wait for a silent host', async () => {
   setTimeout(endProbes, 50)
   expect(await looking).toBe(false)
   expect(Date.now() - start).toBeLessThan(1000)
+})
+
+test('work that needs no vault waits only a moment for a silent one, and no second time', async () => {
+  const asked = new Promise<never>(() => {})
+  server.removeAllListeners('request')
+  const start = Date.now()
+  expect([await briefly(root, asked), await briefly(root, asked)]).toEqual([undefined, undefined])
+  expect(Date.now() - start).toBeLessThan(3000)
+  endProbes()
 })

@@ -3,15 +3,22 @@ import { withTimeLimit } from '../../base/time-limit.ts'
 import { clientHeaders } from '../cloud/client-identity.ts'
 import { addressRefusal } from '../cloud/origins.ts'
 import { vaultBaseFor } from '../engine/vault-paths.ts'
+import { UNREACHABLE, UNREACHABLE_CHANGE } from '../engine/vault-words.ts'
+import { beginWait } from './waits.ts'
 
 const REACHED_KEPT_MS = 10_000
 const UNREACHED_KEPT_MS = 5000
 const PROBE_MS = 5000
 const SECOND_TRY_MS = 250
+/** How long work that needs no vault waits for a sign of life of it. */
+const BRIEFLY_MS = 2000
 
 export type Probe = { ok: true } | { ok: false; why: string }
 
-const probed = new Map<string, { at: number; probe: Probe }>()
+/** A look for a host, with its outcome once it has one. */
+type Look = { begun: number; reached: Promise<boolean>; ended?: { at: number; probe: Probe } }
+
+const looks = new Map<string, Look>()
 let ending = new AbortController()
 
 /** Gives up every look that is under way: a process that has answered does not wait for a silent host. */
@@ -24,14 +31,32 @@ export function endProbes(): void {
  * run itself tells why.
  */
 export async function vaultReachable(root: string): Promise<boolean> {
+  const endWait = beginWait('waiting for the cloud to answer')
+  return lookFor(root).reached.finally(endWait)
+}
+
+export type Unreached = { ok: false; code: typeof UNREACHABLE; error: string }
+
+/** The refusal of a change that the vault makes first, when its host is silent. */
+export async function unreachedRefusal(root: string): Promise<Unreached | undefined> {
+  return (await vaultReachable(root)) ? undefined : { ok: false, code: UNREACHABLE, error: UNREACHABLE_CHANGE }
+}
+
+function lookFor(root: string): Look {
   const base = vaultBaseFor(root)
   const url = addressRefusal(base, 'vault') === null ? parsed(base) : undefined
-  if (!url?.host) return true
-  const kept = probed.get(url.host)
-  if (kept && Date.now() - kept.at < (kept.probe.ok ? REACHED_KEPT_MS : UNREACHED_KEPT_MS)) return kept.probe.ok
-  const probe = await probeHost(url.host, url.protocol !== 'velloran:')
-  probed.set(url.host, { at: Date.now(), probe })
-  return probe.ok
+  if (!url?.host) return { begun: Date.now(), reached: Promise.resolve(true) }
+  const last = looks.get(url.host)
+  if (last && isFresh(last)) return last
+  const probing = probeHost(url.host, url.protocol !== 'velloran:')
+  const look: Look = { begun: Date.now(), reached: probing.then(({ ok }) => ok) }
+  looks.set(url.host, look)
+  void probing.then(probe => (look.ended = { at: Date.now(), probe }))
+  return look
+}
+
+function isFresh({ ended }: Look): boolean {
+  return !ended || Date.now() - ended.at < (ended.probe.ok ? REACHED_KEPT_MS : UNREACHED_KEPT_MS)
 }
 
 /** What the vault was asked for, or nothing once its host turns out to be silent: the request itself waits longer. */
@@ -39,9 +64,20 @@ export function unlessSilent<Answer>(root: string, asked: Promise<Answer>): Prom
   return Promise.race([asked, vaultReachable(root).then(reached => (reached ? asked : undefined))])
 }
 
+/** The same for work that goes on without the vault: it waits a moment only for a sign of life. */
+export async function briefly<Answer>(root: string, asked: Promise<Answer>): Promise<Answer | undefined> {
+  const { begun, reached } = lookFor(root)
+  const answered = asked.then(
+    () => true,
+    () => true,
+  )
+  const patience = sleep(Math.max(0, begun + BRIEFLY_MS - Date.now()), false, { ref: false })
+  return (await Promise.race([answered, reached, patience])) ? asked : undefined
+}
+
 /** Why the last look for a project's vault failed. */
 export function unreachableWhy(root: string): string | undefined {
-  const probe = probed.get(parsed(vaultBaseFor(root))?.host ?? '')?.probe
+  const probe = looks.get(parsed(vaultBaseFor(root))?.host ?? '')?.ended?.probe
   return probe?.ok === false ? probe.why : undefined
 }
 
@@ -77,6 +113,6 @@ function parsed(address: string): URL | undefined {
 }
 
 export function resetForTests(): void {
-  probed.clear()
+  looks.clear()
   ending = new AbortController()
 }

@@ -1,5 +1,6 @@
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
+import { beginWait } from './waits.ts'
 
 const WAIT_MS = 600_000
 
@@ -20,7 +21,9 @@ export async function underSaveLock<T>(
 ): Promise<T | typeof CYCLE_LOCKED> {
   const folder = resolve(root)
   if (held.has(folder)) return step()
+  const endWait = beginWait(`another program works on ${basename(folder)}: waiting until it is done`)
   const holding = async () => {
+    endWait()
     held.add(folder)
     try {
       return await step()
@@ -33,5 +36,7 @@ export async function underSaveLock<T>(
   } catch (error) {
     if (error instanceof LockNotHad) return CYCLE_LOCKED
     throw error
+  } finally {
+    endWait()
   }
 }

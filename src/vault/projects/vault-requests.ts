@@ -1,8 +1,12 @@
 import { withTimeLimit } from '../../base/time-limit.ts'
+import { askCloud } from '../cloud/ask-cloud.ts'
+import { updateRequired } from '../cloud/client-floor.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
+import { currentShareCredential } from '../cloud/credential.ts'
 import { asFields, fieldsOf } from '../cloud/json-of.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
-import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
+import { forgetVaultJwt, mintRefused, mintTakenDown, signInRefused, vaultJwt } from '../cloud/vault-tokens.ts'
+import { UNREACHABLE_CHANGE } from '../engine/vault-words.ts'
 
 const TIMEOUT_MS = 20_000
 
@@ -27,11 +31,11 @@ type Request = { method?: string; headers?: Record<string, string>; body?: strin
 async function ask(repository: string, route: string, request: Request, signal?: AbortSignal): Promise<TaggedAnswer> {
   for (let attempt = 1; ; attempt++) {
     const token = await vaultJwt(repository)
-    if (token === null) throw new Error('sign in first')
+    if (token === null) throw new Error(whyNoToken(repository))
     const headers = { ...signedHeaders(token), ...request.headers }
     const address = `${vaultHttpsBase()}/v1/repositories/${repository}/${route}`
     const { answer, text } = await withTimeLimit(TIMEOUT_MS, signal, async limit => {
-      const answer = await fetch(address, { ...request, headers, signal: limit })
+      const answer = await askCloud(address, { ...request, headers, signal: limit })
       return { answer, text: await answer.text().catch(() => '') }
     })
     const stale = /token_stale|changed since this token was minted/.test(text)
@@ -42,12 +46,19 @@ async function ask(repository: string, route: string, request: Request, signal?:
   }
 }
 
+/** Signing in helps only somebody whom the hub does not know, or keeps off the project. */
+function whyNoToken(repository: string): string {
+  if (currentShareCredential() === '' || signInRefused() || mintRefused(repository)) return 'sign in first'
+  const tooOld = updateRequired()
+  return mintTakenDown(repository) ?? (tooOld ? `${tooOld.message} ${tooOld.how}` : UNREACHABLE_CHANGE)
+}
+
 /** Whether the vault's repository at an address is this one; an unclear answer counts as no. */
 export async function vaultHoldsAddress(repository: string, address: string): Promise<boolean> {
   try {
     const token = await vaultJwt(repository)
     if (token === null) return false
-    const answer = await fetch(`${vaultHttpsBase()}/v1/repositories?name=${encodeURIComponent(address)}`, {
+    const answer = await askCloud(`${vaultHttpsBase()}/v1/repositories?name=${encodeURIComponent(address)}`, {
       headers: signedHeaders(token),
       signal: AbortSignal.timeout(TIMEOUT_MS),
     })

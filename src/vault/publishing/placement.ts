@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { askCloud } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { asFields, fieldsOf, jsonOf, words } from '../cloud/json-of.ts'
@@ -46,7 +47,7 @@ export async function placementNames(folder: string): Promise<Placement | null> 
 /** What the API says, or nothing when it does not say yes in time. */
 async function askApi(route: string, credential: string): Promise<Record<string, unknown>> {
   try {
-    const answer = await fetch(apiOrigin() + route, {
+    const answer = await askCloud(apiOrigin() + route, {
       headers: { ...signedHeaders(credential), origin: keptOrigins().auth },
       signal: AbortSignal.timeout(QUESTION_MS),
     })
@@ -123,7 +124,7 @@ export async function declareIntent(
   if (credential === '') return { ok: false, error: 'sign in first' }
   const { team, region } = intent
   try {
-    const answer = await fetch(`${apiOrigin()}/api/projects/intent`, {
+    const answer = await askCloud(`${apiOrigin()}/api/projects/intent`, {
       method: 'POST',
       headers: { ...signedHeaders(credential), origin: keptOrigins().auth, 'content-type': 'application/json' },
       body: JSON.stringify({ name: slug, team, publicLink: intent.publicLink === true, region }),

@@ -9,6 +9,7 @@ import { hasDot } from '../../engine/vault-paths.ts'
 import { branchNameRefusal } from '../../history/branch-name.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
 import { changeProject, isPublished } from '../../projects/projects-file.ts'
+import { type Unreached, unreachedRefusal } from '../../projects/reachability.ts'
 import { vaultSend } from '../../projects/vault-requests.ts'
 import { branchNamed } from './branch-named.ts'
 
@@ -21,7 +22,7 @@ export type BranchDeleted =
       /** The vault had the branch and deleted it. */
       vault: boolean
     }
-  | { ok: false; error: string; code?: 'current' | 'default' | 'protected'; vault?: boolean }
+  | { ok: false; error: string; code?: 'current' | 'default' | 'protected' | Unreached['code']; vault?: boolean }
 
 /** Deletes a branch on the vault and archives it in the copy. Throws "sign in first" when the vault can't be asked. */
 export const deleteBranch = oneAtATime(
@@ -44,6 +45,8 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
     return { ok: false, code: 'current', error: `you are on ${branch}: switch to another version first` }
 
   const repository = isPublished(root) ? repoIdAt(root) : null
+  const unreached = repository && (await unreachedRefusal(root))
+  if (unreached) return unreached
   const onVault = repository ? await deleteOnVault(repository, branch) : { ok: true as const, vault: false }
   if (!onVault.ok) return onVault
   const { vault } = onVault

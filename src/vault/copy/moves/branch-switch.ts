@@ -16,7 +16,7 @@ import { currentBranchOf } from '../../history/current-branch.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { holdingCopy } from '../../projects/holding-copy.ts'
 import { changeProject, isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
-import { unlessSilent } from '../../projects/reachability.ts'
+import { briefly } from '../../projects/reachability.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { vaultGet } from '../../projects/vault-requests.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
@@ -95,7 +95,7 @@ async function switchHere(
 async function weighed(root: string, branch: string, yes: boolean): Promise<SwitchAnswer | undefined> {
   const repository = isPublished(root) ? repoIdAt(root) : null
   if (!repository) return undefined
-  const latest = await unlessSilent(
+  const latest = await briefly(
     root,
     newestOnVault(repository, branch).catch(() => null),
   )

@@ -11,6 +11,7 @@ import { hasDot } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { holdingCopy } from '../../projects/holding-copy.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
+import { unreachedRefusal } from '../../projects/reachability.ts'
 import { vaultSend } from '../../projects/vault-requests.ts'
 import { projectPath } from '../../projects/vault-tree.ts'
 import { commitVersion } from '../saving/commit.ts'
@@ -59,6 +60,8 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   const aFolder = paths.find(path => existsSync(join(root, path)) && statSync(join(root, path)).isDirectory())
   if (aFolder !== undefined) return { ok: false, error: `${aFolder} is a folder: name its files` }
   const repository = isPublished(root) ? repoIdAt(root) : null
+  const unreached = repository && (await unreachedRefusal(root))
+  if (unreached) return unreached
   const vault = repository ? await obliterateOnVault(repository, paths) : { ok: true as const, report: undefined }
   if (!vault.ok) return vault
   const { report } = vault

@@ -10,6 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { vaultHost } from '../../../install/vault-host.ts'
@@ -25,6 +26,7 @@ import { fileInCurrentSave } from '../../history/file-in-version.ts'
 import { type Position, readPosition, readPositionNow } from '../../history/position.ts'
 import { DOT_IGNORE } from '../../never-share/ignore-file.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { unreachedRefusal } from '../../projects/reachability.ts'
 import { viewRulesFor } from '../../rules/view-lines.ts'
 import { fileSha256, sameBytes } from '../record/file-sha256.ts'
 import { commitVersion, stageTargets } from '../saving/commit.ts'
@@ -88,6 +90,8 @@ async function pushToOnce(folder: string, name: string, options: PushToOptions =
     return { ok: false, code: 'same_branch', error: `this copy is on ${branch}: \`quarn push\` sends it` }
   const wanted = options.only?.length ? await pushToFiles(root, options.only) : await everyChange(root)
   if (!wanted.ok) return wanted
+  const unreached = await unreachedRefusal(root)
+  if (unreached) return unreached
   const found = await branchNamed(repository, branch)
   if (!found.ok) return found
 
@@ -199,7 +203,9 @@ async function saveInClone(job: Job): Promise<Refused | undefined> {
 function makeClone(job: Job): Promise<KelmResult> {
   const { folder, repository, branch, base, files } = job
   const view = join(folder, 'view.txt')
-  writeFileSync(view, viewRulesFor(files.map(path => ({ path }))))
+  // A view takes a backslash for "/". Where it is part of a name, "?" stands for it.
+  const names = new Set([...files, ...files.map(path => path.replaceAll('\\', '?'))])
+  writeFileSync(view, viewRulesFor([...names].map(path => ({ path }))))
   const at = base === null ? ['--branch', branch] : ['--revision', base]
   const address = `${keptOrigins().vault}/${repository}`
   return kelm(folder, ['clone', address, cloneOf(job), '--view', view, ...at], {
@@ -247,6 +253,8 @@ async function undoFile(job: Job, file: string, isSent: boolean): Promise<boolea
     const known = fileSha256(there)
     return (await restoreFile(root, file, position.revision.toLowerCase(), known ? { known } : {})).ok
   }
-  rmSync(savedPlace(root, file), { force: true })
+  const place = savedPlace(root, file)
+  rmSync(place, { force: true })
+  dropEmptyFolders(root, dirname(place))
   return true
 }

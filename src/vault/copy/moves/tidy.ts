@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { fieldsOf, words } from '../../cloud/json-of.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { unreachedRefusal } from '../../projects/reachability.ts'
 import { vaultSend } from '../../projects/vault-requests.ts'
 import { vaultJob } from './vault-job.ts'
 
@@ -38,6 +39,8 @@ export async function tidyProject(
   const repository = isPublished(root) ? repoIdAt(root) : null
   if (!repository)
     return { ok: false, error: 'only a published project is tidied: its copy here keeps what kelm keeps' }
+  const unreached = await unreachedRefusal(root)
+  if (unreached) return unreached
   const asked = await vaultSend(repository, 'POST', 'tidy', options.dry ? {} : { apply: true })
   const { run, off, message } = fieldsOf(asked.text)
   if (asked.status !== 200 || typeof run !== 'string' || run === '') {
