@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { deleteBranch } from '../src/vault/copy/moves/branch-delete.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
@@ -36,6 +36,14 @@ test('changes are saved onto a new branch, and undone in the copy when asked', a
   expect(await go(bob, 'draft')).toEqual({ ok: true, branch: 'draft' })
   expect(['a.txt', 'docs/new.txt', 'docs/b.txt'].map(bob.read)).toEqual(['a2', 'new', 'b1'])
   expect(readdirSync(join(ann.userData, 'push-to'))).toEqual([])
+})
+
+test.skipIf(sep === '\\')('a file with a backslash in its name is sent like any other', async () => {
+  const files = ['docs/o\\dd.txt']
+  ann.write(files[0]!, 'odd')
+  expect(await send('draft', { only: files, revert: true })).toMatchObject({ ok: true, files, reverted: files })
+  expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: true, changed: true })
+  expect(bob.read(files[0]!)).toBe('odd')
 })
 
 test('an edit made while the save travels is not undone', async () => {

@@ -1,15 +1,6 @@
-import {
-  chmodSync,
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  renameSync,
-  rmdirSync,
-  rmSync,
-  type Stats,
-  statSync,
-} from 'node:fs'
+import { chmodSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, type Stats, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { forgetPartial } from '../../downloads/partial-downloads.ts'
 import { sameBytes } from '../record/file-sha256.ts'
@@ -45,6 +36,7 @@ export function putEditsAside(root: string, files: readonly GivingWay[]): SetAsi
       mkdirSync(dirname(join(folder, path)), { recursive: true })
       renameSync(place, join(folder, path))
       moved.push(path)
+      // A file may come to stand where a folder was.
       if (text === undefined) dropEmptyFolders(root, dirname(place))
       else {
         chmodSync(text, stats.mode)
@@ -56,15 +48,6 @@ export function putEditsAside(root: string, files: readonly GivingWay[]): SetAsi
     throw error
   }
   return run
-}
-
-/** A file may come to stand where a folder was. */
-function dropEmptyFolders(root: string, folder: string): void {
-  try {
-    for (let at = folder; at !== root; at = dirname(at)) rmdirSync(at)
-  } catch {
-    // It holds something else.
-  }
 }
 
 /** After the operation: drops what lies in the folder just as well, and answers what is left aside. */

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
@@ -40,6 +42,16 @@ test('an earlier save becomes the newest one, with the files that came, went and
   // Everything but the person's own file is in the save.
   expect(copy.kelm('--json', 'diff').match(/"path":"[^"]*"/g)).toEqual(['"path":"mine.txt"'])
   expect(copy.kelm('--json', 'history', '1')).toContain('restored #1')
+})
+
+test('a file comes back where folders have taken its place, and emptied folders go', async () => {
+  const copy = realCopy(ann)
+  copy.save('first', { notes: 'n1' })
+  copy.save('second', { notes: null })
+  copy.save('third', { 'notes/by/day.txt': 'd', 'art/old/a.txt': 'a' })
+  expect(await restoreAsSave(copy.root, 1)).toMatchObject({ ok: true, saved: true })
+  expect(copy.text('notes')).toBe('n1')
+  expect(existsSync(join(copy.root, 'art'))).toBe(false)
 })
 
 test('a version that was set aside for a clash then does not come back as a file', async () => {

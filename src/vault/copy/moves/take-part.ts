@@ -1,5 +1,6 @@
 import { existsSync, rmdirSync, rmSync } from 'node:fs'
-import { basename, join, resolve, sep } from 'node:path'
+import { basename, dirname, join, resolve, sep } from 'node:path'
+import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { pathKey } from '../../../install/path-key.ts'
@@ -132,7 +133,9 @@ async function writeRows(
   const done = new Set<DiffRow>()
   const remove = (path: string) => {
     if (unsaved(path)) throw new Error(`${path} was changed meanwhile`)
-    rmSync(savedPlace(root, path), { force: true })
+    const place = savedPlace(root, path)
+    rmSync(place, { force: true })
+    dropEmptyFolders(root, dirname(place))
   }
   const attempt = async (row: DiffRow, step: () => Promise<void> | void) => {
     try {
@@ -174,7 +177,7 @@ async function writeFrom(root: string, path: string, save: string, unsaved: Unsa
   }
 }
 
-/** What deletions left of a folder whose place a file takes. */
+/** A folder with nothing in it gives its place to a file. */
 function dropEmptyFolder(path: string): void {
   try {
     rmdirSync(path)
