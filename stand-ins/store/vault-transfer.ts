@@ -131,7 +131,9 @@ async function offer({ store, ask, asker, frames, access, response }: Job): Prom
   judgements.set(`${asker.repository} ${asker.account}`, { ...judged, offer: JSON.stringify([asker, made]) })
   const tips = branches(store).flatMap(branch => branch.latest ?? [])
   const wanted = missingContent(store, newSaves(store, [made.head], tips))
-  await say({ wanted, behind: newSaves(store, [made.head], latest ? [latest] : []).length, latest })
+  // A branch that is new to the vault gains what lies past the save it starts from.
+  const held = latest ?? made.branch.start?.save
+  await say({ wanted, behind: newSaves(store, [made.head], held ? [held] : []).length, latest })
 }
 
 /**

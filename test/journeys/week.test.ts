@@ -60,7 +60,7 @@ test('two people work on one project for a week', async () => {
   await ann.quarn('branch pump switch trial')
   write(ann, 'trial.txt', 'does it float?\n')
   await ann.quarn('commit pump -m "try it"')
-  await ann.quarn('push pump')
+  expect(await ann.quarn('push pump')).toContain('sent 1 save')
   await ann.quarn('branch pump switch main')
   expect(has(ann, 'trial.txt')).toBe(false)
   expect(await ann.quarn('branch pump merge trial')).toContain('merged into main')
