@@ -11,6 +11,7 @@ import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { tipsOnVault } from '../transfer/tips-on-vault.ts'
 import { switchBranch } from './branch-switch.ts'
 import { pushNow } from './push-now.ts'
+import { saveFirstWords } from './save-first.ts'
 
 const MERGE_MS = 600_000
 
@@ -75,7 +76,7 @@ async function mergeHere(root: string, target: string, name: string, message: st
     const clashed = /\b[1-9]\d* conflicted/i.test(run.out) || (!run.ok && /conflict/i.test(run.out))
     if (!clashed) {
       const said = scrubKelm(run.out)
-      if (!run.ok) return { ok: false, target, error: said.slice(0, 240) }
+      if (!run.ok) return { ok: false, target, error: saveFirstWords(run.out) ?? said.slice(0, 240) }
       return { ok: true, target, detail: lastLines(run.out) }
     }
     delete runtime.superposed
