@@ -1,11 +1,14 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
 import { deleteBranch } from '../src/vault/copy/moves/branch-delete.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
 import { syncNow } from '../src/vault/copy/moves/pull.ts'
+import { pushNow } from '../src/vault/copy/moves/push-now.ts'
 import { type PushToOptions, pushTo } from '../src/vault/copy/moves/push-to.ts'
 import { branchesOf } from '../src/vault/history/branches.ts'
+import { createBranch } from '../src/vault/history/create-branch.ts'
 import { startVault } from '../src/vault/start.ts'
 import { startCloud } from './support/cloud.ts'
 import { RESIDENT_ENGINE } from './support/real-copy.ts'
@@ -96,4 +99,26 @@ test('a branch is deleted on the vault and here, but not the one the copy is on,
   expect(await drop(bob, 'draft')).toEqual({ ok: true, branch: 'draft', vault: false })
   expect(await drop(bob, 'draft')).toMatchObject({ ok: false, error: expect.stringContaining('not found') })
   expect(await go(ann, 'draft')).toEqual({ ok: false, error: 'no version called draft' })
+})
+
+test('a branch that began on saves which clash with the vault goes there after the branch it began on', async () => {
+  const save = (copy: SharedCopy, text: string) =>
+    copy.does(async root => {
+      copy.write('a.txt', text)
+      expect(await saveNow(root, text)).toMatchObject({ ok: true, saved: true })
+      return pushNow(root)
+    })
+  await go(ann, 'main')
+  await go(bob, 'main')
+  await bob.does(root => syncNow(root))
+  expect(await save(bob, 'his')).toMatchObject({ ok: true })
+  ann.write('a.txt', 'hers')
+  await ann.does(root => saveNow(root, 'hers'))
+  await ann.does(root => createBranch(root, 'later'))
+  await go(ann, 'later')
+  expect(await save(ann, 'hers, later')).toMatchObject({ ok: false, error: expect.stringMatching(/push this\.$/) })
+  await go(ann, 'main')
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await go(ann, 'later')
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
 })

@@ -1,10 +1,14 @@
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
-import { lastLine, PARENT_KEPT_FROM_YOU, PARENT_NOT_THERE } from './push-output.ts'
+import { lastLine, MERGE_REFUSED, PARENT_KEPT_FROM_YOU, PARENT_NOT_THERE } from './push-output.ts'
 import { pushProgressLine } from './push-progress.ts'
 
 const DEEPEST = 4
+
+/** A clash is settled only where the copy stands on that branch. */
+const PARENT_CLASHES =
+  'This branch began on saves that clash with the vault: switch to the branch it began on, push that one, then come back and push this.'
 
 export type ParentsPushed = {
   ok: boolean
@@ -37,9 +41,10 @@ export async function pushParents(root: string, branch?: string, depth = 0): Pro
     if (above.ok) push = await pushBranch(root, parent)
   }
   if (push.ok) return { ok: true, notes: above.notes, kept: above.kept }
+  const failure = `the parent branch's push: ${lastLine(push.out, 200) ?? 'failed'}`
   return {
     ok: false,
-    notes: [...above.notes, `the parent branch's push: ${lastLine(push.out, 200) ?? 'failed'}`],
+    notes: [...above.notes, failure, ...(MERGE_REFUSED.test(push.out) ? [PARENT_CLASHES] : [])],
     kept: above.kept || PARENT_KEPT_FROM_YOU.test(push.out),
   }
 }
