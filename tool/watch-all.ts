@@ -1,4 +1,5 @@
 import { saved } from '../src/vault/copy/cycle/cycle-events.ts'
+import { forgetProjectCaches } from '../src/vault/projects/forget-project.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'
 import { runtime } from '../src/vault/projects/runtime.ts'
 import { startWatcher, stopWatcher } from '../src/vault/watching/folder-watch.ts'
@@ -18,7 +19,7 @@ export function watchAll(): () => void {
     if (file !== listed) {
       listed = file
       const names = new Map(file.projects.map(({ path, name }) => [path, name]))
-      for (const path of watched.keys()) if (!names.has(path)) stopWatcher(path)
+      for (const path of watched.keys()) if (!names.has(path)) letGo(path)
       for (const { path, idleMs } of file.projects) startWatcher({ path, autoVersion: true, idleMs })
       watched = names
     }
@@ -34,6 +35,12 @@ export function watchAll(): () => void {
     clearInterval(timer)
     unheard()
   }
+}
+
+/** Another terminal took the project off the list, or moved it. */
+function letGo(path: string): void {
+  stopWatcher(path)
+  forgetProjectCaches(path)
 }
 
 const told = new Map<string, string>()

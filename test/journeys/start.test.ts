@@ -21,17 +21,19 @@ test('a new person starts with nothing: a cloud, an account, and saves that are 
 
   // Other terminals find the same cloud and account, with nothing set.
   expect(await ann.quarn('push plans')).toContain('in the cloud')
-  await ann.quarn('config plans quiet-time 15')
   await ann.quarn('config plans auto-push on')
+  // Projects that another terminal makes and moves are saved, too.
+  await ann.quarn('init made')
+  await ann.quarn('move made more')
+  for (const project of ['plans', 'more']) await ann.quarn(`config quiet-time 15`, project)
   // The running one looks at the settings every two seconds.
   await wait(3000)
-  writeFileSync(join(ann.home, 'plans/a.txt'), 'two\n')
-  await hears('saved #2')
+  for (const project of ['plans', 'more']) writeFileSync(join(ann.home, project, 'a.txt'), 'two\n')
+  await hears('plans: saved #2')
+  await hears('made: saved #1')
   for (let tries = 0; !(await ann.quarn('status plans --cloud')).includes('the same as in the cloud'); tries++)
     expect(tries).toBeLessThan(20)
 
-  // A project that another terminal makes is watched, too.
-  await ann.quarn('init more')
   expect(await ann.refused('start')).toContain('runs already')
 
   process.kill(running.pid!, 'SIGINT')

@@ -4,7 +4,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { quietTimeNow, takeChanges } from '../copy/cycle/quiet-time.ts'
 import { onTreeChanged } from '../engine/buses.ts'
-import { runtime } from '../projects/runtime.ts'
 import { resetForTests, startWatcher, stopWatcher } from './folder-watch.ts'
 import { isFollowed } from './follow-tick.ts'
 
@@ -14,7 +13,6 @@ beforeEach(() => {
   vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
   path = tempFolder()
   for (const folder of ['src', 'node_modules', 'src/node_modules']) mkdirSync(join(path, folder))
-  runtime.set(path, { status: 'ready' })
 })
 afterEach(resetForTests)
 

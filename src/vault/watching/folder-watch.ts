@@ -12,6 +12,7 @@ import {
 } from '../copy/cycle/quiet-time.ts'
 import { scheduleCycle } from '../copy/cycle/version-cycle.ts'
 import { tellTreeChanged } from '../engine/buses.ts'
+import { runtimeOf } from '../projects/runtime.ts'
 import { armFollow, disarmFollow } from './follow-tick.ts'
 import { startDoorbell, stopDoorbell } from './project-doorbell.ts'
 import { watchTree } from './watch-tree.ts'
@@ -35,6 +36,8 @@ export function startWatcher(spec: WatchSpec): void {
   setQuietTime(path, Math.min(IDLE_CEIL_MS, Math.max(IDLE_FLOOR_MS, idleMs)))
   const autoVersion = spec.autoVersion || specs.get(path)?.autoVersion === true
   specs.set(path, { ...spec, autoVersion })
+  // One that another process has just made or moved has no record here yet, and only what has one is saved.
+  runtimeOf(path)
   if (!watches.has(path)) watchFolder(path)
   if (autoVersion) armFollow(path)
   startDoorbell(path)
