@@ -41,6 +41,13 @@ export function advise(lines: Lines): void {
   console.error(text)
 }
 
+/** Prints what a person reads already while the work goes on; scripts get all of it with the answer. */
+export function meanwhile(lines: Lines): void {
+  if (asJson) return
+  clearProgress()
+  say(lines)
+}
+
 function say(lines: Lines): void {
   const text = textOf(lines)
   if (text) console.log(text)

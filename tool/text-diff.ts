@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileAtRevision } from '../src/vault/history/shadow-cache.ts'
 import { isMergeableText } from '../src/vault/rules/mergeable-text.ts'
@@ -7,10 +7,8 @@ import { shown } from './answer.ts'
 
 /** What changed in a file from one save to another, or to the file on disk. */
 export async function textDiff(root: string, path: string, from: string, to: string | undefined): Promise<string> {
-  const [before, after] = await Promise.all([
-    bytesAt(root, path, from),
-    to ? bytesAt(root, path, to) : onDisk(root, path),
-  ])
+  const before = await bytesAt(root, path, from)
+  const after = to ? await bytesAt(root, path, to) : onDisk(root, path)
   const name = shown(path)
   if (!isMergeableText(before) || !isMergeableText(after)) return `${name}: not a text, and changed`
   const names = { from: `a/${name}`, to: `b/${name}` }
@@ -21,14 +19,15 @@ export async function textDiff(root: string, path: string, from: string, to: str
 /** Empty for a save that lacks the file. */
 async function bytesAt(root: string, path: string, save: string): Promise<Buffer> {
   const file = await fileAtRevision(root, path, save)
-  if (file.ok) return readFile(file.path)
+  // For many small files, reading them at once is several times faster than by way of other threads.
+  if (file.ok) return readFileSync(file.path)
   if (file.error === 'not in that version') return Buffer.alloc(0)
   throw new Error(`${shown(path)}: ${file.error}`)
 }
 
-async function onDisk(root: string, path: string): Promise<Buffer> {
+function onDisk(root: string, path: string): Buffer {
   try {
-    return await readFile(join(root, path))
+    return readFileSync(join(root, path))
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return Buffer.alloc(0)
     throw error

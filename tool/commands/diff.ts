@@ -6,7 +6,7 @@ import { vaultPosition } from '../../src/vault/history/position.ts'
 import { projectStatus } from '../../src/vault/history/project-status.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import { versionDiff } from '../../src/vault/history/version-diff.ts'
-import { answer, count, refuse, shown } from '../answer.ts'
+import { answer, count, meanwhile, refuse, shown } from '../answer.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
 import { textDiff } from '../text-diff.ts'
 
@@ -55,12 +55,17 @@ async function listDiffs(root: string, paths: string[], sides: Sides, names: boo
   if (!changed.ok) return answer(changed, () => [])
   const files = changed.files.filter(({ path }) => paths.length === 0 || paths.some(named => isAtOrBelow(path, named)))
   if (names) return answer({ ok: true, files }, () => files.map(({ path, change }) => `${change}  ${shown(path)}`))
-  const listed = await fewAtATime(files, READS_AT_ONCE, async file => {
-    return { ...file, diff: await textDiff(root, file.path, sides.from, sides.to) }
-  })
   // What a file holds may steer a terminal; a patch needs it as it is.
   const safe = process.stdout.isTTY ? plainText : (text: string) => text
-  answer({ ok: true, files: listed }, () => listed.map(file => safe(file.diff).trimEnd()))
+  const diffs = new Map<unknown, string>()
+  let shownUpTo = 0
+  const listed = await fewAtATime(files, READS_AT_ONCE, async file => {
+    const diff = await textDiff(root, file.path, sides.from, sides.to)
+    diffs.set(file, diff)
+    while (diffs.has(files[shownUpTo])) meanwhile(safe(diffs.get(files[shownUpTo++])!).trimEnd())
+    return { ...file, diff }
+  })
+  answer({ ok: true, files: listed }, () => [])
 }
 
 type Changed = { ok: true; files: { path: string; change: string }[] } | { ok: false; error: string }

@@ -62,16 +62,30 @@ async function writeShadow(
   }
 }
 
-/** Copied beside its place first: a copy cut off half-way must not count as the file. */
 function placeWhole(from: string, target: string): string | undefined {
-  const beside = `${target}.${randomBytes(4).toString('hex')}.tmp`
   try {
     mkdirSync(dirname(target), { recursive: true })
-    copyFileSync(from, beside)
-    renameSync(beside, target)
+    moveWhole(from, target)
     return undefined
   } catch (error) {
-    rmSync(beside, { force: true })
     return error instanceof Error ? error.message : String(error)
+  }
+}
+
+/** From another disk it is copied beside its place first: a copy cut off half-way must not count as the file. */
+function moveWhole(from: string, target: string): void {
+  try {
+    renameSync(from, target)
+    return
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+  }
+  const beside = `${target}.${randomBytes(4).toString('hex')}.tmp`
+  try {
+    copyFileSync(from, beside)
+    renameSync(beside, target)
+  } catch (error) {
+    rmSync(beside, { force: true })
+    throw error
   }
 }
