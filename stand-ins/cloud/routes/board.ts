@@ -1,5 +1,6 @@
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse, text } from '../http/answer.ts'
+import { batchOf, type Call } from '../http/batch.ts'
 import { bearer, open, projectRefusal, type Route } from '../http/routes.ts'
 import { staleness, tokenHolder } from '../project-entry.ts'
 import type { Account } from '../state/accounts.ts'
@@ -22,7 +23,6 @@ import { badgeOf } from '../state/teams.ts'
 
 export const board: Route[] = [byBoard('GET', readBoard), byBoard('POST', writeBoard)]
 
-const CALLS_MOST = 64
 const PAGE = 200
 
 type OnBoard = { team: string; account: Account }
@@ -99,14 +99,13 @@ function levelOfPath(cloud: Cloud, project: string, path: string, branch: string
 
 /** Takes a batch of entries, each once however often it comes. */
 function writeBoard(cloud: Cloud, ask: Ask, on: OnBoard): Answer {
-  const { calls } = ask.body
-  if (!Array.isArray(calls)) return refuse(400, 'bad_request', 'the board takes a list of calls')
-  if (calls.length > CALLS_MOST) return refuse(400, 'bad_request', `at most ${CALLS_MOST} calls go together`)
-  const write = () => (calls as Record<string, unknown>[]).map(call => writeOnce(cloud, on, call))
+  const batch = batchOf(ask)
+  if (!batch.ok) return batch.answer
+  const write = () => batch.calls.map(call => writeOnce(cloud, on, call))
   return ok({ answers: cloud.state.transaction(write).immediate() })
 }
 
-function writeOnce(cloud: Cloud, on: OnBoard, call: Record<string, unknown>): unknown {
+function writeOnce(cloud: Cloud, on: OnBoard, call: Call): unknown {
   const op = text(call.op)
   const known = answerOf(cloud.state, on.team, op)
   if (known !== undefined) return { ...(known as object), replayed: true }
@@ -137,7 +136,7 @@ function writeOnce(cloud: Cloud, on: OnBoard, call: Record<string, unknown>): un
   return answer
 }
 
-function aboutEntry(cloud: Cloud, place: Place, call: Record<string, unknown>): Partial<Entry> {
+function aboutEntry(cloud: Cloud, place: Place, call: Call): Partial<Entry> {
   const { position, replyTo, expiresIn } = call
   const save = position as Entry['save']
   const branch = cloud.vault.repository(place.key.split(':')[0]!)?.branch(text(call.branch))
@@ -150,7 +149,7 @@ function aboutEntry(cloud: Cloud, place: Place, call: Record<string, unknown>): 
 }
 
 /** A person is known by the token; an agent says who it is, and whose it is follows from the token. */
-function authorOf(cloud: Cloud, { team, account }: OnBoard, call: Record<string, unknown>): Author {
+function authorOf(cloud: Cloud, { team, account }: OnBoard, call: Call): Author {
   if (call.by !== 'agent') return { kind: 'person', name: account.name }
   const { client, session, name, model } = (call.agent ?? {}) as Record<string, unknown>
   const number = session ? { number: agentNumber(cloud.state, team, text(client), text(session)) } : {}

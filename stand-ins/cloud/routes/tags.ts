@@ -1,6 +1,7 @@
 import type { VaultRepository } from '../../store/vault-side.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse, text, texts } from '../http/answer.ts'
+import { batchOf, type Call } from '../http/batch.ts'
 import { byRepository, type Route } from '../http/routes.ts'
 import type { Entered } from '../project-entry.ts'
 import { answerOf, keepAnswer } from '../state/answered.ts'
@@ -10,8 +11,6 @@ import { ringTags } from '../tag-rings.ts'
 import { branchNamed } from './saves.ts'
 
 export const tags: Route[] = [byRepository('GET', '/tags', readTags), byRepository('POST', '/tags', writeTags)]
-
-const CALLS_MOST = 64
 
 /** All tags, or the changes since the version that the asker has. */
 function readTags(cloud: Cloud, ask: Ask, { project }: Entered): Answer {
@@ -51,18 +50,18 @@ function wholeCopy(values: TagValue[]): Record<string, unknown> {
 /** Applies a batch of calls, each once however often it comes, and rings what they changed. */
 function writeTags(cloud: Cloud, ask: Ask, entered: Entered): Answer {
   const { project, saves, access } = entered
-  const calls = Array.isArray(ask.body.calls) ? (ask.body.calls as Record<string, unknown>[]) : []
-  if (calls.length > CALLS_MOST) return refuse(400, 'bad_request', `at most ${CALLS_MOST} calls go together`)
+  const batch = batchOf(ask)
+  if (!batch.ok) return batch.answer
   if (access.role !== 'write') return refuse(403, 'no_write', 'you can read this project but not tag it')
   const before = tagVersion(cloud.state, project.id)
   const answers = cloud.state
-    .transaction(() => calls.map(call => answerOnce(cloud, project.id, saves, call)))
+    .transaction(() => batch.calls.map(call => answerOnce(cloud, project.id, saves, call)))
     .immediate()
   ringTags(cloud, project.id, before)
   return ok({ answers })
 }
 
-function answerOnce(cloud: Cloud, project: string, saves: VaultRepository, call: Record<string, unknown>): unknown {
+function answerOnce(cloud: Cloud, project: string, saves: VaultRepository, call: Call): unknown {
   const op = text(call.op)
   if (op === '') return { ok: false, message: 'a call carries an id of its own, op' }
   const known = answerOf(cloud.state, project, op)
@@ -75,7 +74,7 @@ function answerOnce(cloud: Cloud, project: string, saves: VaultRepository, call:
 /** A file, folder or save that a call names. */
 type Thing = { kind: 'file' | 'folder' | 'save'; key: string; path?: string }
 
-function tagThings(cloud: Cloud, project: string, saves: VaultRepository, call: Record<string, unknown>): unknown {
+function tagThings(cloud: Cloud, project: string, saves: VaultRepository, call: Call): unknown {
   const branch = branchNamed(saves, text(call.branch) || null)
   if (!branch && call.branch !== undefined) return { ok: false, message: 'no such branch' }
   const paths = texts(call.paths).map(path => ({ path, thing: thingAt(saves, branch?.latest, path) }))
@@ -123,7 +122,7 @@ function pathOf({ path }: Thing): { path?: string } {
   return path === undefined ? {} : { path }
 }
 
-function changeOf(call: Record<string, unknown>, at: number): TagChange | undefined {
+function changeOf(call: Call, at: number): TagChange | undefined {
   const set = words(call.set)
   if (set.some(pair => !/^[^:]+:./.test(pair))) return undefined
   const { source, expiresIn } = call
@@ -144,7 +143,7 @@ function words(value: unknown): string[] {
 }
 
 /** Gives a tag word, or a parent word, its colour. */
-function colourWord(cloud: Cloud, project: string, call: Record<string, unknown>): unknown {
+function colourWord(cloud: Cloud, project: string, call: Call): unknown {
   const named = call.colour as Record<string, unknown>
   const kind = typeof named.tag === 'string' ? 'tag' : 'parent'
   const word = normalTag(text(named[kind]))
