@@ -25,6 +25,7 @@ type Bell = { socket: WebSocket; project: string; scope: number }
 /** Commands of other processes change who may do what, too. */
 const REVIEW_MS = 1000
 const GOODBYE_MS = 5000
+const GONE = { kind: 'gone' }
 
 export function openBells(cloud: () => Cloud): Bells {
   const server = new WebSocketServer({ noServer: true })
@@ -38,20 +39,31 @@ export function openBells(cloud: () => Cloud): Bells {
     for (const bell of bells) {
       const project = projectById(cloud().state, bell.project)
       if (project && project.deletedAt === null && project.scope === bell.scope) continue
-      const gone = !project || project.deletedAt !== null
-      bell.socket.send(JSON.stringify(gone ? { kind: 'gone' } : { kind: 'reconnect', reason: 'scope', retry_after: 0 }))
+      const isGone = !project || project.deletedAt !== null
+      partFrom(bell.socket, isGone ? GONE : { kind: 'reconnect', reason: 'scope', retry_after: 0 })
       bells.delete(bell)
-      setTimeout(() => bell.socket.terminate(), GOODBYE_MS).unref()
     }
   }
   const reviews = setInterval(review, REVIEW_MS).unref()
 
   const connect: Bells['connect'] = (request, socket, head) => {
     socket.on('error', () => socket.destroy())
+    try {
+      answer(request, socket, head)
+    } catch (error) {
+      console.error(error)
+      turnAway(socket, 500)
+    }
+  }
+  const answer: Bells['connect'] = (request, socket, head) => {
     if (isRefused(cloud(), request)) return turnAway(socket, 503)
     const id = /^\/v1\/repositories\/([^/?]+)\/doorbell(?:\?|$)/.exec(request.url ?? '')?.[1]
     if (id === undefined) return turnAway(socket, 404)
     const entry = enterProject(cloud(), { token: bearer(request), repository: id, purpose: 'read' })
+    if (!entry.ok && entry.why.kind === 'deleted') {
+      // Turned away, it would dial for ever.
+      return server.handleUpgrade(request, socket, head, opened => partFrom(opened, GONE))
+    }
     if (!entry.ok) return turnAway(socket, projectRefusal(entry.why).status, projectRefusal(entry.why))
     server.handleUpgrade(request, socket, head, opened => {
       const bell = { socket: opened, project: entry.project.id, scope: entry.project.scope }
@@ -74,6 +86,13 @@ export function openBells(cloud: () => Cloud): Bells {
     drop()
   }
   return { ring, review, connect, drop, close }
+}
+
+/** Says the last word; the other side closes. */
+function partFrom(socket: WebSocket, frame: Record<string, unknown>): void {
+  socket.on('error', () => socket.terminate())
+  socket.send(JSON.stringify(frame))
+  setTimeout(() => socket.terminate(), GOODBYE_MS).unref()
 }
 
 function isRefused({ control }: Cloud, { headers, url = '/' }: IncomingMessage): boolean {
