@@ -37,6 +37,7 @@ function listPeople(cloud: Cloud, ask: Ask, account: Account): Answer {
   const found = projectFor(cloud, account, ask.query.get('repository'))
   if (!found.ok) return found.answer
   const { project, access } = found
+  if (access.role === null) return refuse(403, 'no_access', 'only the people of a project see who they are')
   const members = membersOf(cloud.state, project.team)
   const onTeam = new Set(members.map(member => member.account))
   const shares = sharesOf(cloud.state, project.id).filter(share => !onTeam.has(share.account))
@@ -69,7 +70,8 @@ function changeProtection(cloud: Cloud, ask: Ask, account: Account): Answer {
 }
 
 function protectionOf({ protection }: Project, access: Access): Answer {
-  const { people = [], badges = [] } = protection ?? {}
+  // Somebody who only reads a public project learns whether main is protected, not who the people are.
+  const { people = [], badges = [] } = (access.role !== null && protection) || {}
   return ok({ protected: protection !== null, people, badges, you: access.pushesMain })
 }
 

@@ -12,7 +12,9 @@ function mint(cloud: Cloud, ask: Ask, account: Account): Answer {
   const { repository, address, team, also } = ask.body
   if (typeof team === 'string') return mintBoard(cloud, account, team)
   if (typeof address === 'string') return mintProject(cloud, account, projectAt(cloud.state, address.trim()), [], true)
-  if (text(repository) === '') return minted(cloud, account, { kind: 'account' }, [])
+  // A broken id must not open the whole account.
+  if (typeof repository !== 'string') return refuse(400, 'bad_request', 'say what the token is for')
+  if (repository.trim() === '') return minted(cloud, account, { kind: 'account' }, [])
   return mintProject(cloud, account, projectById(cloud.state, text(repository).toLowerCase()), texts(also), false)
 }
 
