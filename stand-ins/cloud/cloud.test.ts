@@ -132,6 +132,7 @@ test('a credential and a token open nothing but their own', async () => {
   const forged = ours.replace(/\.[^.]+$/, `.${Buffer.alloc(32).toString('base64url')}`)
   const refusals = await Promise.all([
     ask(ben.credential, 'POST', '/token/scoped', { repository: id }),
+    ask(ben.credential, 'POST', '/token/scoped', { repository: [id] }),
     ask(ben.credential, 'GET', `/r/${address}`),
     ask(ben.credential, 'GET', `/api/vault/people?repository=${id}`),
     ask(ben.credential, 'GET', `/api/p/${id}/file?path=a.txt&rev=1`),
@@ -143,9 +144,56 @@ test('a credential and a token open nothing but their own', async () => {
     ask(forged, 'GET', `/v1/repositories/${other.id}/branches`),
     ask(ben.credential, 'GET', `/v1/repositories/${other.id}/branches`),
   ])
-  expect(refusals.map(({ status }) => status)).toEqual([403, 404, 404, 404, 409, 404, 404, 403, 401, 401, 401])
+  expect(refusals.map(({ status }) => status)).toEqual([403, 400, 404, 404, 404, 409, 404, 404, 403, 401, 401, 401])
   const theft = await engineCopy().online(ours, 'clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy')
   expect(theft.status).not.toBe(0)
+})
+
+test('whoever only reads a public project learns nothing of its people and changes nothing', async () => {
+  const { id, address } = await publish(ann, { 'a.txt': 'one' }, { publicLink: true })
+  const protection = { repository: id, people: [ann.email], badges: ['owner'] }
+  await ask(ann.credential, 'POST', '/api/vault/protect', protection)
+  expect((await ask(ben.credential, 'GET', `/api/vault/protect?repository=${id}`)).json).toEqual({
+    ok: true,
+    protected: true,
+    people: [],
+    badges: [],
+    you: false,
+  })
+  const account = await token(ben)
+  const jwt = await token(ben, { repository: id })
+  const refusals = await Promise.all([
+    ask(ben.credential, 'GET', `/api/vault/people?repository=${id}`),
+    ask(ben.credential, 'POST', '/api/vault/protect', { repository: id, off: true }),
+    ask(ben.credential, 'POST', '/api/vault/access', { repositoryId: id, publicLink: false }),
+    ask(ben.credential, 'POST', '/api/vault/rename', { repository: id, name: 'mine' }),
+    ask(account, 'POST', '/usage/forget', { repository: id, confirm: address }),
+    ask(jwt, 'POST', `/v1/repositories/${id}/tags`, { calls: [] }),
+    ask(jwt, 'POST', `/v1/repositories/${id}/obliterate`, { paths: ['a.txt'] }),
+    ask(jwt, 'DELETE', `/v1/repositories/${id}/branches/main`),
+  ])
+  expect(refusals.map(({ status }) => status)).toEqual(refusals.map(() => 403))
+})
+
+test('a project that was taken down shows its files on no service', async () => {
+  const { id, address } = await publish(ann, { 'a.txt': 'one' }, { publicLink: true })
+  const jwt = await token(ann, { repository: id })
+  await cloud.change('take-down', { project: address, sentence: 'taken down under our content policy' })
+  const refusals = await Promise.all([
+    ask(ann.credential, 'GET', `/r/${address}`),
+    ask(ann.credential, 'POST', '/token/scoped', { repository: id }),
+    ask(ann.credential, 'GET', `/api/p/${id}/file?path=a.txt&rev=1`),
+    ask(ann.credential, 'GET', `/v1/projects/${id}/changed?from=0&to=1`),
+    ask(null, 'GET', `/f/${address}/.vault/index.json`),
+    ask(jwt, 'GET', `/v1/repositories/${id}/tags`),
+  ])
+  for (const { status, json } of refusals) {
+    expect({ status, ...json }).toMatchObject({
+      status: 403,
+      code: 'taken_down',
+      error: expect.stringMatching(/policy$/),
+    })
+  }
 })
 
 test('a deleted project is gone for everybody, keeps its address, and comes back whole', async () => {
@@ -157,6 +205,7 @@ test('a deleted project is gone for everybody, keeps its address, and comes back
   const gone = await ask(account, 'POST', '/usage/forget', { repository: id, confirm: address })
   expect(gone.json.restore_until).toBeGreaterThan(Date.now() / 1000)
   await socket.until('gone')
+  await (await listen(jwt, id)).until('gone')
   expect((await ask(null, 'GET', `/r/${address}`)).json).toMatchObject({ code: 'deleted' })
   expect((await ask(jwt, 'GET', `/v1/repositories/${id}/tags`)).status).toBe(404)
   expect((await ask(ann.credential, 'POST', '/token/scoped', { repository: id })).status).toBe(403)
@@ -246,6 +295,7 @@ test('a tag call counts once, follows the file, and brings every copy up to date
   const [answer] = first.json.answers as Json[]
   expect(answer).toMatchObject({ ok: true, changed: 2, missing: ['nowhere'], version: 1 })
   expect((await ask(jwt, 'POST', tags, { calls: [call] })).json.answers).toEqual([answer])
+  expect((await ask(jwt, 'POST', tags, { calls: [null] })).status).toBe(400)
   expect(await socket.until('tags')).toMatchObject({ prev: 0, seq: 1 })
 
   const whole = await ask(jwt, 'GET', tags)
@@ -303,6 +353,16 @@ test('a signed address serves ranges to whoever holds it, until the access chang
   expect((await ask(null, 'GET', address.replace('a.txt', 'b.txt'))).status).toBe(403)
   await ask(ann.credential, 'POST', '/api/vault/access', { repositoryId: id, publicLink: true })
   expect((await ask(null, 'GET', address)).status).toBe(403)
+})
+
+test('a file of any size is served from its offsets, and none is kept for it', async () => {
+  const { id } = await publish(ann, { 'film.mp4': 'small' })
+  await cloud.switches({ madeFiles: [{ path: 'film.mp4', size: 2 ** 33 }] })
+  const signed = await ask(ann.credential, 'GET', `/api/p/${id}/file?path=film.mp4&rev=1`)
+  const address = cloud.origin + signed.headers.get('location')
+  const part = await fetch(address, { headers: { range: `bytes=${2 ** 32 + 2}-${2 ** 32 + 7}` } })
+  expect([part.status, part.headers.get('content-range')]).toEqual([206, 'bytes 4294967298-4294967303/8589934592'])
+  expect(Buffer.from(await part.arrayBuffer()).toString('hex')).toBe('000040000001')
 })
 
 test('a public link is read without an account, listed folder by folder when it is big, and taken as an archive', async () => {

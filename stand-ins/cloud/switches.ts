@@ -24,6 +24,8 @@ export type Switches = {
   listingLag: number
   /** How often an archive is still being planned. */
   archivePlanning: number
+  /** Files that the signed addresses of every save serve at this size, made from their offsets; no disk holds them. */
+  madeFiles: { path: string; size: number }[]
 
   /** The next so many readings of tags miss the newest version; and changes are never told, only whole copies. */
   tagsLag: number
@@ -48,6 +50,7 @@ export function defaultSwitches(): Switches {
     listingMost: 50_000,
     listingLag: 0,
     archivePlanning: 0,
+    madeFiles: [],
     tagsLag: 0,
     tagsWhole: false,
     bells: { silent: false, closeAfterMs: null, headWithoutSave: false },

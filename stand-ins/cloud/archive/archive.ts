@@ -7,7 +7,8 @@ export type ArchivePart = { size: number; read(start: number, end: number): Iter
 
 export type ArchivedFile = { path: string; size: number; read(start: number, end: number): Buffer }
 
-const CHUNK = 1024 * 1024
+/** The store keeps large content in parts of this size, and reads each of them whole. */
+const CHUNK = 4 * 1024 * 1024
 
 export function archiveOf(parts: ArchivePart[]): Archive {
   return { total: parts.reduce((sum, part) => sum + part.size, 0), parts }

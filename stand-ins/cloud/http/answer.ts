@@ -1,13 +1,12 @@
 import type { IncomingHttpHeaders } from 'node:http'
-import type { Readable } from 'node:stream'
 
 export type Answer = {
   status: number
   headers?: Record<string, string>
   /** Sent as JSON. */
   json?: unknown
-  /** Sent as it is. */
-  bytes?: Buffer | string | Readable
+  /** Sent as it is; what is large is made while it is sent, and its route tells its length. */
+  bytes?: string | Iterable<Buffer>
 }
 
 /** One request, with its body read and parsed. */

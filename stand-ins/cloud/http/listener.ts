@@ -1,7 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as others, setTimeout as wait } from 'node:timers/promises'
 import { handleVaultTransfer, TRANSFER_PREFIX } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { ruledAnswer, ruleFor } from '../test-control.ts'
@@ -9,6 +8,7 @@ import { type Answer, type Ask, refuse } from './answer.ts'
 import type { Route } from './routes.ts'
 
 const BODY_MOST = 256 * 1024 * 1024
+const TURN_MS = 10
 /** A list of 200 paths or 100 save ids travels in the address. */
 const HEADERS_MOST = 1024 * 1024
 
@@ -86,19 +86,29 @@ async function send(
   const bytes = json ?? answer.bytes ?? ''
   const headers: Record<string, string> = { 'cache-control': 'no-store' }
   if (json !== undefined) headers['content-type'] = 'application/json; charset=utf-8'
-  if (!(bytes instanceof Readable) && answer.status !== 304)
-    headers['content-length'] = String(Buffer.byteLength(bytes))
+  if (typeof bytes === 'string' && answer.status !== 304) headers['content-length'] = String(Buffer.byteLength(bytes))
   response.writeHead(answer.status, { ...headers, ...answer.headers })
   if (request.method === 'HEAD') return void response.end()
   if (cutAfter !== Number.POSITIVE_INFINITY) return sendPart(response, bytes, cutAfter)
-  if (bytes instanceof Readable) return pipeline(bytes, response)
-  response.end(bytes)
+  if (typeof bytes === 'string') return void response.end(bytes)
+  return pipeline(inTurns(bytes), response)
+}
+
+/** Other requests get their turn while a large answer is made, however fast its asker reads. */
+async function* inTurns(chunks: Iterable<Buffer>): AsyncGenerator<Buffer> {
+  let since = performance.now()
+  for (const chunk of chunks) {
+    yield chunk
+    if (performance.now() - since < TURN_MS) continue
+    await others()
+    since = performance.now()
+  }
 }
 
 /** The beginning of an answer, and then a lost connection. */
-async function sendPart(response: ServerResponse, bytes: Buffer | string | Readable, length: number): Promise<void> {
+async function sendPart(response: ServerResponse, bytes: string | Iterable<Buffer>, length: number): Promise<void> {
   let left = length
-  for await (const chunk of bytes instanceof Readable ? bytes : [Buffer.from(bytes)]) {
+  for (const chunk of typeof bytes === 'string' ? [Buffer.from(bytes)] : bytes) {
     await new Promise(sent => response.write(chunk.subarray(0, left), sent))
     left -= chunk.length
     if (left <= 0) break

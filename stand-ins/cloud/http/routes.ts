@@ -1,4 +1,4 @@
-import type { Refusal } from '../../store/vault-side.ts'
+import type { Refusal, VaultRepository } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { type Entered, enterProject, staleness, tokenHolder } from '../project-entry.ts'
 import { type Account, accountOfCredential } from '../state/accounts.ts'
@@ -77,6 +77,19 @@ export function projectFor(
     return { ok: false, answer: refuse(404, 'not_found', 'no such project, or you are not on it') }
   }
   return { ok: true, project, access }
+}
+
+/** The saves of a project that a person names on the site; one that was taken down shows none. */
+export function savesFor(
+  cloud: Cloud,
+  account: Account,
+  id: unknown,
+): { ok: true; project: Project; saves: VaultRepository } | { ok: false; answer: Answer } {
+  const found = projectFor(cloud, account, id)
+  if (!found.ok) return found
+  const { project } = found
+  if (project.takenDown !== null) return { ok: false, answer: refuse(403, 'taken_down', project.takenDown) }
+  return { ok: true, project, saves: cloud.vault.create(project.id) }
 }
 
 /** A closed project reads as one that is not there. */

@@ -7,7 +7,7 @@ import {
 } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse } from '../http/answer.ts'
-import { byAccount, byRepository, projectFor, type Route } from '../http/routes.ts'
+import { byAccount, byRepository, type Route, savesFor } from '../http/routes.ts'
 import type { Entered } from '../project-entry.ts'
 import type { Account } from '../state/accounts.ts'
 
@@ -74,10 +74,10 @@ function readFolder(cloud: Cloud, ask: Ask, { saves }: Entered): Answer {
 
 /** The files that changed between two save numbers of a branch. */
 function readChanged(cloud: Cloud, ask: Ask, account: Account): Answer {
-  const found = projectFor(cloud, account, ask.params.id)
+  const found = savesFor(cloud, account, ask.params.id)
   if (!found.ok) return found.answer
-  const saves = cloud.vault.repository(found.project.id)
-  const branch = saves && branchNamed(saves, ask.query.get('branch'))
+  const { saves } = found
+  const branch = branchNamed(saves, ask.query.get('branch'))
   const from = count(ask.query.get('from'), 0, 0, Number.MAX_SAFE_INTEGER)
   const to = count(ask.query.get('to'), 0, 0, Number.MAX_SAFE_INTEGER)
   const older = branch && from > 0 ? saves.saveByNumber(branch.id, from) : undefined

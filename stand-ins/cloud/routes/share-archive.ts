@@ -1,4 +1,4 @@
-import { Readable } from 'node:stream'
+import type { VaultSave } from '../../store/vault-side.ts'
 import { type Archive, type ArchivedFile, archiveFrom } from '../archive/archive.ts'
 import { tarOf } from '../archive/tar.ts'
 import { zipOf } from '../archive/zip.ts'
@@ -22,8 +22,9 @@ function planArchive(cloud: Cloud, ask: Ask): Answer {
     cloud.switches.archivePlanning--
     return { status: 202, json: { ok: false, code: 'planning', planning: { entries } } }
   }
+  const files = archivedFiles(found)
   const planned = (kind: string) => {
-    const archive = archiveOfSave(found, kind)
+    const archive = archiveAs(kind, files, save)
     if (!archive) return undefined
     const url = `${cloud.origin}/f/${project.address}/.vault/archive/${save.id}/${kind}`
     return { url, total: archive.total, name: `${project.displayName}.${kind}` }
@@ -35,7 +36,7 @@ function sendArchive(cloud: Cloud, ask: Ask): Answer {
   const found = linkedSave(cloud, ask, ask.params.save!)
   if (!found.ok) return found.answer
   const { kind = '' } = ask.params
-  const archive = archiveOfSave(found, kind)
+  const archive = archiveAs(kind, archivedFiles(found), found.save)
   if (!archive) return refuse(404, 'not_found', `there is no ${kind} of this save`)
   const etag = `"${found.save.id.slice(0, 16)}-${kind}"`
   const asked = /^bytes=(\d+)-$/.exec(ask.headers.range ?? '')
@@ -48,24 +49,21 @@ function sendArchive(cloud: Cloud, ask: Ask): Answer {
     'accept-ranges': 'bytes',
     'content-length': String(archive.total - from),
   }
-  const bytes = Readable.from(archiveFrom(archive, from), { objectMode: false })
+  const bytes = archiveFrom(archive, from)
   if (from === 0) return { status: 200, headers, bytes }
   const range = `bytes ${from}-${archive.total - 1}/${archive.total}`
   return { status: 206, headers: { ...headers, 'content-range': range }, bytes }
 }
 
-function archiveOfSave({ saves, save }: Linked, kind: string): Archive | undefined {
-  const files = saves.files(save.id).flatMap((file): ArchivedFile[] => {
-    // A file whose content was erased is left out.
-    if (saves.read(file, 0, 0) === undefined) return []
-    return [
-      {
-        path: file.path,
-        size: file.size,
-        read: (start, end) => saves.read(file, start, end) ?? Buffer.alloc(end - start),
-      },
-    ]
+/** The files of a save, without those whose content was erased. */
+function archivedFiles({ saves, save }: Linked): ArchivedFile[] {
+  return saves.files(save.id).flatMap(file => {
+    const read = (start: number, end: number) => saves.read(file, start, end) ?? Buffer.alloc(end - start)
+    return saves.read(file, 0, 0) === undefined ? [] : [{ path: file.path, size: file.size, read }]
   })
-  if (kind === 'tar') return tarOf(files, save.timestamp)
-  return kind === 'zip' ? zipOf(files, save.timestamp) : undefined
+}
+
+function archiveAs(kind: string, files: ArchivedFile[], { timestamp }: VaultSave): Archive | undefined {
+  if (kind === 'tar') return tarOf(files, timestamp)
+  return kind === 'zip' ? zipOf(files, timestamp) : undefined
 }

@@ -1,8 +1,9 @@
-import { Readable } from 'node:stream'
-import type { VaultFile, VaultRepository } from '../../store/vault-side.ts'
+import type { VaultRepository } from '../../store/vault-side.ts'
+import { type ArchivedFile, filePart } from '../archive/archive.ts'
+import { madeFile } from '../archive/made-file.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, count, refuse } from '../http/answer.ts'
-import { byAccount, open, projectFor, type Route } from '../http/routes.ts'
+import { byAccount, open, type Route, savesFor } from '../http/routes.ts'
 import type { Account } from '../state/accounts.ts'
 import { type Project, projectById } from '../state/projects.ts'
 import { seal, sealHolds } from '../state/seal.ts'
@@ -15,13 +16,12 @@ export const signedFiles: Route[] = [
 ]
 
 const SIGNED_FOR_S = 300
-const CHUNK = 4 * 1024 * 1024
 
 function signFile(cloud: Cloud, ask: Ask, account: Account): Answer {
-  const found = projectFor(cloud, account, ask.params.id)
+  const found = savesFor(cloud, account, ask.params.id)
   if (!found.ok) return found.answer
-  const saves = cloud.vault.repository(found.project.id)
-  const branch = saves && branchNamed(saves, ask.query.get('branch'))
+  const { saves } = found
+  const branch = branchNamed(saves, ask.query.get('branch'))
   const number = count(ask.query.get('rev'), 0, 0, Number.MAX_SAFE_INTEGER)
   const save = branch && saves.saveByNumber(branch.id, number)
   if (!save) return noSave()
@@ -41,42 +41,39 @@ function serveFile(cloud: Cloud, ask: Ask): Answer {
   if (!holds || Number(x) * 1000 < now(cloud)) {
     return refuse(403, 'expired', 'this address has expired: ask for it again')
   }
-  const saves = cloud.vault.repository(id)
-  const file = saves?.file(at, path)
-  if (!saves || !file) return refuse(404, 'not_found', 'not found')
-  return fileAnswer(saves, file, ask.headers.range)
+  const made = cloud.switches.madeFiles.find(file => file.path === path)
+  const file = made ? madeFile(path, made.size) : savedFile(cloud.vault.create(id), at, path)
+  return file ? fileAnswer(file, ask.headers.range) : refuse(404, 'not_found', 'not found')
+}
+
+/** A file as a save has it, unless its content was erased. */
+function savedFile(saves: VaultRepository, save: string, path: string): ArchivedFile | undefined {
+  const file = saves.file(save, path)
+  if (!file || saves.read(file, 0, 0) === undefined) return undefined
+  const read = (start: number, end: number) => {
+    const bytes = saves.read(file, start, end)
+    if (bytes === undefined) throw new Error('the content was erased while it was read')
+    return bytes
+  }
+  return { path, size: file.size, read }
 }
 
 /** The bytes asked for, as a range when the asker named one that can be given. */
-function fileAnswer(saves: VaultRepository, file: VaultFile, range: string | undefined): Answer {
-  const head = saves.read(file, 0, Math.min(file.size, 8192))
-  if (head === undefined) return refuse(404, 'erased', 'the content of this file was erased')
+function fileAnswer(file: ArchivedFile, range: string | undefined): Answer {
+  const head = file.read(0, Math.min(file.size, 8192))
   const headers = { 'content-type': contentType(file.path, head), 'accept-ranges': 'bytes' }
+  const bytes = (start: number, end: number) => filePart(file).read(start, end)
   const asked = /^bytes=(\d+)-(\d*)$/.exec(range ?? '')
-  if (!asked)
-    return {
-      status: 200,
-      headers: { ...headers, 'content-length': String(file.size) },
-      bytes: bytesOf(saves, file, 0, file.size),
-    }
+  if (!asked) {
+    return { status: 200, headers: { ...headers, 'content-length': String(file.size) }, bytes: bytes(0, file.size) }
+  }
   const from = Number(asked[1])
   const to = asked[2] ? Math.min(Number(asked[2]), file.size - 1) : file.size - 1
   if (from >= file.size || to < from) {
     return { status: 416, headers: { 'content-range': `bytes */${file.size}` } }
   }
   const part = { 'content-range': `bytes ${from}-${to}/${file.size}`, 'content-length': String(to - from + 1) }
-  return { status: 206, headers: { ...headers, ...part }, bytes: bytesOf(saves, file, from, to + 1) }
-}
-
-function bytesOf(saves: VaultRepository, file: VaultFile, from: number, end: number): Readable {
-  function* chunks() {
-    for (let at = from; at < end; at += CHUNK) {
-      const chunk = saves.read(file, at, Math.min(at + CHUNK, end))
-      if (chunk === undefined) throw new Error('the content was erased while it was read')
-      yield chunk
-    }
-  }
-  return Readable.from(chunks(), { objectMode: false })
+  return { status: 206, headers: { ...headers, ...part }, bytes: bytes(from, to + 1) }
 }
 
 const MEDIA_TYPES: Record<string, string> = {
