@@ -13,6 +13,7 @@ import { textAtRevision } from '../src/vault/copy/record/file-at.ts'
 import type { SetAsideRun } from '../src/vault/copy/view/set-aside.ts'
 import { readPosition } from '../src/vault/history/position.ts'
 import { saveAt } from '../src/vault/history/save-at.ts'
+import { setViewRules } from '../src/vault/history/view-rules-file.ts'
 import { changeProject } from '../src/vault/projects/projects-file.ts'
 import { startVault } from '../src/vault/start.ts'
 import { startCloud } from './support/cloud.ts'
@@ -107,6 +108,11 @@ test('a file deleted earlier is erased from a copy of this machine alone too', a
     expect(await textAtRevision(copy.root, 'a.txt', '1')).toBe('a')
     for (const path of ['a/../../x', '..', 'docs/'])
       expect(await obliterateFile(copy.root, [path])).toMatchObject({ ok: false })
+    // Nothing saves a deletion there: others would keep the file.
+    setViewRules(copy.root, ['/docs/'])
+    expect(await obliterateFile(copy.root, ['docs/b.txt'])).toMatchObject({ ok: false, code: 'out_of_view' })
+    expect(await textAtRevision(copy.root, 'docs/b.txt', '1')).toBe('b')
+    setViewRules(copy.root, [])
     // A cloud copy that was deleted a moment ago would bring the file back with it.
     changeProject(copy.root, record => void (record.cloudDeletedUntil = Date.now() + 86_400_000))
     const warning = expect.stringContaining('`quarn restore`')

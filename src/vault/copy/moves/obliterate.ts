@@ -16,6 +16,7 @@ import { vaultSend } from '../../projects/vault-requests.ts'
 import { projectPath } from '../../projects/vault-tree.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { foundNothing } from '../saving/commit-words.ts'
+import { inViewTest } from './in-view.ts'
 import {
   type ObliterateReport,
   type ObliterateTold,
@@ -59,6 +60,12 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   // The engine erases what a folder held from the saves, and would leave its files here for the next one.
   const aFolder = paths.find(path => existsSync(join(root, path)) && statSync(join(root, path)).isDirectory())
   if (aFolder !== undefined) return { ok: false, error: `${aFolder} is a folder: name its files` }
+  const isHere = inViewTest(root)
+  const outside = paths.find(path => !isHere(path))
+  if (outside !== undefined) {
+    const error = `${outside} is outside what this copy takes in, so no save would delete it: take it in first (\`quarn sparse-checkout add\`), then erase it`
+    return { ok: false, code: 'out_of_view', error }
+  }
   const repository = isPublished(root) ? repoIdAt(root) : null
   const unreached = repository && (await unreachedRefusal(root))
   if (unreached) return unreached
