@@ -116,10 +116,8 @@ test('a pull to an earlier save keeps the never-share lines made since', async (
   expect(await pull(bob)).toMatchObject({ ok: true })
   expect(await pull(bob, { revision: '1' })).toEqual({ ok: true, changed: true, keptNeverShare: ['secret/'] })
   expect([bob.read('a.txt'), bob.read('.quarnignore')]).toEqual(['a1', 'build/\nsecret/\n'])
-  expect(await pull(bob, { revision: '--reset' })).toMatchObject({
-    ok: false,
-    error: expect.stringMatching('^no save'),
-  })
+  for (const revision of ['--reset', '99999'])
+    expect(await pull(bob, { revision })).toMatchObject({ ok: false, error: expect.stringMatching('^no save') })
   expect(await pull(bob)).toMatchObject({ ok: true, changed: true })
   const taken = { ok: true, changed: true, taken: ['.quarnignore'], droppedNeverShare: ['secret/'] }
   expect(await pull(bob, { revision: '1', only: ['.quarnignore'] })).toEqual(taken)

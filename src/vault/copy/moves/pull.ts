@@ -69,18 +69,21 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
   if (changed) return takeSave(root, revision)
   if (only.length > 0) return takePart(root, revision, only)
   // Anything else would reach the engine as more than the name of a save.
-  if (revision && !SAVE_NAMED.test(revision.trim())) return notPulled(`no save ${revision} in ${basename(root)}`)
+  const unknown = `no save ${revision} in ${basename(root)}`
+  if (revision && !SAVE_NAMED.test(revision.trim())) return notPulled(unknown)
   const tooMuch = await weighed(root, options)
   if (tooMuch) return tooMuch
   await awaitOurPush(root)
   if (!isPublished(root)) return toOwnNewest(root, revision)
-  const pin = revision ? await pinOf(root, (await saveSignature(root, revision)) ?? revision.trim()) : undefined
+  const signature = revision ? await saveSignature(root, revision) : null
+  const pin = revision ? await pinOf(root, signature ?? revision.trim()) : undefined
   const pulled = await holdingCopy(root, async project => {
     const reach = vaultReachable(root)
     const sync = await pastAddedRules(root, () => syncOnce(root, { revision: pin, reach, ring }))
     return readSync(root, project, sync)
   })
   if (!pulled) return notPulled(`${basename(root)} is still working`)
+  if (revision && !signature && /address not found/i.test(pulled.error ?? '')) return notPulled(unknown)
   const waiting = pulled.ok ? clashesWaiting(root) : undefined
   return waiting ? { ...pulled, waiting } : pulled
 }
