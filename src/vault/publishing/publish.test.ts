@@ -8,6 +8,7 @@ import { fetchShareIndex } from '../cloud/share-listing.ts'
 import { onPublishProgress, type PublishProgress } from '../engine/buses.ts'
 import { kelm } from '../engine/kelm.ts'
 import { addFolder } from '../folders/add-folder.ts'
+import { hostedAccess } from '../projects/access.ts'
 import { mintSlug, recordAddress, slugFor } from '../projects/cloud-address.ts'
 import { changeProject, loadProjects, projectsNow } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
@@ -134,6 +135,15 @@ test('the next try goes through, and sends main from another branch too: a link 
   const seen = await fetchShareIndex(published.ok ? published.url : '')
   const files = seen.ok ? seen.index.files.map(({ path }) => path) : []
   expect([files.includes('a.txt'), files.includes('b.txt')]).toEqual([true, false])
+})
+
+test('a public publish that was cut short leaves nothing public for one that does not ask for it', async () => {
+  const secret = await project('Secret')
+  await cloud.rule({ path: '/v1/engine/land', times: 1, status: 403, json: { ok: false, error: 'stopped' } })
+  expect(await publishToVault(secret, { publicLink: true })).toMatchObject({ ok: false })
+  expect(await hostedAccess(secret)).toEqual({ publicLink: true })
+  expect(await publishToVault(secret)).toMatchObject({ ok: true })
+  expect(await hostedAccess(secret)).toEqual({ publicLink: false })
 })
 
 test('a project that is gone from the cloud or from this computer is not published', async () => {

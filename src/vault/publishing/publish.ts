@@ -6,6 +6,7 @@ import { REMOTE_GONE, REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
 import { DEFAULT_BRANCH_NAME, type PublishIntent, REGION_FIXED, regionFixedWords } from '../cloud/publish-intent.ts'
 import { isRegion, type Region } from '../cloud/regions.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
+import { setVaultAccess } from '../cloud/vault-access.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { pushFailedAtWall } from '../copy/moves/wall-refusal.ts'
 import { holdSwapped } from '../copy/record/swapped-edits.ts'
@@ -97,8 +98,11 @@ async function saveAndSend(folder: string, record: ProjectRecord, intent: Publis
     const declared = await declareIntent(address.slug, intent)
     if (!declared.ok) return refused(declared.error)
     region = declared.region ?? region
-    const notMade = await createOnVault(folder, repository, address)
-    if (notMade) return refused(notMade)
+    const made = await createOnVault(folder, repository, address)
+    if (!made.ok) return made
+    const stillOpen = made.publicLink && !intent.publicLink && !record.sharedAt
+    const notClosed = stillOpen ? await closeToOthers(repository, record) : null
+    if (notClosed) return refused(notClosed)
   }
   const notSent = await push(folder, ['push'], first)
   if (notSent) return refused(notSent.words)
@@ -130,26 +134,36 @@ async function saveAll(folder: string): Promise<string | null> {
   return staged.ok ? null : commitRefusal(staged.out)
 }
 
-/** Has the engine make the repository on the vault; answers why it was not made. */
+/**
+ * A first publish that was cut short may have opened the project to everybody, and this one does not ask for that.
+ * Answers why it is open still.
+ */
+async function closeToOthers(repository: string, { name }: ProjectRecord): Promise<string | null> {
+  const closed = await setVaultAccess(repository, { publicLink: false }, { name })
+  if (closed.ok) return null
+  return `anyone with its link can open ${name} since a publish that was cut short, and that could not be changed, so nothing was sent: ${closed.error}`
+}
+
+/** Has the engine make the repository on the vault; answers whether anyone with its link may open that. */
 async function createOnVault(
   folder: string,
   repository: string,
   { slug, registered }: { slug: string; registered: boolean },
-): Promise<string | null> {
+): Promise<{ ok: true; publicLink: boolean } | Refused> {
   const desk = join(vaultDir(), 'register', safeSegment(slug))
   rmSync(desk, { recursive: true, force: true })
   mkdirSync(desk, { recursive: true })
   const address = `${vaultBaseFor(folder)}/${slug}`
   const made = await kelm(desk, ['repository', 'create', address, '--id', repository], { timeoutMs: CREATE_MS })
-  if (!made.ok && !(registered && /already exist/i.test(made.out))) return createRefusal(made.out)
+  if (!made.ok && !(registered && /already exist/i.test(made.out))) return refused(createRefusal(made.out))
   const found = await resolveHostedAddress(slug)
   if (!found.ok || found.repository !== repository) {
     const why = found.ok ? 'no answer' : found.error || found.code
-    return `the vault did not register the address ${slug} for this project (${why}); nothing was published`
+    return refused(`the vault did not register the address ${slug} for this project (${why}); nothing was published`)
   }
   // Tokens minted before know nothing of the new repository.
   clearVaultJwt()
-  return null
+  return { ok: true, publicLink: found.publicLink }
 }
 
 function createRefusal(out: string): string {
