@@ -118,7 +118,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     entries = readdirSync(prefix === '' ? copy.folder : `${copy.folder}/${folder}`, { withFileTypes: true })
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    if (code !== 'ENOENT' && code !== 'ENOTDIR') found.unreadable.push(folder)
+    if ((code !== 'ENOENT' && code !== 'ENOTDIR') || isNoText(folder)) found.unreadable.push(folder)
     else if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
     return
   }
@@ -155,8 +155,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (viewOf(rules.view, view, path, name, false).excluded) continue
     const stats = entryAt(copy, path)
     if (!stats?.isFile()) {
-      // A name that is no text cannot be kept; the file is there all the same.
-      if (!stats && name.includes('\uFFFD')) found.unreadable.push(path)
+      if (!stats && isNoText(name)) found.unreadable.push(path)
       filesHere.delete(name)
       continue
     }
@@ -175,6 +174,11 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (foldersHere.has(name) || rules.notOurs.has(prefix + name)) continue
     loseFolder(rules, found, filesBelow(store, below.list, `${prefix}${name}/`))
   }
+}
+
+/** A name that is no text cannot be kept, and nothing is found under it; the file or folder is there all the same. */
+function isNoText(name: string): boolean {
+  return name.includes('\uFFFD')
 }
 
 /** What a file holds: as seen before when nothing about it changed, else read. */

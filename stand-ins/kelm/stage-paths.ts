@@ -11,8 +11,8 @@ import { isExecutable } from './seen.ts'
 import { forgetChanged, noteChanged, stagedRows, stageFile, unstageFile } from './staged.ts'
 
 /**
- * Stages what the disk holds at these paths, `''` being the whole project. Answers the files that could not be read;
- * when they were asked for by name, nothing is staged.
+ * Stages what the disk holds at these paths, `''` being the whole project. Answers the files that could not be read; when
+ * one of them was asked for by its own name, nothing is staged.
  */
 export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (text: string) => void): string[] {
   const { store } = copy
@@ -20,9 +20,8 @@ export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (
   const intake = openIntake(store)
   const found = scan(copy, rules, workingFiles(copy), paths, keepingReader(store, intake.keep, tell))
   intake.end()
-  if (byName && found.unreadable[0] !== undefined) {
-    throw new Failure(`${found.unreadable[0]} can't be read: nothing was changed`)
-  }
+  const refused = byName ? found.unreadable.find(path => paths.includes(path)) : undefined
+  if (refused !== undefined) throw new Failure(`${refused} can't be read: nothing was changed`)
   atomically(store, () => {
     keepScan(copy, found)
     const clashes = new Map(openClashes(store).map(clash => [clash.path, clash]))
