@@ -27,6 +27,10 @@ export function localChanges(edited: { path: string; incoming: number | undefine
   return new Failure(LOCAL_CHANGES, [LOCAL_CHANGES, ...lines], IN_THE_WAY_STATUS)
 }
 
+export function damagedStore(): Failure {
+  return new Failure('the history in the .quarn folder of this copy is damaged; the files beside it are as they were')
+}
+
 /**
  * The disk's own refusals in words that callers know, or in such as steer none of them: "permission denied" would end
  * all retries of a push, and "no such file" would mean that a save lacks it.
@@ -36,6 +40,7 @@ export function asFailure(error: unknown): Failure {
   const { code, path, message, syscall } = error as NodeJS.ErrnoException
   if (code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL' || code === 'SQLITE_IOERR_SHMSIZE')
     return new Failure('no space left on this disk')
+  if (code === 'SQLITE_NOTADB' || code?.startsWith('SQLITE_CORRUPT')) return damagedStore()
   if (code === 'EBUSY' || code === 'ETXTBSY') {
     return new Failure(`${path} is held open by another program: close it and sync again`)
   }

@@ -1,6 +1,6 @@
 import { sql } from '../store/database.ts'
 import { ListNotHere } from '../store/file-lists.ts'
-import { hasPiece } from '../store/pieces.ts'
+import { hasPiece, PieceDamaged } from '../store/pieces.ts'
 import { SaveNotHere } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 
@@ -25,9 +25,10 @@ export function isErased(copy: Copy, hash: string): boolean {
   return sql(copy.store, 'select 1 from erased where hash = ?').get(hash) !== undefined
 }
 
-/** What a run lacked, when that is why it stopped. */
-export function missingFrom(error: unknown): { save?: string; pieces?: string[] } | undefined {
+/** What a run lacked, when that is why it stopped: a save, content, or content that the disk has damaged. */
+export function missingFrom(error: unknown): { save?: string; pieces?: string[]; damaged?: string } | undefined {
   if (error instanceof PiecesNotHere) return { pieces: error.hashes }
+  if (error instanceof PieceDamaged) return { damaged: error.hash }
   if (error instanceof SaveNotHere) return { save: error.save }
   return error instanceof ListNotHere ? { save: error.hash } : undefined
 }

@@ -3,13 +3,14 @@ import { fact, setFact } from '../store/database.ts'
 import { EMPTY_LIST } from '../store/file-lists.ts'
 import { type Link, needSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
+import { damagedStore } from './failure.ts'
 
 /** Where a copy stands: on a branch, and on the save that its working files are those of. */
 export type Position = { branch: Branch; save: Save | undefined }
 
 export function positionOf(copy: Copy): Position {
   const branch = branchById(copy.store, fact(copy.store, 'branch') ?? '')
-  if (!branch) throw new Error('this copy stands on no branch')
+  if (!branch) throw damagedStore()
   const save = fact(copy.store, 'save')
   return { branch, save: save === undefined ? undefined : needSave(copy.store, save) }
 }

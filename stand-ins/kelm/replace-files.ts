@@ -1,11 +1,23 @@
-import { mkdirSync, readFileSync, renameSync, rmdirSync, rmSync, type Stats, unlinkSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  type Stats,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { atomically, fact, setFact, sql } from '../store/database.ts'
-import { hasPiece, writePiece } from '../store/pieces.ts'
+import { hasPiece, PieceDamaged, writePiece } from '../store/pieces.ts'
 import { type Copy, tryLockCopy } from './copy.ts'
 import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
 import { asFailure, Failure, localChanges } from './failure.ts'
-import { needPieces } from './missing.ts'
+import { missingFrom, needPieces } from './missing.ts'
 import { keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
 /** A file to write, or (without `hash`) to remove. */
@@ -56,9 +68,10 @@ export function replaceFiles(
       for (const [folder, records] of seen) keepSeen(store, folder, records)
       forgetUndo(copy)
     })
+    rmSync(asideFolder(copy), { recursive: true, force: true })
   } catch (error) {
     undo(copy)
-    throw asFailure(error)
+    throw missingFrom(error) ? error : asFailure(error)
   }
 }
 
@@ -95,17 +108,54 @@ function unfinished(copy: Copy): boolean {
 function undo(copy: Copy): void {
   const rows = sql<UndoRow>(copy.store, 'select * from undo').all()
   const back: Replacement[] = []
+  const fromAside: { path: string; aside: string }[] = []
   for (const { path, hash, executable, becomes } of rows) {
     // Only what the stopped run wrote is taken back; anything else at the path is the person's.
     const here = hashOnDisk(copy, path)
     if (here !== (becomes ?? undefined) || here === (hash ?? undefined)) continue
     if (hash === null || hasPiece(copy.store, hash))
       back.push({ path, hash: hash ?? undefined, size: 0, executable: executable === 1, was: undefined })
+    else fromAside.push({ path, aside: join(asideFolder(copy), hash) })
   }
-  writeFiles(copy, back)
+  writeWhatIsWhole(copy, back)
+  for (const { path, aside } of fromAside) {
+    if (!existsSync(aside)) continue
+    removeFile(copy, path)
+    makeFolder(copy, folderOf(path))
+    copyFileSync(aside, join(copy.folder, path))
+  }
   const view = fact(copy.store, 'undo-view')
   if (view !== undefined) writeView(copy, (JSON.parse(view) as string | null) ?? undefined)
   atomically(copy.store, () => forgetUndo(copy))
+  rmSync(asideFolder(copy), { recursive: true, force: true })
+}
+
+function asideFolder(copy: Copy): string {
+  return join(copy.dot, 'outgoing')
+}
+
+/** A file that lay here before its copy was made has its content in no store: it is kept until the run has ended. */
+function setAside(copy: Copy, { path, was }: Replacement): void {
+  if (!was || hasPiece(copy.store, was.hash)) return
+  const aside = join(asideFolder(copy), was.hash)
+  if (existsSync(aside)) return
+  mkdirSync(asideFolder(copy), { recursive: true })
+  try {
+    linkSync(join(copy.folder, path), aside)
+  } catch {
+    copyFileSync(join(copy.folder, path), aside)
+  }
+}
+
+/** A run is taken back as far as it goes: damaged content must not stop every later run too. */
+function writeWhatIsWhole(copy: Copy, files: Replacement[]): void {
+  try {
+    writeFiles(copy, files)
+  } catch (error) {
+    if (!(error instanceof PieceDamaged)) throw error
+    const whole = files.filter(file => file.hash !== error.hash)
+    writeWhatIsWhole(copy, whole)
+  }
 }
 
 function forgetUndo(copy: Copy): void {
@@ -135,6 +185,7 @@ function writeFiles(copy: Copy, files: Replacement[], tell?: (moved: Moved) => v
   for (const file of files) {
     if (file.hash !== undefined) continue
     stopIfChanged(copy, file)
+    setAside(copy, file)
     removeFile(copy, file.path)
     folderSeen(folderOf(file.path)).delete(nameOf(file.path))
     done(file)
@@ -154,6 +205,7 @@ function writeFiles(copy: Copy, files: Replacement[], tell?: (moved: Moved) => v
     const incoming = join(scratch, String(index))
     writePiece(copy.store, file.hash, incoming, file.executable ? 0o777 : 0o666)
     stopIfChanged(copy, file)
+    setAside(copy, file)
     clearWay(copy, file.path)
     renameSync(incoming, target)
     written.push(file)

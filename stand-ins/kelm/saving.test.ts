@@ -1,4 +1,4 @@
-import { symlinkSync, writeFileSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, symlinkSync, writeFileSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { engineCopy, kelm, newProject } from '../../test/support/engine.ts'
@@ -174,6 +174,50 @@ test('names of any kind are saved, and none can pass for another line of the out
   expect(await copy.records('fileDiff', 'diff')).toEqual([])
   await copy.run('sync', '1', '--reset')
   expect(copy.names()).toEqual(names.sort())
+})
+
+test('a file whose name is no text stays out, and does not keep its folder out', async () => {
+  const copy = await newProject()
+  copy.write({ 'old/a.txt': 'a' })
+  const odd = Buffer.concat([Buffer.from(join(copy.root, 'old/')), Buffer.from([0x66, 0xff])])
+  writeFileSync(odd, 'x')
+  mkdirSync(Buffer.concat([odd, odd.subarray(-2)]))
+  const list = join(tempFolder('list'), 'targets')
+  writeFileSync(list, 'old')
+  const { out } = await copy.run('stage', '--scan', '--targets', list)
+  expect(out.split('\n').sort()).toEqual([
+    '1 files (0 modified, 1 added, 0 deleted, 0 moved)',
+    "left as it was, since it can't be read: old/f\uFFFD",
+    "left as it was, since it can't be read: old/f\uFFFDf\uFFFD",
+  ])
+})
+
+test('a large file that is written to all the time is saved as it was at one moment', async () => {
+  const copy = await newProject()
+  copy.write({ 'large.bin': 'x'.repeat(12_000_000) })
+  const file = openSync(join(copy.root, 'large.bin'), 'r+')
+  const writing = setInterval(() => writeSync(file, String(Math.random()), 0), 1)
+  try {
+    expect((await copy.run('stage', '.', '--scan')).out).toContain('1 files (0 modified, 1 added')
+    expect((await copy.run('commit', 'one')).status).toBe(0)
+  } finally {
+    clearInterval(writing)
+    closeSync(file)
+  }
+})
+
+test('damaged content is never written over a file, and a damaged history is said to be one', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'a.txt': 'first' })
+  await copy.save('two', { 'a.txt': 'second' })
+  const file = join(copy.root, '.quarn/store.db')
+  const store = openStore(file)
+  store.database.prepare('update piece set bytes = ? where bytes = ?').run(Buffer.from('furst'), Buffer.from('first'))
+  closeStore(store)
+  expect((await copy.run('sync', '1')).out).toContain('is damaged on this disk')
+  expect([copy.read('a.txt'), await copy.records('fileDiff', 'diff')]).toEqual(['second', []])
+  writeFileSync(file, 'no store at all')
+  expect((await copy.run('status')).out).toContain('[Error] the history in the .quarn folder of this copy is damaged')
 })
 
 test('a project in a folder of this one is left alone, whatever this one’s saves hold there', async () => {

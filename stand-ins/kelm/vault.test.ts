@@ -3,11 +3,12 @@ import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer as createHttpServer, request } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud, type TestCloud } from '../../test/support/cloud.ts'
 import { type EngineCopy, engineCopy, kelm, newProject, recordsOf, vaultToken } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
+import { closeStore, openStore } from '../store/database.ts'
 
 let cloud: TestCloud
 let ann: string
@@ -121,6 +122,33 @@ async function breakingLine(bytes: number): Promise<string> {
   await once(server, 'listening')
   return `velloran://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
+
+test('content that the disk has damaged comes anew from the vault', async () => {
+  const { theirs, bobToken } = await shared({ 'a.txt': 'first' })
+  const store = openStore(join(theirs.root, '.quarn/store.db'))
+  store.database.prepare('update piece set bytes = ?').run(Buffer.from('furst'))
+  closeStore(store)
+  theirs.write({ 'a.txt': null })
+  expect((await theirs.run('reset', 'a.txt')).out).toMatch(/^\[Error\] Address not found: \w{64}-/)
+  expect((await theirs.online(bobToken, 'reset', 'a.txt')).status).toBe(0)
+  expect(theirs.read('a.txt')).toBe('first')
+})
+
+test('a move that fails puts back files that lay there before their copy was made', async () => {
+  const { mine, id, annToken } = await shared({ 'a.txt': 'a', 'b.txt': 'b' })
+  await mine.run('branch', 'create', 'other')
+  await mine.run('branch', 'switch', 'other')
+  await mine.save('two', { 'a.txt': null, 'b.txt': 'b2', way: 'a file' })
+  await mine.online(annToken, 'push')
+  const copy = engineCopy(join(tempFolder('before'), 'copy'))
+  await kelm(dirname(copy.root), ['clone', '--bare', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy'], {
+    token: annToken,
+  })
+  copy.write({ 'a.txt': 'a', 'b.txt': 'b', '.quarnignore': 'own.txt', 'way/own.txt': 'in the way' })
+  await copy.online(annToken, 'sync', '@LATEST', '--reset')
+  expect((await copy.online(annToken, 'branch', 'switch', 'other')).out).toContain('way is a folder with files')
+  expect([copy.read('a.txt'), copy.read('b.txt')]).toEqual(['a', 'b'])
+})
 
 test('a push that broke off sends only the rest when it is made again', async () => {
   const { mine, annToken } = await shared({ 'a.txt': 'a' })

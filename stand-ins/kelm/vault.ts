@@ -3,6 +3,7 @@ import { atomically, sql } from '../store/database.ts'
 import { takeRecords } from '../store/exchange.ts'
 import type { Frame } from '../store/frames.ts'
 import { missingParts, takeParts } from '../store/piece-transfer.ts'
+import { finishPiece, keepLaterPart } from '../store/pieces.ts'
 import { getSave } from '../store/saves.ts'
 import type { Ask, Learnt } from '../store/vault-asks.ts'
 import {
@@ -120,6 +121,15 @@ export async function bringPieces(
     run.out.progress(`Syncing ${done}/${pieces.length} files, ${sizeWords(bytes)}/${total}`)
     told = Date.now()
   })
+}
+
+/** Has the vault send content once more that this disk has damaged; what it does not have either stays as it is. */
+export async function renewPiece({ store, repository }: Copy, vault: Connection, hash: string): Promise<void> {
+  for await (const { head, bytes } of askVault(vault, 'pieces', { repository, pieces: [[hash, 0]] })) {
+    if (head.kind !== 'piece') continue
+    if (head.last) finishPiece(store, hash, bytes)
+    else keepLaterPart(store, hash, head.part, bytes)
+  }
 }
 
 /** Content that the vault has erased stays away here too; files that held it are left out. */

@@ -1,11 +1,12 @@
 import { resolve } from 'node:path'
+import { branches } from '../store/branches.ts'
 import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
 import { Failure } from './failure.ts'
 import { missingFrom } from './missing.ts'
 import { positionOf } from './position.ts'
 import { recover, recoverLocked } from './replace-files.ts'
 import { isOnline, type Run } from './run.ts'
-import { bringPieces, learn, withVault } from './vault.ts'
+import { bringPieces, learn, renewPiece, withVault } from './vault.ts'
 
 type Work<T> = (copy: Copy) => T | Promise<T>
 
@@ -54,13 +55,19 @@ async function fetching<T>(run: Run, copy: Copy, work: () => T | Promise<T>): Pr
     } catch (error) {
       const missing = missingFrom(error)
       if (!missing) throw error
-      const address = missing.save ?? missing.pieces![0]!
+      const { save, damaged, pieces = [] } = missing
+      const address = save ?? damaged ?? pieces[0]!
+      const isOnVault = branches(copy.store).some(branch => branch.remote !== undefined)
+      if (damaged && (!isOnVault || asked === address)) {
+        throw new Failure('content that this needs is damaged on this disk, and no vault has it: nothing was changed')
+      }
       const lost = new Failure(`Address not found: ${address}-${address.slice(0, 32)}`)
       if (!isOnline(run) || !remoteUrl(copy) || asked === address) throw lost
       asked = address
       await withVault(run, copy, async vault => {
-        if (missing.save) await learn(copy, vault, { branches: [positionOf(copy).branch.name], saves: [missing.save] })
-        else await bringPieces(run, copy, vault, missing.pieces!)
+        if (save) await learn(copy, vault, { branches: [positionOf(copy).branch.name], saves: [save] })
+        else if (damaged) await renewPiece(copy, vault, damaged)
+        else await bringPieces(run, copy, vault, pieces)
       })
     }
   }

@@ -1,4 +1,4 @@
-import { closeSync, openSync, readFileSync, readSync, writeSync } from 'node:fs'
+import { closeSync, constants, copyFileSync, openSync, readFileSync, readSync, rmSync, writeSync } from 'node:fs'
 import { atomically, type Store, sql } from './database.ts'
 import { hashOf, openHash } from './hashes.ts'
 
@@ -33,15 +33,21 @@ export function measureFile(path: string, size: number): { hash: string; size: n
   return { hash: digest.digest('hex'), size: read }
 }
 
-/** Keeps the bytes of a file on disk. A file that changes while it is read is read again. */
+/** Keeps the bytes of a file on disk. One that is written to while it is read is kept as it was at one moment. */
 export function keepFile(store: Store, path: string, size: number): { hash: string; size: number } {
   if (size <= PART_BYTES) {
     const bytes = readFileSync(path)
     return { hash: keepBytes(store, bytes), size: bytes.length }
   }
-  for (;;) {
-    const measured = measureFile(path, size)
-    if (hasPiece(store, measured.hash) || keepLarge(store, measured.hash, partsOfFile(path))) return measured
+  const measured = measureFile(path, size)
+  if (hasPiece(store, measured.hash) || keepLarge(store, measured.hash, partsOfFile(path))) return measured
+  const still = `${store.file}.still`
+  rmSync(still, { force: true })
+  try {
+    copyFileSync(path, still, constants.COPYFILE_FICLONE)
+    return keepFile(store, still, size)
+  } finally {
+    rmSync(still, { force: true })
   }
 }
 
@@ -163,17 +169,29 @@ function partOf(store: Store, hash: string, part: number): Buffer | undefined {
   return sql<{ bytes: Buffer }>(store, 'select bytes from piece where hash = ? and part = ?').get(hash, part)?.bytes
 }
 
+/** Content that the disk has damaged: it is no longer what its hash says. */
+export class PieceDamaged extends Error {
+  constructor(readonly hash: string) {
+    super(`content is damaged: ${hash}`)
+  }
+}
+
 /** Writes a piece into a new file. */
 export function writePiece(store: Store, hash: string, path: string, mode = 0o666): void {
   if (!hasPiece(store, hash)) throw new Error(`content is not here: ${hash}`)
   const file = openSync(path, 'wx', mode)
+  const digest = openHash()
   try {
     for (const bytes of partsOfPiece(store, hash)) {
+      digest.update(bytes)
       for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at)
     }
   } finally {
     closeSync(file)
   }
+  if (digest.digest('hex') === hash) return
+  rmSync(path)
+  throw new PieceDamaged(hash)
 }
 
 function* partsOfFile(path: string): Generator<Buffer> {
