@@ -9,7 +9,8 @@ export type FileInCopy = { root: string; rel: string }
 
 /** The copy and the file's path inside it, or null for a file that is not the copy's. */
 export function rootFor(copy: string, file: string, mustExist = true): FileInCopy | null {
-  const name = slashed(copy, String(file ?? '').trim())
+  const given = String(file ?? '')
+  const name = isOddName(copy, given) ? given : slashed(copy, given.trim())
   if (name === '') return null
   if (isAbsolute(name)) {
     const rel = relative(resolve(copy), name).replaceAll(sep, '/')
@@ -32,8 +33,12 @@ export function fileInFolder(folder: string, file: string): FileInCopy | null {
 
 /** A name as somebody gave it, with "/" between its parts. So counts a backslash, but for a file here that has one. */
 export function slashed(folder: string, name: string): string {
-  const isOwn = sep !== '\\' && name.includes('\\') && existsSync(resolve(folder, name))
-  return isOwn ? name : name.replaceAll('\\', '/')
+  return isOddName(folder, name) ? name : name.replaceAll('\\', '/')
+}
+
+/** Whether a file here has just this name, with a backslash in it or blanks around it. */
+function isOddName(folder: string, name: string): boolean {
+  return sep !== '\\' && /\\|^\s|\s$/.test(name) && existsSync(resolve(folder, name))
 }
 
 function isPlainPath(path: string): boolean {

@@ -27,6 +27,7 @@ beforeAll(() => {
   first = copy.save('first', { 'a.txt': 'one\ntwo\n', 'docs/plan.txt': 'plan', '-odd.txt': 'odd', LICENSE: 'free' })
   second = copy.save('second', { 'a.txt': 'one\n2\n', 'docs/plan.txt': null, 'plan.txt': 'plan', 'new.txt': 'new!' })
   third = copy.save('third', { 'a.txt': null, '-odd.txt': 'odder' })
+  copy.save('fourth', { ' blanks ': '' })
 })
 
 test('two saves are compared once and read from the cache afterwards, in pages', async () => {
@@ -60,6 +61,7 @@ test('two saves are compared once and read from the cache afterwards, in pages',
 })
 
 test('a file is followed through its saves and its moves', async () => {
+  expect((await fileHistoryPageQuiet(copy.root, ' blanks ')).entries).toHaveLength(1)
   const page = await fileHistoryPageQuiet(copy.root, 'plan.txt')
   expect(page.entries.map(({ version, change, fromPath }) => ({ version, change, fromPath }))).toEqual([
     { version: 2, change: 'R', fromPath: 'docs/plan.txt' },
