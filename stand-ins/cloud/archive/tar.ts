@@ -7,15 +7,20 @@ const SIZE_MOST = 0o77777777777
 /** A tar of plain files. Long names and sizes stand in an extended header before their file. */
 export function tarOf(files: ArchivedFile[], time: number): Archive {
   const parts = files.flatMap(file => {
-    const head = headerOf(file, time)
-    return [madePart(head.length, () => head), filePart(file), padding(file.size)]
+    const head = () => headerOf(file, time)
+    const headSize = isPlain(file) ? BLOCK : head().length
+    return [madePart(headSize, head), filePart(file), madePart(restOfBlock(file.size), () => fill(file.size))]
   })
   return archiveOf([...parts, madePart(2 * BLOCK, () => Buffer.alloc(2 * BLOCK))])
 }
 
+function isPlain({ path, size }: ArchivedFile): boolean {
+  return Buffer.byteLength(path) <= NAME_MOST && size <= SIZE_MOST
+}
+
 function headerOf(file: ArchivedFile, time: number): Buffer {
   const name = Buffer.from(file.path)
-  if (name.length <= NAME_MOST && file.size <= SIZE_MOST) return block(name, file.size, time, '0')
+  if (isPlain(file)) return block(name, file.size, time, '0')
   const records = Buffer.from(record('path', file.path) + record('size', String(file.size)))
   const extended = [block(Buffer.from('extended'), records.length, time, 'x'), records, fill(records.length)]
   return Buffer.concat([...extended, block(name.subarray(0, NAME_MOST), Math.min(file.size, SIZE_MOST), time, '0')])
@@ -51,11 +56,10 @@ function block(name: Buffer, size: number, time: number, type: string): Buffer {
   return bytes
 }
 
-function padding(size: number) {
-  const bytes = fill(size)
-  return madePart(bytes.length, () => bytes)
+function fill(size: number): Buffer {
+  return Buffer.alloc(restOfBlock(size))
 }
 
-function fill(size: number): Buffer {
-  return Buffer.alloc((BLOCK - (size % BLOCK)) % BLOCK)
+function restOfBlock(size: number): number {
+  return (BLOCK - (size % BLOCK)) % BLOCK
 }
