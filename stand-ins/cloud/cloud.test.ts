@@ -264,6 +264,23 @@ test('a push taken for later is merged when the cloud comes back from a kill', a
   expect(said).toContain(newest!.parent_other)
 })
 
+test('a push taken for later lands also where its file has become a folder meanwhile', async () => {
+  const { id, copy: own } = await publish(ann, { 'a.txt': 'one' })
+  const jwt = await token(ann, { repository: id })
+  const copy = await cloned(jwt, id)
+  await own.save('first', { 'b.txt': 'two' })
+  expect(await own.online(jwt, 'push')).toMatchObject(DONE)
+  await cloud.switches({ pushes: { times: 1, whenBehind: 'later' }, landAfterMs: null })
+  await copy.save('a file', { notes: 'a file', 'c.txt': 'three' })
+  expect((await copy.online(jwt, 'push', '--fast-forward-merge')).out).toContain('Accepted')
+  await own.save('a folder', { 'notes/d.txt': 'four' })
+  expect(await own.online(jwt, 'push')).toMatchObject(DONE)
+  await cloud.change('land', {})
+  expect(await own.online(jwt, 'sync')).toMatchObject(DONE)
+  expect(own.names()).toEqual(['a.txt', 'b.txt', 'c.txt', 'notes', 'notes~ann-anne'])
+  expect(own.read('notes~ann-anne')).toBe('a file')
+})
+
 test('what was answered as taken is there after kills at any moment', async () => {
   const { id } = await publish(ann, { 'a.txt': 'one' })
   const jwt = await token(ann, { repository: id })

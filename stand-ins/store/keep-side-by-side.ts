@@ -94,7 +94,8 @@ function versionPath(path: string, by: string, taken: (path: string) => boolean)
   return firstFree(VERSIONS + path, `~${by}`, taken)
 }
 
-function firstFree(path: string, mark: string, taken: (path: string) => boolean): string {
+/** The path itself with the mark before its ending, and a number when that is taken. */
+export function firstFree(path: string, mark: string, taken: (path: string) => boolean): string {
   const name = path.slice(path.lastIndexOf('/') + 1)
   const dot = name.lastIndexOf('.')
   const end = dot > 0 ? name.slice(dot) : ''
@@ -106,7 +107,7 @@ function firstFree(path: string, mark: string, taken: (path: string) => boolean)
 }
 
 /** A short word for the person who made a save, and the id by which their own copies know them. */
-function makerOf(save: Save): { by: string; whoId?: string } {
+export function makerOf(save: Save): { by: string; whoId?: string } {
   const author = String(metadataOf(save, 'created-by') ?? '').trim()
   const address = /<([^>]*)>/.exec(author)?.[1]?.toLowerCase()
   const clean = (text = '') => text.toLowerCase().replace(/[^a-z0-9-]/g, '')

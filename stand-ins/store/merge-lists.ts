@@ -34,7 +34,8 @@ export function mergeLists(store: Store, base: string, mine: string, theirs: str
   return merged
 }
 
-function fileAndFolder(store: Store, mine: string, merged: Merged): string | undefined {
+/** A path that this side, the merge done, would hold as a file and as a folder. */
+export function fileAndFolder(store: Store, mine: string, merged: Merged): string | undefined {
   const added = [...merged.edits]
     .flatMap(([path, file]) => (file ? [path] : []))
     .concat(merged.clashes.map(clash => clash.path))

@@ -2,6 +2,7 @@ import { type Branch, branchById, branchByName, keepBranch } from './branches.ts
 import { flushed, type Store, sql } from './database.ts'
 import { compareLists, EMPTY_LIST } from './file-lists.ts'
 import { keepSideBySide } from './keep-side-by-side.ts'
+import { makeRoom } from './make-room.ts'
 import { type Merge, mergeSaves, saveMerge } from './merge-saves.ts'
 import { holds, metadataOf, needSave, type Save } from './saves.ts'
 import type { Offer, PushAnswer } from './vault-asks.ts'
@@ -116,6 +117,7 @@ export function landAccepted(store: Store, push: AcceptedPush, access: VaultAcce
     let head = push.save
     if (before !== undefined && !holds(store, head, before)) {
       const merge = mergeSaves(store, needSave(store, before), needSave(store, head))
+      makeRoom(store, merge)
       paths = merge.merged.clashes.map(clash => clash.path)
       if (paths.length > 0) keepSideBySide(store, merge)
       head = saveOnVault(store, branch, merge).id
