@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { rename, rm } from 'node:fs/promises'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -8,9 +8,13 @@ import { resetForTests as stopWatching } from '../watching/folder-watch.ts'
 import { registerProject } from './register.ts'
 import { relocateProject } from './relocate-project.ts'
 
+vi.mock('node:fs', async original => {
+  const real = await original<typeof import('node:fs')>()
+  return { ...real, renameSync: vi.fn(real.renameSync) }
+})
 vi.mock('node:fs/promises', async original => {
   const real = await original<typeof import('node:fs/promises')>()
-  return { ...real, rename: vi.fn(real.rename), rm: vi.fn(real.rm) }
+  return { ...real, rm: vi.fn(real.rm) }
 })
 
 afterEach(stopWatching)
@@ -24,7 +28,11 @@ test('a project that moves to another drive is listed there before its old folde
   writeFileSync(join(from, 'a.txt'), 'one')
   registerProject(from, 'Plans')
 
-  vi.mocked(rename).mockRejectedValueOnce(new Error('EXDEV'))
+  const place = vi.mocked(renameSync).getMockImplementation()!
+  vi.mocked(renameSync).mockImplementation((path, target) => {
+    if (path === from) throw new Error('EXDEV')
+    place(path, target)
+  })
   const listed: string[] = []
   const remove = vi.mocked(rm).getMockImplementation()!
   vi.mocked(rm).mockImplementation(async (path, options) => {

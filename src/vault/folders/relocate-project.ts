@@ -1,5 +1,5 @@
-import { existsSync, readdirSync } from 'node:fs'
-import { mkdir, rename, rm, rmdir } from 'node:fs/promises'
+import { existsSync, readdirSync, renameSync } from 'node:fs'
+import { mkdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { DOT } from '../engine/vault-paths.ts'
 import { forgetProjectCaches } from '../projects/forget-project.ts'
@@ -93,19 +93,28 @@ async function moveFolder(path: string, to: string): Promise<Relocated> {
     if (existed) await mkdir(to).catch(() => {})
     return why
   }
-  const renamed = await succeeds(rename(from, to))
+  const renamed = isRenamed(from, to)
   const notThere = renamed ? undefined : await copyTo(from, to)
   if (notThere) return leaveTarget(notThere)
-  // The lock came along with the folder.
-  await rm(join(to, DOT, 'velloran-save.lock'), { force: true })
-  // Before the old folder goes: a process that is killed meanwhile must not leave the project in the rest of it.
+  // At once, and before the old folder goes: whoever stops the process here must not lose the project.
   const saved = movedInRegistry(path, to)
   if (!saved.ok) {
-    const undone = await succeeds(renamed ? rename(to, from) : rm(to, { recursive: true }))
+    const undone = renamed ? isRenamed(to, from) : await succeeds(rm(to, { recursive: true }))
     return undone ? leaveTarget(saved) : refuse(`${saved.error}. The project's folder is at ${to} now`)
   }
+  // The lock came along with the folder.
+  await rm(join(to, DOT, 'velloran-save.lock'), { force: true })
   const gone = renamed || (await succeeds(rm(from, { recursive: true, maxRetries: 3 })))
   return { ok: true, path: to, ...(!gone && { leftover: from }) }
+}
+
+function isRenamed(from: string, to: string): boolean {
+  try {
+    renameSync(from, to)
+    return true
+  } catch {
+    return false
+  }
 }
 
 function succeeds(work: Promise<void>): Promise<boolean> {
