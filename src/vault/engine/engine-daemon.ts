@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { kelmBinaryPath } from './find-kelm.ts'
-import { ownPipe } from './pipe-address.ts'
+import { hasPipePlace, ownPipe } from './pipe-address.ts'
 import { answers, waitForPipe } from './pipe-client.ts'
 import { closePipeServer, lastPipeActivity } from './pipe-server.ts'
 import { killResidents, residentsNow } from './resident-pool.ts'
@@ -37,7 +37,7 @@ export async function daemonServes(): Promise<boolean> {
 async function startDaemon(): Promise<boolean> {
   const served = ownPipe()
   if (served && (await answers(served))) return false
-  if (insideDesktop() || !existsSync(VAULT_MODULE) || !kelmBinaryPath()) return false
+  if (insideDesktop() || !hasPipePlace() || !existsSync(VAULT_MODULE) || !kelmBinaryPath()) return false
   const env = { ...process.env, VELLORAN_KELM_RESIDENT: '1', VELLORAN_KELM_DAEMON_MAIN: '1', VELLORAN_KELM_PIPE: '1' }
   try {
     const daemon = spawn(process.execPath, [VAULT_MODULE], {

@@ -34,12 +34,19 @@ function userWord(): string {
 
 /** The socket file on macOS and Linux. */
 export function socketPath(): string {
-  return join(socketFolder(), `velloran-kelm-${pipeKey()}.sock`)
+  const name = `velloran-kelm-${pipeKey()}.sock`
+  const own = process.platform === 'linux' ? process.env.XDG_RUNTIME_DIR : undefined
+  return own && isPrivateFolder(own) && isSocketPath(join(own, name)) ? join(own, name) : join(tmpdir(), name)
 }
 
-function socketFolder(): string {
-  const own = process.platform === 'linux' ? process.env.XDG_RUNTIME_DIR : undefined
-  return own && isPrivateFolder(own) ? own : tmpdir()
+/** Whether there is a place where a pipe can be served. */
+export function hasPipePlace(): boolean {
+  return WINDOWS || isSocketPath(socketPath())
+}
+
+/** The system cuts the path of a socket off where it is too long for one. */
+function isSocketPath(path: string): boolean {
+  return Buffer.byteLength(path) < (process.platform === 'darwin' ? 104 : 108)
 }
 
 function isPrivateFolder(folder: string): boolean {

@@ -4,7 +4,7 @@ import { createServer, type Server, type Socket } from 'node:net'
 import { dirname } from 'node:path'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { replaceFile } from '../../base/replace-file.ts'
-import { ownPipe, pipeNameFile, socketPath, windowsPipe } from './pipe-address.ts'
+import { hasPipePlace, ownPipe, pipeNameFile, socketPath, windowsPipe } from './pipe-address.ts'
 import { answers } from './pipe-client.ts'
 import { newStopper, poolCall, residentsStopped } from './resident-pool.ts'
 import { DONE_MARK } from './resident-process.ts'
@@ -21,7 +21,7 @@ let lastRequestAt = 0
 
 /** Serves this process's residents to the user's other processes, unless one of those does so already. */
 export function startPipeServer(): Promise<boolean> {
-  deciding ??= switches().servesPipe ? claim() : Promise.resolve(false)
+  deciding ??= switches().servesPipe && hasPipePlace() ? claim() : Promise.resolve(false)
   return deciding
 }
 

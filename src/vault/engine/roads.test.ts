@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { compileModule, runModule } from '../../../test/support/module-process.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
@@ -258,6 +258,19 @@ describe('the pipe', () => {
   test('is for this user alone', async () => {
     await servePipe()
     expect(statSync(socketPath()).mode & 0o077).toBe(0)
+  })
+
+  test('is served where its path is short enough for a socket, or not at all', async () => {
+    const long = join(tempFolder(), 'x'.repeat(90))
+    mkdirSync(long, { mode: 0o700 })
+    vi.stubEnv('XDG_RUNTIME_DIR', long)
+    await servePipe()
+    expect(ownPipe()).toBe(socketPath())
+    closePipe()
+    vi.stubEnv('TMPDIR', long)
+    expect(await startPipeServer()).toBe(false)
+    expect(readdirSync(long)).toEqual([])
+    vi.unstubAllEnvs()
   })
 
   test('is taken over from a process that is gone', async () => {
