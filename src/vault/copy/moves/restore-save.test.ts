@@ -54,6 +54,15 @@ test('a file comes back where folders have taken its place, and emptied folders 
   expect(existsSync(join(copy.root, 'art'))).toBe(false)
 })
 
+test('what a restore that was killed had taken is saved by the next one', async () => {
+  const copy = realCopy(ann)
+  copy.save('first', { 'a.txt': 'a1' })
+  copy.save('second', { 'a.txt': 'a2', 'b.txt': 'b' })
+  copy.write({ 'a.txt': 'a1', 'b.txt': null })
+  expect(await restoreAsSave(copy.root, 1)).toMatchObject({ ok: true, saved: true, files: ['a.txt', 'b.txt'] })
+  expect(copy.kelm('--json', 'diff')).not.toContain('fileDiff')
+})
+
 test('a version that was set aside for a clash then does not come back as a file', async () => {
   const copy = realCopy(ann)
   const aside = '.velloran/versions/a~bob.txt'

@@ -55,10 +55,12 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   const wanted = [...new Set(changed)].filter(path => !isOurs(path) && inView(path))
   if (wanted.length === 0) return nothing
   const taken = await takePart(root, signature, wanted)
-  const files = taken.taken ?? []
-  if (!taken.ok)
-    return { ...refused(taken.error || "could not take that save's files"), ...(files.length > 0 ? { files } : {}) }
-  if (files.length === 0) return nothing
+  if (!taken.ok) {
+    const some = taken.taken?.length ? { files: taken.taken } : {}
+    return { ...refused(taken.error || "could not take that save's files"), ...some }
+  }
+  // None are left to take after a restore that was killed before it could save them.
+  const files = taken.taken?.length ? taken.taken : wanted
   keepNow()
 
   const row = await saveAt(root, signature).catch(() => null)
