@@ -69,7 +69,8 @@ program
 
 program.parseAsync().catch((error: Error) => {
   console.error(error.message)
-  process.exitCode = 1
+  // It may listen by now, and nobody would learn where.
+  process.exit(1)
 })
 
 /** A cloud for tests must not outlive them, however they ended. */
