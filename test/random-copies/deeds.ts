@@ -94,10 +94,15 @@ export const DEEDS = {
   async typing(world, copy): Promise<unknown> {
     const name = pick(world, [...(['save', 'push', 'pull', 'pull'] as const), ...keysOf(SINGLE)])
     const running = Promise.resolve(SINGLE[name](world, copy))
-    await wait(world.random() * 1500)
+    await wait(world.random() ** 2 * 1500)
     return [name, WRITING.edit(world, copy), await running]
   },
   killed,
+  /** A command in a terminal, and something else in the application at the same time. */
+  async besides(world, copy): Promise<unknown> {
+    const name = pick(world, keysOf(SINGLE))
+    return [name, await Promise.all([SINGLE[name](world, copy), killed(world, copy)])]
+  },
 } satisfies Record<string, Deed>
 
 export type DeedName = keyof typeof DEEDS
