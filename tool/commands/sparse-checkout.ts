@@ -54,7 +54,8 @@ async function prune(root: string, yes?: true): Promise<void> {
   const pruned = await pruneOutOfView(root, yes)
   answer(pruned, ({ entries, bytes, deleted, failed, unsaved }) => {
     if (entries.length === 0) return 'nothing lies here that the list leaves out'
-    const names = entries.map(({ name }) => shown(name)).join(', ')
+    const all = entries.map(({ name }) => name)
+    const names = deleted ? firstOf(all) : all.map(shown).join(', ')
     return [
       `${deleted ? 'deleted' : '--yes deletes'} ${names} (${fmtSize(bytes)})`,
       unsaved.length > 0 ? `in no save, so kept here: ${firstOf(unsaved)}` : undefined,
@@ -87,7 +88,7 @@ function changedLines(done: Extract<SparseAnswer, { ok: true }>): (string | unde
     // What it leaves out lies nowhere here.
     mode === 'keep' && unmatched.length > 0 ? `not in the project: ${unmatched.map(shown).join(', ')}` : undefined,
     unsavedLeaving.length > 0 ? `not saved yet, so still here: ${unsavedLeaving.map(shown).join(', ')}` : undefined,
-    stillOnDisk.length > 0 ? `still here: ${stillOnDisk.map(shown).join(', ')} (--prune deletes it)` : undefined,
+    stillOnDisk.length > 0 ? `still here: ${firstOf(stillOnDisk)} (--prune deletes it)` : undefined,
     setAside && setAsideWords(setAside),
     note,
   ]
