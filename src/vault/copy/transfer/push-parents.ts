@@ -6,21 +6,21 @@ import { pushProgressLine } from './push-progress.ts'
 
 const DEEPEST = 4
 
-/** A clash is settled only where the copy stands on that branch. */
-const PARENT_CLASHES =
-  'This branch began on saves that clash with the vault: switch to the branch it began on, push that one, then come back and push this.'
-
 export type ParentsPushed = {
   ok: boolean
   /** What went wrong on the way, for the push's output. */
   notes: string[]
   /** A parent branch takes no saves from this person. */
   kept: boolean
+  /** A parent branch clashes with the vault. */
+  clashes: boolean
 }
+
+const NOT_PUSHED: ParentsPushed = { ok: false, notes: [], kept: false, clashes: false }
 
 /** Pushes the branch that a branch started from, when the vault lacks its saves, and that one's own parent first. */
 export async function pushParents(root: string, branch?: string, depth = 0): Promise<ParentsPushed> {
-  if (depth >= DEEPEST) return { ok: false, notes: [], kept: false }
+  if (depth >= DEEPEST) return NOT_PUSHED
   const info = await kelm(root, ['--json', 'branch', 'info', ...(branch ? [branch] : [])], {
     offline: true,
     timeoutMs: 60_000,
@@ -31,21 +31,21 @@ export async function pushParents(root: string, branch?: string, depth = 0): Pro
       .split('\n')
       .map(line => line.trim())
       .find(line => line !== '')
-    return { ok: false, notes: [`no parent branch read (${said?.slice(0, 160) ?? 'nothing'})`], kept: false }
+    return { ...NOT_PUSHED, notes: [`no parent branch read (${said?.slice(0, 160) ?? 'nothing'})`] }
   }
 
   let push = await pushBranch(root, parent)
-  let above: ParentsPushed = { ok: true, notes: [], kept: false }
+  let above: ParentsPushed = { ...NOT_PUSHED, ok: true }
   if (!push.ok && PARENT_NOT_THERE.test(push.out)) {
     above = await pushParents(root, parent, depth + 1)
     if (above.ok) push = await pushBranch(root, parent)
   }
-  if (push.ok) return { ok: true, notes: above.notes, kept: above.kept }
-  const failure = `the parent branch's push: ${lastLine(push.out, 200) ?? 'failed'}`
+  if (push.ok) return above
   return {
     ok: false,
-    notes: [...above.notes, failure, ...(MERGE_REFUSED.test(push.out) ? [PARENT_CLASHES] : [])],
+    notes: [...above.notes, `the parent branch's push: ${lastLine(push.out, 200) ?? 'failed'}`],
     kept: above.kept || PARENT_KEPT_FROM_YOU.test(push.out),
+    clashes: above.clashes || MERGE_REFUSED.test(push.out),
   }
 }
 

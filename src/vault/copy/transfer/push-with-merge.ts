@@ -27,6 +27,9 @@ const ROUNDS = 3
 
 const KEPT_FROM_YOU =
   'This branch starts at saves of its parent that the vault does not have, and the parent does not take them from you (it is protected, or its actions must pass first). Get up to date with it (`quarn pull` on it), make the branch again from there, and push the branch.'
+/** A clash is settled only where the copy stands on that branch. */
+const PARENT_CLASHES =
+  'This branch began on saves that clash with the vault: switch to the branch it began on, push that one, then come back and push this.'
 
 export type PushResult = {
   ok: boolean
@@ -107,7 +110,7 @@ function pushOnce(root: string, cutOff?: CutOff): Promise<KelmResult> {
 async function pushAfterParents(root: string, refused: KelmResult): Promise<KelmResult> {
   const parents = await pushParents(root)
   const push = parents.ok ? await pushOnce(root) : refused
-  const notes = [...parents.notes, ...(parents.kept ? [KEPT_FROM_YOU] : [])]
+  const notes = [...parents.notes, ...(parents.kept ? [KEPT_FROM_YOU] : parents.clashes ? [PARENT_CLASHES] : [])]
   return { ok: push.ok, out: [push.out.trimEnd(), ...notes].join('\n') }
 }
 
