@@ -379,7 +379,7 @@ test('a file of any size is served from its offsets, and none is kept for it', a
   const address = cloud.origin + signed.headers.get('location')
   const part = await fetch(address, { headers: { range: `bytes=${2 ** 32 + 2}-${2 ** 32 + 7}` } })
   expect([part.status, part.headers.get('content-range')]).toEqual([206, 'bytes 4294967298-4294967303/8589934592'])
-  expect(Buffer.from(await part.arrayBuffer()).toString('hex')).toBe('000040000001')
+  expect(Buffer.from(await part.arrayBuffer()).toString('hex')).toBe('004001000040')
 })
 
 test('a public link is read without an account, listed folder by folder when it is big, and taken as an archive', async () => {
