@@ -1,13 +1,14 @@
 import { type Branch, branchById, dropBranch, keepBranch } from '../store/branches.ts'
 import { atomically, fact, setFact, sql } from '../store/database.ts'
 import { recordFrames, takeRecords } from '../store/exchange.ts'
-import { partFrames } from '../store/piece-transfer.ts'
+import { ARRIVED_DAMAGED, partFrames } from '../store/piece-transfer.ts'
 import { pieceSize } from '../store/pieces.ts'
 import { getSave, NO_SAVE, needSave } from '../store/saves.ts'
 import type { Offer, Offered, PushAnswer, Wanted } from '../store/vault-asks.ts'
 import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
+import { renewFromFolder } from './renew-from-folder.ts'
 import type { Run } from './run.ts'
 import { sizeWords } from './size-words.ts'
 import { answerIn, learn, onlyAnswer } from './vault.ts'
@@ -32,7 +33,7 @@ export async function pushBranch(run: Run, copy: Copy, vault: Connection, branch
   })
   out.line(`Remote latest revision is ${wanted.latest ?? NO_SAVE}`)
   if ('message' in wanted) throw new Failure(wanted.message)
-  const answer = await land(run, copy, vault, offer, wanted)
+  const answer = await landWhole(run, copy, vault, offer, wanted)
   if (answer.outcome === 'refused') throw new Failure(answer.message)
   settle(copy, branch, answer)
   if (answer.outcome === 'nothing') {
@@ -69,12 +70,38 @@ async function offerSaves(copy: Copy, vault: Connection, offer: Offer): Promise<
   }
 }
 
+/**
+ * Lands a push although the disk has damaged some of its content: that is taken from the working files, or counts as lost.
+ * The vault tells by its name what arrived damaged.
+ */
+async function landWhole(
+  run: Run,
+  copy: Copy,
+  vault: Connection,
+  offer: Offer,
+  wanted: Wanted,
+  damaged: ReadonlyMap<string, 'renewed' | 'lost'> = new Map(),
+): Promise<PushAnswer> {
+  try {
+    return await land(run, copy, vault, offer, wanted, hash => damaged.get(hash) === 'lost')
+  } catch (error) {
+    const why = error instanceof VaultRefused && error.why.kind === 'other' ? error.why.message : ''
+    const hash = why.split(ARRIVED_DAMAGED)[1]
+    if (hash === undefined || damaged.has(hash)) throw error
+    const now = renewFromFolder(copy, hash) ? 'renewed' : 'lost'
+    const again = await offerSaves(copy, vault, offer)
+    if ('message' in again) throw new Failure(again.message)
+    return landWhole(run, copy, vault, offer, again, new Map(damaged).set(hash, now))
+  }
+}
+
 async function land(
   run: Run,
   copy: Copy,
   vault: Connection,
   offer: Offer,
   { wanted, behind }: Wanted,
+  isLost: (hash: string) => boolean,
 ): Promise<PushAnswer> {
   const { out } = run
   if (behind > 0) {
@@ -87,7 +114,7 @@ async function land(
     let sent = 0
     let told = 0
     for (const [index, [hash, parts]] of wanted.entries()) {
-      for (const one of partFrames(copy.store, hash, parts)) {
+      for (const one of isLost(hash) ? [] : partFrames(copy.store, hash, parts)) {
         yield one
         sent = Math.min(total, sent + one.length)
         if (Date.now() - told < 200) continue

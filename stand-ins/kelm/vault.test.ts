@@ -134,6 +134,24 @@ test('content that the disk has damaged comes anew from the vault', async () => 
   expect(theirs.read('a.txt')).toBe('first')
 })
 
+test('a history with damaged content is published, with what the working files still hold', async () => {
+  const address = `${cloud.env.VELLORAN_VAULT_URL}/damaged`
+  const mine = await newProject(address)
+  await mine.save('one', { 'a.txt': 'first', 'large.bin': 'x'.repeat(5_000_000) })
+  await mine.save('two', { 'a.txt': 'second' })
+  await mine.save('three', { 'b.txt': 'b' })
+  const store = openStore(join(mine.root, '.quarn/store.db'))
+  store.database.prepare('update piece set bytes = zeroblob(length(bytes)) where length(bytes) > 1').run()
+  closeStore(store)
+  await mine.online(await vaultToken(cloud, ann), 'repository', 'create', address, '--id', mine.id)
+  const token = await vaultToken(cloud, ann, mine.id)
+  expect((await mine.online(token, 'push')).out).toMatch(/^Pushed revision 3 -> /m)
+  const folder = tempFolder('clone')
+  expect((await kelm(folder, ['clone', address, 'copy'], { token })).status).toBe(0)
+  const copy = engineCopy(join(folder, 'copy'))
+  expect([copy.read('a.txt'), copy.read('large.bin').length]).toEqual(['second', 5_000_000])
+})
+
 test('a move that fails puts back files that lay there before their copy was made', async () => {
   const { mine, id, annToken } = await shared({ 'a.txt': 'a', 'b.txt': 'b' })
   await mine.run('branch', 'create', 'other')

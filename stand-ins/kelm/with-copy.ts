@@ -4,6 +4,7 @@ import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
 import { Failure } from './failure.ts'
 import { missingFrom } from './missing.ts'
 import { positionOf } from './position.ts'
+import { renewFromFolder } from './renew-from-folder.ts'
 import { recover, recoverLocked } from './replace-files.ts'
 import { isOnline, type Run } from './run.ts'
 import { bringPieces, learn, renewPiece, withVault } from './vault.ts'
@@ -49,6 +50,7 @@ export async function changing<T>(run: Run, copy: Copy, work: Work<T>): Promise<
 
 /** Does the work again once the vault has sent what it lacked. Offline it fails, and names what is missing. */
 async function fetching<T>(run: Run, copy: Copy, work: () => T | Promise<T>): Promise<T> {
+  const renewed = new Set<string>()
   for (let asked = ''; ; ) {
     try {
       return await work()
@@ -57,6 +59,10 @@ async function fetching<T>(run: Run, copy: Copy, work: () => T | Promise<T>): Pr
       if (!missing) throw error
       const { save, damaged, pieces = [] } = missing
       const address = save ?? damaged ?? pieces[0]!
+      if (damaged && !renewed.has(damaged) && renewFromFolder(copy, damaged)) {
+        renewed.add(damaged)
+        continue
+      }
       const isOnVault = branches(copy.store).some(branch => branch.remote !== undefined)
       if (damaged && (!isOnVault || asked === address)) {
         throw new Failure('content that this needs is damaged on this disk, and no vault has it: nothing was changed')

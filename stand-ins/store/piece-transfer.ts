@@ -39,9 +39,9 @@ export async function takeParts(
   let waiting: Frame[] = []
   let load = 0
   const keep = () => {
-    atomically(store, () => {
-      for (const one of waiting) takePart(store, one)
-    })
+    // Thrown only once the rest is kept and the damaged parts are gone, or the next attempt would build on those.
+    const damaged = atomically(store, () => waiting.filter(one => !takePart(store, one)))[0]
+    if (damaged?.head.kind === 'piece') throw new Error(ARRIVED_DAMAGED + damaged.head.hash)
     waiting = []
     load = 0
   }
@@ -56,9 +56,13 @@ export async function takeParts(
 
 const MOST_WAITING = 16 * 1024 * 1024
 
-/** The last part of a piece is kept only when the whole is what its hash says. */
-function takePart(store: Store, { head, bytes }: Frame): void {
-  if (head.kind !== 'piece' || hasPiece(store, head.hash)) return
-  if (!head.last) keepLaterPart(store, head.hash, head.part, bytes)
-  else if (!finishPiece(store, head.hash, bytes)) throw new Error(`content arrived damaged: ${head.hash}`)
+/** What a store says of content that is not what its hash says; the hash follows. */
+export const ARRIVED_DAMAGED = 'content arrived damaged: '
+
+/** The last part of a piece is kept only when the whole is what its hash says; otherwise false, and nothing of it stays. */
+function takePart(store: Store, { head, bytes }: Frame): boolean {
+  if (head.kind !== 'piece' || hasPiece(store, head.hash)) return true
+  if (head.last) return finishPiece(store, head.hash, bytes)
+  keepLaterPart(store, head.hash, head.part, bytes)
+  return true
 }
