@@ -15,6 +15,7 @@ import { holdingCopy } from '../../projects/holding-copy.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
+import { liveSwaps } from '../record/swaps-record.ts'
 import type { ViewChange, ViewRefused } from './change-view.ts'
 import { enteringLinksWeight } from './entering-links.ts'
 import { staleLeftovers } from './leftovers.ts'
@@ -87,6 +88,8 @@ async function clearTheWay(
   if (leftovers.capped) widening.leftoversUnchecked = true
   let inTheWay = leftovers.files
   for (let round = 0; ; round++) {
+    const shown = shownAmong(copy, inTheWay)
+    if (shown) return { ok: false, code: 'in_use', error: shownWords(shown) }
     const stuck = moveAside(widening, inTheWay)
     if (stuck.length > 0) return { ok: false, code: 'in_use', error: inUseWords(stuck) }
     const reading = await viewSyncDry(copy, save, viewFile)
@@ -99,6 +102,15 @@ async function clearTheWay(
     const canClear = reading.status === STOPPED_BY_FILES && inTheWay.length > 0 && reading.leavingUnsaved.length === 0
     if (!canClear || round === SET_ASIDE_ROUNDS) return { ok: false, ...viewSyncRefusal(reading) }
   }
+}
+
+/** A clashing path that shows one of these set-aside versions: each engine run writes the path's edits there again. */
+function shownAmong(copy: string, files: string[]): string | undefined {
+  return Object.entries(liveSwaps(copy).paths).find(([, { at }]) => at !== undefined && files.includes(at))?.[0]
+}
+
+function shownWords(path: string): string {
+  return `${path} shows another version here, with edits that no save has: swap the saved version back (\`quarn swap ${path} --to kept\`), then ask again; nothing moved`
 }
 
 /** Judges the download, linked projects that come into view included. */
