@@ -39,7 +39,11 @@ Example:
     )
     .action((words: string[], options: Options) => {
       const at = words.findIndex((word, index) => index < 2 && CHOICES.includes(word))
-      if (at < 0) return refuse(`${CHOICES.slice(0, -2).join(', ')} or abort?`)
+      if (at < 0) {
+        return refuse(
+          `${CHOICES.slice(0, -2).join(', ')} or abort? As in: quarn resolve mine ${words.at(-1) ?? 'notes.txt'}`,
+        )
+      }
       return inProject(words.slice(0, at), async asked => {
         const named = options.projectRelative ? { ...asked, named: true } : asked
         await end(asked, words[at]!, projectPaths(named, words.slice(at + 1)), options)

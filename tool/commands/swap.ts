@@ -1,4 +1,5 @@
 import type { Command } from 'commander'
+import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import { superposedClashes, superpositionsLabelled, swapSuperposition } from '../../src/vault/index.ts'
 import { answer, shown } from '../answer.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
@@ -38,7 +39,7 @@ export function swap(command: Command): void {
     )
 }
 
-async function list({ root }: Asked, settled?: true): Promise<void> {
+async function list({ root, project }: Asked, settled?: true): Promise<void> {
   if (settled) {
     const past = await superposedClashes(root, { all: true })
     answer(past, done => [
@@ -52,9 +53,13 @@ async function list({ root }: Asked, settled?: true): Promise<void> {
   const listed = await superpositionsLabelled(root)
   answer(listed, ({ open }) => {
     if (open.length === 0) return 'no file is in two versions'
-    return open.map(({ path, kept, versions, here }) => {
-      const others = versions.map(({ label }) => label).join(', ')
-      return `${shown(path)}  kept: ${shown(kept.label)}; set aside: ${shown(others)}${here === 'kept' ? '' : ' (shown here)'}`
-    })
+    const name = shellWord(project.name)
+    return [
+      ...open.map(({ path, kept, versions, here }) => {
+        const others = versions.map(({ label }) => label).join(', ')
+        return `${shown(path)}  kept: ${shown(kept.label)}; set aside: ${shown(others)}${here === 'kept' ? '' : ' (shown here)'}`
+      }),
+      `\`quarn swap ${name} <path>\` shows the other version, \`quarn resolve ${name} mine|theirs|both <path>\` settles it`,
+    ]
   })
 }

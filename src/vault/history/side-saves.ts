@@ -4,6 +4,8 @@ import type { SaveRow } from './save-row.ts'
 
 const READS_A_CALL = 20
 const DEPTH = 50
+/** How far below the list its own line is looked at: saves from there came with no merge. */
+const BELOW = 200
 const MOST_KEPT = 2000
 /** How far merges within merges are followed. */
 const MOST_TURNS = 10
@@ -15,18 +17,27 @@ const sides = new Map<string, { rows: SaveRow[]; at: number }>()
 
 /** Adds the saves of the other side of each automatic merge, which the engine's list only names. */
 export async function withSideSaves(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
+  const listed = new Set(rows.map(row => row.signature))
+  if (!rows.some(row => row.merge && !listed.has(row.merge))) return rows
+  const below = await savesBelow(copy, rows.at(-1)!)
   let whole = rows
   // The other side may have merged a third person's saves in turn.
   for (let turn = 0; turn < MOST_TURNS; turn++) {
-    const more = await withNextSides(copy, whole)
+    const more = await withNextSides(copy, whole, below)
     if (more.length === whole.length) break
     whole = more
   }
   return whole
 }
 
-async function withNextSides(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
-  const seen = new Set(rows.map(row => row.signature))
+async function savesBelow(copy: string, { signature, version }: SaveRow): Promise<string[]> {
+  if (version === 1) return []
+  const read = await readSaves(copy, { count: BELOW, revision: signature }, { offline: true, timeoutMs: 30_000 })
+  return read.rows.map(row => row.signature)
+}
+
+async function withNextSides(copy: string, rows: SaveRow[], below: string[]): Promise<SaveRow[]> {
+  const seen = new Set([...rows.map(row => row.signature), ...below])
   if (!rows.some(row => row.merge && !seen.has(row.merge))) return rows
   await readSides(copy, rows, seen)
   const list: SaveRow[] = []

@@ -13,6 +13,7 @@ import { resetForTests as forgetReachability } from '../projects/reachability.ts
 import { runtime } from '../projects/runtime.ts'
 import { branchesOf } from './branches.ts'
 import { projectFreshness } from './freshness.ts'
+import { historyPageQuiet } from './history-page.ts'
 import { getHistoryQuiet } from './history-window.ts'
 import { refreshIncoming } from './incoming.ts'
 import { unsentRange } from './outgoing.ts'
@@ -103,6 +104,9 @@ test('after the merge the history shows the saves of the other side', async () =
       .map(row => row.message)
       .toSorted(),
   ).toEqual(['second', 'third'])
+  // The first save is this line's own, below the page.
+  const { rows: page } = await historyPageQuiet(desk.root, null, 2)
+  expect(page.map(row => row.message).toSorted()).toEqual(['merge', 'mine', 'second', 'third'])
   expect(await projectFreshness(desk.root)).toMatchObject({ state: 'ahead', ahead: 2 })
   expect(await refreshIncoming(desk.root)).toMatchObject({ ok: true, incoming: [] })
   const since = Date.parse(main.find(row => row.message === 'mine')?.date ?? '')
