@@ -122,3 +122,14 @@ test('a branch that began on saves which clash with the vault goes there after t
   await go(ann, 'later')
   expect(await ann.does(pushNow)).toMatchObject({ ok: true })
 })
+
+test('a branch that began on one deleted since goes to the vault without it', async () => {
+  ann.write('a.txt', 'never sent')
+  await ann.does(root => saveNow(root, 'never sent'))
+  await ann.does(root => createBranch(root, 'last'))
+  await go(ann, 'last')
+  expect(await ann.does(root => deleteBranch(root, 'later'))).toEqual({ ok: true, branch: 'later', vault: true })
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true, changed: true })
+  const { branches } = await bob.does(root => branchesOf(root, true))
+  expect(branches.map(({ name }) => name).sort()).toEqual(['last', 'main'])
+})

@@ -23,7 +23,8 @@ export async function refusalOf(
   const before = known?.latest
   if (before === undefined && offer.branch.start && !offer.unchecked) {
     const parent = branchById(store, offer.branch.start.branch)
-    if (!holds(store, parent?.latest, offer.branch.start.save)) {
+    // Nobody can send a deleted branch first: that would bring it back.
+    if (!parent?.gone && !holds(store, parent?.latest, offer.branch.start.save)) {
       return { refusal: 'the save it starts from is not on that branch of the vault' }
     }
   }
