@@ -34,6 +34,16 @@ test('the working files become those of the save, and unsaved edits are kept asi
   expect(runtimeOf(copy.root)).toMatchObject({ busy: false, versionCount: 1 })
 })
 
+test('any number of deleted files comes back', async () => {
+  const copy = realCopy(ann)
+  const made = Object.fromEntries(Array.from({ length: 300 }, (_, at) => [`made/${at}.txt`, `${at}`]))
+  const first = copy.save('first', made)
+  copy.save('second', { 'made/0.txt': 'changed' })
+  copy.write({ made: null })
+  expect(await restoreVersion(copy.root, first)).toEqual({ ok: true })
+  expect(Object.keys(made).map(copy.text)).toEqual(Object.values(made))
+})
+
 test('what somebody types while the copy goes back is never written over', async () => {
   const copy = realCopy(ann)
   const first = copy.save('first', { 'a.txt': 'a1', 'b.txt': 'b1' })

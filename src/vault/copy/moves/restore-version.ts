@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
@@ -28,6 +29,8 @@ import { editsInTheWay, saveFirstWords } from './save-first.ts'
 
 const GO_MS = 600_000
 const FILES_AT_ONCE = 4
+/** Deleted files come back by a run each, up to this many. */
+const MOST_ONE_BY_ONE = 100
 
 /** The operation that `restoreAsSave` and `restoreVersion` share: only one of them runs in a project. */
 export const RESTORE_OF_A_SAVE = 'restore of a save'
@@ -91,10 +94,15 @@ async function goPastEdits(
   unsaved: readonly string[],
   isThere: boolean,
 ): Promise<VersionRestored> {
-  const aside = await undoEdits(root, unsaved)
-  let run: KelmResult = isThere ? { ok: true, out: '' } : await goAsPulled(root, save)
-  // What is staged or waits for a merge ends with the reset.
-  if (!run.ok && !editsInTheWay(run.out)) run = await kelm(root, ['sync', save, '--reset'], goOptions(root))
+  const isHere = (path: string) => existsSync(join(root, path))
+  const deleted = unsaved.filter(path => !isHere(path))
+  const aside = await undoEdits(root, unsaved.filter(isHere))
+  const areMany = deleted.length > MOST_ONE_BY_ONE
+  if (!areMany) for (const path of deleted) await kelm(root, ['reset', pathArg(path)], goOptions(root))
+  let run: KelmResult = isThere || areMany ? { ok: true, out: '' } : await goAsPulled(root, save)
+  // What is staged or waits for a merge ends with the engine's reset, which also brings many files back in one run.
+  if (areMany || (!run.ok && !editsInTheWay(run.out)))
+    run = await kelm(root, ['sync', save, '--reset'], goOptions(root))
   const setAside = run.ok ? keepEditsAside(root, aside.run) : aside.putBack()
   return {
     ok: run.ok,
@@ -120,8 +128,6 @@ async function undoEdits(root: string, paths: readonly string[]): Promise<Undone
     })
     const run = putEditsAside(root, files)
     const stamps = new Map(run?.files.map(path => [path, fileStamp(join(root, path))]))
-    const deleted = files.filter(({ path, text }) => text && !stamps.has(path)).map(({ path }) => path)
-    for (const path of deleted) await kelm(root, ['reset', pathArg(path)], goOptions(root))
     const isWritten = (path: string) => fileStamp(join(root, path)) !== stamps.get(path)
     return { run, putBack: () => run && restoreSetAside(root, run, new Set(run.files.filter(isWritten))) }
   } finally {
@@ -157,7 +163,8 @@ async function unsavedInTheWay(root: string, save: string): Promise<string[] | s
   // What lies where only that save has a file is in no save, also when it is never shared.
   const inView = inViewTest(root)
   const added = diff.files.flatMap(({ change, path }) => (/[AR]/.test(change) && inView(path) ? [path] : []))
-  return [...new Set([...paths, ...left, ...added])]
+  const lying = added.filter(path => existsSync(join(root, path)))
+  return [...new Set([...paths, ...left, ...lying])]
 }
 
 /** Whether a path is one of these, a folder on the way to one, or below one. */
