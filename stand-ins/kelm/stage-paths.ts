@@ -1,7 +1,7 @@
 import { atomically, type Store } from '../store/database.ts'
 import { hasPiece, keepFile, openIntake } from '../store/pieces.ts'
 import { type OpenClash, openClashes, settleClash } from './clashes.ts'
-import { contentRules, inView } from './content-rules.ts'
+import { type ContentRules, contentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { fileOnDisk } from './disk-files.ts'
 import { Failure } from './failure.ts'
@@ -29,7 +29,8 @@ export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (
     const before = new Map(paths.flatMap(path => stagedRows(copy, path)).map(row => [row.path, row]))
     for (const path of paths) forgetChanged(copy, path)
     for (const path of before.keys()) {
-      if (!changes.has(path) && !clashes.has(path) && inView(rules, path)) unstageFile(copy, path)
+      if (changes.has(path) || clashes.has(path) || !inView(rules, path) || isBelowLink(rules, path)) continue
+      unstageFile(copy, path)
     }
     for (const change of changes.values()) {
       if (!clashes.has(change.path)) stageChange(copy, change, before.get(change.path))
@@ -40,6 +41,11 @@ export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (
     }
   })
   return found.unreadable
+}
+
+/** What a folder held before a link took its place was staged as deleted then, and is not looked at again. */
+function isBelowLink({ notOurs }: ContentRules, path: string): boolean {
+  return path.split('/').some((_, at, names) => notOurs.has(names.slice(0, at).join('/')))
 }
 
 /** Keeps content as it is read; a run that was killed goes on where it stopped. */

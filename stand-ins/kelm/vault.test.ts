@@ -301,14 +301,16 @@ test('a long run goes on with the successor of its token', async () => {
 
 test('a linked project fills its folder for those who may open it, and is locked for others', async () => {
   const library = await published({ 'lib/a.c': 'a', top: 't' })
-  const { mine, theirs, id } = await shared({ 'a.txt': 'a' })
+  const { mine, theirs, id } = await shared({ 'a.txt': 'a', 'vendor/lib/old.c': 'moved to the library' })
   const both = await vaultToken(cloud, ann, id, [library.id])
+  mine.write({ 'vendor/lib': null })
+  await mine.run('stage', 'vendor/lib', '--scan')
   expect((await mine.online(both, 'link', 'add', 'vendor/lib', library.id, '/lib')).status).toBe(0)
   expect(mine.read('vendor/lib/a.c')).toBe('a')
   const nowhere = await mine.online(both, 'link', 'add', 'vendor/none', library.id, '/none')
   expect(nowhere.out).toBe('[Error] the linked project has no folder /none')
   mine.write({ 'vendor/lib/own.txt': 'never a change of this project' })
-  expect((await mine.run('stage', '.', '--scan')).out).toBe('1 files (0 modified, 1 added, 0 deleted, 0 moved)')
+  expect((await mine.run('stage', '.', '--scan')).out).toBe('2 files (0 modified, 1 added, 1 deleted, 0 moved)')
   await mine.run('commit', 'linked')
   expect((await mine.online(both, 'push')).status).toBe(0)
 
@@ -323,7 +325,7 @@ test('a linked project fills its folder for those who may open it, and is locked
   expect(await theirs.records('fileDiff', 'diff')).toEqual([])
   cloud.share(library.id, 'bob@example.com', 'read')
   expect((await theirs.online(await vaultToken(cloud, bob, id), 'reset', 'vendor/lib')).status).toBe(0)
-  expect(theirs.read('vendor/lib/a.c')).toBe('a')
+  expect(theirs.names('vendor/lib')).toEqual(['a.c'])
 
   await mine.online(both, 'link', 'remove', 'vendor/lib')
   expect(mine.names('vendor/lib')).toEqual(['own.txt'])
