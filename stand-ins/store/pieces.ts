@@ -41,14 +41,20 @@ export function keepFile(store: Store, path: string, size: number): { hash: stri
   }
   const measured = measureFile(path, size)
   if (hasPiece(store, measured.hash) || keepLarge(store, measured.hash, partsOfFile(path))) return measured
-  const still = `${store.file}.still`
-  rmSync(still, { force: true })
+  const still = dropStill(store)
   try {
     copyFileSync(path, still, constants.COPYFILE_FICLONE)
     return keepFile(store, still, size)
   } finally {
-    rmSync(still, { force: true })
+    dropStill(store)
   }
+}
+
+/** The place for a file as it was at one moment, without what a killed run may have left there. */
+function dropStill(store: Store): string {
+  const still = `${store.file}.still`
+  rmSync(still, { force: true })
+  return still
 }
 
 /**
@@ -56,6 +62,7 @@ export function keepFile(store: Store, path: string, size: number): { hash: stri
  * `end` keeps the last of them.
  */
 export function openIntake(store: Store): { keep: typeof measureFile; end(): void } {
+  dropStill(store)
   const waiting = new Map<string, Buffer>()
   let load = 0
   const end = () => {
