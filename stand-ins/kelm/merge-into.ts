@@ -95,14 +95,22 @@ function waitForPerson(
   return { save: undefined, clashes: clashes.length }
 }
 
-/** The files that lie beside clashing ones while a merge waits. Where the project has a file of that name, none does. */
+/**
+ * The files that lie beside clashing ones while a merge waits. Where the project has a file of that name, or the name is
+ * longer than a disk takes, none does.
+ */
 function sidesBeside(copy: Copy, merged: Merged): FileChange[] {
   const { files } = positionOf(copy).save!
   const sides = merged.clashes.flatMap(({ path, base, mine, theirs }) =>
     [base, mine, theirs].map((after, at) => ({ path: path + SIDECARS[at], before: undefined, after })),
   )
-  return sides.filter(({ path, after }) => after && !merged.edits.has(path) && !fileAt(copy.store, files, path))
+  const fits = (path: string) => Buffer.byteLength(path.slice(path.lastIndexOf('/') + 1)) <= LONGEST_NAME
+  return sides.filter(
+    ({ path, after }) => after && fits(path) && !merged.edits.has(path) && !fileAt(copy.store, files, path),
+  )
 }
+
+const LONGEST_NAME = 255
 
 /** Both sides of a text in one file, between the marks that people and tools know. */
 function marked(copy: Copy, mine: FileEntry | undefined, theirs: FileEntry | undefined): FileEntry | undefined {

@@ -50,6 +50,13 @@ test('a file of the project is never taken for a side of a clash', async () => {
   expect(copy.names()).toEqual(['a.txt', 'a.txt~base', 'a.txt~mine'])
 })
 
+test('a clash of a file whose name leaves no room for another beside it waits like any other', async () => {
+  const name = `${'名'.repeat(82)}.txt`
+  const copy = await twoBranches({ [name]: 'old' }, { [name]: 'theirs' }, { [name]: 'mine' })
+  expect((await copy.run(...MERGE)).out).toContain('1 conflicted')
+  expect(copy.names()).toEqual([name, `${name}~base`, `${name}~mine`])
+})
+
 test('a clash waits in the folder until each file is unstaged and staged by name', async () => {
   const copy = await twoBranches(
     { 'a.txt': 'old\n', 'b.txt': '1' },
