@@ -87,3 +87,18 @@ test('two people change one file: both versions are kept, shown, viewed three wa
   const past = await bob.does(root => superposedClashes(root, { all: true }))
   expect(past).toMatchObject({ open: [], settled: [{ path: 'a.txt', opened: { number: 3 }, settled: { number: 5 } }] })
 }, 300_000)
+
+test('a file whose name leaves no room for another beside it clashes and is settled like any other', async () => {
+  const name = `${'名'.repeat(82)}.txt`
+  const [ann, bob] = (await sharedProject(cloud, 'Names', { [name]: FIRST }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ann.write(name, ANNS)
+  bob.write(name, BOBS)
+  await save(ann, 'ann edits')
+  await save(bob, 'bob edits')
+  await sync(ann)
+  expect(await ann.does(root => resolveThree(root, name))).toMatchObject({ ok: true, merged: true })
+  ann.write(name, 'agreed')
+  expect(await ann.does(root => settleSuperposition(root, [name], 'file'))).toMatchObject({ ok: true, open: 0 })
+  await sync(bob)
+  expect(bob.read(name)).toBe('agreed')
+}, 300_000)

@@ -1,3 +1,4 @@
+import { LONGEST_NAME } from '../../src/base/fitted-name.ts'
 import { setFact } from '../store/database.ts'
 import { type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
 import type { Clash, Merged } from '../store/merge-lists.ts'
@@ -109,8 +110,6 @@ function sidesBeside(copy: Copy, merged: Merged): FileChange[] {
     ({ path, after }) => after && fits(path) && !merged.edits.has(path) && !fileAt(copy.store, files, path),
   )
 }
-
-const LONGEST_NAME = 255
 
 /** Both sides of a text in one file, between the marks that people and tools know. */
 function marked(copy: Copy, mine: FileEntry | undefined, theirs: FileEntry | undefined): FileEntry | undefined {

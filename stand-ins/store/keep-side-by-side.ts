@@ -1,3 +1,4 @@
+import { fittedName } from '../../src/base/fitted-name.ts'
 import type { Store } from './database.ts'
 import { type FileEntry, fileAt } from './file-lists.ts'
 import { hashOf, newId } from './hashes.ts'
@@ -99,9 +100,10 @@ export function firstFree(path: string, mark: string, taken: (path: string) => b
   const name = path.slice(path.lastIndexOf('/') + 1)
   const dot = name.lastIndexOf('.')
   const end = dot > 0 ? name.slice(dot) : ''
-  const stem = path.slice(0, path.length - end.length) + mark
+  const folder = path.slice(0, path.length - name.length)
+  const stem = name.slice(0, name.length - end.length)
   for (let count = mark === '' ? 2 : 1; ; count++) {
-    const candidate = count === 1 ? stem + end : `${stem}-${count}${end}`
+    const candidate = folder + fittedName(stem, `${mark}${count === 1 ? '' : `-${count}`}${end}`)
     if (!taken(candidate)) return candidate
   }
 }

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { fittedPath } from '../../../base/fitted-name.ts'
 import { isMergeableText } from '../../rules/mergeable-text.ts'
 import { diff3Merge, type MergeLabels, type MergeResult } from '../../rules/three-way-merge.ts'
 import type { OtherVersion } from '../record/superposition-record.ts'
@@ -10,7 +11,7 @@ export type ThreeWayFiles = { branch: string; other: string; base: string }
 export function threeWayFiles(path: string, version: OtherVersion): ThreeWayFiles {
   // A maker of such a name must not fall together with the file of that meaning, here or beside a waiting merge.
   const by = ['branch', 'base', 'mine', 'theirs'].includes(version.by) ? `${version.by}-2` : version.by
-  return { branch: `${path}~branch`, other: `${path}~${by}`, base: `${path}~base` }
+  return { branch: fittedPath(path, '~branch'), other: fittedPath(path, `~${by}`), base: fittedPath(path, '~base') }
 }
 
 /** The three texts of a view merged; nothing when a side is missing or is no text, or they lie too far apart. */

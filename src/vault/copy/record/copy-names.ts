@@ -1,18 +1,19 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
+import { fittedName } from '../../../base/fitted-name.ts'
 import { fileSha256 } from './file-sha256.ts'
 import { VERSIONS_DIR } from './superposition-record.ts'
 
 /** A free place in the versions folder for `by`'s version of a file. `taken` holds lower-cased paths. */
 export function versionPath(root: string, path: string, by: string, taken: Set<string>): string {
   const { dir, stem, ext } = nameParts(path)
-  return firstFree(`${VERSIONS_DIR}/${dir}${stem}~${by}`, ext, free(root, taken))
+  return firstFree(`${VERSIONS_DIR}/${dir}`, stem, `~${by}`, ext, free(root, taken))
 }
 
 /** The first free `<stem>-2<ext>`, `-3`, ... next to a file. */
 export function numberedSibling(root: string, path: string, taken: Set<string>): string {
   const { dir, stem, ext } = nameParts(path)
-  return firstFree(`${dir}${stem}`, ext, free(root, taken), 2)
+  return firstFree(dir, stem, '', ext, free(root, taken), 2)
 }
 
 /**
@@ -40,18 +41,25 @@ export function besideNameFor(
 ): string {
   const { dir, stem, ext } = nameParts(path)
   const isUsable = (candidate: string) => ours.includes(candidate) || !lies(join(root, candidate))
-  return firstFree(`${dir}${stem}~${who}`, ext, one => !taken.has(one.toLowerCase()) && isUsable(one))
+  return firstFree(dir, stem, `~${who}`, ext, one => !taken.has(one.toLowerCase()) && isUsable(one))
 }
 
 /** The first free name for an edited copy that becomes a file of the person's own. */
 export function keptPath(root: string, copy: string): string {
   const { dir, stem, ext } = nameParts(copy)
-  return firstFree(`${dir}${stem}~kept`, ext, free(root, new Set()))
+  return firstFree(dir, stem, '~kept', ext, free(root, new Set()))
 }
 
-function firstFree(stem: string, ext: string, usable: (candidate: string) => boolean, from = 1): string {
+function firstFree(
+  dir: string,
+  stem: string,
+  mark: string,
+  ext: string,
+  usable: (candidate: string) => boolean,
+  from = 1,
+): string {
   for (let number = from; ; number++) {
-    const candidate = number === 1 ? stem + ext : `${stem}-${number}${ext}`
+    const candidate = dir + fittedName(stem, `${mark}${number === 1 ? '' : `-${number}`}${ext}`)
     if (usable(candidate)) return candidate
   }
 }
