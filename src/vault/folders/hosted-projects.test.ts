@@ -49,6 +49,8 @@ test('a folder whose repository is hosted is taken up as that project, and its n
     vaultAt: expect.any(Number),
     slugFromLink: true,
     repoId: repoIdAt(path),
+    // Its never-share list was saved just now.
+    unpushedAt: expect.any(Number),
   })
   expect(slugFor(path)).toBe('plans-0123456789ab')
 

@@ -8,11 +8,15 @@ import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { asTransfer } from '../engine/buses.ts'
 import { kelm } from '../engine/kelm.ts'
 import { hasDot } from '../engine/vault-paths.ts'
+import { historyPageQuiet } from '../history/history-page.ts'
+import { readPosition } from '../history/position.ts'
 import { refreshVersionCount } from '../history/version-count.ts'
 import { DOT_IGNORE } from '../never-share/ignore-file.ts'
 import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
+import { isPublished } from '../projects/projects-file.ts'
+import { markUnpushed } from '../projects/push-records.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
 import { type ProjectRuntime, runtime, runtimeOf } from '../projects/runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../projects/save-lock.ts'
@@ -59,6 +63,7 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
     if (refusal) return stop(refusal === CYCLE_LOCKED ? 'another program still saves this folder' : refusal)
     entry.lastVersionAt = Date.now()
   }
+  await noteUnsent(path)
 
   // The project may have been taken off the list meanwhile.
   if (runtime.get(path) !== entry) return
@@ -67,6 +72,16 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
   await refreshVersionCount(path)
   startWatcher(spec)
   await ensureRepoId(path)
+}
+
+/** A folder that was a project before may hold saves that its cloud copy lacks. */
+async function noteUnsent(path: string): Promise<void> {
+  const position = isPublished(path) ? await readPosition(path) : null
+  if (!position?.remote || position.remote.toLowerCase() === position.tip.toLowerCase()) return
+  const firstUnsent = Math.min((position.remoteNumber ?? 0) + 1, position.tipNumber)
+  const { rows } = await historyPageQuiet(path, firstUnsent, 1)
+  const madeAt = Date.parse(rows.find(row => !row.side)?.date ?? '')
+  if (madeAt) markUnpushed(path, madeAt)
 }
 
 async function giveIgnoreRules(path: string): Promise<void> {
