@@ -1,6 +1,7 @@
 import { Command } from 'commander'
 import { clientVersion } from '../src/vault/cloud/client-identity.ts'
 import { COMMANDS } from './command-list.ts'
+import { wordsAsked } from './words-asked.ts'
 
 /** What gives commands their arguments, options and work, by name. */
 export type Commands = Record<string, (command: Command) => void>
@@ -11,6 +12,7 @@ export function quarn(commands: Commands): Command {
     .description('Keeps the history of your project folders, and syncs and shares them.')
     .version(clientVersion(), '-v, --version')
     .showHelpAfterError('(--help tells more)')
+    .configureOutput({ outputError: wrongWords })
     .configureHelp({ subcommandTerm: command => command.name() })
     .helpCommand('help [command]', 'tells more about a command')
   for (const { name, does, group } of COMMANDS) {
@@ -19,6 +21,13 @@ export function quarn(commands: Commands): Command {
     command.option('--json', 'print the answer as one JSON text')
   }
   return program
+}
+
+/** Words that the parser refuses never reach a command, which would answer scripts. */
+function wrongWords(text: string, write: (text: string) => void): void {
+  if (wordsAsked().includes('--json'))
+    console.log(JSON.stringify({ ok: false, error: text.replace(/^error: /, '').trim() }))
+  write(text)
 }
 
 /** What to say of a word that is no command, when people often mean one by it. */

@@ -25,6 +25,8 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
     startVault()
   })
   const words = wordsAsked()
+  // The command itself knows better, once its words are understood.
+  answerAsJson(words.includes('--json'))
   const meant = meantBy(words[0])
   try {
     if (meant) refuse(meant)

@@ -17,6 +17,8 @@ test('scripts get one JSON text, also of a refusal, and words beside it', async 
     1,
     { ok: false, code: 'not_changed', unknown: ['a.txt'], error: saved.err.trim() },
   ])
+  for (const words of ['nonsense', 'save', 'log --nonsense', 'clone'])
+    expect(JSON.parse((await run(`${words} --json`)).out)).toMatchObject({ ok: false })
   writeAt(join(ann.home, 'plans/a.txt'), 'two\n')
   expect(JSON.parse((await run('commit plans --json')).out)).toMatchObject({ ok: true, saved: true, number: 2 })
   expect(await ann.refused('push nowhere')).toBe(
