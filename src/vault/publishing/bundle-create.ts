@@ -7,6 +7,7 @@ import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { DOT, vaultBaseFor } from '../engine/vault-paths.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { unreachedRefusal } from '../projects/reachability.ts'
 import {
   type BundleBranch,
   type BundleEntry,
@@ -53,6 +54,8 @@ export async function bundleCreate(root: string, options: BundleOptions): Promis
   const out = resolve(options.out)
   const inside = insideProjectRefusal(record.path, out, 'bundle')
   if (inside) return refused(inside)
+  const unreached = await unreachedRefusal(record.path)
+  if (unreached) return unreached
   try {
     if ((await vaultJwt(repository)) === null) {
       return refused('sign in first: a bundle reads the project from the vault')
