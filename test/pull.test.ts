@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { readFileSync, rmSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { downloadLimitSet } from '../src/vault/cloud/engine-settings.ts'
 import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
@@ -22,7 +22,6 @@ import { RESIDENT_ENGINE, realCopy } from './support/real-copy.ts'
 import { type SharedCopy, sharedProject } from './support/shared-project.ts'
 import { tempFolder } from './support/temp-folder.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
 const cloud = await startCloud()
 let ann: SharedCopy
 let bob: SharedCopy
@@ -32,7 +31,7 @@ beforeAll(async () => {
   startVault()
   const files = { 'a.txt': 'a1', 'b.txt': 'b1', 'docs/c.txt': 'c1', '.quarnignore': 'build/\n' }
   ;[ann, bob] = (await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
-}, 120_000)
+})
 
 const pull = (copy: SharedCopy, options?: PullOptions) => copy.does(root => syncNow(root, options))
 

@@ -13,7 +13,6 @@ import { type SharedCopy, sharedProject } from './support/shared-project.ts'
 
 const KEY = '-----BEGIN PRIVATE KEY-----\n'
 
-vi.setConfig({ testTimeout: 120_000 })
 const cloud = await startCloud()
 beforeAll(() => {
   Object.assign(process.env, RESIDENT_ENGINE)

@@ -35,7 +35,7 @@ test('the network fails and comes back: work goes on, and nothing is sent twice 
   expect(await ann.quarn('push plans')).toContain('sent 1 save')
   expect(await ann.quarn('push plans')).toContain('everything was sent before')
   expect(await ann.quarn('status plans --cloud')).toContain('the same as in the cloud')
-}, 120_000)
+})
 
 test('a full disk: nothing is half done, and the same command works once there is room', async () => {
   const eve = atTerminal('Eve', cloud.account('Eve').env)
@@ -51,7 +51,7 @@ test('a full disk: nothing is half done, and the same command works once there i
   await eve.quarn('push plans')
   await eve.quarn('clone plans --into second --all')
   expect(read(eve, 'second/plans/a.txt')).toBe('two\n')
-}, 120_000)
+})
 
 test('a process killed in the middle: the next command finds everything and goes on', async () => {
   const dan = atTerminal('Dan', cloud.account('Dan').env)

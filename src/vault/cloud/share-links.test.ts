@@ -15,7 +15,6 @@ import { parseShareUrl, shareLink, webLinkRefusal } from './share-links.ts'
 import { fetchShareTree } from './share-listing.ts'
 import { resetForTests as resetScopes } from './share-read.ts'
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 const cloud = await startCloud()
 const FILES = Object.fromEntries(
   ['a.txt', 'b/1.txt', 'b/2.txt', 'b/c/3.txt', 'b/c/4.txt', 'd/5.txt'].map(path => [path, `${path}\n`.repeat(40_000)]),

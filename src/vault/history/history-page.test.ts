@@ -20,7 +20,7 @@ const SAVES = 430
 beforeAll(async () => {
   copy = realCopy(ann)
   await copy.many(SAVES)
-}, 120_000)
+})
 beforeEach(() => {
   forgetMemos()
   resetForTests()

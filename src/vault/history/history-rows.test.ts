@@ -26,7 +26,7 @@ beforeAll(() => {
   copy.kelm('branch', 'create', 'draft')
   copy.kelm('branch', 'switch', 'draft')
   saves.draft = copy.save('a draft', { 'a.txt': 'draft' })
-}, 120_000)
+})
 
 beforeEach(() => {
   forgetMemos()

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { type SharedCopy, sharedProject } from '../../../test/support/shared-project.ts'
 import { copyOfPath } from '../projects/copy-of-path.ts'
@@ -9,7 +9,6 @@ import { publishToVault } from '../publishing/publish.ts'
 import { readPosition } from './position.ts'
 import { fileAtStreams, saveFolder, signedFileUrl, streamKey } from './published-files.ts'
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 const cloud = await startCloud()
 const FILM = 'film.mkv'
 let ann: SharedCopy

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { folderWith } from '../../../test/support/member.ts'
 import { type SharedCopy, sharedProject } from '../../../test/support/shared-project.ts'
@@ -10,7 +10,6 @@ import { changeProject, projectsNow } from './projects-file.ts'
 import { repoIdOf } from './repo-id.ts'
 import { vaultGet, vaultHoldsAddress, vaultSend } from './vault-requests.ts'
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 const cloud = await startCloud()
 let ann: SharedCopy
 let id = ''

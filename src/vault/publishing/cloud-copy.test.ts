@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { type HostedProject, hostedProject } from '../../../test/support/hosted-project.ts'
 import { member, writeAt } from '../../../test/support/member.ts'
@@ -26,7 +26,6 @@ import { republishFresh } from './republish.ts'
 import { restoreFromVault } from './restore-cloud-copy.ts'
 import { setVisibility } from './visibility.ts'
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
 const ben = member(cloud, 'Ben')

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { member } from '../../../test/support/member.ts'
@@ -12,7 +12,6 @@ import { archiveProject } from './archive-project.ts'
 import { projectExport } from './project-export.ts'
 import { type BoardAnswer, type BoardThread, joinTeamBoards, resetForTests } from './team-board.ts'
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
 const team = cloud.team('Writers', 'ann@example.com:admin')

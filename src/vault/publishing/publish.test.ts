@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { folderWith, member, writeAt } from '../../../test/support/member.ts'
@@ -18,7 +18,6 @@ import { publishToVault } from './publish.ts'
 import { publishToHosted } from './publish-hosted.ts'
 import { setVisibility } from './visibility.ts'
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
 const ben = member(cloud, 'Ben')

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { member } from '../../../test/support/member.ts'
@@ -16,7 +16,6 @@ import { addFromLink } from './add-from-link.ts'
 import { installFromVault } from './install.ts'
 import { previewLink } from './preview-link.ts'
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 // The engine's own floor would stop a small disk first.
 process.env.VELLORAN_MIN_FREE_BYTES = '0'
 const cloud = await startCloud()

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { folderWith, member, writeAt } from '../../../test/support/member.ts'
@@ -18,7 +18,6 @@ import { uninstallLocal } from './offload.ts'
 import { placeSubproject } from './place-subproject.ts'
 import { createSubproject } from './subproject.ts'
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 process.env.VELLORAN_MIN_FREE_BYTES = '0'
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { type SharedCopy, sharedProject } from '../../../test/support/shared-project.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -12,7 +12,6 @@ import { addFromLink } from './add-from-link.ts'
 import { publishToVault } from './publish.ts'
 import { copyHolds, takeDownload } from './take-download.ts'
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 const cloud = await startCloud()
 let ann: SharedCopy
 let link = ''

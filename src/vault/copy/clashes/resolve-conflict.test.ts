@@ -22,7 +22,7 @@ beforeAll(async () => {
   startVault()
   const files = { [FILE]: 'start\n', 'a.log': 'start\n' }
   ;[ann, bob] = (await sharedProject(cloud, 'Diary', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
-}, 120_000)
+})
 
 /** Both change the file; Bob's push then stops at the clash. */
 async function clash(anns: string, bobs: string): Promise<void> {
@@ -77,22 +77,18 @@ test('a merge can be undone, and comes again with the next push', async () => {
 test.each([
   ['the never-share list', '.quarnignore', '*.log\n'],
   ["the copy's view", '.quarn/view', '**\n!/a.log\n'],
-])(
-  'a version is never set aside where %s would keep it out of the save',
-  async (_, list, rules) => {
-    await bob.does(root => syncOnce(root))
-    bob.write(list, rules)
-    ann.write('a.log', `ann, ${list}\n`)
-    bob.write('a.log', `bob, ${list}\n`)
-    await ann.does(root => saveNow(root, 'by ann'))
-    expect(await ann.does(pushNow)).toMatchObject({ ok: true })
-    await bob.does(root => saveNow(root, 'by bob'))
-    expect(await bob.does(pushNow)).toMatchObject({ outcome: 'conflict', conflictFiles: ['a.log'] })
-    expect(await bob.does(root => resolveConflict(root, 'mine'))).toEqual({ ok: true })
-    expect(bob.read('a.log')).toBe(`bob, ${list}\n`)
-    bob.write(list, '')
-    await ann.does(root => syncOnce(root))
-    expect(ann.read('a.log')).toBe(`bob, ${list}\n`)
-  },
-  120_000,
-)
+])('a version is never set aside where %s would keep it out of the save', async (_, list, rules) => {
+  await bob.does(root => syncOnce(root))
+  bob.write(list, rules)
+  ann.write('a.log', `ann, ${list}\n`)
+  bob.write('a.log', `bob, ${list}\n`)
+  await ann.does(root => saveNow(root, 'by ann'))
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await bob.does(root => saveNow(root, 'by bob'))
+  expect(await bob.does(pushNow)).toMatchObject({ outcome: 'conflict', conflictFiles: ['a.log'] })
+  expect(await bob.does(root => resolveConflict(root, 'mine'))).toEqual({ ok: true })
+  expect(bob.read('a.log')).toBe(`bob, ${list}\n`)
+  bob.write(list, '')
+  await ann.does(root => syncOnce(root))
+  expect(ann.read('a.log')).toBe(`bob, ${list}\n`)
+})

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
@@ -16,7 +16,6 @@ become(ann)
 Object.assign(process.env, RESIDENT_ENGINE)
 
 // Each test makes a history of its own first.
-vi.setConfig({ testTimeout: 120_000 })
 
 const texts = (copy: RealCopy, ...paths: string[]) =>
   paths.map(path => (existsSync(join(copy.root, path)) ? readFileSync(join(copy.root, path), 'utf8') : null))

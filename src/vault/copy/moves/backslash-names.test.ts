@@ -1,5 +1,5 @@
 import { sep } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
@@ -8,7 +8,6 @@ import { obliterateFile } from './obliterate.ts'
 import { restoreFile } from './restore-file.ts'
 import { restoreAsSave } from './restore-save.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
 

@@ -23,7 +23,7 @@ beforeAll(async () => {
   startVault()
   const files = { 'a.txt': 'start\n', 'b.txt': 'start\n', [UNSAFE]: 'start\n' }
   ;[ann] = (await sharedProject(cloud, 'Draft', files, 'Ann')) as [SharedCopy]
-}, 120_000)
+})
 
 /** Saves files on a new branch, and others on main, where the copy ends. */
 async function apart(branch: string, there: Record<string, string>, here: Record<string, string>): Promise<void> {

@@ -36,4 +36,4 @@ test('the cloud tells what a save changed, and gives a file as it was then', asy
   expect(await fileAtRev(ann.root, saved.number!, 'docs/read me.txt', { outPath })).toMatchObject({ path: outPath })
   expect(readFileSync(outPath, 'utf8')).toBe('two\n')
   expect(await fileAtRev(ann.root, saved.number!, 'b.txt')).toMatchObject({ ok: false, error: expect.any(String) })
-}, 120_000)
+})

@@ -23,7 +23,7 @@ beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
   ;[ann, bob] = (await sharedProject(cloud, 'Plans', { 'a.txt': 'a\n' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
-}, 120_000)
+})
 
 beforeEach(() => cloud.clear())
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
@@ -8,7 +8,6 @@ import { writePick } from '../saving/pick.ts'
 import { restoreAsSave } from './restore-save.ts'
 import { restoreVersion } from './restore-version.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
 

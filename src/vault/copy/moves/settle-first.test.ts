@@ -24,7 +24,7 @@ beforeAll(async () => {
   ann.write('b.txt', "ann's\n")
   await ann.does(root => saveNow(root, 'by ann'))
   expect(await ann.does(pushNow)).toMatchObject({ ok: true })
-}, 120_000)
+})
 
 test("others' versions are laid beside first; the settled files are then pushed without a clash", async () => {
   bob.write('a.txt', "bob's\n")
@@ -58,7 +58,7 @@ test("others' versions are laid beside first; the settled files are then pushed 
   await ann.does(root => syncOnce(root))
   expect([ann.read('a.txt'), ann.read('b.txt')]).toEqual(["ann's and bob's\n", "bob's, not saved\n"])
   expect(readSuperposed(ann.root).paths).toEqual({})
-}, 120_000)
+})
 
 test('a settling that nobody went on with ends after a week, and its copies go', () => {
   bob.write('a~ann.txt', 'x\n')
