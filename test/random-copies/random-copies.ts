@@ -1,10 +1,12 @@
 import { appendFileSync } from 'node:fs'
 import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
 import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
+import { commitPaths } from '../../src/vault/copy/cycle/commit-paths.ts'
 import { saveNow } from '../../src/vault/copy/cycle/save-cycle.ts'
 import { switchBranch } from '../../src/vault/copy/moves/branch-switch.ts'
 import { syncNow } from '../../src/vault/copy/moves/pull.ts'
 import { pushNow } from '../../src/vault/copy/moves/push-now.ts'
+import { readSwaps } from '../../src/vault/copy/record/swaps-record.ts'
 import { sparseSet } from '../../src/vault/copy/view/sparse-set.ts'
 import { branchesOf } from '../../src/vault/history/branches.ts'
 import { readPositionNow } from '../../src/vault/history/position.ts'
@@ -75,7 +77,7 @@ async function stateOf(copy: SharedCopy): Promise<string> {
  * branches begin there, and everybody ends there.
  */
 async function sendBranches(root: string): Promise<unknown[]> {
-  const said: unknown[] = [await sparseSet(root, { mode: 'whole' }), ...(await finish(root))]
+  const said = await finish(root)
   const { branches } = await branchesOf(root)
   const own = branches.flatMap(({ name, remote }) => (remote || name === 'main' ? [] : [name]))
   if (own.length === 0) return said
@@ -84,10 +86,23 @@ async function sendBranches(root: string): Promise<unknown[]> {
 }
 
 async function finish(root: string): Promise<unknown[]> {
+  // Kept copies are saved only when they are named.
+  const saveKept = () => {
+    const kept = readSwaps(root).kept ?? []
+    return (
+      kept.length > 0 &&
+      commitPaths(
+        root,
+        kept.map(({ path }) => path),
+      )
+    )
+  }
   return [
     await resolveConflict(root, 'mine'),
     await settleSuperposition(root, [], 'kept', { confirm: true }),
     await saveNow(root, 'the last save', { all: true, yes: true }),
+    await saveKept(),
+    await sparseSet(root, { mode: 'whole' }),
     await pushNow(root),
     await syncNow(root),
   ]
