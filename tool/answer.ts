@@ -21,7 +21,7 @@ export function answerAsJson(on: boolean): void {
  */
 export function answer<A extends Answer>(given: A, lines: (done: Done<A>) => Lines): void {
   clearProgress()
-  if (asJson) console.log(JSON.stringify(given))
+  if (asJson) console.log(jsonText(given))
   else if (given.ok) say(lines(given as Done<A>))
   if (given.ok) return
   process.exitCode = 1
@@ -48,9 +48,10 @@ export function meanwhile(lines: Lines): void {
   say(lines)
 }
 
+/** What other people wrote may steer a terminal; other programs need it as it is, as a patch. */
 function say(lines: Lines): void {
   const text = textOf(lines)
-  if (text) console.log(text)
+  if (text) console.log(process.stdout.isTTY ? plainText(text) : text)
 }
 
 function textOf(lines: Lines): string {
@@ -59,7 +60,15 @@ function textOf(lines: Lines): string {
 
 /** A path or name as a terminal can show it: one with control characters is quoted. */
 export function shown(name: string): string {
-  return name.includes('\n') || plainText(name) !== name ? JSON.stringify(name) : name
+  return name.includes('\n') || plainText(name) !== name ? jsonText(name) : name
+}
+
+/** JSON without the characters that may stand in it as they are, but steer a terminal or turn its text around. */
+export function jsonText(value: unknown): string {
+  return JSON.stringify(value).replace(
+    /[\u007f-\u009f\u202a-\u202e\u2066-\u2069]/g,
+    character => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  )
 }
 
 /** "1 file", "3 files". */

@@ -1,5 +1,6 @@
 import { Command } from 'commander'
 import { clientVersion } from '../src/vault/cloud/client-identity.ts'
+import { jsonText } from './answer.ts'
 import { COMMANDS } from './command-list.ts'
 import { wordsAsked } from './words-asked.ts'
 
@@ -25,8 +26,7 @@ export function quarn(commands: Commands): Command {
 
 /** Words that the parser refuses never reach a command, which would answer scripts. */
 function wrongWords(text: string, write: (text: string) => void): void {
-  if (wordsAsked().includes('--json'))
-    console.log(JSON.stringify({ ok: false, error: text.replace(/^error: /, '').trim() }))
+  if (wordsAsked().includes('--json')) console.log(jsonText({ ok: false, error: text.replace(/^error: /, '').trim() }))
   write(text)
 }
 

@@ -1,5 +1,7 @@
 import { constants } from 'node:os'
+import { format } from 'node:util'
 import type { Command } from 'commander'
+import { plainText } from '../src/base/plain-text.ts'
 import { stopVault } from '../src/vault/engine/stopping.ts'
 import { answerAsJson, refuse } from './answer.ts'
 import { COMMANDS } from './command-list.ts'
@@ -15,6 +17,7 @@ const LINGER_MS = 1000
 /** Runs the command that this process was started for, which is one of these, and ends what it began. */
 export async function run(commands: Commands, startVault: () => void): Promise<void> {
   process.env.VELLORAN_CLIENT_SURFACE ||= 'cli'
+  keepNotesPlain()
   // Whoever reads the output may stop before its end.
   process.stdout.on('error', error => {
     if ((error as NodeJS.ErrnoException).code === 'EPIPE') process.exit()
@@ -39,6 +42,14 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
   stopVault()
   await endLocalCloud()
   setTimeout(() => process.exit(), LINGER_MS).unref()
+}
+
+/** Refusals and the vault's own notes name files, projects and people as others named them. */
+function keepNotesPlain(): void {
+  for (const level of ['error', 'warn'] as const) {
+    const print = console[level]
+    console[level] = (...said: unknown[]) => print(plainText(format(...said)))
+  }
 }
 
 async function prepare(command: Command): Promise<void> {

@@ -1,4 +1,3 @@
-import { plainText } from '../src/base/plain-text.ts'
 import { onPushProgress, type PushProgress } from '../src/vault/copy/transfer/push-progress.ts'
 import { onPublishProgress, onSwitchProgress, onTransferLine, type PublishProgress } from '../src/vault/engine/buses.ts'
 import { onWait } from '../src/vault/projects/waits.ts'
@@ -19,7 +18,7 @@ export function showTransfers(): void {
   onSwitchProgress(({ files, total }) => drawProgress(`writing ${files} of ${total} files`))
   onWait(what => (what ? drawProgress(what) : clearProgress()))
   // A push is told by the two first.
-  onTransferLine(({ verb, line }) => verb === 'push' || drawProgress(`${verb}: ${plainText(line).trim()}`))
+  onTransferLine(({ verb, line }) => verb === 'push' || drawProgress(`${verb}: ${line}`))
 }
 
 function draw({ phase, complete, count, bytesDone, bytesTotal }: PublishProgress | PushProgress): void {

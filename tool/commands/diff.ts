@@ -1,6 +1,5 @@
 import type { Command } from 'commander'
 import { fewAtATime } from '../../src/base/few-at-a-time.ts'
-import { plainText } from '../../src/base/plain-text.ts'
 import { diffBlocks, type FileBlocks } from '../../src/vault/copy/saving/block-listing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { projectStatus } from '../../src/vault/history/project-status.ts'
@@ -55,14 +54,12 @@ async function listDiffs(root: string, paths: string[], sides: Sides, names: boo
   if (!changed.ok) return answer(changed, () => [])
   const files = changed.files.filter(({ path }) => paths.length === 0 || paths.some(named => isAtOrBelow(path, named)))
   if (names) return answer({ ok: true, files }, () => files.map(({ path, change }) => `${change}  ${shown(path)}`))
-  // What a file holds may steer a terminal; a patch needs it as it is.
-  const safe = process.stdout.isTTY ? plainText : (text: string) => text
   const diffs = new Map<unknown, string>()
   let shownUpTo = 0
   const listed = await fewAtATime(files, READS_AT_ONCE, async file => {
     const diff = await textDiff(root, file.path, sides.from, sides.to)
     diffs.set(file, diff)
-    while (diffs.has(files[shownUpTo])) meanwhile(safe(diffs.get(files[shownUpTo++])!).trimEnd())
+    while (diffs.has(files[shownUpTo])) meanwhile(diffs.get(files[shownUpTo++])!.trimEnd())
     return { ...file, diff }
   })
   answer({ ok: true, files: listed }, () => [])
