@@ -1,0 +1,169 @@
+import { renameSync } from 'node:fs'
+import { fmtSize } from '../../base/sizes.ts'
+import type { WeighedSubproject } from '../downloads/download-check.ts'
+import { forgetPartial, partialBytes, partialClone, setCloneAside, viewKeyOf } from '../downloads/partial-downloads.ts'
+import type { KelmResult } from '../engine/kelm-result.ts'
+import { kelmTransfer } from '../engine/kelm-transfer.ts'
+import { cutKelm } from '../engine/scrub.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { dirBytes } from '../history/dir-bytes.ts'
+import { noteClone } from './arriving.ts'
+import { deleteFolder } from './delete-folder.ts'
+
+const DISK_FULL = /no space left|not enough space|disk full|disk is full|ENOSPC/i
+
+/** What a clone brings, and where to. */
+export type CloneJob = {
+  /** The repository as the engine is to find it. */
+  address: string
+  parent: string
+  destination: string
+  repository: string | undefined
+  byLink?: boolean
+}
+
+/** What a clone cut short has fetched, and where it waits for the next try. */
+export type ClonePart = { path: string; bytes: number }
+
+export type CloneFailed = {
+  ok: false
+  error: string
+  code?: string
+  bytes?: number
+  free?: number | null
+  subprojects?: WeighedSubproject[]
+  aside?: ClonePart
+}
+
+/** Clones in one engine run, or carries on from a part set aside; answers why the copy did not come. */
+export async function cloneInOneRun(job: CloneJob, args: string[]): Promise<CloneFailed | null> {
+  const { repository, parent, destination, address } = job
+  const part = partSetAside(job, args)
+  const run = await keptWhenStopped(job, args, undefined, signal =>
+    part
+      ? carryOn(job, part, signal)
+      : kelmTransfer(parent, ['clone', address, destination, ...args], { scopeTo: repository, signal }),
+  )
+  return run.ok && hasDot(destination) ? null : cutShort(job, args, run)
+}
+
+/** Clones the history first, and then the files; a part set aside only lacks files. */
+export function cloneHistoryFirst(
+  job: CloneJob,
+  args: string[],
+  part: ClonePart | undefined,
+  stop?: AbortSignal,
+): Promise<KelmResult> {
+  const { repository, parent, destination, address } = job
+  return keptWhenStopped(job, args, stop, async signal => {
+    const options = { scopeTo: repository, signal }
+    if (part) return carryOn(job, part, signal)
+    if (!repository) return kelmTransfer(parent, ['clone', address, destination, ...args], options)
+    const history = await kelmTransfer(parent, ['clone', '--bare', address, destination, ...args], options)
+    if (!history.ok) return history
+    const files = await kelmTransfer(destination, ['sync', '@LATEST', '--reset'], options)
+    return files.ok ? files : { ok: false, out: `${history.out}\n${files.out}` }
+  })
+}
+
+/** What an earlier clone of the same files into this place has left to carry on from. */
+export function partSetAside({ parent, repository }: CloneJob, args: string[]): ClonePart | undefined {
+  if (!repository) return undefined
+  const path = partialClone(parent, repository, viewKeyOf(args))
+  return hasDot(path) ? { path, bytes: partialBytes(path) } : undefined
+}
+
+async function carryOn(
+  { repository, destination }: CloneJob,
+  part: ClonePart,
+  signal: AbortSignal,
+): Promise<KelmResult> {
+  try {
+    renameSync(part.path, destination)
+  } catch (error) {
+    return { ok: false, out: `the clone set aside could not be resumed: ${(error as Error).message}` }
+  }
+  forgetPartial(part.path)
+  return kelmTransfer(destination, ['sync', '@LATEST', '--reset'], { scopeTo: repository, signal })
+}
+
+/** Should this process be stopped or killed while the engine runs, what came by then waits for the next try. */
+async function keptWhenStopped(
+  job: CloneJob,
+  args: string[],
+  stop: AbortSignal | undefined,
+  run: (signal: AbortSignal) => Promise<KelmResult>,
+): Promise<KelmResult> {
+  const { parent, destination, repository } = job
+  const endNote = repository && noteClone(destination, partialClone(parent, repository, viewKeyOf(args)), repository)
+  const stopping = new AbortController()
+  const keep = () => {
+    stopping.abort()
+    keepPart(job, args)
+    if (endNote) endNote()
+  }
+  // Before the one that clears the new folder.
+  process.prependOnceListener('exit', keep)
+  try {
+    return await run(AbortSignal.any(stop ? [stopping.signal, stop] : [stopping.signal]))
+  } finally {
+    process.off('exit', keep)
+    if (endNote) endNote()
+  }
+}
+
+/** What a failed clone has fetched waits for the next try, when it is known whose it is. */
+export async function cutShort(job: CloneJob, args: string[], run: KelmResult): Promise<CloneFailed> {
+  const { destination, parent, repository } = job
+  const [silent, again] = job.byLink
+    ? ['could not reach the sender', 'the same link added']
+    : ['could not reach the vault', 'the same project cloned']
+  if (!repository || run.ok || !hasDot(destination)) {
+    await clearClone(destination)
+    return { ok: false, error: cutKelm(run.out, 0, 200) || silent }
+  }
+  const reason = DISK_FULL.test(run.out)
+    ? 'the disk filled before the clone finished'
+    : cutKelm(run.out, 0, 160) || silent
+  const aside = keepPart(job, args)
+  if (!aside) {
+    await clearClone(destination)
+    return { ok: false, code: 'stopped', error: reason }
+  }
+  const { path, bytes } = aside
+  const error = `${reason}. What it fetched, ${fmtSize(bytes)}, is set aside at ${path}: ${again} into ${parent} again carries on from it, and \`quarn cache --drop "${path}"\` frees the space`
+  return { ok: false, code: 'stopped', error, aside }
+}
+
+/** Sets aside what a clone has fetched so far; nothing when there is none, or when it cannot be moved. */
+function keepPart({ destination, parent, repository }: CloneJob, args: string[]): ClonePart | undefined {
+  if (!repository || !hasDot(destination)) return undefined
+  const path = partialClone(parent, repository, viewKeyOf(args))
+  const bytes = dirBytes(destination)
+  try {
+    setCloneAside(destination, path, repository, bytes)
+    return { path, bytes }
+  } catch {
+    return undefined
+  }
+}
+
+/** A clone that was carried on goes back to where it waited; a fresh one is deleted. Answers whether a part is kept. */
+export async function clearOrPutBack({ destination, repository }: CloneJob, part?: ClonePart): Promise<boolean> {
+  if (part && repository && hasDot(destination)) {
+    try {
+      setCloneAside(destination, part.path, repository, part.bytes)
+      return true
+    } catch {}
+  }
+  await clearClone(destination)
+  return false
+}
+
+export async function clearClone(destination: string): Promise<void> {
+  try {
+    await deleteFolder(destination)
+  } catch (error) {
+    console.warn(`[clone] ${destination}: what the clone left was not removed: ${(error as Error).message}`)
+  }
+}
