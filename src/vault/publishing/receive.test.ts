@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -13,6 +13,7 @@ import { rememberedLink, rememberLink } from '../projects/link-ids.ts'
 import { projectsNow } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
 import { addFromLink } from './add-from-link.ts'
+import { deleteFolder } from './delete-folder.ts'
 import { installFromVault } from './install.ts'
 import { previewLink } from './preview-link.ts'
 
@@ -160,7 +161,7 @@ test('a project of the account is installed by its name, and further copies on r
   expect(copy.ok && existsSync(join(copy.path, 'a.txt'))).toBe(true)
   expect(projectsNow().projects.at(-1)).toMatchObject({ name: 'Shared Notes (work)', copyLabel: 'work' })
   // The installed copy may still be read in the background.
-  rmSync(join(parent, 'shared-notes'), { recursive: true, maxRetries: 10 })
+  await deleteFolder(join(parent, 'shared-notes'))
   const again = await installFromVault('shared-notes', parent, { further: true })
   expect(again).toMatchObject({ ok: false, error: expect.stringContaining('`quarn forget') })
   cloud.share(shared.id, 'ben@example.com', 'read')
