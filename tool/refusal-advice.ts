@@ -16,7 +16,8 @@ export function adviseOn(given: Answer & { code?: string; rung?: string | null }
   if (/belongs to another project|already, and you may not write to it/.test(given.error ?? '')) {
     advise(`  publish it as a project of your own:  quarn republish ${shellWord(project.name)} --yes`)
   }
-  if (given.error?.startsWith('save first: ')) advise(`  quarn commit ${shellWord(project.name)}`)
+  // A save that was killed leaves its files staged.
+  if (/^save first: |staged state/.test(given.error ?? '')) advise(`  quarn commit ${shellWord(project.name)}`)
   const isSilent = given.code === UNREACHABLE || /fetch failed|cannot be reached/i.test(given.error ?? '')
   if (isSilent && usesLocalCloud()) advise('  the cloud on this machine runs with: quarn start')
 }
