@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { rename, rm } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
+import { refused } from '../../base/refused.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { asTransfer } from '../engine/buses.ts'
 import { freeName } from '../projects/project-names.ts'
@@ -24,24 +25,24 @@ export function addToProject(project: string, source: string): Promise<Added> {
 async function addToProjectRun(project: string, source: string): Promise<Added> {
   const file = loadProjects()
   const record = projectOf(file, project)
-  if (!record) return refuse('project not found')
+  if (!record) return refused('project not found')
   const from = resolve(source)
-  if (source === '' || !existsSync(from)) return refuse('not found')
+  if (source === '' || !existsSync(from)) return refused('not found')
   const folder = record.path
-  if (!existsSync(folder)) return refuse('the project folder is missing')
+  if (!existsSync(folder)) return refused('the project folder is missing')
   const name = basename(from)
-  if (name === '') return refuse('that is a whole drive, not a file or folder')
-  if (pathKey(from) === pathKey(folder)) return refuse('that is the project folder itself')
+  if (name === '') return refused('that is a whole drive, not a file or folder')
+  if (pathKey(from) === pathKey(folder)) return refused('that is the project folder itself')
   if (isInFolder(from, folder)) return { ok: true, at: relative(folder, from).split(sep).join('/') }
-  if (isInFolder(folder, from)) return refuse('that folder contains the project')
+  if (isInFolder(folder, from)) return refused('that folder contains the project')
 
   const others = file.projects.filter(other => other !== record)
   const whole = others.find(other => pathKey(from) === pathKey(other.path))
-  if (whole) return refuse(`that is the whole project "${whole.name}"; add its files, not the project itself`)
+  if (whole) return refused(`that is the whole project "${whole.name}"; add its files, not the project itself`)
   const owner = others.find(other => isInFolder(from, other.path))
   if (owner) return copyFrom(owner, from, folder)
   const held = others.find(other => isInFolder(other.path, from))
-  return held ? refuse(`that folder contains the project "${held.name}"`) : moveInto(from, folder)
+  return held ? refused(`that folder contains the project "${held.name}"`) : moveInto(from, folder)
 }
 
 async function copyFrom(owner: ProjectRecord, from: string, folder: string): Promise<Added> {
@@ -60,8 +61,4 @@ async function moveInto(from: string, folder: string): Promise<Added> {
     await rm(from, { recursive: true, force: true }).catch(() => {})
   }
   return { ok: true, at }
-}
-
-function refuse(error: string): { ok: false; error: string } {
-  return { ok: false, error }
 }

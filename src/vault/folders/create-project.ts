@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
+import { refused } from '../../base/refused.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { uniqueHome } from '../projects/project-names.ts'
 import type { ProjectsFile } from '../projects/project-record.ts'
@@ -12,19 +13,19 @@ export type Created = { ok: true; path: string } | { ok: false; error: string }
 /** Makes and registers a new empty project, in the folder given or in one of its own. */
 export function createProject(name: string, folder?: string): Created {
   const called = name.trim().slice(0, NAME_MAX)
-  if (called === '') return refuse('give the project a name')
+  if (called === '') return refused('give the project a name')
   const file = loadProjects()
   if (file.projects.some(record => record.name.toLowerCase() === called.toLowerCase()))
-    return refuse('a project with that name exists here')
+    return refused('a project with that name exists here')
   const chosen = folder?.trim()
   const refusal = chosen ? chosenRefusal(file, chosen) : undefined
-  if (refusal) return refuse(refusal)
+  if (refusal) return refused(refusal)
   const path = chosen ? resolve(chosen) : uniqueHome(called)
   let made: string | undefined
   try {
     made = mkdirSync(path, { recursive: true })
   } catch (error) {
-    return refuse(`could not create the folder: ${(error as Error).message}`)
+    return refused(`could not create the folder: ${(error as Error).message}`)
   }
   const saved = registerProject(path, called)
   if (!saved.ok) {
@@ -46,8 +47,4 @@ function chosenRefusal(file: ProjectsFile, folder: string): string | undefined {
   } catch (error) {
     return `could not read that folder: ${(error as Error).message}`
   }
-}
-
-function refuse(error: string): { ok: false; error: string } {
-  return { ok: false, error }
 }

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
+import { refused } from '../../base/refused.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
 import { addFolder, isFolder } from './add-folder.ts'
@@ -15,13 +16,13 @@ export type FromPaths =
 /** Makes, or takes, a folder as a project and moves files and folders into it. */
 export async function projectFromPaths(folder: string, paths: string[], name?: string): Promise<FromPaths> {
   const path = resolve(folder.trim())
-  if (folder.trim() === '' || dirname(path) === path) return refuse('choose a folder for this project first')
+  if (folder.trim() === '' || dirname(path) === path) return refused('choose a folder for this project first')
   const made = makeFolder(path)
-  if (made) return refuse(made)
+  if (made) return refused(made)
   const adopted = !projectOf(loadProjects(), path)
   if (adopted) {
     const clash = rootClash(loadProjects(), path)
-    if (clash) return refuse(clash)
+    if (clash) return refused(clash)
     const added = await addFolder(path)
     if (!added.ok) return added
     if (name?.trim()) await renameProject(path, name)
@@ -56,8 +57,4 @@ async function moveAll(project: string, paths: string[]): Promise<{ moved: numbe
     else failures.push(`${basename(path)}: ${added.error}`)
   }
   return { moved, failures }
-}
-
-function refuse(error: string): { ok: false; error: string } {
-  return { ok: false, error }
 }

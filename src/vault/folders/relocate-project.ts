@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { mkdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { refused } from '../../base/refused.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { forgetProjectCaches } from '../projects/forget-project.ts'
 import { isOsClutter } from '../projects/os-clutter.ts'
@@ -25,7 +26,7 @@ export type Relocated = { ok: true; path: string; leftover?: string } | Refused
 export async function relocateProject(path: string, target: string): Promise<Relocated> {
   const file = loadProjects()
   const record = file.projects.find(known => folded(known.path) === folded(path))
-  if (!record) return refuse('that project is not in the vault')
+  if (!record) return refused('that project is not in the vault')
   const from = resolve(record.path)
   const to = resolve(target)
   const refusal = placeRefusal(file, record, to) ?? targetRefusal(to)
@@ -33,7 +34,7 @@ export async function relocateProject(path: string, target: string): Promise<Rel
   // A registry that cannot be written would go on naming the old place.
   const writable = saveProjects(file)
   if (!writable.ok) return writable
-  if (!(await waitForCycleSlot(record.path, SLOT_WAIT_MS))) return refuse(SAVING)
+  if (!(await waitForCycleSlot(record.path, SLOT_WAIT_MS))) return refused(SAVING)
 
   stopWatcher(record.path)
   forgetProjectCaches(record.path)
@@ -43,35 +44,35 @@ export async function relocateProject(path: string, target: string): Promise<Rel
   runtime.delete(record.path)
   const stays = moved === CYCLE_LOCKED || !moved.ok
   resume(record, stays ? record.path : to)
-  return moved === CYCLE_LOCKED ? refuse(SAVING) : moved
+  return moved === CYCLE_LOCKED ? refused(SAVING) : moved
 }
 
 function placeRefusal(file: ProjectsFile, record: ProjectRecord, to: string): Refused | undefined {
   const from = folded(record.path)
   const place = folded(to)
   if (!existsSync(record.path))
-    return refuse("the project's folder is not where it used to be, so there is nothing to move")
-  if (place === from) return refuse('it is already there')
+    return refused("the project's folder is not where it used to be, so there is nothing to move")
+  if (place === from) return refused('it is already there')
   if (isInside(place, from))
-    return refuse('that folder is inside the project, so it cannot also be where the project goes')
+    return refused('that folder is inside the project, so it cannot also be where the project goes')
   for (const other of file.projects) {
     if (other === record) continue
     const taken = folded(other.path)
-    if (place === taken) return refuse(`"${other.name}" is already there`)
+    if (place === taken) return refused(`"${other.name}" is already there`)
     if (isInside(place, taken) || isInside(taken, place))
-      return refuse(`that overlaps "${other.name}", which is already a project`)
+      return refused(`that overlaps "${other.name}", which is already a project`)
   }
   return undefined
 }
 
 function targetRefusal(to: string): Refused | undefined {
-  if (!existsSync(to)) return isFolder(dirname(to)) ? undefined : refuse('the folder that would hold it is not there')
-  if (!isFolder(to)) return refuse('that is a file, not a folder')
+  if (!existsSync(to)) return isFolder(dirname(to)) ? undefined : refused('the folder that would hold it is not there')
+  if (!isFolder(to)) return refused('that is a file, not a folder')
   try {
     const blockers = readdirSync(to).filter(name => !isOsClutter(name))
     return blockers.length > 0 ? occupied(blockers) : undefined
   } catch {
-    return refuse('that folder cannot be read')
+    return refused('that folder cannot be read')
   }
 }
 
@@ -100,7 +101,7 @@ async function moveFolder(path: string, to: string): Promise<Relocated> {
   const saved = movedInRegistry(path, to)
   if (!saved.ok) {
     const undone = renamed ? isRenamed(to, from) : await succeeds(rm(to, { recursive: true }))
-    return undone ? leaveTarget(saved) : refuse(`${saved.error}. The project's folder is at ${to} now`)
+    return undone ? leaveTarget(saved) : refused(`${saved.error}. The project's folder is at ${to} now`)
   }
   // The lock came along with the folder.
   await rm(join(to, DOT, 'velloran-save.lock'), { force: true })
@@ -141,7 +142,7 @@ async function copyTo(from: string, to: string): Promise<Refused | undefined> {
 }
 
 function notCopied(error: unknown): Refused {
-  return refuse(`could not copy the project across: ${(error as Error).message || 'unknown error'}`)
+  return refused(`could not copy the project across: ${(error as Error).message || 'unknown error'}`)
 }
 
 /** Takes away an empty target. What was put into it since it was looked at stays, and keeps the project out. */
@@ -151,7 +152,7 @@ async function clearTarget(to: string): Promise<Refused | undefined> {
     await rmdir(to)
     return undefined
   } catch {
-    return targetRefusal(to) ?? refuse('that folder cannot be read')
+    return targetRefusal(to) ?? refused('that folder cannot be read')
   }
 }
 
@@ -172,8 +173,4 @@ function resume(record: ProjectRecord, path: string): void {
 /** Paths that differ in letter case alone count as one place on every platform. */
 function folded(path: string): string {
   return resolve(path).toLowerCase()
-}
-
-function refuse(error: string): Refused {
-  return { ok: false, error }
 }

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { refused } from '../../../base/refused.ts'
 import { commitIdentity } from '../../../install/author.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
@@ -23,21 +24,21 @@ export type MergeAnswer =
 /** Merges another branch into the one the copy stands on. The engine reads both from the vault. */
 export async function mergeBranch(folder: string, branch: string, message?: string): Promise<MergeAnswer> {
   const root = resolve(folder)
-  if (!hasDot(root)) return refuse('this folder has no repository yet')
+  if (!hasDot(root)) return refused('this folder has no repository yet')
   if (!isPublished(root))
-    return refuse(
+    return refused(
       'merging needs the project in the cloud: the engine resolves both versions there. Push it first (`quarn push`).',
     )
   await awaitOurPush(root)
   const name = branch.trim()
-  if (name === '') return refuse('merge which version?')
+  if (name === '') return refused('merge which version?')
   const list = await branchesOf(root)
-  if (!list.ok) return refuse(list.error)
+  if (!list.ok) return refused(list.error)
   const target = list.branches.find(({ current }) => current)?.name
-  if (!target) return refuse('could not tell which version this copy is on')
+  if (!target) return refused('could not tell which version this copy is on')
   if (name.startsWith('-') || !list.branches.some(known => known.name === name))
-    return refuse(`no version called ${name}`)
-  if (name === target) return refuse(`${name} is the version this copy is on`)
+    return refused(`no version called ${name}`)
+  if (name === target) return refused(`${name} is the version this copy is on`)
 
   const notPushed = (await tipsOnVault(root, [target, name])) ? null : await pushBoth(root, target, name)
   if (notPushed) return { ok: false, target, error: notPushed }
@@ -45,10 +46,6 @@ export async function mergeBranch(folder: string, branch: string, message?: stri
   if (!merged.ok) return merged
   const failure = await pushStep(root, `pushing ${target}`)
   return failure ? { ok: false, target, error: failure } : merged
-}
-
-function refuse(error: string): MergeAnswer {
-  return { ok: false, error }
 }
 
 /** The failure of a push, or null when it went through. */

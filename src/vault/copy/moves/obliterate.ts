@@ -1,6 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
+import type { Refused } from '../../../base/refused.ts'
 import { dayOf } from '../../cloud/cloud-words.ts'
 import { fieldsOf, words } from '../../cloud/json-of.ts'
 import { branchMemo } from '../../engine/copy-memos.ts'
@@ -90,8 +91,6 @@ function heldByDeletedCopy(root: string): { warning?: string } {
   const warning = `the deleted cloud copy still holds it and can come back until ${dayOf(until)}: after \`quarn restore\`, obliterate it again`
   return { warning }
 }
-
-type Refused = { ok: false; error: string; code?: string }
 
 async function obliterateOnVault(
   repository: string,

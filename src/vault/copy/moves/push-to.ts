@@ -12,6 +12,7 @@ import {
 import { dirname, join, resolve } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
+import { type Refused, refused } from '../../../base/refused.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { vaultHost } from '../../../install/vault-host.ts'
 import { keptOrigins } from '../../cloud/origins.ts'
@@ -63,8 +64,6 @@ export type PushedTo =
       reverted: string[]
     }
   | Refused
-
-type Refused = { ok: false; error: string; code?: string }
 
 /** Saves changed files of a copy onto another branch of the vault; the copy stays on its own. Throws "sign in first". */
 export const pushTo = oneAtATime<Parameters<typeof pushToOnce>, PushedTo>(
@@ -155,10 +154,6 @@ function workingFolder(repository: string): string {
 
 function cloneOf({ folder }: Job): string {
   return join(folder, 'copy')
-}
-
-function refused(error: string): Refused {
-  return { ok: false, error }
 }
 
 /** A new branch starts from a save that the vault has. */

@@ -1,5 +1,6 @@
 import { basename, resolve } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
+import { refused } from '../../../base/refused.ts'
 import { readPosition } from '../../history/position.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-signature.ts'
@@ -78,8 +79,4 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
     return { ok: false, error, files, saved: true }
   }
   return { ok: true, files, saved: true, pushed: published, ...(row?.version ? { number: row.version } : {}) }
-}
-
-function refused(error: string): Extract<SaveRestored, { ok: false }> {
-  return { ok: false, error }
 }
