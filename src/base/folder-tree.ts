@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileSize } from './file-size.ts'
 import { entriesOf } from './folder-entries.ts'
 
 const MAX_ENTRIES = 4000
@@ -49,7 +49,7 @@ export function buildTree(root: string): FolderTree {
       count++
       const path = join(folder, entry.name)
       if (entry.isDirectory()) folders.push({ n: entry.name, c: walk(path, depth + 1) })
-      else if (entry.isFile()) files.push({ n: entry.name, s: sizeOf(path) })
+      else if (entry.isFile()) files.push({ n: entry.name, s: fileSize(path) })
     }
     return [...folders.sort(byName), ...files.sort(byName)]
   }
@@ -59,12 +59,4 @@ export function buildTree(root: string): FolderTree {
 
 function byName(a: TreeEntry, b: TreeEntry): number {
   return a.n.localeCompare(b.n)
-}
-
-function sizeOf(path: string): number {
-  try {
-    return statSync(path).size
-  } catch {
-    return 0
-  }
 }

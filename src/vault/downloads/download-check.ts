@@ -1,4 +1,5 @@
 import { statfs } from 'node:fs/promises'
+import { foldersAbove } from '../../base/folders-above.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { fmtSize } from '../../base/sizes.ts'
 import { downloadLimitGet, unknownSizeFloor } from '../cloud/engine-settings.ts'
@@ -85,11 +86,6 @@ function byFolder(entries: readonly { path: string }[]): Map<string, Set<string>
     folders.set(folder, chosen.add(path.toLowerCase()))
   }
   return folders
-}
-
-function foldersAbove(path: string): string[] {
-  const parts = path.split('/')
-  return parts.slice(1).map((_, i) => parts.slice(0, i + 1).join('/'))
 }
 
 export type WeighedSubproject = {

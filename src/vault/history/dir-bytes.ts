@@ -1,5 +1,6 @@
-import { type Dirent, readdirSync, statSync } from 'node:fs'
+import { type Dirent, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileSize } from '../../base/file-size.ts'
 
 /** What the files under a folder weigh; what cannot be read is left out. */
 export function dirBytes(folder: string): number {
@@ -11,14 +12,6 @@ export function dirBytes(folder: string): number {
   }
   return entries.reduce((sum, entry) => {
     const path = join(folder, entry.name)
-    return sum + (entry.isDirectory() ? dirBytes(path) : entry.isFile() ? fileBytes(path) : 0)
+    return sum + (entry.isDirectory() ? dirBytes(path) : entry.isFile() ? fileSize(path) : 0)
   }, 0)
-}
-
-function fileBytes(path: string): number {
-  try {
-    return statSync(path).size
-  } catch {
-    return 0
-  }
 }

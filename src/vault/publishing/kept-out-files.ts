@@ -1,3 +1,4 @@
+import { foldersAbove } from '../../base/folders-above.ts'
 import { savedHashes } from '../copy/view/saved-files.ts'
 import { neverShareLines } from '../never-share/ignore-file.ts'
 import { walkFiles } from '../never-share/local-walk.ts'
@@ -35,8 +36,4 @@ function madeAgainTest(copy: string): PathTest {
 
 function withoutSlashes(rule: string): string {
   return rule.replace(/^\/|\/$/g, '')
-}
-
-function foldersAbove(path: string): string[] {
-  return [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))
 }

@@ -1,3 +1,5 @@
+import { foldersAbove } from '../../base/folders-above.ts'
+
 // The lines of a copy's view file: a plain line leaves out what it names, a line beginning with "!" puts it back.
 
 export type ViewMode = 'whole' | 'keep' | 'exclude'
@@ -211,7 +213,7 @@ function innerBeforeOuter(entries: ViewEntry[]): boolean {
   const before = new Set<string>()
   for (const { path } of entries) {
     if (before.has(path)) return true
-    for (let cut = path.lastIndexOf('/'); cut > 0; cut = path.lastIndexOf('/', cut - 1)) before.add(path.slice(0, cut))
+    for (const folder of foldersAbove(path)) before.add(folder)
   }
   return false
 }

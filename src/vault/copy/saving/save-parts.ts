@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileSize } from '../../../base/file-size.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
@@ -50,17 +50,9 @@ export async function commitMaybeInParts(
 }
 
 async function readStagedTree(root: string): Promise<KelmResult & { tree: StagedTree }> {
-  const { tree, line } = stagedTreeReader(path => sizeOnDisk(join(root, path)))
+  const { tree, line } = stagedTreeReader(path => fileSize(join(root, path)))
   const run = await kelmStream(root, ['status'], { offline: true, ceilingMs: LONG_MS, onLine: line })
   return { ...run, tree }
-}
-
-function sizeOnDisk(file: string): number {
-  try {
-    return statSync(file).size
-  } catch {
-    return 0
-  }
 }
 
 async function commitParts(

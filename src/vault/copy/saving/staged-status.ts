@@ -1,4 +1,5 @@
 import { sep } from 'node:path'
+import { foldersAbove } from '../../../base/folders-above.ts'
 
 const STAGED = 'Changes staged for commit:'
 const HEADING = /^(Changes|Untracked) .*:$/
@@ -41,12 +42,6 @@ export function underNamed(names: readonly string[]): (path: string) => boolean 
   if (named.has('') || named.has('.')) return () => true
   const holding = new Set(names.flatMap(foldersAbove))
   return path => named.has(path) || holding.has(path) || foldersAbove(path).some(folder => named.has(folder))
-}
-
-function foldersAbove(path: string): string[] {
-  const folders: string[] = []
-  for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) folders.push(path.slice(0, end))
-  return folders
 }
 
 /** Tells for each line of the engine's status, as they come, whether it stands in the list of staged files. */

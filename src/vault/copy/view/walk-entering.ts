@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { entriesOf } from '../../../base/folder-entries.ts'
+import { foldersAbove } from '../../../base/folders-above.ts'
 import { PROBE_CHILD, stepView, VIEW_START, type ViewRule, type ViewState } from '../../rules/view-matcher.ts'
 
 const MOST_ENTRIES = 1_000_000
@@ -28,7 +29,7 @@ type States = { from: ViewState; to: ViewState }
  */
 export async function walkEntering(copy: string, views: ViewPair, scope?: string[]): Promise<Entering> {
   const found: Entering = { files: [], copies: [], capped: false }
-  const named = scope && foldersAbove(scope)
+  const named = scope && new Set(scope.flatMap(foldersAbove))
   const folders: Folder[] = [{ rel: '', depth: 0, states: { from: VIEW_START, to: VIEW_START } }]
   let seen = 0
   for (let read = 1; folders.length > 0; read++) {
@@ -79,11 +80,4 @@ function step(parent: States, depth: number, rel: string, name: string, isDir: b
 
 function enters({ from, to }: States): boolean {
   return from.excluded && !to.excluded
-}
-
-function foldersAbove(paths: string[]): Set<string> {
-  const folders = new Set<string>()
-  for (const path of paths)
-    for (let cut = path.lastIndexOf('/'); cut > 0; cut = path.lastIndexOf('/', cut - 1)) folders.add(path.slice(0, cut))
-  return folders
 }
