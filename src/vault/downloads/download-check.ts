@@ -5,8 +5,9 @@ import { fmtSize } from '../../base/sizes.ts'
 import { downloadLimitGet, unknownSizeFloor } from '../cloud/engine-settings.ts'
 import { asFields, fieldsOf } from '../cloud/json-of.ts'
 import { freeSpacePathFor } from '../engine/free-space.ts'
+import { pathInProject } from '../projects/path-in-project.ts'
 import { vaultGet } from '../projects/vault-requests.ts'
-import { projectPath, type RouteReader, treeLevel } from '../projects/vault-tree.ts'
+import { type RouteReader, treeLevel } from '../projects/vault-tree.ts'
 
 /** Whether a download may start, and if not, why. */
 export type DownloadVerdict =
@@ -76,7 +77,7 @@ export async function keptWeight(
 
 /** The chosen paths in lower case by the folder they lie in, without those that another one holds. */
 function byFolder(entries: readonly { path: string }[]): Map<string, Set<string>> {
-  const paths = [...new Set(entries.map(({ path }) => projectPath(path)))].filter(path => path !== '')
+  const paths = [...new Set(entries.map(({ path }) => pathInProject(path)))].filter(path => path !== '')
   const lower = new Set(paths.map(path => path.toLowerCase()))
   const folders = new Map<string, Set<string>>()
   for (const path of paths) {

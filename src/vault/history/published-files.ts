@@ -8,9 +8,10 @@ import { keptOrigins } from '../cloud/origins.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { STREAM_AT_BYTES, STREAMED_MEDIA } from '../projects/at-save-address.ts'
+import { pathInProject } from '../projects/path-in-project.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { vaultGet } from '../projects/vault-requests.ts'
-import { projectPath, type RouteReader, treeLevel, treePage } from '../projects/vault-tree.ts'
+import { type RouteReader, treeLevel, treePage } from '../projects/vault-tree.ts'
 import { type Position, readPosition } from './position.ts'
 import { saveAt } from './save-at.ts'
 
@@ -28,7 +29,7 @@ type SavedFile = { ok: true; repository: string; save: string; path: string }
 
 /** Whether a file at a save is streamed from the vault in place of being fetched whole. */
 export async function fileAtStreams(folder: string, given: string, save: string): Promise<boolean> {
-  const path = projectPath(given)
+  const path = pathInProject(given)
   if (!STREAMED_MEDIA.test(path) || !SAVE_ID.test(save)) return false
   const repository = publishedId(folder)
   if (!repository || isSame((await readPosition(folder))?.revision, save)) return false
@@ -45,7 +46,7 @@ export async function streamKey(folder: string, path: string, save?: string): Pr
 
 async function savedFile(folder: string, given: string, save?: string): Promise<SavedFile | Refused> {
   if (!hasDot(folder)) return { ok: false, error: 'that folder is not a project copy' }
-  const path = projectPath(given)
+  const path = pathInProject(given)
   if (path === '' || strays(path)) return { ok: false, error: 'name a file inside the project' }
   const repository = publishedId(folder)
   if (!repository) return { ok: false, error: 'this copy is not in the cloud: its files are all on this computer' }
@@ -117,7 +118,7 @@ export type SavedFolder = { ok: true; entries: SavedEntry[] } | { ok: false; ent
 export async function saveFolder(folder: string, given: string): Promise<SavedFolder> {
   const refused = (error: string): SavedFolder => ({ ok: false, entries: [], error })
   if (!hasDot(folder)) return refused('that folder is not a project copy')
-  const path = projectPath(given)
+  const path = pathInProject(given)
   if (strays(path)) return refused('name a folder inside the project')
   const repository = publishedId(folder)
   const save = repository && (await readPosition(folder))?.revision

@@ -1,4 +1,5 @@
 import { asFields, jsonOf } from '../cloud/json-of.ts'
+import { pathInProject } from './path-in-project.ts'
 
 /** Asks a route of one repository on the vault. */
 export type RouteReader = (route: string) => Promise<{ status: number; text: string }>
@@ -35,10 +36,5 @@ export async function treePage(
 
 function nodeIn(value: unknown): TreeNode[] {
   const { path, size, kind } = asFields(value)
-  return typeof path === 'string' ? [{ path: projectPath(path), size: Number(size) || 0, kind }] : []
-}
-
-/** A path as the project names it: with "/" between its parts, in place of the separator given, and none around them. */
-export function projectPath(path: string, separator = '\\'): string {
-  return path.replaceAll(separator, '/').replace(/^(?:\.?\/+)+|\/+$/g, '')
+  return typeof path === 'string' ? [{ path: pathInProject(path), size: Number(size) || 0, kind }] : []
 }

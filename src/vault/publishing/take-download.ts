@@ -14,8 +14,8 @@ import { hasDot } from '../engine/vault-paths.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
 import { saveSignature } from '../history/save-signature.ts'
 import { viewRulesOf } from '../history/view-rules-file.ts'
+import { pathInProject } from '../projects/path-in-project.ts'
 import { isPublished } from '../projects/projects-file.ts'
-import { projectPath } from '../projects/vault-tree.ts'
 
 export type TakeRequest =
   { kind: 'latest' } | { kind: 'save'; revision: string } | { kind: 'folders' | 'files'; paths: string[] }
@@ -57,7 +57,7 @@ async function takePaths(
   { kind, paths }: { kind: 'folders' | 'files'; paths: string[] },
   yes: boolean,
 ): Promise<Taken> {
-  const named = paths.map(path => projectPath(path.trim())).filter(path => path !== '')
+  const named = paths.map(path => pathInProject(path.trim())).filter(path => path !== '')
   if (named.length === 0) return refused(`which ${kind}? name them`)
   const got = await getPaths(folder, named, yes)
   return got.ok ? { ...got, written: got.written ?? 0, bytes: got.bytes ?? 0 } : got

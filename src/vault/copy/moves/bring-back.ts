@@ -1,10 +1,10 @@
 import { bringingBack } from '../../engine/bringing-back.ts'
-import { projectPath } from '../../projects/vault-tree.ts'
+import { pathInProject } from '../../projects/path-in-project.ts'
 import { type PushOutcome, pushNow } from './push-now.ts'
 
 /** A push that may bring the named erased files back into the vault's history. */
 export async function bringBackNow(root: string, paths: readonly string[]): Promise<PushOutcome> {
-  const wanted = [...new Set(paths.map(path => projectPath(String(path))))].filter(path => path !== '')
+  const wanted = [...new Set(paths.map(path => pathInProject(String(path))))].filter(path => path !== '')
   if (wanted.length === 0) {
     const error = 'which file? name the path the vault said it brings back'
     return { ok: false, changed: false, outcome: 'failed', error }

@@ -7,8 +7,8 @@ import { isInFolder } from '../../../install/path-key.ts'
 import { readPosition } from '../../history/position.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-signature.ts'
+import { pathInProject } from '../../projects/path-in-project.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { projectPath } from '../../projects/vault-tree.ts'
 import { besideNameFor, numberedSibling } from '../record/copy-names.ts'
 import { type FileAt, fileAt, textAtRevision } from '../record/file-at.ts'
 import { sameBytes } from '../record/file-sha256.ts'
@@ -54,7 +54,7 @@ export type FilesGot =
 /** Writes files and folders of a save into a folder outside the project, which stays as it is. */
 export async function getFiles(folder: string, options: GetFilesOptions): Promise<FilesGot> {
   const root = resolve(folder)
-  const names = [...new Set(options.only.map(path => projectPath(path)).filter(path => path !== '' && path !== '.'))]
+  const names = [...new Set(options.only.map(path => pathInProject(path)).filter(path => path !== '' && path !== '.'))]
   const given = options.to?.trim() ? resolve(options.to) : undefined
   const base = given ?? join(homedir(), 'Downloads', 'Velloran', basename(root))
   const refusal = refusalOf(root, names, base)

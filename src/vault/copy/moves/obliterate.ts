@@ -11,10 +11,10 @@ import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { holdingCopy } from '../../projects/holding-copy.ts'
+import { pathInProject } from '../../projects/path-in-project.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/reachability.ts'
 import { vaultSend } from '../../projects/vault-requests.ts'
-import { projectPath } from '../../projects/vault-tree.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { foundNothing } from '../saving/commit-words.ts'
 import { inViewTest } from './in-view.ts'
@@ -54,7 +54,7 @@ export const obliterateFile = oneAtATime(
 async function obliterateFileOnce(folder: string, named: readonly string[]): Promise<Obliterated> {
   const root = resolve(folder)
   if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
-  const paths = [...new Set(named.map(path => projectPath(String(path), sep)).filter(path => path !== ''))]
+  const paths = [...new Set(named.map(path => pathInProject(String(path), sep)).filter(path => path !== ''))]
   if (paths.length === 0) return { ok: false, error: 'which file?' }
   if (paths.some(path => isAbsolute(path) || path.split('/').includes('..')))
     return { ok: false, error: "name files from the project's root" }

@@ -8,8 +8,8 @@ import { readPosition } from '../../history/position.ts'
 import { saveSignature } from '../../history/save-signature.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
 import { holdingCopy } from '../../projects/holding-copy.ts'
+import { pathInProject } from '../../projects/path-in-project.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { projectPath } from '../../projects/vault-tree.ts'
 import { fileAt } from '../record/file-at.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
@@ -85,7 +85,7 @@ function pathsOf({ path, fromPath }: DiffRow): string[] {
 /** Whether a path is one of those named or lies below one. */
 function namedTest(paths: readonly string[]): (path: string) => boolean {
   // A backslash stands between names for some callers, and in a name for others.
-  const forms = paths.flatMap(path => [projectPath(path), projectPath(path, sep)])
+  const forms = paths.flatMap(path => [pathInProject(path), pathInProject(path, sep)])
   const named = new Set(forms.filter(path => path !== ''))
   return path => {
     for (let at = path; at !== ''; at = at.slice(0, Math.max(0, at.lastIndexOf('/')))) if (named.has(at)) return true

@@ -5,8 +5,8 @@ import { kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
 import { ZERO_HASH } from '../../history/save-row.ts'
 import { MISSING_PIECE } from '../../history/store-error.ts'
+import { pathInProject } from '../../projects/path-in-project.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { projectPath } from '../../projects/vault-tree.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
 import { withTempLines } from './temp-list.ts'
 
@@ -75,6 +75,6 @@ function hashesByPath(files: FileInfo[]): Map<string, string> {
   const hashes = new Map<string, string>()
   for (const { path, hash } of files)
     if (typeof hash === 'string' && /^[0-9a-f]{64}$/.test(hash) && !ZERO_HASH.test(hash))
-      hashes.set(projectPath(String(path ?? ''), sep).toLowerCase(), hash)
+      hashes.set(pathInProject(String(path ?? ''), sep).toLowerCase(), hash)
   return hashes
 }
