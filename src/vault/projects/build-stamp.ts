@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs'
+import { compareVersions } from '../cloud/client-floor.ts'
 import { clientVersion } from '../cloud/client-identity.ts'
 import { kelmBinaryPath } from '../engine/find-kelm.ts'
 
@@ -26,20 +27,4 @@ function programStamp(program: string | null): string | null {
   } catch {
     return null
   }
-}
-
-function compareVersions(a: string, b: string): number {
-  const [left, right] = [numbersOf(a), numbersOf(b)]
-  for (let at = 0; at < 3; at++) {
-    const difference = (left[at] ?? 0) - (right[at] ?? 0)
-    if (difference !== 0) return difference
-  }
-  return 0
-}
-
-function numbersOf(version: string): number[] {
-  return version
-    .split(/[-+]/, 1)[0]!
-    .split('.')
-    .map(part => Number.parseInt(part, 10) || 0)
 }

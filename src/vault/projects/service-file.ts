@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { pidAlive, recordedPidAlive } from '../../base/process-alive.ts'
+import { jsonOf } from '../cloud/json-of.ts'
 
 /** How the background service of a data folder is found and talked to. */
 export type ServiceFile = {
@@ -79,12 +80,4 @@ export async function findService(folder: string): Promise<FoundService | null> 
   if (!file || !serviceAlive(file)) return null
   const answer = await askService(file, 'GET', '/v1/status')
   return answer?.status === 200 ? { file, status: answer.json } : null
-}
-
-function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
 }

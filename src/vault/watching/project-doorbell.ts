@@ -1,4 +1,5 @@
 import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
+import { words } from '../cloud/json-of.ts'
 import { addressRefusal, vaultHttpsBase } from '../cloud/origins.ts'
 import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
@@ -64,7 +65,7 @@ function heard(path: string, ring: BellMessage): void {
   }
   noteRingBefore(path, ring)
   noteVerdictRing(path, ring)
-  if (ring.kind === 'head') syncOnRing(path, textOf(ring.save), textOf(ring.head))
+  if (ring.kind === 'head') syncOnRing(path, words(ring.save), words(ring.head))
   else if (ring.kind === 'tags') void tagsRang(path, ring)
   else if (ring.kind === 'claims' || ring.kind === 'run') tellLiveChanged(path)
   else if (ring.kind === 'gone') bells.delete(path)
@@ -82,10 +83,6 @@ async function tagsRang(path: string, ring: BellMessage): Promise<void> {
 function freeRuntime(path: string): ProjectRuntime | undefined {
   const entry = runtime.get(path)
   return entry && !entry.busy && entry.status !== 'importing' ? entry : undefined
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' && value !== '' ? value : undefined
 }
 
 export function resetForTests(): void {
