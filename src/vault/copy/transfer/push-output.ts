@@ -17,7 +17,7 @@ export const NOT_YET_MERGED = /Not a fast-forward: the remote does not hold this
 export const EDITS_IN_THE_WAY = /Local modifications prevent synchronization|File has local changes/i
 
 /** The last line that is output and no progress. */
-export function lastLine(out: string, most: number): string | undefined {
+export function lastOutputLine(out: string, most: number): string | undefined {
   const lines = out.split('\n').map(line => line.trim())
   return lines.findLast(line => line !== '' && !line.startsWith('[Debug]'))?.slice(0, most)
 }

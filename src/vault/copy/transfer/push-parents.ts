@@ -1,7 +1,7 @@
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
-import { lastLine, MERGE_REFUSED, PARENT_KEPT_FROM_YOU, PARENT_NOT_THERE } from './push-output.ts'
+import { lastOutputLine, MERGE_REFUSED, PARENT_KEPT_FROM_YOU, PARENT_NOT_THERE } from './push-output.ts'
 import { pushProgressLine } from './push-progress.ts'
 
 const DEEPEST = 4
@@ -43,7 +43,7 @@ export async function pushParents(root: string, branch?: string, depth = 0): Pro
   if (push.ok) return above
   return {
     ok: false,
-    notes: [...above.notes, `the parent branch's push: ${lastLine(push.out, 200) ?? 'failed'}`],
+    notes: [...above.notes, `the parent branch's push: ${lastOutputLine(push.out, 200) ?? 'failed'}`],
     kept: above.kept || PARENT_KEPT_FROM_YOU.test(push.out),
     clashes: above.clashes || MERGE_REFUSED.test(push.out),
   }

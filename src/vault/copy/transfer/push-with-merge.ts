@@ -13,7 +13,7 @@ import {
   DIVERGED,
   EDITS_IN_THE_WAY,
   FAST_FORWARDED,
-  lastLine,
+  lastOutputLine,
   MERGE_REFUSED,
   PARENT_NOT_THERE,
 } from './push-output.ts'
@@ -83,7 +83,7 @@ export async function pushWithMerge(
   tellPushProgress(
     ok
       ? { path: root, phase: 'sent' }
-      : { path: root, phase: 'failed', error: lastLine(out, 300) ?? 'the push failed' },
+      : { path: root, phase: 'failed', error: lastOutputLine(out, 300) ?? 'the push failed' },
   )
   const fastForwarded = ok && FAST_FORWARDED.test(out)
   const accepted = ok && ACCEPTED.test(out)
