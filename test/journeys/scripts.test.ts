@@ -40,4 +40,4 @@ test('scripts get one JSON text, also of a refusal, and words beside it', async 
   expect(JSON.parse(first.out)).toMatchObject({ ok: true, rows: [{ version: 2 }, { version: 1 }] })
   expect(first.err).toContain('both versions are kept')
   expect((await run('log plans')).err).toBe('')
-}, 60_000)
+})

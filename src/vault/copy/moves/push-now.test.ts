@@ -63,7 +63,7 @@ test('a push that the vault merges later keeps the copy where it is until the ve
   await ann.does(awaitOurPush)
   expect(await ann.does(root => syncOnce(root))).toMatchObject({ ok: true, changed: true })
   expect([ann.read('bob.txt'), pendingRevision(ann.root)]).toEqual([bob.read('bob.txt'), null])
-}, 60_000)
+})
 
 test('when both added one file, the vault keeps both, and each goes on seeing their own', async () => {
   await bob.does(root => syncOnce(root))
@@ -80,7 +80,7 @@ test('when both added one file, the vault keeps both, and each goes on seeing th
   expect([ann.read('both.txt'), bob.read('both.txt')]).toEqual(["ann's\n", "bob's\n"])
   expect(bob.does(superpositionsOf).open).toMatchObject([{ path: 'both.txt', here: expect.stringMatching(/both~bob/) }])
   expect(await bob.does(root => settleSuperposition(root, [], 'mine'))).toMatchObject({ ok: true, pushed: true })
-}, 60_000)
+})
 
 test.each([
   [
@@ -135,4 +135,4 @@ test('somebody who may only read is told so, and a vault out of reach keeps the 
   await cloud.kill()
   forgetReach()
   expect(await ann.does(pushNow)).toMatchObject({ outcome: 'unreachable', code: 'unreachable' })
-}, 60_000)
+})

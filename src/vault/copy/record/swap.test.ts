@@ -15,8 +15,6 @@ const ann = newPerson('Ann')
 become(ann)
 Object.assign(process.env, RESIDENT_ENGINE)
 
-// Each test makes a history of its own first.
-
 const texts = (copy: RealCopy, ...paths: string[]) =>
   paths.map(path => (existsSync(join(copy.root, path)) ? readFileSync(join(copy.root, path), 'utf8') : null))
 
