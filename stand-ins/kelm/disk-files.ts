@@ -1,6 +1,8 @@
 import { lstatSync, type Stats } from 'node:fs'
+import { leadsElsewhere } from '../store/own-names.ts'
 import { measureFile } from '../store/pieces.ts'
 import { type Copy, DOT } from './copy.ts'
+import { Failure } from './failure.ts'
 
 /** The project's file at this path; none where a folder on the way is a link to elsewhere or another project. */
 export function fileOnDisk(copy: Copy, path: string): Stats | undefined {
@@ -16,11 +18,19 @@ export function isFolderOfOurs(copy: Copy, folder: string): boolean {
 }
 
 export function isOtherProject(copy: Copy, folder: string): boolean {
-  return entryAt(copy, `${folder}/${DOT}`) !== undefined
+  return lstatAt(copy, `${folder}/${DOT}`) !== undefined
 }
 
-/** What lies at a path, a link itself and not what it leads to. */
+/**
+ * What lies at a project's path, a link itself and not what it leads to. Every file is looked at here before it is read,
+ * written or removed: the store may be somebody else's work, as that of a bundle is.
+ */
 export function entryAt(copy: Copy, path: string): Stats | undefined {
+  if (leadsElsewhere(path)) throw new Failure(`the store names ${JSON.stringify(path)}, which is no file of a project`)
+  return lstatAt(copy, path)
+}
+
+function lstatAt(copy: Copy, path: string): Stats | undefined {
   try {
     return lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
   } catch (error) {

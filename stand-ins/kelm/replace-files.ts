@@ -11,7 +11,7 @@ import {
   unlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { atomically, fact, setFact, sql } from '../store/database.ts'
 import { hasPiece, PieceDamaged, writePiece } from '../store/pieces.ts'
 import { type Copy, tryLockCopy } from './copy.ts'
@@ -115,7 +115,7 @@ function undo(copy: Copy): void {
     if (here !== (becomes ?? undefined) || here === (hash ?? undefined)) continue
     if (hash === null || hasPiece(copy.store, hash))
       back.push({ path, hash: hash ?? undefined, size: 0, executable: executable === 1, was: undefined })
-    else fromAside.push({ path, aside: join(asideFolder(copy), hash) })
+    else fromAside.push({ path, aside: join(asideFolder(copy), basename(hash)) })
   }
   writeWhatIsWhole(copy, back)
   for (const { path, aside } of fromAside) {

@@ -2,3 +2,11 @@
 export function isOwnName(name: string): boolean {
   return name.length <= 6 && /^\.(quarn|kelm)$/i.test(name)
 }
+
+/** Whether a path leads out of its copy, or into the engine's own folders. */
+export function leadsElsewhere(path: string): boolean {
+  return ELSEWHERE.test(path)
+}
+
+const ELSEWHERE =
+  process.platform === 'win32' ? /(?:^|[/\\])\.(?:\.|quarn|kelm)(?:[/\\]|$)|:/i : /(?:^|\/)\.(?:\.|quarn|kelm)(?:\/|$)/i

@@ -1,6 +1,5 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
-import { insideCopy } from '../../../base/stored-path.ts'
+import { insideCopy, savedPlace } from '../../../base/stored-path.ts'
 import { keptPath } from './copy-names.ts'
 import { fileSha256 } from './file-sha256.ts'
 import { readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
@@ -40,7 +39,7 @@ export function keepOrLeave(root: string, edited: string, of: string, swaps: Swa
 export function keepAsOwn(root: string, edited: string, of: string, swaps: SwapsRecord, because: string): string {
   const path = keptPath(root, of)
   try {
-    renameSync(join(root, edited), join(root, path))
+    renameSync(savedPlace(root, edited), savedPlace(root, path))
   } catch (error) {
     throw new Error(`${edited} holds edits made here and could not be kept as ${path} (${(error as Error).message})`)
   }

@@ -1,0 +1,55 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { type EngineCopy, engineCopy, kelm, newProject } from '../../test/support/engine.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { closeStore, openStore, sql } from '../store/database.ts'
+import { hashOf } from '../store/hashes.ts'
+
+/** A copy in a folder with somebody's other files. Its store, like that of a bundle, may be anybody's work. */
+async function forged(statement: string, ...values: (string | number | null)[]): Promise<EngineCopy> {
+  const root = join(tempFolder('home'), 'copy')
+  mkdirSync(root)
+  writeFileSync(join(root, '../precious.txt'), 'precious')
+  const copy = engineCopy(root)
+  await copy.run('repository', 'create', 'velloran://127.0.0.1:9/project')
+  await copy.save('one', { 'evil/a.txt': 'evil' })
+  const store = openStore(join(root, '.quarn/store.db'))
+  sql(store, statement).run(...values)
+  closeStore(store)
+  return copy
+}
+
+const UNDO = 'insert into undo values (?, ?, 0, ?)'
+
+test.each([
+  ['writes a file outside', `update list set entries = replace(entries, '"evil"', '".."')`, []],
+  ["writes into the engine's folder", `update list set entries = replace(entries, '"evil"', '".quarn"')`, []],
+  ['puts a file back outside', UNDO, ['../a.txt', hashOf('evil'), null]],
+  ['takes a file back outside', UNDO, ['../precious.txt', null, hashOf('precious')]],
+  ['saves a file from outside', 'insert into changed values (?)', ['../precious.txt']],
+])('a forged store that %s is refused', async (_, statement, values) => {
+  const copy = await forged(statement, ...values)
+  copy.write({ evil: null })
+  // In processes of their own: a running engine has the store's lists at hand.
+  const runs = [
+    await kelm(copy.root, ['stage', '.'], { env: {} }),
+    await kelm(copy.root, ['sync', '1', '--reset'], { env: {} }),
+  ]
+  expect(runs.map(({ out }) => out).join('\n')).toContain('which is no file of a project')
+  const outside = join(copy.root, '..')
+  expect(readFileSync(join(outside, 'precious.txt'), 'utf8')).toBe('precious')
+  expect([join(outside, 'a.txt'), join(copy.root, '.quarn/a.txt')].filter(existsSync)).toEqual([])
+})
+
+test('content set aside is put back from its own folder only', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'a.txt': 'a' })
+  const secret = join(tempFolder('home'), 'secret')
+  writeFileSync(secret, 'secret')
+  const store = openStore(join(copy.root, '.quarn/store.db'))
+  sql(store, UNDO).run('taken.txt', `../../../../../../../..${secret}`, null)
+  closeStore(store)
+  await copy.run('stage', '.')
+  expect(copy.names()).toEqual(['a.txt'])
+})
