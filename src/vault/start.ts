@@ -14,6 +14,7 @@ import { startedAsDaemon, watchAsDaemon } from './engine/engine-daemon.ts'
 import { joinFromAbove } from './engine/from-above.ts'
 import { startPipeServer } from './engine/pipe-server.ts'
 import { joinStopVault } from './engine/stopping.ts'
+import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
 import { linkedHere } from './projects/links.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
 import { autoVersionSet, projectForgotten, quietTimeSet } from './projects/project-events.ts'
@@ -52,6 +53,10 @@ function joinParts(): void {
   joinAroundRuns('swaps', {
     before: run => liftSwaps(run.root),
     always: (run, lifted) => restoreSwaps(run.root, lifted),
+  })
+  joinAroundRuns('secrets', {
+    before: run => keepsSecretsOut(run.root),
+    always: (run, kept) => (kept ? keepSecretsOut(run.root) : undefined),
   })
   joinAroundRuns('superposition record', {
     before: recordBeforeMerge,

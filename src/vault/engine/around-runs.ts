@@ -20,6 +20,7 @@ const TRANSFERS = new Set(['sync', 'clone', 'push'])
  */
 const STEPS = {
   swaps: movesFiles,
+  secrets: movesFiles,
   'superposition record': merges,
   'synced mark': merges,
   'linked push': run => !run.offline && run.verb === 'push',

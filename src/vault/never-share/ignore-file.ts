@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isNothingMarked, projectPath, rulesOfText } from '../rules/never-share-rules.ts'
+import { projectPath, rulesOfText } from '../rules/never-share-rules.ts'
 
 /** The person's never-share list, in a project's root. */
 export const DOT_IGNORE = '.quarnignore'
@@ -9,11 +9,6 @@ export const DOT_IGNORE = '.quarnignore'
 export function neverShareLines(root: string): string[] | null {
   const text = ignoreText(root)
   return text === null ? null : rulesOfText(text)
-}
-
-/** Whether the project shares keys and environment files too (the Nothing preset). */
-export function holdsSecretsAt(root: string): boolean {
-  return isNothingMarked((ignoreText(root) ?? '').split(/\r?\n/))
 }
 
 export function ignoreText(root: string): string | null {

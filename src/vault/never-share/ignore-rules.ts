@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
+import { forgetSecretsNote } from './holds-secrets.ts'
 import { DOT_IGNORE, ignoreText } from './ignore-file.ts'
 import { lockEssentials } from './lock-block.ts'
 import { suggestIgnorePreset } from './suggest-preset.ts'
@@ -26,6 +27,7 @@ export async function setIgnoreRules(
   try {
     // Cut short by a full disk it would share what it kept out.
     replaceFile(join(root, DOT_IGNORE), `${rules.join('\n')}\n`)
+    forgetSecretsNote(root)
     await lockEssentials(root)
     return { ok: true, rules }
   } catch (error) {

@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 import { locksFor, QUARN_DIR } from '../rules/never-share-rules.ts'
 import { contentLocksOf } from './held-keys.ts'
-import { holdsSecretsAt, neverShareLines, textOrEmpty } from './ignore-file.ts'
+import { forgetSecretsNote, holdsSecretsAt, isMarked } from './holds-secrets.ts'
+import { neverShareLines, textOrEmpty } from './ignore-file.ts'
 import { putBackMovingRules } from './moving-rules.ts'
 
 /** The lock block at the end of the engine's ignore file stands between these two lines. */
@@ -20,6 +21,7 @@ export async function lockEssentials(root: string): Promise<void> {
   putBackMovingRules(root)
   const file = join(root, QUARN_DIR, 'ignore')
   const text = textOrEmpty(file)
+  if (!isMarked(root)) forgetSecretsNote(root)
   const nothingMarked = holdsSecretsAt(root)
   const locked = [...locksFor(neverShareLines(root) ?? [], nothingMarked), ...contentLocksOf(root, nothingMarked)]
   const body = lockedBody(text, locked)

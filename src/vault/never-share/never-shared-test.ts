@@ -6,7 +6,8 @@ import {
   type PathTest,
   projectPath,
 } from '../rules/never-share-rules.ts'
-import { holdsSecretsAt, neverShareLines } from './ignore-file.ts'
+import { holdsSecretsAt } from './holds-secrets.ts'
+import { neverShareLines } from './ignore-file.ts'
 import { keyHeadAt } from './key-head.ts'
 
 /**

@@ -1,5 +1,5 @@
 import { fileHistoryQuiet } from '../../history/file-history.ts'
-import { holdsSecretsAt } from '../../never-share/ignore-file.ts'
+import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
 
 export type NeverShareVerdict = {
