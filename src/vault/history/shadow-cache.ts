@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { readVerb } from '../engine/read-context.ts'
 import { scrubKelm } from '../engine/scrub.ts'
@@ -8,7 +7,7 @@ import { shadowBudget } from './cache-limits.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
-import { noteShadowed, pruneShadow, shadowFolder, shadowUse, touchShadow } from './shadow-folders.ts'
+import { noteShadowed, pruneShadow, shadowFolder, shadowRoot, shadowUse, touchShadow } from './shadow-folders.ts'
 
 export type FileAtRevision = { ok: true; path: string } | { ok: false; error: string }
 
@@ -41,7 +40,10 @@ export async function fileAtRevisionQuiet(
 
 export const fileAtRevision = readVerb(fileAtRevisionQuiet)
 
-/** Has the engine write the file and puts it in its place whole. Answers why that failed, if it did. */
+/**
+ * Has the engine write the file and puts it in its place whole. Answers why that failed, if it did. It never lies in the
+ * system's temporary folder, where other people of this computer could read it.
+ */
 async function writeShadow(
   root: string,
   rel: string,
@@ -49,43 +51,22 @@ async function writeShadow(
   target: string,
   name: string,
 ): Promise<string | undefined> {
-  const temporary = join(tmpdir(), `velloran-show-${name}-${randomBytes(6).toString('hex')}`)
+  const temporary = join(shadowRoot(), `${name}-${randomBytes(6).toString('hex')}.tmp`)
   try {
+    mkdirSync(shadowRoot(), { recursive: true })
     // A run that answers in records goes to an engine that runs already.
     const args = ['--json', 'file', 'write', '--path', rel, '--revision', save, '--output', temporary]
     const run = await hereElseOnVault(root, args, 120_000)
-    if (run.ok && existsSync(temporary)) return placeWhole(temporary, target)
+    if (run.ok && existsSync(temporary)) {
+      mkdirSync(dirname(target), { recursive: true })
+      renameSync(temporary, target)
+      return undefined
+    }
     if (/file not found|not in that version/i.test(run.out)) return 'not in that version'
     return scrubKelm(run.out.trim().split('\n').at(-1) ?? '') || 'that version of the file could not be read'
-  } finally {
-    rmSync(temporary, { force: true })
-  }
-}
-
-function placeWhole(from: string, target: string): string | undefined {
-  try {
-    mkdirSync(dirname(target), { recursive: true })
-    moveWhole(from, target)
-    return undefined
   } catch (error) {
     return error instanceof Error ? error.message : String(error)
-  }
-}
-
-/** From another disk it is copied beside its place first: a copy cut off half-way must not count as the file. */
-function moveWhole(from: string, target: string): void {
-  try {
-    renameSync(from, target)
-    return
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-  }
-  const beside = `${target}.${randomBytes(4).toString('hex')}.tmp`
-  try {
-    copyFileSync(from, beside)
-    renameSync(beside, target)
-  } catch (error) {
-    rmSync(beside, { force: true })
-    throw error
+  } finally {
+    rmSync(temporary, { force: true })
   }
 }

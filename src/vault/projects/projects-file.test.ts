@@ -137,6 +137,12 @@ test('while the file cannot be read the last good read stands in and nothing is 
   expect(onDisk().projects.length).toBe(1)
 })
 
+test('what is kept of projects is closed to the other people of the computer', () => {
+  rmSync(dirname(projectsPath()), { recursive: true, force: true })
+  expect(saveProjects(loadProjects())).toEqual({ ok: true })
+  expect(statSync(dirname(projectsPath())).mode & 0o077).toBe(0)
+})
+
 test('a save that the disk refuses is answered, not thrown', () => {
   layProjects({})
   const file = loadProjects()

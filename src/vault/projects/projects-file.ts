@@ -1,8 +1,9 @@
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { RENAME_TRIES, renameOver } from '../../base/replace-file.ts'
 import { sleepSync } from '../../base/sleep-sync.ts'
+import { privateDir } from '../cloud/private-files.ts'
 import { projectsPath, vaultDir } from '../engine/vault-paths.ts'
 import { mergeFromDisk, type Snapshot, snapshotOf } from './merge-projects.ts'
 import type { ProjectRecord, ProjectsFile } from './project-record.ts'
@@ -48,7 +49,8 @@ export function projectsNow(): Readonly<ProjectsFile> {
 export function saveProjects(file: ProjectsFile): ProjectsSaved {
   let saved: ProjectsSaved = { ok: true }
   try {
-    mkdirSync(vaultDir(), { recursive: true })
+    // What is kept of projects below it, old files too, is as private as they are.
+    privateDir(vaultDir())
     withProjectsFileLock(() => {
       saved = saveProjectsHeld(file)
     })

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { replaceFile } from '../../../base/replace-file.ts'
@@ -39,7 +39,7 @@ export async function fileAtRev(
   const safeName = path.replace(/[^A-Za-z0-9._-]+/g, '_').slice(-80)
   const file = options.outPath
     ? resolve(options.outPath)
-    : join(tmpdir(), 'velloran-fileat', `${repository}-${save}-${safeName}`)
+    : join(mkdtempSync(join(tmpdir(), 'velloran-fileat-')), `${repository}-${save}-${safeName}`)
   mkdirSync(dirname(file), { recursive: true })
   replaceFile(file, read.bytes)
   const isShortText = read.contentType.startsWith('text/') && read.bytes.length < TEXT_MOST

@@ -8,7 +8,8 @@ export type TargetList = { file: string; write(paths: readonly string[]): void; 
 
 export function targetList(kind: 'named' | 'save' | 'dirty', paths: readonly string[] = []): TargetList {
   const file = join(tmpdir(), `velloran-${kind}-${process.pid}-${randomBytes(4).toString('hex')}.txt`)
-  const write = (lines: readonly string[]) => writeFileSync(file, `${lines.map(line => line || '.').join('\n')}\n`)
+  const write = (lines: readonly string[]) =>
+    writeFileSync(file, `${lines.map(line => line || '.').join('\n')}\n`, { mode: 0o600 })
   write(paths)
   return { file, write, remove: () => rmSync(file, { force: true }) }
 }
