@@ -12,12 +12,12 @@ import {
   type BundleBranch,
   type BundleEntry,
   type BundleManifest,
-  bundleParts,
   entryPathOk,
   hashFile,
   walkFiles,
   writeBundle,
 } from '../rules/bundle-file.ts'
+import { bundleParts } from '../rules/bundle-parts.ts'
 import { type CopyMade, copyForBundle } from './bundle-copy.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { holdingFolder, TAKEN } from './new-folder.ts'

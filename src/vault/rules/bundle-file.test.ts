@@ -13,7 +13,6 @@ import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import {
   type BundleManifest,
-  bundleParts,
   entryPathOk,
   hashFile,
   openBundle,
@@ -21,6 +20,7 @@ import {
   walkFiles,
   writeBundle,
 } from './bundle-file.ts'
+import { bundleParts } from './bundle-parts.ts'
 
 async function sampleBundle(partSize?: number) {
   const folder = tempFolder('bundle')
