@@ -30,7 +30,7 @@ export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): Conten
   const engine = rulesIn(join(copy.dot, 'ignore'))
   const whole = ignoreTest(afterLastPutBack(own), { locked: afterLastPutBack(engine) })
   return {
-    view: compileViewLines(viewText(copy).split(/\r?\n/)),
+    view: compileViewLines(textOf(join(copy.dot, 'view')).split(/\r?\n/)),
     ignored: ignoreTest(own, { locked: engine }),
     ignoredWhole: folder => whole(folder, true),
     notOurs: new Set([
@@ -38,10 +38,6 @@ export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): Conten
       ...openClashes(copy.store).flatMap(clash => SIDECARS.map(end => clash.path + end)),
     ]),
   }
-}
-
-export function viewText(copy: Copy): string {
-  return textOf(join(copy.dot, 'view'))
 }
 
 export function inView(rules: ContentRules, path: string): boolean {

@@ -9,7 +9,7 @@ const HOMES = WINDOWS ? ['APPDATA', 'LOCALAPPDATA'] : ['HOME', 'XDG_DATA_HOME', 
 let key: string | undefined
 
 /** Names the pipe of this user and this engine environment: engines that would behave apart are never shared. */
-export function pipeKey(): string {
+function pipeKey(): string {
   key ??= pipeKeyFrom(process.env)
   return key
 }
