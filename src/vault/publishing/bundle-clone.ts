@@ -78,9 +78,9 @@ async function makeProject(
   return made
 }
 
-/** The bundle's own name for its project: a text of somebody else's. */
+/** The bundle's own name for its project: a text of somebody else's, which may not hide its folder or be the engine's. */
 function ownName({ project }: BundleManifest): string {
-  return plainLine(project?.name) || 'project'
+  return plainLine(project?.name).replace(/^[. ]+/, '') || 'project'
 }
 
 async function cloneInto(

@@ -92,6 +92,13 @@ test('a project comes out of a bundle in parts with all it had, and can be publi
   expect(onVault.out.match(/"name":"\w+"/g)?.sort()).toEqual(['"name":"idea"', '"name":"main"', '"name":"side"'])
 })
 
+test('a bundle cannot have its project pass for a store of the engine', async () => {
+  const forged = join(tempFolder('bundle'), 'forged.bundle')
+  const parts = Array.from({ length: 7 }, (_, at) => readFileSync(`${out}.${at + 1}`))
+  writeFileSync(forged, Buffer.concat(parts).toString('latin1').replace('Field Notes', '.quarn     '), 'latin1')
+  expect(await bundleClone(forged)).toMatchObject({ ok: true, path: join(ann.home, 'Velloran', 'quarn') })
+})
+
 test('a damaged bundle is told and makes no project', async () => {
   const part = `${out}.3`
   const bytes = readFileSync(part)
