@@ -1,6 +1,9 @@
-import { heldOpenWords, STACK_LINE } from '../../base/held-open.ts'
 import { updateRequired } from '../cloud/client-floor.ts'
+import { heldOpenWords, STACK_LINE } from './held-open.ts'
 import { detailSaid, ERROR_MARK, OLDER_FORMAT_WORDS } from './older-saves.ts'
+
+/** What every online run tells first, also when it fails then. */
+const VAULTS_NEWEST = /^Remote latest revision is [0-9a-f]{64}\s*$/gim
 
 /** The engine's error text as one line for a person. */
 export function scrubKelm(text: string): string {
@@ -8,10 +11,7 @@ export function scrubKelm(text: string): string {
   return heldOpenWords(text) ?? plainLines(text).join(' ').replace(/\s+/g, ' ')
 }
 
-/** What every online run tells first, also when it fails then. */
-const VAULTS_NEWEST = /^Remote latest revision is [0-9a-f]{64}\s*$/gim
-
-/** A stretch of that line, cut as `slice` cuts; that this client is too old to go online is told whole. */
+/** The same, cut as `slice` cuts it, but that this client is too old to go online is told whole. */
 export function cutKelm(text: string, start: number, end?: number): string {
   const tooOld = updateRequired()
   if (tooOld && text.includes(tooOld.message)) return `${tooOld.message} ${tooOld.how}`

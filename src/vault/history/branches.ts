@@ -97,7 +97,7 @@ function recordBranches(copy: string, { out }: BranchList): void {
     record.branchList = { names, current, at: Date.now(), ...(remote.length > 0 ? { remote } : {}) }
     saveProjects(file)
   } catch {
-    // The record only saves the page a wait.
+    // Without the record whoever asks next only waits longer.
   }
 }
 

@@ -36,6 +36,6 @@ function recordCurrent(copy: string, current: string): void {
       if (remote.length > 0) record.branchList.remote = remote
     })
   } catch {
-    // The record only saves the page a wait.
+    // Without the record whoever asks next only waits longer.
   }
 }

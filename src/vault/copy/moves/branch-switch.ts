@@ -1,10 +1,10 @@
 import { resolve } from 'node:path'
-import { heldOpenWords } from '../../../base/held-open.ts'
 import { asFields, fieldsOf } from '../../cloud/json-of.ts'
 import { downloadVerdict } from '../../downloads/download-check.ts'
 import type { DownloadRefused } from '../../downloads/download-refused.ts'
 import { type SwitchProgress, tellSwitchProgress } from '../../engine/buses.ts'
 import { branchMemo, currentMemo } from '../../engine/copy-memos.ts'
+import { heldOpenWords } from '../../engine/held-open.ts'
 import { announceMoved } from '../../engine/history-moved.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { jsonLine, kelmRows } from '../../engine/kelm-rows.ts'
@@ -206,7 +206,7 @@ function noteCurrent(root: string, branch: string): void {
       else delete branchList.remote
     })
   } catch {
-    // The record only saves the page a wait.
+    // Without the record whoever asks next only waits longer.
   }
 }
 

@@ -1,7 +1,7 @@
 import { basename, resolve } from 'node:path'
-import { heldOpenWords } from '../../../base/held-open.ts'
 import { REMOTE_GONE, REMOTE_GONE_WORDS, remoteGoneWords, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
 import { downloadVerdict } from '../../downloads/download-check.ts'
+import { heldOpenWords } from '../../engine/held-open.ts'
 import { cutKelm } from '../../engine/scrub.ts'
 import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_OUT, VAULT_BUSY_PULL } from '../../engine/vault-words.ts'
 import { pinOf } from '../../history/pin-of.ts'

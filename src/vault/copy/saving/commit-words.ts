@@ -1,4 +1,4 @@
-import { refusalLineOf } from '../../../base/held-open.ts'
+import { refusalLineOf } from '../../engine/held-open.ts'
 import { detailSaid, OLDER_FORMAT_WORDS } from '../../engine/older-saves.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { readPositionNow } from '../../history/position.ts'

@@ -1,4 +1,4 @@
-import { heldOpenWords } from '../../../base/held-open.ts'
+import { heldOpenWords } from '../../engine/held-open.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { jsonLine } from '../../engine/kelm-rows.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
