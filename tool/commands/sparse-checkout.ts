@@ -1,4 +1,5 @@
 import type { Command } from 'commander'
+import { firstFew } from '../../src/base/first-few.ts'
 import { fmtSize } from '../../src/base/sizes.ts'
 import type { SparseAnswer } from '../../src/vault/copy/view/sparse-set.ts'
 import type { ViewRules } from '../../src/vault/history/view-rules-file.ts'
@@ -65,8 +66,7 @@ async function prune(root: string, yes?: true): Promise<void> {
 }
 
 function firstOf(paths: string[]): string {
-  const more = paths.length > 5 ? ` and ${paths.length - 5} more` : ''
-  return paths.slice(0, 5).map(shown).join(', ') + more
+  return firstFew(paths.map(shown), 5)
 }
 
 function viewLines({ mode, rules }: ViewRules): string[] {

@@ -1,3 +1,5 @@
+import { firstFew } from '../../base/first-few.ts'
+
 const HELD_OPEN = ' is held open by another program: close it and sync again'
 const UNREADABLE = / can't be read(?: \([^)]*\))?: nothing was changed$/
 /** A line of the engine's that tells where in its code it failed. */
@@ -9,10 +11,7 @@ export function heldOpenWords(output: string): string | undefined {
   const held = lines.filter(line => line.endsWith(HELD_OPEN)).map(line => line.slice(0, -HELD_OPEN.length).trim())
   const names = [...new Set(held)].filter(name => name !== '')
   if (names.length === 1) return `${names[0]}${HELD_OPEN}`
-  if (names.length > 1) {
-    const more = names.length > 3 ? ` and ${names.length - 3} more` : ''
-    return `${names.slice(0, 3).join(', ')}${more} are held open by another program: close them and sync again`
-  }
+  if (names.length > 1) return `${firstFew(names)} are held open by another program: close them and sync again`
   return lines.find(line => UNREADABLE.test(line))
 }
 

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { firstFew } from '../../base/first-few.ts'
 import { commonAncestor } from '../copy/record/common-ancestor.ts'
 import { carrySwappedEdits } from '../copy/record/swapped-edits.ts'
 import { readSwaps } from '../copy/record/swaps-record.ts'
 import { remoteRevision } from '../copy/transfer/remote-revision.ts'
 import { unsavedOutOfView } from '../copy/view/unsaved-out-of-view.ts'
-import { firstThree } from '../copy/view/view-dry-run.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { branchGraph, readBranchListVault } from '../history/branch-list.ts'
 import { readPositionNow } from '../history/position.ts'
@@ -86,7 +86,7 @@ async function outOfViewWords(folder: string): Promise<string | null> {
   const files = await unsavedOutOfView(folder)
   if (!files) return notLookedThrough('the files that its view leaves out could not be read')
   if (files.length === 0) return null
-  return `this copy's view leaves out ${firstThree(files)}, which no save holds and which would be lost. Widen the view and save, or force to discard.`
+  return `this copy's view leaves out ${firstFew(files)}, which no save holds and which would be lost. Widen the view and save, or force to discard.`
 }
 
 /** The engine takes nothing that is changed below a link for a change of this project. */
@@ -95,7 +95,7 @@ async function linkedWords(folder: string): Promise<string | null> {
   if (!listed.ok) return notLookedThrough(`its subprojects could not be listed: ${listed.error}`)
   const filled = listed.links.map(({ path }) => path).filter(path => walkFiles(folder, path, () => false).length > 0)
   if (filled.length === 0) return null
-  return `what other projects fill here (${firstThree(filled)}) may hold changes of yours, and no save would have them. Look through it, then force to discard.`
+  return `what other projects fill here (${firstFew(filled)}) may hold changes of yours, and no save would have them. Look through it, then force to discard.`
 }
 
 function setAsideWords(folder: string): string | null {
@@ -110,7 +110,7 @@ async function keptOutWords(folder: string): Promise<string | null> {
   const files = await keptOutFiles(folder)
   if (!files) return notLookedThrough('which of its never-shared files a save holds could not be read')
   if (files.length === 0) return null
-  return `${firstThree(files)} would be lost: never shared, and so in no save. Take out what you need, or force to discard.`
+  return `${firstFew(files)} would be lost: never shared, and so in no save. Take out what you need, or force to discard.`
 }
 
 function notLookedThrough(why: string): string {

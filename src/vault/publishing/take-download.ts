@@ -1,11 +1,11 @@
 import { basename, resolve } from 'node:path'
+import { firstFew } from '../../base/first-few.ts'
 import { refused } from '../../base/refused.ts'
 import { vaultTipOf } from '../copy/moves/move-weight.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { changeView } from '../copy/view/change-view.ts'
 import { getPaths } from '../copy/view/get-paths.ts'
 import { type SetAsideRun, setAsideWords } from '../copy/view/set-aside.ts'
-import { firstThree } from '../copy/view/view-dry-run.ts'
 import { headWeight } from '../downloads/download-check.ts'
 import type { DownloadRefused } from '../downloads/download-refused.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
@@ -80,7 +80,7 @@ async function deletedWords(folder: string): Promise<string | null> {
   const deleted = status.ok ? status.files.filter(({ change }) => change === 'D').map(({ rel }) => rel) : []
   if (deleted.length === 0) return null
   const [was, it] = deleted.length === 1 ? ['was', 'it'] : ['were', 'them']
-  return `${firstThree(deleted)} ${was} deleted here and left deleted: save the deletion, or restore ${it} (\`quarn restore <project> <path>\`)`
+  return `${firstFew(deleted)} ${was} deleted here and left deleted: save the deletion, or restore ${it} (\`quarn restore <project> <path>\`)`
 }
 
 export type Holdings = { ok: boolean; none: boolean; toGet: number | null; free: number | null; error?: string }

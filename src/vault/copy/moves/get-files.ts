@@ -2,6 +2,7 @@ import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
+import { firstFew } from '../../../base/first-few.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { isInFolder } from '../../../install/path-key.ts'
 import { readPosition } from '../../history/position.ts'
@@ -20,7 +21,6 @@ import {
   type SuperpositionRecord,
   VERSIONS_DIR,
 } from '../record/superposition-record.ts'
-import { firstThree } from '../view/view-dry-run.ts'
 import { filesNamed } from './files-named.ts'
 
 const FILES_AT_ONCE = 4
@@ -109,7 +109,7 @@ function noSave(root: string, save: string | undefined): FilesGot {
 
 function failureWords(to: string, { files, failed }: Written): string {
   const others = files.length === 1 ? `; 1 other file is in ${to}` : `; ${files.length} other files are in ${to}`
-  return `could not get ${firstThree(failed)} out of that save${files.length > 0 ? others : ''}`
+  return `could not get ${firstFew(failed)} out of that save${files.length > 0 ? others : ''}`
 }
 
 function freeFolder(folder: string): string {

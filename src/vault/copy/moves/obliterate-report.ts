@@ -1,3 +1,5 @@
+import { firstFew } from '../../../base/first-few.ts'
+
 /** What the vault says of files that it took out of every save. Absent numbers count as none. */
 export type ObliterateReport = {
   run?: string
@@ -86,9 +88,7 @@ export function stayedWhere({ stayedFiles = [], stayedSaves = [] }: ObliterateRe
 }
 
 function listed(what: string, names: string[], most: number): string {
-  if (names.length === 0) return ''
-  const more = names.length > most ? ` and ${names.length - most} more` : ''
-  return `${what}${names.length === 1 ? '' : 's'} ${names.slice(0, most).join(', ')}${more}`
+  return names.length === 0 ? '' : `${what}${names.length === 1 ? '' : 's'} ${firstFew(names, most)}`
 }
 
 /** Whether the vault did nothing at all. */

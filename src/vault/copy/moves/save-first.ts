@@ -1,12 +1,12 @@
+import { firstFew } from '../../../base/first-few.ts'
 import { EDITS_IN_THE_WAY } from '../transfer/push-output.ts'
-import { firstThree } from '../view/view-dry-run.ts'
 
 /** The refusal of a move that would write over unsaved edits; undefined when the engine's output tells of none. */
 export function saveFirstWords(out: string): string | undefined {
   const paths = editsInTheWay(out)
   if (!paths) return undefined
   return paths.length > 0
-    ? `save first: you have unsaved changes to ${firstThree(paths)}, which the incoming version also changes`
+    ? `save first: you have unsaved changes to ${firstFew(paths)}, which the incoming version also changes`
     : 'save first: this folder has unsaved changes that the incoming version also changes'
 }
 

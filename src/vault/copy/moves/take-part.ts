@@ -2,6 +2,7 @@ import { existsSync, rmdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
+import { firstFew } from '../../../base/first-few.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import { readPosition } from '../../history/position.ts'
@@ -15,7 +16,6 @@ import { sameBytes } from '../record/file-sha256.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { heldOutWhy } from '../saving/held-out.ts'
-import { firstThree } from '../view/view-dry-run.ts'
 import { tellsOfClashes } from './clash-files.ts'
 import { inViewTest } from './in-view.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
@@ -95,7 +95,7 @@ function namedTest(paths: readonly string[]): (path: string) => boolean {
 
 function outOfViewWords(rows: DiffRow[]): string {
   const [are, them] = rows.length === 1 ? ['is', 'it'] : ['are', 'them']
-  return `${firstThree(rows.map(({ path }) => path))} ${are} outside what this copy keeps: take ${them} in first (\`quarn sparse-checkout add\`), then ask again`
+  return `${firstFew(rows.map(({ path }) => path))} ${are} outside what this copy keeps: take ${them} in first (\`quarn sparse-checkout add\`), then ask again`
 }
 
 function saveThemFirst(root: string, paths: string[]): string {
@@ -105,7 +105,7 @@ function saveThemFirst(root: string, paths: string[]): string {
     paths.filter(path => isHeld.has(path)),
   )
   if (held) return `${held.path} is in the way, and no save takes it (${held.why}): ${held.how}, then ask again`
-  return `save first: you have unsaved changes to ${firstThree([...new Set(paths)])}, which that save also changes`
+  return `save first: you have unsaved changes to ${firstFew([...new Set(paths)])}, which that save also changes`
 }
 
 /** Whether the person's own change already left the path as that save has it. A moved file is never taken for that. */
@@ -158,7 +158,7 @@ async function writeRows(
   const failed = rows.filter(row => !done.has(row)).map(({ path }) => path)
   if (failed.length === 0) return { ok: true, changed, taken }
   const others = changed ? `; ${taken.length} other ${taken.length === 1 ? 'file was' : 'files were'} taken` : ''
-  return { ok: false, changed, taken, error: `could not take ${firstThree(failed)} from that save${others}` }
+  return { ok: false, changed, taken, error: `could not take ${firstFew(failed)} from that save${others}` }
 }
 
 async function writeFrom(root: string, path: string, save: string, unsaved: UnsavedTest): Promise<void> {

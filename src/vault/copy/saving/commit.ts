@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { sep } from 'node:path'
+import { firstFew } from '../../../base/first-few.ts'
 import { lastLine } from '../../../base/last-line.ts'
 import { commitIdentity } from '../../../install/author.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -92,9 +93,7 @@ function namedPath(path: string): string {
 }
 
 function stagedOthersWords(others: readonly string[]): string {
-  const more = others.length > 5 ? ` and ${others.length - 5} more` : ''
-  const list = others.slice(0, 5).join(', ') + more
-  return `you have staged files: save them first, or name them in this save (${list}); nothing was saved`
+  return `you have staged files: save them first, or name them in this save (${firstFew(others, 5)}); nothing was saved`
 }
 
 function notMade(why: string): KelmResult {

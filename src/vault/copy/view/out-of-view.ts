@@ -1,5 +1,6 @@
-import { existsSync, readdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { type SizeOnDisk, sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { viewRulesOf, viewVerdict } from '../../history/view-rules-file.ts'
 import { viewGlobToRegExp } from '../../rules/view-glob.ts'
@@ -109,20 +110,9 @@ function isFolder(path: string): boolean {
 /** Deletes files and the folders that this empties. */
 function removeFiles(copy: string, files: string[]): boolean {
   const areGone = files.map(file => isRemoved(join(copy, file))).every(Boolean)
-  const folders = new Set(files.flatMap(foldersOf))
-  for (const folder of [...folders].sort((a, b) => b.length - a.length)) {
-    try {
-      rmdirSync(join(copy, folder))
-    } catch {
-      // Something is left in it.
-    }
-  }
+  const root = resolve(copy)
+  for (const file of files) dropEmptyFolders(root, dirname(join(root, file)))
   return areGone
-}
-
-function foldersOf(file: string): string[] {
-  const segments = file.split('/')
-  return segments.slice(1).map((_, at) => segments.slice(0, at + 1).join('/'))
 }
 
 function isRemoved(path: string): boolean {

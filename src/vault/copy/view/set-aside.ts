@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { firstFew } from '../../../base/first-few.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { forgetPartial, rememberPartial } from '../../downloads/partial-downloads.ts'
@@ -8,7 +9,6 @@ import { sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { DOT } from '../../engine/vault-paths.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
-import { firstThree } from './view-dry-run.ts'
 
 const MOST_RECORDED = 1000
 
@@ -112,13 +112,13 @@ export function setAsideWords({ files, folder, bytes }: SetAsideRun): string {
   const many = files.length > 1
   const what = many ? `${files.length} files on disk were` : `${files.length} file on disk was`
   const went = many ? 'so they were' : 'so it was'
-  return `${what} in the way (${firstThree(files)}: changed here, or left from before and changed or removed in the cloud since), ${went} set aside at ${folder}, ${fmtSize(bytes)}; nothing was lost, and \`quarn cache --drop "${folder}"\` frees the space`
+  return `${what} in the way (${firstFew(files)}: changed here, or left from before and changed or removed in the cloud since), ${went} set aside at ${folder}, ${fmtSize(bytes)}; nothing was lost, and \`quarn cache --drop "${folder}"\` frees the space`
 }
 
 /** The refusal when something holds a file that had to move. */
 export function inUseWords(stuck: string[]): string {
   const [are, them] = stuck.length > 1 ? ['are', 'them'] : ['is', 'it']
-  return `${firstThree(stuck)} ${are} in the way of what comes into view and could not be moved aside: close what holds ${them} and try again; nothing moved`
+  return `${firstFew(stuck)} ${are} in the way of what comes into view and could not be moved aside: close what holds ${them} and try again; nothing moved`
 }
 
 export function newRun(copy: string): SetAsideRun {

@@ -1,3 +1,4 @@
+import { firstFew } from '../../../base/first-few.ts'
 import { heldOpenWords } from '../../engine/held-open.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { jsonLine } from '../../engine/kelm-rows.ts'
@@ -85,7 +86,7 @@ export function viewSyncRefusal(reading: ViewSyncReading): ViewSyncRefusal {
   if (reading.leavingUnsaved.length > 0) return { code: 'both_ways', error: BOTH_WAYS_WORDS }
   if (reading.status === STOPPED_BY_FILES && reading.inTheWay.length > 0) {
     const them = reading.inTheWay.length > 1 ? 'them' : 'it'
-    const error = `${firstThree(reading.inTheWay)} could not be set aside out of the way: close what holds ${them} and try again`
+    const error = `${firstFew(reading.inTheWay)} could not be set aside out of the way: close what holds ${them} and try again`
     return { code: 'in_use', error }
   }
   const detail = (scrubKelm(plain.join('\n')) || reading.message).slice(0, 200) || 'kelm said nothing'
@@ -94,10 +95,4 @@ export function viewSyncRefusal(reading: ViewSyncReading): ViewSyncRefusal {
 
 export function isStagedRefusal({ status, message }: ViewSyncReading): boolean {
   return status === 3 && /staged state/i.test(message)
-}
-
-/** At most three of the paths, and how many more there are. */
-export function firstThree(paths: string[]): string {
-  const more = paths.length > 3 ? ` and ${paths.length - 3} more` : ''
-  return paths.slice(0, 3).join(', ') + more
 }
