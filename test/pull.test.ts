@@ -72,6 +72,17 @@ test('a pull that meets a clash keeps both versions and sends them', async () =>
   expect(bob.read('b.txt')).toBe('b2')
 })
 
+test('a file called like words of the vault does not pass for them', async () => {
+  const name = 'this project was deleted from the cloud'
+  await send(ann, { [name]: '1' })
+  expect(await pull(bob)).toMatchObject({ ok: true })
+  bob.write(name, 'unsaved')
+  await send(ann, { [name]: '2' })
+  expect(await pull(bob)).toMatchObject({ ok: false, error: expect.stringContaining(`save first: you have unsaved`) })
+  bob.write(name, '2')
+  expect(await pull(bob)).toMatchObject({ ok: true })
+})
+
 test('a vault that has gone silent is given up, and nothing moves', async () => {
   await cloud.kill()
   forgetReachability()

@@ -1,3 +1,5 @@
+import { mergeWaits } from '../record/merge-waits.ts'
+
 /** What the engine's plain status tells of a merge. */
 export type ClashStatus = {
   /** A merge waits for its save. */
@@ -17,7 +19,7 @@ export function clashStatusOf(out: string): ClashStatus {
   const vault = /^Remote revision\s+\d+\s*->\s*([0-9a-f]{64})/im.exec(out)?.[1]
   const incoming = /Pending merge, incoming revision\s+([0-9a-f]{64})/i.exec(out)?.[1]
   return {
-    waits: /Pending merge|Changes in conflict/i.test(out),
+    waits: mergeWaits(out),
     files: conflictFilesOf(out),
     ...(here ? { here: here.toLowerCase() } : {}),
     ...(vault ? { vault: vault.toLowerCase() } : {}),

@@ -42,5 +42,6 @@ M no.txt (M)`
     vault,
     incoming,
   })
-  expect(clashStatusOf(`On branch main revision 7 -> ${here}`)).toEqual({ waits: false, files: [], here })
+  const named = `On branch Pending merge revision 7 -> ${here}\nChanges staged for commit:\nM Changes in conflict.txt`
+  expect(clashStatusOf(named)).toEqual({ waits: false, files: [], here })
 })

@@ -139,13 +139,14 @@ async function readFailure(
     const why = unreachableWhy(root)
     return { ...failed, code: UNREACHABLE, error: UNREACHABLE_PULL, ...(why ? { detail: why } : {}) }
   }
-  const takenDown = await takenDownReason(root, out)
+  const blocked = heldOpenWords(out) ?? saveFirstWords(out)
+  // A file that stopped the run may be called like words of the vault, which has the project then.
+  const takenDown = blocked ? null : await takenDownReason(root, out)
   if (takenDown) return { ...failed, code: TAKEN_DOWN_CODE, error: takenDown }
-  if (remoteGoneWords(out)) return remoteGone(root)
+  if (!blocked && remoteGoneWords(out)) return remoteGone(root)
   const clash = /staged state|conflict/i.test(out) ? await readClash(root, project) : 'none'
   if (clash === 'kept') return { ok: true, changed: true }
   if (typeof clash === 'object') return { ...failed, error: clash.problem }
-  const blocked = heldOpenWords(out) ?? saveFirstWords(out)
   if (blocked) return { ...failed, error: blocked }
   if (VAULT_BUSY_OUT.test(out)) {
     return { ...failed, code: VAULT_BUSY, error: VAULT_BUSY_PULL, detail: cutKelm(out, -600) }

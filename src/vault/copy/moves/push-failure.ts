@@ -34,6 +34,12 @@ const BADGE_ONLY_READS =
 
 /** Turns the output of a push that failed into what it means and what to do. */
 export async function pushFailure(root: string, runtime: ProjectRuntime, out: string): Promise<PushOutcome> {
+  // First, as a file that stands in the way may be called like any words of the vault.
+  const edits = saveFirstWords(out)
+  if (edits) {
+    runtime.pushPending = true
+    return { ok: false, changed: false, outcome: 'failed', error: edits }
+  }
   const refusal = refusedByRules(out) ?? (await refusedByCloud(root, out))
   if (refusal) return { ok: false, changed: false, ...refusal }
   if (MAY_NOT_PUSH.test(out)) {
@@ -41,8 +47,6 @@ export async function pushFailure(root: string, runtime: ProjectRuntime, out: st
     return { ok: false, changed: false, outcome: 'refused', code: 'no_write', error }
   }
   runtime.pushPending = true
-  const edits = saveFirstWords(out)
-  if (edits) return { ok: false, changed: false, outcome: 'failed', error: edits }
   if (VAULT_BUSY_OUT.test(out)) {
     const detail = out.slice(-600)
     return { ok: false, changed: false, outcome: 'failed', code: VAULT_BUSY, error: VAULT_BUSY_PUSH, detail }

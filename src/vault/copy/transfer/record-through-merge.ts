@@ -5,6 +5,7 @@ import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { verbIndex } from '../../engine/verbs.ts'
 import { keptTo, textAtRevision } from '../record/file-at.ts'
+import { mergeWaits } from '../record/merge-waits.ts'
 import { threeWayRecord } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
@@ -51,7 +52,7 @@ export async function keepEveryRecord(root: string, before: RecordBefore | null)
   if (!before) return
   try {
     const status = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
-    if (/Changes in conflict|Pending merge/i.test(status.out)) return
+    if (mergeWaits(status.out)) return
     const now = readSuperposed(root)
     const [base, mine] = [before.base, before.mine].map(parseRecord) as [SuperpositionRecord, SuperpositionRecord]
     const gone = await goneFiles(root, [mine, now])
