@@ -37,10 +37,11 @@ test('the ways out name a command each, in one column', () => {
 
 test.each([
   ['notes_1.txt-x', 'notes_1.txt-x'],
+  ['docs/plan.txt', 'docs/plan.txt'],
   ['my notes', '"my notes"'],
   ['say "hi"', '"say \\"hi\\""'],
   ['$(rm -rf ~)`id`\\', '"\\$(rm -rf ~)\\`id\\`\\\\"'],
-])('a project named %s in a command to copy', (name, word) => {
+])('something named %s in a command to copy', (name, word) => {
   expect(shellWord(name)).toBe(word)
 })
 

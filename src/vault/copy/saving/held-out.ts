@@ -1,3 +1,4 @@
+import { shellWord } from '../../cloud/shell-word.ts'
 import { readSettleFirst } from '../record/settle-first-record.ts'
 import { readSwaps } from '../record/swaps-record.ts'
 
@@ -13,7 +14,7 @@ export function heldOutWhy(root: string, paths: readonly string[]): HeldOut[] {
       return {
         path,
         why: 'another version is swapped in here',
-        how: `settle it: quarn resolve <project> <choice> --project-relative ${path}`,
+        how: `settle it: quarn resolve <project> <choice> --project-relative ${shellWord(path)}`,
       }
     const clash = Object.entries(swapped).find(([, swap]) => swap.beside?.some(isIt))?.[0]
     if (clash !== undefined)
@@ -22,7 +23,7 @@ export function heldOutWhy(root: string, paths: readonly string[]): HeldOut[] {
       return {
         path,
         why: 'a copy kept here with your edits, never sent on its own',
-        how: `share it by its own path: quarn commit <project> ${path}`,
+        how: `share it by its own path: quarn commit <project> ${shellWord(path)}`,
       }
     if (settling.some(isIt))
       return {

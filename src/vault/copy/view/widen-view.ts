@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { shellWord } from '../../cloud/shell-word.ts'
 import { downloadVerdict } from '../../downloads/download-check.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { freeBytesFor } from '../../engine/free-space.ts'
@@ -110,7 +111,7 @@ function shownAmong(copy: string, files: string[]): string | undefined {
 }
 
 function shownWords(path: string): string {
-  return `${path} shows another version here, with edits that no save has: swap the saved version back (\`quarn swap ${path} --to kept\`), then ask again; nothing moved`
+  return `${path} shows another version here, with edits that no save has: swap the saved version back (\`quarn swap ${shellWord(path)} --to kept\`), then ask again; nothing moved`
 }
 
 /** Judges the download, linked projects that come into view included. */

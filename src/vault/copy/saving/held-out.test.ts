@@ -1,0 +1,13 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../../../../test/support/temp-folder.ts'
+import { heldOutWhy } from './held-out.ts'
+
+test('a file that others named gives a person no command of theirs to copy', () => {
+  const root = tempFolder('copy')
+  const path = 'a.txt; $(reboot)'
+  mkdirSync(join(root, '.quarn'))
+  writeFileSync(join(root, '.quarn/velloran-swaps'), JSON.stringify({ v: 1, paths: { [path]: { at: 'x' } } }))
+  expect(heldOutWhy(root, [path])[0]?.how).toContain('--project-relative "a.txt; \\$(reboot)"')
+})
