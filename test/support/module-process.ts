@@ -1,9 +1,20 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { buildSync } from 'esbuild'
+import { type BuildOptions, buildSync } from 'esbuild'
 import { HOUSE } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
+
+/** How the house's modules become one program. */
+export const BUNDLED = {
+  bundle: true,
+  format: 'esm',
+  platform: 'node',
+  target: 'node20',
+  external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
+  banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
+  define: { __VERSION__: '"0.1.0"', __BUILD_STAMP__: '"development"' },
+} satisfies BuildOptions
 
 /** Compiles a few lines that import the house's modules ('./src/...') into a program that `runModule` can start. */
 export function compileModule(code: string): string {
@@ -11,13 +22,7 @@ export function compileModule(code: string): string {
   buildSync({
     stdin: { contents: code, resolveDir: HOUSE, loader: 'ts' },
     outfile: program,
-    bundle: true,
-    format: 'esm',
-    platform: 'node',
-    target: 'node20',
-    external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
-    banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
-    define: { __VERSION__: '"0.1.0"', __BUILD_STAMP__: '"development"' },
+    ...BUNDLED,
   })
   return program
 }

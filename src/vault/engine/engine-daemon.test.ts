@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { build } from 'esbuild'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { programFolder } from '../../../test/support/module-process.ts'
+import { BUNDLED, programFolder } from '../../../test/support/module-process.ts'
 import { HOUSE, newPerson } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -30,14 +30,8 @@ async function builtTool(): Promise<string> {
   await build({
     entryPoints: { tool: join(folder, 'tool.ts'), vault: join(HOUSE, 'src/vault/index.ts') },
     outdir: folder,
-    bundle: true,
+    ...BUNDLED,
     splitting: true,
-    format: 'esm',
-    platform: 'node',
-    target: 'node20',
-    external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
-    banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
-    define: { __VERSION__: '"0.1.0"', __BUILD_STAMP__: '"development"' },
     logLevel: 'error',
   })
   return join(folder, 'tool.js')

@@ -1,4 +1,3 @@
-import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
@@ -15,8 +14,7 @@ const ann = newPerson('Ann')
 become(ann)
 Object.assign(process.env, RESIDENT_ENGINE)
 
-const texts = (copy: RealCopy, ...paths: string[]) =>
-  paths.map(path => (existsSync(join(copy.root, path)) ? readFileSync(join(copy.root, path), 'utf8') : null))
+const texts = (copy: RealCopy, ...paths: string[]) => paths.map(copy.text)
 
 test('a settled file is saved as chosen, and nothing of its clash is left', async () => {
   const copy = clashingCopy(ann, 'chosen')

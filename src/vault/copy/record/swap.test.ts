@@ -1,5 +1,3 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
@@ -15,8 +13,7 @@ const ann = newPerson('Ann')
 become(ann)
 Object.assign(process.env, RESIDENT_ENGINE)
 
-const texts = (copy: RealCopy, ...paths: string[]) =>
-  paths.map(path => (existsSync(join(copy.root, path)) ? readFileSync(join(copy.root, path), 'utf8') : null))
+const texts = (copy: RealCopy, ...paths: string[]) => paths.map(copy.text)
 
 test('a version is shown over saved text only, and never over an edit', async () => {
   const copy = clashingCopy(ann, 'edits')
