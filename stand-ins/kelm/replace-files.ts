@@ -12,6 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { dropEmptyFolders } from '../../src/base/drop-empty-folders.ts'
 import { atomically, fact, setFact, sql } from '../store/database.ts'
 import { hasPiece, PieceDamaged, writePiece } from '../store/pieces.ts'
 import { type Copy, tryLockCopy } from './copy.ts'
@@ -269,13 +270,7 @@ function removeFile(copy: Copy, path: string): void {
   const target = join(copy.folder, path)
   if (!fileOnDisk(copy, path)) return
   unlinkSync(target)
-  for (let folder = dirname(target); folder !== copy.folder; folder = dirname(folder)) {
-    try {
-      rmdirSync(folder)
-    } catch {
-      return
-    }
-  }
+  dropEmptyFolders(copy.folder, dirname(target))
 }
 
 function readView(copy: Copy): string | undefined {
