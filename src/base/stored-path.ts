@@ -69,7 +69,7 @@ export function storedNameProblem(value: unknown): string | undefined {
 }
 
 /** Whether `target` is `root` or lies below it, both absolute. */
-export function isAtOrBelow(root: string, target: string): boolean {
+function isAtOrBelow(root: string, target: string): boolean {
   const way = relative(root, target)
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }

@@ -1,9 +1,8 @@
 import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { refused } from '../../base/refused.ts'
-import { isAtOrBelow } from '../../base/stored-path.ts'
-import { pathKey } from '../../install/path-key.ts'
-import { asFields, fieldsOf } from '../cloud/json-of.ts'
+import { isInFolder } from '../../install/path-key.ts'
+import { asFields, fieldsOf, words } from '../cloud/json-of.ts'
 import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { saveNow } from '../copy/cycle/save-cycle.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -88,9 +87,9 @@ async function linkRefusal(project: string, at: string): Promise<string | undefi
   if (!listed.ok) {
     return `this project's subprojects could not be read, so nothing was made: ${listed.error || 'kelm did not answer'}`
   }
-  const place = pathKey(join(project, at))
-  const others = listed.links.map(({ path }) => pathKey(join(project, path)))
-  const isTaken = others.some(other => isAtOrBelow(place, other) || isAtOrBelow(other, place))
+  const place = join(project, at)
+  const others = listed.links.map(({ path }) => join(project, path))
+  const isTaken = others.some(other => isInFolder(other, place) || isInFolder(place, other))
   return isTaken ? `${at} is already a subproject, or holds one` : undefined
 }
 
@@ -99,7 +98,7 @@ function folderRefusal(project: string, at: string): string | undefined {
   const place = join(project, at)
   const found = statSync(place, { throwIfNoEntry: false })
   if (found && !found.isDirectory()) return `${at} is a file: a subproject goes at a folder`
-  const inside = projectsNow().projects.find(({ path }) => isAtOrBelow(pathKey(place), pathKey(path)))
+  const inside = projectsNow().projects.find(({ path }) => isInFolder(path, place))
   const held = inside?.name ?? (hasDot(place) || copyInside(place) ? `a ${DOT} folder` : undefined)
   if (held === undefined) return undefined
   return `${at} holds a project of its own (${held}): place that project with \`quarn subprojects add\` instead`
@@ -109,8 +108,7 @@ function folderRefusal(project: string, at: string): string | undefined {
 async function teamOf(project: string): Promise<string | undefined> {
   const token = await vaultJwt(repoIdAt(project)).catch(() => null)
   const payload = Buffer.from(token?.split('.')[1] ?? '', 'base64url').toString()
-  const { team } = asFields(fieldsOf(payload))
-  return typeof team === 'string' && team !== '' ? team : undefined
+  return words(asFields(fieldsOf(payload)).team)
 }
 
 function subprojectName(project: string, at: string): string {
