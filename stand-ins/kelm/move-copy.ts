@@ -1,6 +1,6 @@
 import type { Branch } from '../store/branches.ts'
 import { fact, setFact, sql } from '../store/database.ts'
-import { EMPTY_LIST } from '../store/file-lists.ts'
+import { EMPTY_LIST, fileAt } from '../store/file-lists.ts'
 import { mergeLinks } from '../store/merge-lists.ts'
 import { needSave, type Save } from '../store/saves.ts'
 import { contentRules } from './content-rules.ts'
@@ -33,6 +33,9 @@ export function moveCopy(
   const reset = edits === 'drop' || edits === 'clean'
   const plan = reset ? undefined : planMove(copy, rules, from, to)
   if (plan && edits === 'stop') stopAtEdits(plan.edited)
+  // What the rules kept out is no edit of the project's file that comes to lie there: the next save would take it.
+  if (plan && edits === 'keep')
+    stopAtEdits(plan.edited.filter(({ path }) => !fileAt(store, from, path) && rules.ignored(path, false)))
   const files = plan ? plan.files : planReset(copy, rules, from, to, edits === 'clean')
   const state = () => {
     setPosition(copy, branch, save?.id)

@@ -3,6 +3,7 @@ import { kelm } from '../../engine/kelm.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { holdingCopy } from '../../projects/holding-copy.ts'
+import { secretInTheWay } from '../saving/secret-in-the-way.ts'
 import { saveNow } from './save-cycle.ts'
 
 /** Moves a copy to its branch's newest save, keeps the person's edits in the folder, and saves them. */
@@ -10,11 +11,12 @@ export async function catchUp(root: string): Promise<{ ok: boolean; error?: stri
   const folder = resolve(root)
   const moved = await holdingCopy(folder, async project => {
     await kelm(folder, ['unstage', '.'], { offline: true, timeoutMs: 120_000 })
+    const secret = await secretInTheWay(folder, 'tip')
+    if (secret) return { ok: false, out: secret }
     const run = await kelmTransfer(folder, ['sync', '--forward-changes'])
-    if (run.ok) {
-      project.status = 'ready'
-      delete project.detail
-    }
+    if (!run.ok) return { ok: false, out: (await secretInTheWay(folder, 'remote')) ?? run.out }
+    project.status = 'ready'
+    delete project.detail
     return run
   })
   if (!moved) return { ok: false, error: 'still working on this project, try again in a moment' }

@@ -17,6 +17,7 @@ import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
 import { branchMovedOn, commitFailDetail, foundNothing } from '../saving/commit-words.ts'
 import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { commitMaybeInParts } from '../saving/save-parts.ts'
+import { secretInTheWay } from '../saving/secret-in-the-way.ts'
 import { stagedDeletions } from '../saving/stage-summary.ts'
 import { targetList } from '../saving/target-list.ts'
 import { formerPlaces } from '../saving/unsaved-here.ts'
@@ -175,10 +176,17 @@ async function commitOverTip(
   first: KelmResult,
 ): Promise<KelmResult | 'conflict'> {
   await unstageAll(root)
+  const refused = (secret: string) => ({ ok: false, out: `Commit failed: ${secret}` })
+  const secret = await secretInTheWay(root, 'tip')
+  if (secret) return refused(secret)
   const aside = await keepRewound(root)
   const moved = await kelmTransfer(root, ['sync', '--forward-changes'])
   await putBackRewound(root, aside, moved.ok)
-  if (!moved.ok) return (await detectConflict(root, project, { markOnly: true })) ? 'conflict' : first
+  if (!moved.ok) {
+    if (await detectConflict(root, project, { markOnly: true })) return 'conflict'
+    const secretThere = await secretInTheWay(root, 'remote')
+    return secretThere ? refused(secretThere) : first
+  }
   if (!namedPaths) await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: RESTAGE_MS })
   await holdSwapped(root, { stage: !namedPaths })
   return commitVersion(root, message, commitOptions(namedPaths))
