@@ -1,3 +1,4 @@
+import { plainLine } from '../src/base/plain-text.ts'
 import { saved } from '../src/vault/copy/cycle/cycle-events.ts'
 import { forgetProjectCaches } from '../src/vault/projects/forget-project.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'
@@ -56,5 +57,5 @@ function tellTroubles(names: Map<string, string>): void {
 }
 
 function tell(name = 'a project', what: string): void {
-  console.log(`${new Date().toTimeString().slice(0, 5)}  ${shown(name)}: ${what}`)
+  console.log(`${new Date().toTimeString().slice(0, 5)}  ${shown(name)}: ${plainLine(what)}`)
 }
