@@ -83,6 +83,13 @@ test('a file called like words of the vault does not pass for them', async () =>
   expect(await pull(bob)).toMatchObject({ ok: true })
 })
 
+test('a pull tells what others took off the never-share list', async () => {
+  await send(ann, { '.quarnignore': 'dist/\n' })
+  expect(await pull(bob)).toEqual({ ok: true, changed: true, droppedNeverShare: ['build/'] })
+  await send(ann, { '.quarnignore': 'build/\n' })
+  expect(await pull(bob)).toMatchObject({ droppedNeverShare: ['dist/'] })
+})
+
 test('a vault that has gone silent is given up, and nothing moves', async () => {
   await cloud.kill()
   forgetReachability()

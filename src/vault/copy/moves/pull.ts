@@ -56,8 +56,9 @@ export type PullOptions = {
 export async function syncNow(folder: string, options: PullOptions = {}): Promise<PullResult> {
   const root = resolve(folder)
   const { revision, changed, only = [] } = options
-  if (!revision && !changed && only.length === 0) return syncNowRun(root, options)
-  if (!namesNeverShare(only)) return movingCopy(root, () => syncNowRun(root, options))
+  const followsOthers = !revision && !changed && only.length === 0
+  if (!followsOthers && !namesNeverShare(only)) return movingCopy(root, () => syncNowRun(root, options))
+  // The list is everybody's: what they took off it stays off, and the person learns what the next save may take.
   const before = neverShareLines(root)
   const pulled = await syncNowRun(root, options)
   const dropped = droppedNeverShare(root, before)
