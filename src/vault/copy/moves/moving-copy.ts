@@ -1,3 +1,4 @@
+import { keepSecretsOut, keepsSecretsOut } from '../../never-share/holds-secrets.ts'
 import { neverShareLines } from '../../never-share/ignore-file.ts'
 import { keepNeverShare } from '../../never-share/keep-never-share.ts'
 import { noteMovingRules } from '../../never-share/moving-rules.ts'
@@ -11,6 +12,7 @@ export async function movingCopy<Answer extends object>(
   operation: (keepNow: () => void) => Promise<Answer>,
 ): Promise<Answer & { keptNeverShare?: string[] }> {
   const before = neverShareLines(root)
+  const secretsStay = keepsSecretsOut(root)
   const endNote = noteMovingRules(root, before ?? [])
   const kept = new Set<string>()
   const keepNow = () => {
@@ -21,6 +23,7 @@ export async function movingCopy<Answer extends object>(
     answer = await operation(keepNow)
   } finally {
     keepNow()
+    if (secretsStay) keepSecretsOut(root)
     endNote()
   }
   return kept.size > 0 ? { ...answer, keptNeverShare: [...kept] } : answer
