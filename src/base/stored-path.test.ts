@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { insideCopy, RecordPathError, storedNameProblem, storedPathProblem } from './stored-path.ts'
+import { insideCopy, RecordPathError, savedPlace, storedNameProblem, storedPathProblem } from './stored-path.ts'
 
 test.each([
   ['docs/plan.txt', undefined],
@@ -47,4 +47,16 @@ test('a path inside the copy is answered whole, one that leaves it over a link i
       /^a version ".*" is refused: a folder on its way is a link/,
     )
   expect(() => insideCopy(root, '../x')).toThrow(RecordPathError)
+})
+
+test.each([
+  ['.gitignore', true],
+  ['site.git/a.txt', true],
+  ['.git/config', false],
+  ['lib/.GIT', false],
+  ['.hg/hgrc', false],
+])('a saved %s may be written: %s', (path, may) => {
+  const place = () => savedPlace('/copy', path)
+  if (may) expect(place()).toBe(`/copy/${path}`)
+  else expect(place).toThrow('version-control')
 })

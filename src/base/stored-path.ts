@@ -6,6 +6,7 @@ const NAME_MAX = 255
 const CONTROL = /[\u0000-\u001f\u007f]/
 const RESERVED = /^(?:con|prn|aux|nul|(?:com|lpt)[0-9¹²³])(?:\.|$)/i
 const LINKS_MAX = 40
+const VERSION_CONTROL = /(?:^|[\\/])\.(?:git|svn|hg)(?:[\\/]|$)/i
 
 /** A path or name that a record of the project stores and that nothing may be written or removed at. */
 export class RecordPathError extends Error {
@@ -27,8 +28,12 @@ export function insideCopy(root: string, stored: unknown, what = 'a path'): stri
   return savedPlace(root, stored as string, what)
 }
 
-/** The same for the path of a saved file, which may have any name that this machine's disk takes. */
+/**
+ * The same for the path of a saved file, which may have any name that this machine's disk takes. None is written into the
+ * folder of a version-control program: with a `.git` of somebody else's making, git would run that person's commands.
+ */
 export function savedPlace(root: string, path: string, what = 'a path'): string {
+  if (VERSION_CONTROL.test(path)) throw new RecordPathError(what, path, 'a version-control program keeps its own there')
   const base = resolve(root)
   const target = resolve(base, ...path.split('/'))
   if (!isAtOrBelow(base, target)) throw new RecordPathError(what, path, "it resolves outside the project's folder")

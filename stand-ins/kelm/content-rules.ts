@@ -5,7 +5,6 @@ import {
   compileViewLines,
   inViewUnder,
   stepView,
-  VIEW_START,
   type ViewRule,
   type ViewState,
 } from '../../src/vault/rules/view-matcher.ts'
@@ -30,7 +29,7 @@ export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): Conten
   const engine = rulesIn(join(copy.dot, 'ignore'))
   const whole = ignoreTest(afterLastPutBack(own), { locked: afterLastPutBack(engine) })
   return {
-    view: compileViewLines(textOf(join(copy.dot, 'view')).split(/\r?\n/)),
+    view: viewRules(textOf(join(copy.dot, 'view'))),
     ignored: ignoreTest(own, { locked: engine }),
     ignoredWhole: folder => whole(folder, true),
     notOurs: new Set([
@@ -40,13 +39,20 @@ export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): Conten
   }
 }
 
+/**
+ * What a copy takes in. Last come the folders of version-control programs, which no copy takes from others: with a
+ * `.git` of somebody else's making, git would run that person's commands.
+ */
+export function viewRules(text: string): ViewRule[] {
+  return compileViewLines([...text.split(/\r?\n/), '.git', '.svn', '.hg'])
+}
+
 export function inView(rules: ContentRules, path: string): boolean {
   return inViewUnder(rules.view, path)
 }
 
 /** The view's word on an entry, given that on its folder. */
 export function viewOf(rules: ViewRule[], above: ViewState, path: string, name: string, isFolder: boolean): ViewState {
-  if (rules.length === 0) return VIEW_START
   return stepView(rules, above, path.toLowerCase(), name.toLowerCase(), isFolder, path.split('/').length)
 }
 

@@ -42,6 +42,13 @@ test.each([
   expect([join(outside, 'a.txt'), join(copy.root, '.quarn/a.txt')].filter(existsSync)).toEqual([])
 })
 
+test('a copy takes no folder of a version-control program from others', async () => {
+  const copy = await forged(`update list set entries = replace(entries, '"evil"', '".git"')`)
+  copy.write({ evil: null })
+  expect((await kelm(copy.root, ['sync', '1', '--reset'], { env: {} })).status).toBe(0)
+  expect(copy.names()).toEqual([])
+})
+
 test('content set aside is put back from its own folder only', async () => {
   const copy = await newProject()
   await copy.save('one', { 'a.txt': 'a' })

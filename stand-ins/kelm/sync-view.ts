@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { compileViewLines, inViewUnder, type ViewRule } from '../../src/vault/rules/view-matcher.ts'
+import { inViewUnder, type ViewRule } from '../../src/vault/rules/view-matcher.ts'
 import { EMPTY_LIST, type FileEntry, filesBelow } from '../store/file-lists.ts'
-import { contentRules } from './content-rules.ts'
+import { contentRules, viewRules } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
 import { findSave } from './find-save.ts'
@@ -37,7 +37,7 @@ function planView(run: Run, copy: Copy, text: string): Plan {
   if (word !== undefined && findSave(copy, word).id !== working?.id) {
     throw new Failure('a view is changed at the save that the copy stands on')
   }
-  const next = compileViewLines(text.split(/\r?\n/))
+  const next = viewRules(text)
   return planChanges(copy, viewChanges(copy, working?.files ?? EMPTY_LIST, contentRules(copy).view, next))
 }
 

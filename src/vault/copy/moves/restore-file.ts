@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
+import { savedPlace } from '../../../base/stored-path.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { pathArg } from '../../engine/path-arg.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
@@ -84,6 +85,7 @@ async function restoreFileRun(
     return { ok: false, code: 'out_of_view', error }
   }
   try {
+    savedPlace(root, file, 'a restored file')
     const restored = await holdingCopy(root, async project => {
       const { setAside, ...reset } = await resetFile(root, file, save, known)
       const saved = reset.ok ? await saveRestored(root, project, file) : reset
