@@ -14,7 +14,7 @@ import { quarn } from './program.ts'
 /** Actions come with the background service; until then nothing can list their runs. */
 const LATER = new Set(['runs'])
 
-/** Every command that a message of the vault tells people to type, with a word in each placeholder. */
+/** Every command that a message of the vault tells people to type, with a word wherever a name is filled in. */
 function commandsInMessages(): string[] {
   const files = readdirSync(join(HOUSE, 'src'), { recursive: true, encoding: 'utf8' })
   const texts = files
