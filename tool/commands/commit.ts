@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
+import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import { commitPaths } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answer.ts'
 import { drawProgress } from '../progress-line.ts'
@@ -41,5 +42,5 @@ export function commit(command: Command): void {
 function messageHint({ root, rest }: Asked): string | undefined {
   const [text = '', ...more] = rest
   const isText = more.length === 0 && /\s/.test(text) && !existsSync(join(root, text))
-  return isText ? `  a message goes behind -m: quarn commit -m ${JSON.stringify(text)}` : undefined
+  return isText ? `  a message goes behind -m: quarn commit -m ${shellWord(text)}` : undefined
 }

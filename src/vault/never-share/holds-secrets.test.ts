@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../test/support/shared-project.ts'
@@ -11,7 +11,6 @@ import { NOTHING_MARKER } from '../rules/never-share-rules.ts'
 import { startVault } from '../start.ts'
 import { lockEssentials } from './lock-block.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
 const cloud = await startCloud()
 beforeAll(() => {
   Object.assign(process.env, RESIDENT_ENGINE)

@@ -31,7 +31,9 @@ export function keepSecretsOut(root: string): void {
 
 /** Whoever writes the preset here anew means it. */
 export function forgetSecretsNote(root: string): void {
-  rmSync(join(root, QUARN_DIR, STAY_OUT), { force: true })
+  const note = join(root, QUARN_DIR, STAY_OUT)
+  // Asked before most engine runs, and there hardly ever is one.
+  if (existsSync(note)) rmSync(note, { force: true })
 }
 
 export function isMarked(root: string): boolean {

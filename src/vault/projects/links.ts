@@ -1,4 +1,5 @@
 import { lastLine } from '../../base/last-line.ts'
+import type { Refused } from '../../base/refused.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { kelm, kelmRunOnce } from '../engine/kelm.ts'
@@ -22,7 +23,6 @@ export type ProjectLink = {
 }
 
 export type LinksListed = { ok: true; links: ProjectLink[] } | { ok: false; error: string }
-type Refused = { ok: false; error: string }
 
 /** The project's links. A link that shows locked is looked at once more, with a token minted since access was given. */
 export async function projectLinks(root: string): Promise<LinksListed> {

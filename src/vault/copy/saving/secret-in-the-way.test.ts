@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { engineCopy, vaultToken } from '../../../../test/support/engine.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
@@ -12,7 +12,6 @@ import { saveNow } from '../cycle/save-cycle.ts'
 import { syncNow } from '../moves/pull.ts'
 import { pushNow } from '../moves/push-now.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
 const cloud = await startCloud()
 beforeAll(() => {
   Object.assign(process.env, RESIDENT_ENGINE)
