@@ -82,10 +82,11 @@ async function judge(
   branchId: string,
   onVault: Awaited<ReturnType<typeof asked>>,
 ): Promise<Found> {
+  const askedAt = Date.now()
   if ('why' in onVault)
     return { state: (await vaultReachable(copy)) ? 'failed' : 'offline', error: onVault.why.slice(0, 200) }
   if ((onVault.status === 404 || onVault.status === 410) && (await goneOnVault(copy))) {
-    markRemoteGone(copy)
+    markRemoteGone(copy, askedAt)
     return { state: 'failed', error: GONE }
   }
   if (onVault.status === 404) return { state: 'failed', error: 'the vault has no such branch, or you cannot open it' }

@@ -36,12 +36,13 @@ async function checkVault(copy: string, entry: ProjectRuntime): Promise<Incoming
     entry.incomingError = error
     return { ok: false, error, ...more }
   }
+  const askedAt = Date.now()
   if (!(await vaultReachable(copy)))
     return refuse(UNREACHABLE_CHECK, { code: UNREACHABLE, detail: unreachableWhy(copy) ?? '' })
   const vault = await readSaves(copy, { count: PAGE, remote: true }, { offline: false, timeoutMs: 30_000 })
   if (vault.rows.length === 0) {
     if (remoteGoneWords(vault.out) || (await remoteBranchGone(copy))) {
-      markRemoteGone(copy)
+      markRemoteGone(copy, askedAt)
       return refuse(REMOTE_GONE_WORDS, { code: REMOTE_GONE })
     }
     return refuse(firstWords(vault.out) || 'no answer from the vault')

@@ -64,9 +64,10 @@ async function readDiff(root: string, found: { partial: boolean; remoteGone: boo
   const resident = await residentDiffJson(root)
   const here = resident ? { ...resident, files: unsavedOf(resident.out) } : await runDiff(root, true)
   if (isWhole(here) || !isPublished(root)) return here
+  const askedAt = Date.now()
   const online = await runDiff(root, false)
   if (!online.ok && remoteGoneWords(online.out)) {
-    markRemoteGone(root)
+    markRemoteGone(root, askedAt)
     found.remoteGone = true
   }
   if (online.ok || online.files.length > here.files.length) return online

@@ -60,3 +60,13 @@ test('a switch that is off and a mark that holds no more leave the record', () =
   fields.clearRemoteGone('/a')
   expect(Object.keys(record() ?? {})).toEqual(['path', 'name', 'addedAt', 'autoVersion'])
 })
+
+test('an answer from before the cloud copy came back does not have it gone', () => {
+  const file = loadProjects()
+  file.projects[0]!.vaultAt = 2000
+  saveProjects(file)
+  fields.markRemoteGone('/a', 1000)
+  expect(record()).not.toHaveProperty('remoteGoneAt')
+  fields.markRemoteGone('/a', 3000)
+  expect(record()).toHaveProperty('remoteGoneAt')
+})

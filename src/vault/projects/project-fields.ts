@@ -77,10 +77,13 @@ export function setAutoPush(path: string, on: boolean): FieldSet {
   })
 }
 
-/** Notes that the vault holds no repository for this copy any more. */
-export function markRemoteGone(path: string): void {
+/**
+ * Notes that the vault holds no repository for this copy any more. An answer to a question asked before the cloud copy
+ * was made, or brought back, says nothing of that one.
+ */
+export function markRemoteGone(path: string, askedAt = Date.now()): void {
   changeProject(path, record => {
-    record.remoteGoneAt ??= Date.now()
+    if ((record.vaultAt ?? 0) <= askedAt) record.remoteGoneAt ??= Date.now()
   })
 }
 
