@@ -43,7 +43,7 @@ export async function intentOf({ team, public: open, region }: Placing): Promise
   if (region !== undefined && !isRegion(region)) return regionRefusal(region)
   const asked = team === undefined ? undefined : await teamNamed(team)
   if (typeof asked === 'string') return asked
-  return { ...(asked && { team: asked.id }), ...(open && { publicLink: true }), ...(region && { region }) }
+  return { ...(asked && { team: asked.id }), ...(open && { publicLink: true }), region }
 }
 
 async function teamNamed(named: string): Promise<{ id: string } | string> {

@@ -44,12 +44,10 @@ export { REGION_FIXED, regionFixedWords } from './cloud/publish-intent.ts'
 export { isRegion, REGION_LABEL, REGIONS, regionRefusal, regionWords } from './cloud/regions.ts'
 export { checkSignIn, signInRefused } from './cloud/vault-tokens.ts'
 export { superposedClashes } from './copy/clashes/clash-history.ts'
-export { wholeFileConflict } from './copy/clashes/conflict-markers.ts'
 export { superpositionsLabelled, superpositionsOf } from './copy/clashes/open-clashes.ts'
 export { abortMerge, resolveConflict } from './copy/clashes/resolve-conflict.ts'
 export { settleSuperposition } from './copy/clashes/settle.ts'
 export { SETTLE_CHOICES, settleChoiceOf } from './copy/clashes/settle-choice.ts'
-export { superposeClash } from './copy/clashes/superpose-clash.ts'
 export { resolveThree } from './copy/clashes/three-way-view.ts'
 export { waitingMerge } from './copy/clashes/waiting-merge.ts'
 export { catchUp } from './copy/cycle/catch-up.ts'
@@ -57,6 +55,8 @@ export { commitPaths } from './copy/cycle/commit-paths.ts'
 export { MASS_DELETE_ANY, MASS_DELETE_SOME } from './copy/cycle/mass-delete.ts'
 export { restorePartialBackups } from './copy/cycle/partial-save.ts'
 export { saveNow } from './copy/cycle/save-cycle.ts'
+export { wholeFileConflict } from './copy/merging/conflict-markers.ts'
+export { superposeClash } from './copy/merging/superpose-clash.ts'
 export { deleteBranch } from './copy/moves/branch-delete.ts'
 export { mergeBranch } from './copy/moves/branch-merge.ts'
 export { switchBranch } from './copy/moves/branch-switch.ts'
@@ -137,6 +137,7 @@ export { addFolder } from './folders/add-folder.ts'
 export { addToProject } from './folders/add-to-project.ts'
 export { createProject } from './folders/create-project.ts'
 export { listFiles } from './folders/list-files.ts'
+export { setAutoVersion, setIdleThreshold } from './folders/own-saves.ts'
 export { projectFromPaths } from './folders/project-from-paths.ts'
 export { getProjectsState } from './folders/projects-state.ts'
 export { relocateProject } from './folders/relocate-project.ts'
@@ -188,8 +189,6 @@ export {
   markOpened,
   rememberTab,
   setAutoPush,
-  setAutoVersion,
-  setIdleThreshold,
   setProjectIcon,
   setProjectIconSeed,
 } from './projects/project-fields.ts'

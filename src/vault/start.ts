@@ -1,11 +1,9 @@
-import { detectConflict } from './copy/clashes/detect-conflict.ts'
 import { pushOwed } from './copy/cycle/cycle-events.ts'
-import { forgetQuietTime, setQuietTime, stopQuietTimes } from './copy/cycle/quiet-time.ts'
+import { stopQuietTimes } from './copy/cycle/quiet-time.ts'
 import { liftSwaps } from './copy/record/lift-swaps.ts'
 import { restoreSwaps } from './copy/record/restore-swaps.ts'
 import { superposedAfterTransfer } from './copy/record/swap.ts'
 import { forgetFollowing, markSynced } from './copy/record/synced-mark.ts'
-import { joinClashReader } from './copy/transfer/clash-reader.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
 import { clearRefusedClone } from './downloads/partial-downloads.ts'
 import { piecesAfterRun } from './downloads/piece-index.ts'
@@ -17,10 +15,8 @@ import { joinStopVault } from './engine/stopping.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
 import { linkedHere } from './projects/links.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
-import { autoVersionSet, projectForgotten, quietTimeSet } from './projects/project-events.ts'
 import { tellMoved } from './projects/tell-moved.ts'
 import { startReading } from './start-reading.ts'
-import { startWatcher, stopWatcher } from './watching/folder-watch.ts'
 import { armFollow, disarmAllFollows } from './watching/follow-tick.ts'
 import { stopAllDoorbells } from './watching/project-doorbell.ts'
 import { isServiceLinked } from './watching/service-link.ts'
@@ -67,13 +63,9 @@ function joinParts(): void {
   joinAroundRuns('links', { succeeded: (run, result) => linksAfterTransfer(run.copy, result.out) })
   joinAroundRuns('own versions', { succeeded: run => superposedAfterTransfer(run.copy) })
   joinAroundRuns('piece index', { succeeded: piecesAfterRun })
-  joinClashReader(detectConflict)
   joinStopVault('folder watches', closeAllWatches)
   joinStopVault('quiet times', stopQuietTimes)
   joinStopVault('follow timers', disarmAllFollows)
   joinStopVault('doorbells', stopAllDoorbells)
-  autoVersionSet.on((path, on, idleMs) => (on ? startWatcher({ path, autoVersion: on, idleMs }) : stopWatcher(path)))
-  quietTimeSet.on(setQuietTime)
-  projectForgotten.on(forgetQuietTime)
   pushOwed.on(armFollow)
 }

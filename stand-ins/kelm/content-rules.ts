@@ -44,7 +44,17 @@ export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): Conten
  * `.git` of somebody else's making, git would run that person's commands.
  */
 export function viewRules(text: string): ViewRule[] {
-  return compileViewLines([...text.split(/\r?\n/), '.git', '.svn', '.hg'])
+  return compileViewLines([
+    ...text.split(/\r?\n/),
+    '.git',
+    '.svn',
+    '.hg',
+    'git~?',
+    'svn~?',
+    'hg~?',
+    'quarn~?',
+    'kelm~?',
+  ])
 }
 
 export function inView(rules: ContentRules, path: string): boolean {

@@ -1,4 +1,4 @@
-import { lstatSync, type Stats } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, type Stats } from 'node:fs'
 import { leadsElsewhere } from '../store/own-names.ts'
 import { measureFile } from '../store/pieces.ts'
 import { type Copy, DOT } from './copy.ts'
@@ -10,7 +10,19 @@ export function fileOnDisk(copy: Copy, path: string): Stats | undefined {
     if (!isFolderOfOurs(copy, path.slice(0, at))) return undefined
   }
   const stats = entryAt(copy, path)
-  return stats?.isFile() ? stats : undefined
+  return stats?.isFile() && isSpelledSo(copy, path) ? stats : undefined
+}
+
+/** Where the disk folds letter case, a file is found under names that are not its own. */
+function isSpelledSo(copy: Copy, path: string): boolean {
+  if (!existsSync(`${copy.folder}/${DOT.toUpperCase()}`)) return true
+  let above = copy.folder
+  for (const name of path.split('/')) {
+    const own = name.normalize()
+    if (!readdirSync(above).some(one => one.normalize() === own)) return false
+    above += `/${name}`
+  }
+  return true
 }
 
 export function isFolderOfOurs(copy: Copy, folder: string): boolean {

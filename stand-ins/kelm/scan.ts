@@ -168,6 +168,12 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
   for (const [name, before] of list.files) {
     const path = prefix + name
     if (filesHere.has(name) || viewOf(rules.view, view, path, name, false).excluded) continue
+    // The disk took it and another file of the save for one, as they differ in letter case alone.
+    if (
+      entryAt(copy, path) &&
+      [...filesHere].some(one => list.files.has(one) && one.toLowerCase() === name.toLowerCase())
+    )
+      continue
     found.changes.push({ path, before, after: undefined })
   }
   for (const [name, below] of list.folders) {

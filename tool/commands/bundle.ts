@@ -42,7 +42,7 @@ const ACTIONS: Record<string, (words: string[], options: Options) => Promise<voi
   },
   async clone([file], { into, name }) {
     if (!file) return refuse('which bundle?')
-    const made = await bundleClone(file, { ...(into && { into: resolve(into) }), ...(name && { name }) })
+    const made = await bundleClone(file, { ...(into && { into: resolve(into) }), name })
     answer(made, done => `${shown(done.name)} is a project now: ${shown(done.path)}, ${count(done.saves, 'save')}`)
   },
 }
@@ -78,7 +78,7 @@ async function create(root: string, { output, branches, since, split }: Options)
   if (typeof size === 'string') return refuse(`${split} is no size, as in 700MB`)
   const made = await bundleCreate(root, {
     out: resolve(output),
-    ...(branches && { branches }),
+    branches,
     ...(since !== undefined && { since }),
     ...(size !== undefined && { split: size }),
     onLine: drawProgress,

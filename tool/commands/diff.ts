@@ -42,7 +42,7 @@ async function sidesNamed(root: string, options: Options): Promise<Sides | strin
   )
   if (from === null || to === null) return `no such save in this project: \`quarn log\` lists them`
   const start = from ?? (await vaultPosition(root))?.revision
-  return start ? { from: start, ...(to && { to }) } : 'this project has no save yet'
+  return start ? { from: start, to } : 'this project has no save yet'
 }
 
 function saveId(root: string, named: string): Promise<string | null> {

@@ -40,7 +40,7 @@ export function protect(command: Command): void {
     .action((project: string | undefined, { people, badges, off }: ProtectOptions) =>
       inProject([project], async ({ root }) => {
         if (off && (people || badges)) return refuse('people and badges, or off?')
-        const change = people || badges ? { ...(people && { people }), ...(badges && { badges }) } : undefined
+        const change = people || badges ? { people, badges } : undefined
         answer(await projectProtect(root, off ? 'off' : change), done => {
           if (!done.protected) return 'everybody who may write may push main'
           return `only these push main: ${[...done.people, ...done.badges].map(one => shown(String(one))).join(', ')}`

@@ -55,7 +55,7 @@ function takeAsked(save: string | undefined, { all, folders, files }: Options): 
 }
 
 async function extract({ root }: Asked, save: string | undefined, { extract = [], to }: Options): Promise<void> {
-  const got = await getFiles(root, { only: extract, ...(save && { save }), ...(to && { to: resolve(to) }) })
+  const got = await getFiles(root, { only: extract, save, ...(to && { to: resolve(to) }) })
   answer(got, done => `${count(done.files.length, 'file')} written to ${shown(done.to)}`)
   if (got.ok && got.absent.length > 0) advise(`not in that save: ${got.absent.map(shown).join(', ')}`)
 }
@@ -72,10 +72,10 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   // Part of a save names its save: without one, the newest in the cloud is meant.
   const from = revision ?? (only && (await vaultTipOf(asked.root))) ?? undefined
   const pulled = await syncNow(asked.root, {
-    ...(from && { revision: from }),
-    ...(changed && { changed }),
-    ...(only && { only }),
-    ...(yes && { yes }),
+    revision: from,
+    changed,
+    only,
+    yes,
   })
   answer(pulled, () => [pulledWords(pulled, revision), pulled.waiting])
   advise(keptWords(pulled))

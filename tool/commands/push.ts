@@ -47,7 +47,7 @@ export function push(command: Command): void {
 async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
   const sent = await (bringBack ? bringBackNow(asked.root, bringBack) : pushNow(asked.root))
   const verdict = wait && sent.accepted && sent.save ? await waitForVerdict(asked.root, sent.save) : undefined
-  answer({ ...sent, ...(verdict && { verdict }) }, () => [
+  answer({ ...sent, verdict }, () => [
     sentWords(sent),
     verdict?.verdict === 'merged' ? 'the vault merged it' : undefined,
     verdict?.verdict === 'waiting' ? 'the vault is still merging it: a later command tells how it went' : undefined,
@@ -67,9 +67,9 @@ function sentWords({ outcome, pushed, accepted }: PushOutcome): string {
 
 async function sendTo(asked: Asked, to: string, { only, message, revert }: Options): Promise<void> {
   const sent = await pushTo(asked.root, to, {
-    ...(only && { only }),
-    ...(message && { message }),
-    ...(revert && { revert }),
+    only,
+    message,
+    revert,
   })
   answer(sent, ({ branch, created, files, number }) => {
     const where = created ? `the new branch ${shown(branch)}` : shown(branch)

@@ -58,8 +58,8 @@ async function end({ root }: Asked, choice: string, paths: string[], { by, onto,
     return answer(await resolveConflict(root, choice as ResolveChoice), () => 'the merge is finished')
   }
   const settled = await settleSuperposition(root, paths, settleChoiceOf(choice)!, {
-    ...(by && { by }),
-    ...(onto && { onto }),
+    by,
+    onto,
     ...(yes && { confirm: true }),
   })
   answer(settled, ({ settled: done, open, pushed }) => [

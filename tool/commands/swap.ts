@@ -24,9 +24,9 @@ export function swap(command: Command): void {
         if (!path || path === '.') return list(asked, options.settled)
         const { to, beside, all } = options
         const swapped = await swapSuperposition(asked.root, path, {
-          ...(to && { to }),
-          ...(beside && { beside }),
-          ...(all && { all }),
+          to,
+          beside,
+          all,
         })
         answer(swapped, ({ here, beside: copy, besides }) => {
           const copies = besides ?? (copy ? [copy] : [])

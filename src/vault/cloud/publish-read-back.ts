@@ -52,7 +52,7 @@ export async function publishHosted(
     uploadedBytes: 0,
     skipped: [],
     served: index.files,
-    ...(partial ? { partial } : {}),
+    partial,
   }
 }
 

@@ -173,7 +173,7 @@ async function download(
   let stalls = 0
   let furthest = start
   while (stalls < MOST_STALLS) {
-    const range = start > 0 && etag !== '' ? { range: `bytes=${start}-`, 'if-range': etag } : {}
+    const range: Record<string, string> = start > 0 && etag !== '' ? { range: `bytes=${start}-`, 'if-range': etag } : {}
     const answer = await shareRead(share.slug, address, { ...clientHeaders(), 'accept-encoding': 'identity', ...range })
     if (answer.status !== 200 && answer.status !== 206) {
       const said = fieldsOf(await answer.text())

@@ -20,7 +20,7 @@ export async function setVaultAccess(
     const answer = await askCloud(`${keptOrigins().auth}/api/vault/access`, {
       method: 'POST',
       headers: { ...signedHeaders(credential), 'content-type': 'application/json' },
-      body: JSON.stringify({ repositoryId: repository, ...fields, ...(name ? { name } : {}) }),
+      body: JSON.stringify({ repositoryId: repository, ...fields, name }),
       signal: AbortSignal.timeout(MINT_TIMEOUT_MS),
     })
     const said = asFields(JSON.parse(await answer.text()))

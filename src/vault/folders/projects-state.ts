@@ -78,7 +78,7 @@ function shownOf(path: string, entry: ProjectRuntime | undefined): Shown {
   const detail = there ? detailSaid(entry?.detail) : 'folder not found'
   return {
     status: there ? (entry?.status ?? 'ready') : 'error',
-    ...(detail && { detail }),
+    detail,
     ...(entry?.lastVersionAt !== undefined && { lastVersionAt: entry.lastVersionAt }),
     ...(entry?.versionCount !== undefined && { versionCount: entry.versionCount }),
     ...(entry?.conflictFiles && { conflictFiles: entry.conflictFiles }),
@@ -96,7 +96,7 @@ function incomingOf(row: SaveRow): IncomingSave {
     parents,
     ...(author !== undefined && { author }),
     ...(branchId !== undefined && { branchId }),
-    ...(by && { by }),
-    ...(agent && { agent }),
+    by,
+    agent,
   }
 }

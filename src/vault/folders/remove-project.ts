@@ -2,10 +2,10 @@ import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { vaultHost } from '../../install/vault-host.ts'
 import { pruneSlugRows } from '../projects/cloud-address.ts'
-import { forgetProjectCaches } from '../projects/forget-project.ts'
 import { managedRoot } from '../projects/project-names.ts'
 import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/projects-file.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
+import { forgetProjectCaches } from './forget-project.ts'
 import { isInside } from './root-clash.ts'
 
 /** Takes a project off the list, and on request moves a folder that the system made to the trash. */

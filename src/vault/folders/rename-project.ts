@@ -44,7 +44,7 @@ async function renameOnSite(repository: string, name: string): Promise<Renamed |
     if (answer.ok && said.ok === true) return undefined
     const code = words(said.code)
     const error = words(said.error) ?? `the rename was refused (${answer.status})`
-    return { ok: false, error, ...(code && { code }) }
+    return { ok: false, error, code }
   } catch (error) {
     return { ok: false, error: `could not reach the site: ${(error as Error).message.slice(0, 140)}` }
   }

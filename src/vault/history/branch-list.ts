@@ -37,7 +37,7 @@ export async function readBranchList(copy: string, offline: boolean, repoId?: st
   const run = await kelm(copy, ['--json', 'branch', 'list'], {
     offline,
     timeoutMs: offline ? 30_000 : 8000,
-    ...(repoId ? { repoHint: repoId } : {}),
+    repoHint: repoId,
   })
   const records = kelmRows<ListRecord>(run.out, 'branchListEntry').filter(record => nameOf(record) && !record.archived)
   const list = new Map<string, BranchEntry>()
@@ -138,7 +138,7 @@ function startOf(record: ListRecord): { branch?: string; revision?: string } {
   const first = Array.isArray(record.stack) ? (record.stack[0] as { branch?: unknown; revision?: unknown }) : undefined
   const branch = textOf(first?.branch)
   const revision = saveId(first?.revision)
-  return { ...(branch ? { branch } : {}), ...(revision ? { revision } : {}) }
+  return { branch, revision }
 }
 
 function namesById(records: ListRecord[]): Map<string, string> {

@@ -71,7 +71,7 @@ export type ViewOf = { ok: boolean; whole: boolean; rules: string[]; error?: str
 /** The lines of the copy's view file as they stand. */
 export function viewOf(copy: string): ViewOf {
   const { ok, mode, rules, error } = viewRulesOf(copy)
-  return { ok, whole: mode === 'whole', rules, ...(error ? { error } : {}) }
+  return { ok, whole: mode === 'whole', rules, error }
 }
 
 function viewFile(copy: string): string {

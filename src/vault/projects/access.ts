@@ -87,7 +87,7 @@ export async function myRung(folder: string, options: { maxAgeMs?: number; timeo
     project.rung = { role, manages, may, at }
     if (region) project.region = region
   })
-  return { ok: true, rung: role, manages, may, live: true, local: false, asOf: at, ...(region ? { region } : {}) }
+  return { ok: true, rung: role, manages, may, live: true, local: false, asOf: at, region }
 }
 
 function keptRung({ rung, region }: ProjectRecord): Rung | undefined {

@@ -1,6 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { autoVersionSet, quietTimeSet } from './project-events.ts'
 import * as fields from './project-fields.ts'
 import { loadProjects, saveProjects } from './projects-file.ts'
 
@@ -20,23 +19,6 @@ test('an icon keeps whole characters and an empty one goes', () => {
   fields.setProjectIcon('/a', ' ')
   expect(record()).not.toHaveProperty('icon')
   expect(fields.setProjectIcon('/none', 'x')).toEqual({ ok: false, error: 'project not found' })
-})
-
-test('whoever watches hears of automatic saves and of the quiet time within its bounds', () => {
-  const heard = vi.fn()
-  const off = [autoVersionSet.on(heard), quietTimeSet.on(heard)]
-  fields.setAutoVersion('/a', false)
-  fields.setIdleThreshold('/a', 5_000)
-  fields.setIdleThreshold('/a', 7_200_000)
-  fields.setAutoVersion('/a', true)
-  expect(heard.mock.calls).toEqual([
-    ['/a', false, undefined],
-    ['/a', 15_000],
-    ['/a', 1_800_000],
-    ['/a', true, 1_800_000],
-  ])
-  expect(record()).toMatchObject({ autoVersion: true, idleMs: 1_800_000 })
-  for (const end of off) end()
 })
 
 test('opening a project again within a minute writes nothing, opening another in between does', () => {

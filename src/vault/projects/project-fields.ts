@@ -1,5 +1,4 @@
 import { kelm } from '../engine/kelm.ts'
-import { autoVersionSet, quietTimeSet } from './project-events.ts'
 import { PROJECT_TABS, type ProjectsFile, type ProjectTab } from './project-record.ts'
 import { changeProject, loadProjects, projectOf, recordAt, saveProjects } from './projects-file.ts'
 import { repoIdOf } from './repo-id.ts'
@@ -11,7 +10,7 @@ const OPENED_AGAIN_MS = 60_000
 
 export type FieldSet = { ok: true } | { ok: false; error: string }
 
-const NO_PROJECT: FieldSet = { ok: false, error: 'project not found' }
+export const NO_PROJECT: FieldSet = { ok: false, error: 'project not found' }
 
 export function markOpened(path: string): FieldSet {
   const file = loadProjects()
@@ -45,29 +44,6 @@ export function setProjectIcon(path: string, icon: string): FieldSet {
 
 export function setProjectIconSeed(path: string, seed: string): FieldSet {
   return setText(path, 'iconSeed', seed.replace(/[^A-Za-z0-9_-]/g, '').slice(0, 24))
-}
-
-/** Switches automatic saves; whoever watches folders hears of it. */
-export function setAutoVersion(path: string, on: boolean): FieldSet {
-  const record = recordAt(path)
-  if (!record) return NO_PROJECT
-  const saved = changeProject(path, changed => {
-    changed.autoVersion = on
-  })
-  if (saved.ok) autoVersionSet.tell(path, on, record.idleMs)
-  return saved
-}
-
-/** Sets the quiet time before an automatic save, within its bounds. */
-export function setIdleThreshold(path: string, ms: number): FieldSet {
-  const idleMs = Math.min(IDLE_CEIL_MS, Math.max(IDLE_FLOOR_MS, Math.round(ms)))
-  if (Number.isNaN(idleMs)) return { ok: false, error: 'that is not a time' }
-  if (!recordAt(path)) return NO_PROJECT
-  const saved = changeProject(path, record => {
-    record.idleMs = idleMs
-  })
-  if (saved.ok) quietTimeSet.tell(path, idleMs)
-  return saved
 }
 
 export function setAutoPush(path: string, on: boolean): FieldSet {

@@ -138,7 +138,7 @@ function noRoom({ weight }: SizeWatch, stop: SizeStop & { code: 'no_room' }, par
   const words =
     stop.words ?? `this brings down ${fmtSize(bytes)}${parts} and this disk has ${fmtSize(free)} free: nothing moved`
   const error = partKept ? `${words} (the part set aside before is kept)` : words
-  return { ok: false, code: 'no_room', error, bytes, free, ...(subprojects ? { subprojects } : {}) }
+  return { ok: false, code: 'no_room', error, bytes, free, subprojects }
 }
 
 /** The whole is over the download limit: the copy comes with its history and file list only. */
@@ -172,13 +172,13 @@ async function welcome(job: Job, { watch, limited }: Landed, accessOnly: boolean
   if (!listed.ok) return listed
   const weight = accessOnly ? await headWeight(repository) : watch?.weight
   const subprojects = weight?.subprojects.length ? await placed(destination, weight.subprojects) : undefined
-  const answer = { ok: true as const, path: destination, ...(subprojects ? { subprojects } : {}) }
+  const answer = { ok: true as const, path: destination, subprojects }
   if (accessOnly) {
     const toGet = weight?.bytes ?? null
     return { ...answer, accessOnly, toGet, note: accessWords(listed.name, toGet) }
   }
   const note = options.view ? "the size of this view is not known: its rules are kelm's to read" : watch?.note
-  return { ...answer, ...(limited ? { limited } : {}), ...(note ? { note } : {}) }
+  return { ...answer, limited, note }
 }
 
 function wrongCopy({ destination, repository }: Job): string | null {

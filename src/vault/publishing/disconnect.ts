@@ -1,5 +1,5 @@
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
-import { forgetProjectCaches } from '../projects/forget-project.ts'
+import { forgetProjectCaches } from '../folders/forget-project.ts'
 import { loadProjects, projectOf, saveProjects } from '../projects/projects-file.ts'
 import { stopDoorbell } from '../watching/project-doorbell.ts'
 import { isWatched } from '../watching/watched.ts'

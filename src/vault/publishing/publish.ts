@@ -119,7 +119,7 @@ async function saveAndSend(folder: string, record: ProjectRecord, intent: Publis
   if (record.name !== folderNameFor(slugFor(folder))) await renameProject(folder, record.name).catch(() => {})
   void ensureRepoId(folder).catch(() => {})
   startDoorbell(folder)
-  return { ok: true, ...(region ? { region } : {}) }
+  return { ok: true, region }
 }
 
 /** Saves the whole folder; answers why it could not be saved. */

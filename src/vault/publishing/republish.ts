@@ -14,9 +14,9 @@ import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
+import { forgetProjectCaches } from '../folders/forget-project.ts'
 import { hasOwnFiles, rootReachable } from '../folders/root-clash.ts'
 import { forgetAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
-import { forgetProjectCaches } from '../projects/forget-project.ts'
 import { freeName } from '../projects/project-names.ts'
 import {
   loadProjects,

@@ -67,7 +67,7 @@ export async function createSubproject(root: string, folder: string): Promise<Su
   }
   const { saved = false } = await saveNow(project, `${at} is the subproject ${name}`)
   const link = projectOf(projectsNow(), copy)?.hostedUrl
-  return { ok: true, project: made.id, name, at, moved: files.length, copy, ...(link ? { link } : {}), saved }
+  return { ok: true, project: made.id, name, at, moved: files.length, copy, link, saved }
 }
 
 /** Why no link can go there. */

@@ -49,7 +49,7 @@ export async function takeDownload(given: string, request: TakeRequest, yes = fa
   const { written = 0, bytes = 0, setAside } = widened
   const aside = setAside && setAside.files.length > 0 ? setAside : undefined
   const note = [await deletedWords(folder), aside && setAsideWords(aside), widened.note].filter(Boolean).join('; ')
-  return { ok: true, written, bytes, ...(aside ? { setAside: aside } : {}), ...(note ? { note } : {}), ...kept }
+  return { ok: true, written, bytes, setAside: aside, note, ...kept }
 }
 
 async function takePaths(
@@ -69,7 +69,7 @@ function withSizes({ error, code, bytes, limit = null, free = null }: Failure, o
   return {
     ok: false,
     error: error || otherwise,
-    ...(code ? { code } : {}),
+    code,
     ...(bytes === undefined ? {} : { bytes, limit, free }),
   }
 }

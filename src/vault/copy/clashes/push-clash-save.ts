@@ -1,4 +1,5 @@
 import { readSaves } from '../../history/read-saves.ts'
+import { refreshVersionCount } from '../../history/version-count.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { pushMade } from '../transfer/auto-push.ts'
 import type { PushResult } from '../transfer/push-with-merge.ts'
@@ -15,4 +16,17 @@ export async function pushClashSave(root: string, runtime: ProjectRuntime): Prom
   if (push.ok) delete runtime.detail
   else runtime.detail = await pushFailDetail(root, push.out)
   return push
+}
+
+/** Pushes a clash just kept side by side; false when there is none. */
+export async function pushSuperposed(root: string, runtime: ProjectRuntime): Promise<boolean> {
+  const paths = runtime.superposed ?? []
+  if (paths.length === 0) return false
+  if ((await pushClashSave(root, runtime)).ok) {
+    const what = paths.length === 1 ? `${paths[0]} is` : `${paths.length} files are`
+    runtime.detail = `${what} in superposition: both versions kept`
+  }
+  runtime.lastVersionAt = Date.now()
+  await refreshVersionCount(root)
+  return true
 }

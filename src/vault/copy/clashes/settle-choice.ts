@@ -78,7 +78,7 @@ export function chooseSide(
 }
 
 function named({ by, whoId, save }: { by: string; whoId?: string; save: string }) {
-  return { by, save, ...(whoId ? { whoId } : {}) }
+  return { by, save, whoId }
 }
 
 function refuse(error: string): never {

@@ -75,7 +75,7 @@ export async function planSettling(
     entry,
     swap,
     side,
-    ...(onto ? { onto } : {}),
+    onto,
     both,
     wasGone: !swap.at && !existsSync(join(root, path)),
     viewFiles,

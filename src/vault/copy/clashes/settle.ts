@@ -51,7 +51,7 @@ export async function settleSuperposition(
   } catch (error) {
     const { message } = error as Error
     const code = error instanceof SettleRefusal || error instanceof RecordPathError ? error.code : undefined
-    return { ok: false, error: message, ...(code ? { code } : {}) }
+    return { ok: false, error: message, code }
   }
 }
 

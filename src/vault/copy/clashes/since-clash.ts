@@ -24,7 +24,7 @@ export async function goneSince(root: string, path: string, keptSave: string): P
     by: newest.agent ?? (await makerOf(root, newest.signature)).by,
     save: newest.signature,
     ...(Number.isFinite(newest.version) ? { number: newest.version } : {}),
-    ...(movedTo ? { movedTo } : {}),
+    movedTo,
   }
 }
 

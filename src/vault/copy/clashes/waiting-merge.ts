@@ -1,8 +1,8 @@
 import { kelm } from '../../engine/kelm.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
+import { type ClashFile, readClashFile } from '../merging/clash-file.ts'
+import { clashStatusOf } from '../merging/clash-status.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
-import { type ClashFile, readClashFile } from './clash-file.ts'
-import { clashStatusOf } from './clash-status.ts'
 
 /** Whether an engine merge waits with clashing files. */
 export async function waitingMerge(root: string): Promise<boolean> {

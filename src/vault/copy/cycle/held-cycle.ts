@@ -11,7 +11,7 @@ import { projectsNow } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import { type ProjectRuntime, runtime } from '../../projects/runtime.ts'
-import { detectConflict } from '../clashes/detect-conflict.ts'
+import { detectConflict } from '../merging/detect-conflict.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
 import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
 import { branchMovedOn, commitFailDetail, foundNothing } from '../saving/commit-words.ts'
@@ -162,7 +162,7 @@ async function commitOnce(
 }
 
 function commitOptions(paths: readonly string[] | undefined) {
-  return { timeoutMs: COMMIT_MS, offline: true, ...(paths && { paths }) }
+  return { timeoutMs: COMMIT_MS, offline: true, paths }
 }
 
 /**

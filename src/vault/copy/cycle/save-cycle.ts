@@ -178,7 +178,7 @@ async function resultOf(root: string, project: ProjectRuntime, { by, paths }: As
     ...(lastSave && lastParts > 1 && { parts: lastParts }),
     ...(paths && { staged: paths.length }),
     ...lastSave,
-    ...(heldBack && { heldBack }),
+    heldBack,
   }
 }
 

@@ -86,5 +86,5 @@ async function deleteOnVault(
   const { message, error } = fieldsOf(text)
   const reason = words(message) ?? words(asFields(error).message) ?? text.slice(0, 200)
   const code = /default branch/i.test(reason) ? 'default' : /protect/i.test(reason) ? 'protected' : undefined
-  return { ok: false, vault: false, error: `the vault kept ${branch}: ${reason}`, ...(code ? { code } : {}) }
+  return { ok: false, vault: false, error: `the vault kept ${branch}: ${reason}`, code }
 }

@@ -79,7 +79,7 @@ export async function getFiles(folder: string, options: GetFilesOptions): Promis
   const got = await writeAll(root, signature, to, wanted, named.single)
 
   const { failed, ...written } = got
-  const about = { ...(save ? { save } : {}), signature }
+  const about = { save, signature }
   if (failed.length > 0) return { ok: false, error: failureWords(to, got), to, ...about, ...got }
   if (got.files.length + got.versions.length > 0) return { ok: true, to, ...about, ...written }
   if (!existed) rmSync(to, { recursive: true, force: true })

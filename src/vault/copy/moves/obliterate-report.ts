@@ -41,7 +41,7 @@ export function obliterateTold(report?: ObliterateReport | null): { told: Oblite
   const warnings = warningsOf(report)
   const told: ObliterateTold = {
     ...(revived && stayedFiles.length > 0 ? { stayed: stayedFiles.length, stayedFiles } : {}),
-    ...(revived ? { stayedPieces: revived } : {}),
+    stayedPieces: revived,
     ...(revived && stayedSaves.length > 0 ? { stayedSaves } : {}),
     ...(purged === false ? { unpurged: true } : {}),
     ...(warnings.length > 0 ? { warning: warnings.join('; ') } : {}),

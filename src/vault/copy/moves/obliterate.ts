@@ -101,7 +101,7 @@ async function obliterateOnVault(
   if (asked.status !== 200 || typeof run !== 'string' || run === '') {
     const refusal = words(code) ?? (asked.status === 403 ? 'needs_manage' : undefined)
     const error = words(message) ?? `the vault answered ${asked.status}`
-    return { ok: false, error, ...(refusal ? { code: refusal } : {}) }
+    return { ok: false, error, code: refusal }
   }
   const job = await vaultJob<ObliterateReport>(repository, run, POLL)
   if (job.status === 'running') return stillRunning(run, job.waiting)
@@ -133,7 +133,7 @@ async function obliterateHere(
   paths: string[],
   report: ObliterateReport | undefined,
 ): Promise<Obliterated> {
-  const done: Done = { paths, ...(report ? { cloud: report } : {}), local: 0 }
+  const done: Done = { paths, cloud: report, local: 0 }
   const refused = (error: string) => ({
     ok: false,
     error: `${report ? 'gone from the cloud, but ' : ''}${error}`,

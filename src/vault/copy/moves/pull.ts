@@ -18,7 +18,8 @@ import { clearRemoteGone, markRemoteGone } from '../../projects/project-fields.t
 import { isPublished } from '../../projects/projects-file.ts'
 import { unlessSilent, unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
-import { detectConflict, pushSuperposed } from '../clashes/detect-conflict.ts'
+import { pushSuperposed } from '../clashes/push-clash-save.ts'
+import { detectConflict } from '../merging/detect-conflict.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { type SyncResult, syncOnce } from '../transfer/sync-once.ts'
@@ -107,7 +108,7 @@ async function toOwnNewest(root: string, revision: string): Promise<PullResult> 
     return notPulled('this project is on this machine only. Publish it to sync with the cloud.')
   const { keptNeverShare, ...moved } = await switchBranch(root, position.branchName)
   if (!moved.ok) return notPulled(moved.error || 'could not move it to its newest save')
-  return { ok: true, changed: true, ...(keptNeverShare ? { keptNeverShare } : {}) }
+  return { ok: true, changed: true, keptNeverShare }
 }
 
 /** What a sync came to, in words for the person, and noted in the project's records. */
@@ -138,7 +139,7 @@ async function readFailure(
   const failed = { ok: false, changed: false }
   if (unreachable) {
     const why = unreachableWhy(root)
-    return { ...failed, code: UNREACHABLE, error: UNREACHABLE_PULL, ...(why ? { detail: why } : {}) }
+    return { ...failed, code: UNREACHABLE, error: UNREACHABLE_PULL, detail: why }
   }
   const blocked = heldOpenWords(out) ?? saveFirstWords(out)
   // A file that stopped the run may be called like words of the vault, which has the project then.

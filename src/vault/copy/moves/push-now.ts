@@ -105,7 +105,7 @@ function unreachable(root: string, runtime: ProjectRuntime): PushOutcome {
     outcome: 'unreachable',
     code: UNREACHABLE,
     error: unreachablePush(waits),
-    ...(why ? { detail: why } : {}),
+    detail: why,
   }
 }
 

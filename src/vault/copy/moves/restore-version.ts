@@ -108,7 +108,7 @@ async function goPastEdits(
   return {
     ok: run.ok,
     ...(run.ok ? {} : { error: saveFirstWords(run.out) ?? refusalLine(run.out, 'the reset') }),
-    ...(setAside ? { setAside } : {}),
+    setAside,
   }
 }
 

@@ -64,7 +64,7 @@ export async function settleFirstPush(root: string): Promise<SettleFirstAnswer> 
   } catch (error) {
     const { message } = error as Error
     const code = error instanceof Refusal || error instanceof RecordPathError ? error.code : undefined
-    return { ok: false, error: message, ...(code ? { code } : {}) }
+    return { ok: false, error: message, code }
   }
 }
 
@@ -113,7 +113,7 @@ async function readLine(root: string): Promise<Line> {
     here: position.revision,
     newest: latest,
     ...(number === undefined ? {} : { number }),
-    ...(shared ? { shared } : {}),
+    shared,
   }
 }
 

@@ -25,5 +25,5 @@ export async function vaultJob<Report>(
     if (said.status === 'errored' || said.status === 'terminated') return { status: said.status, ...error }
     waiting = typeof said.waiting === 'string' && said.waiting !== '' ? said.waiting : undefined
   }
-  return { status: 'running', ...(waiting ? { waiting } : {}) }
+  return { status: 'running', waiting }
 }

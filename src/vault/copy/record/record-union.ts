@@ -15,13 +15,20 @@ export function unionSettled(...records: SuperpositionRecord[]): string[] {
   return [...new Set(records.flatMap(record => record.settled ?? []))].slice(-SETTLED_KEPT)
 }
 
-/** The record without the versions that were settled; the kept version of a path is never taken out. */
-function withSettled(record: SuperpositionRecord, keys: string[]): SuperpositionRecord {
+/**
+ * The record without the versions that were settled; the kept version of a path is never taken out. One merge may leave
+ * many files in two versions, all of the same two saves: a record that still has a file open did not settle that one.
+ */
+function withSettled(record: SuperpositionRecord, keys: string[], from: SuperpositionRecord[]): SuperpositionRecord {
   if (keys.length === 0) return record
-  const gone = new Set(keys)
+  const isSettled = (path: string, key: string) =>
+    from.some(
+      ({ settled = [], paths }) =>
+        settled.includes(key) && !paths[path]?.versions.some(version => settledKey(version) === key),
+    )
   const paths = noPaths<ClashEntry>()
   for (const [path, entry] of Object.entries(record.paths)) {
-    const versions = entry.versions.filter(version => !gone.has(settledKey(version)))
+    const versions = entry.versions.filter(version => !isSettled(path, settledKey(version)))
     if (versions.length > 0) paths[path] = { ...entry, versions }
   }
   return { ...record, paths, settled: keys }
@@ -40,7 +47,7 @@ export function mergeRecords(
     const moved = (theirs?.versions ?? []).map(version => atNewPlace(version, moves))
     paths[path] = { kept: (mine ?? theirs)!.kept, versions: distinct([...(mine?.versions ?? []), ...moved]) }
   }
-  return withSettled({ ...b, ...a, v: 1, paths }, unionSettled(a, b))
+  return withSettled({ ...b, ...a, v: 1, paths }, unionSettled(a, b), [a, b])
 }
 
 /**
@@ -59,7 +66,7 @@ export function threeWayRecord(
     const versions = entry?.versions.filter(version => !version.at || !gone(version.at)) ?? []
     if (entry && versions.length > 0) paths[path] = { ...entry, versions }
   }
-  return withSettled({ ...now, paths }, unionSettled(base, mine, now))
+  return withSettled({ ...now, paths }, unionSettled(base, mine, now), [base, mine, now])
 }
 
 function threeWayEntry(

@@ -4,9 +4,9 @@ import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { PUSH_HEARD_THE_VAULT } from '../../engine/vault-words.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
+import { detectConflict } from '../merging/detect-conflict.ts'
 import { localRevision } from '../record/synced-mark.ts'
 import { markPending } from './accepted-push.ts'
-import { clashLeft } from './clash-reader.ts'
 import { type CutOff, cutOffUnreached } from './cut-off-unreached.ts'
 import {
   ACCEPTED,
@@ -67,7 +67,7 @@ export async function pushWithMerge(
   for (let round = 0; round < ROUNDS && !push.ok && isBehind(push.out); round++) {
     const sync = await syncOnce(root)
     merged ||= sync.merged
-    if ((sync.merged || !sync.ok) && (await clashLeft(root, runtime))) {
+    if ((sync.merged || !sync.ok) && (await detectConflict(root, runtime))) {
       tellPushProgress({ path: root, phase: 'failed', error: 'a clash to settle first' })
       return { ok: false, out: sync.out, conflicted: true }
     }

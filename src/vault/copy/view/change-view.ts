@@ -74,7 +74,7 @@ async function changeBothWays(
   const widened = await widenView(copy, viewMeaning(between), rules, options)
   if (!widened.ok) return { ...widened, error: halfWayWords(widened.error, before, viewMeaning(rules)) }
   const { unsavedLeaving } = narrowed
-  return { ...widened, widened: null, ...(unsavedLeaving ? { unsavedLeaving } : {}) }
+  return { ...widened, widened: null, unsavedLeaving }
 }
 
 /** The view stands between the two: says what left it and what is still to come. */

@@ -73,10 +73,10 @@ async function getPathsNow(copy: string, paths: string[], yes: boolean): Promise
     fetched,
     kept,
     missing,
-    ...(note ? { note } : {}),
+    note,
     ...(written === undefined ? {} : { written }),
     ...(bytes === undefined ? {} : { bytes }),
-    ...(setAside ? { setAside } : {}),
+    setAside,
   }
 }
 

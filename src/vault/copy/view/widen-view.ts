@@ -145,8 +145,8 @@ async function takeIn(widening: Widening, save: string, viewFile: string, coming
     widened: true,
     written: coming.files,
     bytes: coming.bytes,
-    ...(setAside ? { setAside } : {}),
-    ...(leftoversUnchecked ? { leftoversUnchecked } : {}),
+    setAside,
+    leftoversUnchecked,
     ...(detail ? { note: `this copy's view changed, but kelm ended with an error after writing it: ${detail}` } : {}),
   }
 }

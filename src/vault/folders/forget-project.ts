@@ -1,10 +1,10 @@
-import { projectForgotten } from './project-events.ts'
-import { forgetRepoId } from './repo-id.ts'
-import { runtime } from './runtime.ts'
+import { forgetQuietTime } from '../copy/cycle/quiet-time.ts'
+import { forgetRepoId } from '../projects/repo-id.ts'
+import { runtime } from '../projects/runtime.ts'
 
 /** Drops what this process remembers of a project that leaves its folder, its repository or the list. */
 export function forgetProjectCaches(path: string): void {
-  projectForgotten.tell(path)
+  forgetQuietTime(path)
   runtime.delete(path)
   forgetRepoId(path)
 }

@@ -1,9 +1,7 @@
 import { kelm } from '../../engine/kelm.ts'
-import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import type { ProjectRuntime } from '../../projects/runtime.ts'
 import { clashStatusOf } from './clash-status.ts'
-import { pushClashSave } from './push-clash-save.ts'
 import { superposeClash } from './superpose-clash.ts'
 
 export type DetectOptions = {
@@ -36,18 +34,5 @@ export async function detectConflict(
   runtime.conflictFiles = files
   const what = files.length === 1 ? files[0] : `${files.length || 'some'} files`
   runtime.detail = `${what} changed here and on the other side`
-  return true
-}
-
-/** Pushes a clash just kept side by side; false when there is none. */
-export async function pushSuperposed(root: string, runtime: ProjectRuntime): Promise<boolean> {
-  const paths = runtime.superposed ?? []
-  if (paths.length === 0) return false
-  if ((await pushClashSave(root, runtime)).ok) {
-    const what = paths.length === 1 ? `${paths[0]} is` : `${paths.length} files are`
-    runtime.detail = `${what} in superposition: both versions kept`
-  }
-  runtime.lastVersionAt = Date.now()
-  await refreshVersionCount(root)
   return true
 }

@@ -1,0 +1,22 @@
+import { expect, test, vi } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { quietTimeNow } from '../copy/cycle/quiet-time.ts'
+import { loadProjects, saveProjects } from '../projects/projects-file.ts'
+import { isFollowed } from '../watching/follow-tick.ts'
+import { setAutoVersion, setIdleThreshold } from './own-saves.ts'
+
+test('a project saves itself as it is told to, after a quiet time within its bounds', () => {
+  vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
+  const path = tempFolder()
+  const file = loadProjects()
+  file.projects.push({ path, name: 'a', addedAt: 1 })
+  saveProjects(file)
+  setIdleThreshold(path, 5_000)
+  expect(quietTimeNow(path).idleMs).toBe(15_000)
+  setIdleThreshold(path, 7_200_000)
+  setAutoVersion(path, true)
+  expect([quietTimeNow(path).idleMs, isFollowed(path)]).toEqual([1_800_000, true])
+  setAutoVersion(path, false)
+  expect(isFollowed(path)).toBe(false)
+  expect(loadProjects().projects[0]).toMatchObject({ autoVersion: false, idleMs: 1_800_000 })
+})

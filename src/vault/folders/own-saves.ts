@@ -1,0 +1,28 @@
+import { setQuietTime } from '../copy/cycle/quiet-time.ts'
+import { type FieldSet, IDLE_CEIL_MS, IDLE_FLOOR_MS, NO_PROJECT } from '../projects/project-fields.ts'
+import { changeProject, recordAt } from '../projects/projects-file.ts'
+import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
+
+/** Switches automatic saves. */
+export function setAutoVersion(path: string, on: boolean): FieldSet {
+  const record = recordAt(path)
+  if (!record) return NO_PROJECT
+  const saved = changeProject(path, changed => {
+    changed.autoVersion = on
+  })
+  if (saved.ok && on) startWatcher({ path, autoVersion: on, idleMs: record.idleMs })
+  else if (saved.ok) stopWatcher(path)
+  return saved
+}
+
+/** Sets the quiet time before an automatic save, within its bounds. */
+export function setIdleThreshold(path: string, ms: number): FieldSet {
+  const idleMs = Math.min(IDLE_CEIL_MS, Math.max(IDLE_FLOOR_MS, Math.round(ms)))
+  if (Number.isNaN(idleMs)) return { ok: false, error: 'that is not a time' }
+  if (!recordAt(path)) return NO_PROJECT
+  const saved = changeProject(path, record => {
+    record.idleMs = idleMs
+  })
+  if (saved.ok) setQuietTime(path, idleMs)
+  return saved
+}
