@@ -64,6 +64,8 @@ test('what is not the project’s stays out of saves, and what a save holds stay
   await copy.run('stage', '.', '--scan')
   const staged = (await copy.run('status')).out.split('Changes staged for commit:\n')[1]
   expect(staged?.split('\n')).toEqual(['A .quarnignore', 'A deep/file.txt', 'M kept.log', 'A node_modules/keep.me'])
+  for (const verb of [['status', '--scan'], ['diff']])
+    expect(await copy.records('fileUnheld', ...verb)).toEqual([{ path: 'link', why: 'link' }])
 })
 
 test('a change is seen although size and second stay the same', async () => {
@@ -187,8 +189,8 @@ test('a file whose name is no text stays out, and does not keep its folder out',
   const { out } = await copy.run('stage', '--scan', '--targets', list)
   expect(out.split('\n').sort()).toEqual([
     '1 files (0 modified, 1 added, 0 deleted, 0 moved)',
-    "left as it was, since it can't be read: old/f\uFFFD",
-    "left as it was, since it can't be read: old/f\uFFFDf\uFFFD",
+    'left out, since its name is no text: old/f\uFFFD',
+    'left out, since its name is no text: old/f\uFFFDf\uFFFD',
   ])
 })
 

@@ -12,6 +12,12 @@ import { isAsSeen, isExecutable, keepSeen, type SeenFolder, seenFolder, seenNow 
 export type DiskChange = { path: string; before: FileEntry | undefined; after: DiskFile | undefined }
 export type DiskFile = { hash: string; size: number; executable: boolean }
 
+/**
+ * A file or folder that no save can take: the system lets nobody read it (what a save holds of it stays as it is), its
+ * name is no text, or it is a link.
+ */
+export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' }
+
 export type Reader = {
   /** Reads a file's content and answers its hash; staging keeps the content on the way. */
   read(path: string, size: number): { hash: string; size: number }
@@ -23,8 +29,7 @@ const LOOK: Reader = { read: measureFile, mustRead: () => false }
 
 export type Scan = {
   changes: DiskChange[]
-  /** Files and folders that the system does not let us read; what a save holds of them stays as it is. */
-  unreadable: string[]
+  unheld: Unheld[]
   /** Folders that are projects of their own. */
   otherProjects: string[]
   /** To be kept by whoever may write to the store. */
@@ -39,7 +44,7 @@ export function scan(
   paths: readonly string[],
   reader: Reader = LOOK,
 ): Scan {
-  const found: Scan = { changes: [], unreadable: [], otherProjects: [], seen: new Map() }
+  const found: Scan = { changes: [], unheld: [], otherProjects: [], seen: new Map() }
   const scanner: Scanner = { copy, rules, reader, found }
   for (const path of paths) scanPath(scanner, files, path)
   return found
@@ -84,6 +89,7 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
     return
   }
   if (!stats?.isFile()) {
+    if (stats?.isSymbolicLink()) noteLink(scanner, path, viewOf(rules.view, view, path, name, false))
     lose(scanner, files, path)
     return
   }
@@ -118,7 +124,8 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     entries = readdirSync(prefix === '' ? copy.folder : `${copy.folder}/${folder}`, { withFileTypes: true })
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    if ((code !== 'ENOENT' && code !== 'ENOTDIR') || isNoText(folder)) found.unreadable.push(folder)
+    if (isNoText(folder)) found.unheld.push({ path: folder, why: 'name' })
+    else if (code !== 'ENOENT' && code !== 'ENOTDIR') found.unheld.push({ path: folder, why: 'unreadable' })
     else if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
     return
   }
@@ -147,6 +154,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
       scanFolder(scanner, path, below, belowView)
       continue
     }
+    if (entry.isSymbolicLink()) noteLink(scanner, path, viewOf(rules.view, view, path, name, false))
     if (!entry.isFile()) continue
     const before = list?.files.get(name)
     filesHere.add(name)
@@ -155,7 +163,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (viewOf(rules.view, view, path, name, false).excluded) continue
     const stats = entryAt(copy, path)
     if (!stats?.isFile()) {
-      if (!stats && isNoText(name)) found.unreadable.push(path)
+      if (!stats && isNoText(path)) found.unheld.push({ path, why: 'name' })
       filesHere.delete(name)
       continue
     }
@@ -180,6 +188,12 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (foldersHere.has(name) || rules.notOurs.has(prefix + name)) continue
     loseFolder(rules, found, filesBelow(store, below.list, `${prefix}${name}/`))
   }
+}
+
+/** A link may stand for a folder, so rules for folders keep it out as well. */
+function noteLink({ rules, found }: Scanner, path: string, view: ViewState): void {
+  if (view.excluded || rules.notOurs.has(path) || rules.ignored(path, false) || rules.ignored(path, true)) return
+  found.unheld.push({ path, why: 'link' })
 }
 
 /** A name that is no text cannot be kept, and nothing is found under it; the file or folder is there all the same. */
@@ -213,7 +227,7 @@ function lookAt(
     const { code } = error as NodeJS.ErrnoException
     if (code === undefined || code === 'ENOSPC' || code.startsWith('SQLITE')) throw error
     // A file that has just gone is looked at again by the next run, as one that cannot be read is.
-    if (code !== 'ENOENT') scanner.found.unreadable.push(path)
+    if (code !== 'ENOENT') scanner.found.unheld.push({ path, why: 'unreadable' })
     return undefined
   }
 }

@@ -6,22 +6,22 @@ import type { Copy } from './copy.ts'
 import { fileOnDisk } from './disk-files.ts'
 import { Failure } from './failure.ts'
 import { workingFiles } from './position.ts'
-import { type DiskChange, keepScan, type Reader, scan } from './scan.ts'
+import { type DiskChange, keepScan, type Reader, scan, type Unheld } from './scan.ts'
 import { isExecutable } from './seen.ts'
 import { forgetChanged, noteChanged, stagedRows, stageFile, unstageFile } from './staged.ts'
 
 /**
- * Stages what the disk holds at these paths, `''` being the whole project. Answers the files that could not be read; when
- * one of them was asked for by its own name, nothing is staged.
+ * Stages what the disk holds at these paths, `''` being the whole project. Answers what no save can take; when a file that
+ * can't be read was asked for by its own name, nothing is staged.
  */
-export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (text: string) => void): string[] {
+export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (text: string) => void): Unheld[] {
   const { store } = copy
   const rules = contentRules(copy)
   const intake = openIntake(store)
   const found = scan(copy, rules, workingFiles(copy), paths, keepingReader(store, intake.keep, tell))
   intake.end()
-  const refused = byName ? found.unreadable.find(path => paths.includes(path)) : undefined
-  if (refused !== undefined) throw new Failure(`${refused} can't be read: nothing was changed`)
+  const refused = byName ? found.unheld.find(({ path, why }) => why !== 'link' && paths.includes(path)) : undefined
+  if (refused) throw new Failure(`${refused.path} can't be read: nothing was changed`)
   atomically(store, () => {
     keepScan(copy, found)
     const clashes = new Map(openClashes(store).map(clash => [clash.path, clash]))
@@ -40,7 +40,7 @@ export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (
       if (clash?.lifted) stageSettled(copy, clash)
     }
   })
-  return found.unreadable
+  return found.unheld
 }
 
 /** What a folder held before a link took its place was staged as deleted then, and is not looked at again. */

@@ -12,6 +12,7 @@ import { workingFiles } from '../position.ts'
 import type { Run } from '../run.ts'
 import { type DiskChange, keepScan, scan } from '../scan.ts'
 import { pairMoves } from '../staged.ts'
+import { tellUnheld } from '../tell-unheld.ts'
 import { type Side, savedSide, textOfFile } from '../text-of-file.ts'
 import { readCopy } from '../with-copy.ts'
 
@@ -36,6 +37,7 @@ function wholeCopy({ out }: Run, copy: Copy): void {
     if (out.json) out.record('fileDiff', { path, action, patch: patchOf(change, from) })
     else out.line(`${action} ${path}`)
   }
+  tellUnheld(out, found.unheld)
 }
 
 function actionOf({ before, after }: DiskChange): string {

@@ -3,6 +3,7 @@ import { namedPaths } from '../named-paths.ts'
 import type { Run } from '../run.ts'
 import { stagePaths } from '../stage-paths.ts'
 import { changedPaths, noteChanged, stageSummary } from '../staged.ts'
+import { tellUnheld } from '../tell-unheld.ts'
 import { changeCopy } from '../with-copy.ts'
 
 /** Notes paths that are known to have changed; the next `stage .` looks at these alone. */
@@ -22,9 +23,7 @@ export async function stage({ call, ...run }: Run): Promise<void> {
     const whole = named.includes('')
     const known = whole && !call.flags.has('--scan') ? changedPaths(copy) : []
     const paths = known.length > 0 ? known : whole ? [''] : named
-    for (const path of stagePaths(copy, paths, !whole, run.out.progress)) {
-      run.out.line(`left as it was, since it can't be read: ${path}`)
-    }
+    tellUnheld(run.out, stagePaths(copy, paths, !whole, run.out.progress))
     run.out.line(stageSummary(copy))
   })
 }

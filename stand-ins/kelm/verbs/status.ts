@@ -1,11 +1,15 @@
+import { whenFree } from '../../store/database.ts'
 import { getSave, holds, NO_SAVE } from '../../store/saves.ts'
 import { openClashes } from '../clashes.ts'
+import { contentRules } from '../content-rules.ts'
 import type { Copy } from '../copy.ts'
 import { asFailure, type Failure } from '../failure.ts'
-import { positionOf, waitingMerge } from '../position.ts'
+import { positionOf, waitingMerge, workingFiles } from '../position.ts'
 import { recover } from '../replace-files.ts'
 import { isOnline, type Run } from '../run.ts'
+import { keepScan, scan, type Unheld } from '../scan.ts'
 import { changedLinks, stagedFiles } from '../staged.ts'
+import { tellUnheld } from '../tell-unheld.ts'
 import { learn, OutOfReach, withVault } from '../vault.ts'
 import { inCopy } from '../with-copy.ts'
 
@@ -17,9 +21,17 @@ export async function status(run: Run): Promise<void> {
     const remote = isOnline(run) && !heard.authorized ? undefined : positionOf(copy).branch.remote
     if (run.out.json) record(run, copy, heard, remote)
     else lines(run, copy, remote)
+    if (run.call.flags.has('--scan')) tellUnheld(run.out, lookForUnheld(copy))
     if (heard.isBranchGone && !run.out.json) run.out.line('Remote branch does not exist')
     if (heard.failure) throw heard.failure
   })
+}
+
+/** Goes through the whole folder, which most callers of `status` have no time for. */
+function lookForUnheld(copy: Copy): Unheld[] {
+  const found = scan(copy, contentRules(copy), workingFiles(copy), [''])
+  whenFree(copy.store, () => keepScan(copy, found))
+  return found.unheld
 }
 
 type Heard = { available: 0 | 1; authorized: 0 | 1; isBranchGone?: boolean; failure?: Failure }

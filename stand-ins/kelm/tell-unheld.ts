@@ -1,0 +1,16 @@
+import type { Output } from './output.ts'
+import type { Unheld } from './scan.ts'
+
+const WORDS: Record<Unheld['why'], string> = {
+  unreadable: "left as it was, since it can't be read",
+  name: 'left out, since its name is no text',
+  link: 'left out, since it is a link',
+}
+
+/** Names what no save takes, so that callers can tell the person, and count it as unsaved. */
+export function tellUnheld(out: Output, unheld: Unheld[]): void {
+  for (const { path, why } of unheld) {
+    if (out.json) out.record('fileUnheld', { path, why })
+    else out.line(`${WORDS[why]}: ${path}`)
+  }
+}
