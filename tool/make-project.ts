@@ -11,7 +11,7 @@ import {
 } from '../src/vault/index.ts'
 import { manifestName } from '../src/vault/projects/manifest.ts'
 import { projectOf, projectsNow } from '../src/vault/projects/projects-file.ts'
-import { waitForCycleSlot } from '../src/vault/projects/runtime.ts'
+import { waitForCycleSlot } from '../src/vault/turns/runtime.ts'
 import { drawProgress } from './progress-line.ts'
 
 export type Made = { ok: true; path: string; name: string; number: number | null } | { ok: false; error: string }

@@ -2,7 +2,7 @@ import { plainLine } from '../src/base/plain-text.ts'
 import { saved } from '../src/vault/copy/cycle/cycle-events.ts'
 import { forgetProjectCaches } from '../src/vault/folders/forget-project.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'
-import { runtime } from '../src/vault/projects/runtime.ts'
+import { runtime } from '../src/vault/turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../src/vault/watching/folder-watch.ts'
 import { shown } from './answer.ts'
 

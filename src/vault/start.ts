@@ -15,11 +15,10 @@ import { joinStopVault } from './engine/stopping.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
 import { linkedHere } from './projects/links.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
-import { tellMoved } from './projects/tell-moved.ts'
+import { isServiceLinked } from './service-calls/service-link.ts'
 import { startReading } from './start-reading.ts'
 import { armFollow, disarmAllFollows } from './watching/follow-tick.ts'
 import { stopAllDoorbells } from './watching/project-doorbell.ts'
-import { isServiceLinked } from './watching/service-link.ts'
 import { closeAllWatches, isWatched } from './watching/watched.ts'
 
 let started = false
@@ -43,7 +42,6 @@ function joinParts(): void {
   joinFromAbove({
     clearRefusedClone,
     linkedHere,
-    tellMoved,
     hearsOfEveryMove: root => isServiceLinked() && isWatched(root),
   })
   joinAroundRuns('swaps', {

@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import type { PushOutcome } from '../../src/vault/copy/moves/push-now.ts'
+import type { PushOutcome } from '../../src/vault/copy/transfer/push-now.ts'
 import { bringBackNow, pushNow, pushTo, settleFirstPush, waitForVerdict } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, type Lines, shown } from '../answer.ts'

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import type { EngineRun } from '../engine/around-runs.ts'
-import { fromAbove } from '../engine/from-above.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
 import { residentsStopped } from '../engine/resident-pool.ts'
@@ -14,8 +13,9 @@ import { projectStatusQuiet } from '../history/project-status.ts'
 import { versionDiffQuiet } from '../history/version-diff.ts'
 import { viewRulesOf } from '../history/view-rules-file.ts'
 import { localWalk } from '../never-share/local-walk.ts'
-import { readServiceFile, serviceAlive } from '../projects/service-file.ts'
 import { compileViewLines, inViewUnder } from '../rules/view-matcher.ts'
+import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
+import { isServiceProcess } from '../service-calls/service-process.ts'
 import {
   fileStamp,
   type IndexedFile,
@@ -36,13 +36,13 @@ let engineCannot = false
 
 /** Whether this process keeps the piece index: the background service, or a process inside the desktop runtime. */
 function keepsPieces(): boolean {
-  return fromAbove().isServiceProcess() || insideDesktop()
+  return isServiceProcess() || insideDesktop()
 }
 
 /** Indexes the copy after an engine run that changed its files, unless a background service does so. */
 export function piecesAfterRun({ verb, copy }: Pick<EngineRun, 'verb' | 'copy'>): void {
   if (!keepsPieces() || !PIECE_VERBS.has(verb)) return
-  const service = fromAbove().isServiceProcess() ? null : readServiceFile(vaultHost().userDataDir())
+  const service = isServiceProcess() ? null : readServiceFile(vaultHost().userDataDir())
   if (!service || !serviceAlive(service)) keepPieceIndex(copy)
 }
 

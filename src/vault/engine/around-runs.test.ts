@@ -1,12 +1,39 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { setVaultHost, vaultHost } from '../../install/vault-host.ts'
+import { serviceFileIn } from '../service-calls/service-file.ts'
 import { type AroundRun, aroundRun, joinAroundRuns, resetForTests, type StepName } from './around-runs.ts'
-import { resetForTests as forgetAnswers, joinFromAbove } from './from-above.ts'
 
 const told: string[] = []
 
+/** A background service that only hears of copies that moved. */
+const service = createServer((asked, answer) => {
+  asked.on('data', body => {
+    const { path, what } = JSON.parse(String(body))
+    told.push(`${what} moved ${path}`)
+  })
+  asked.on('end', () => answer.end('{}'))
+})
+
+beforeAll(async () => {
+  await new Promise<void>(done => service.listen(0, '127.0.0.1', done))
+  const folder = tempFolder()
+  setVaultHost({ ...vaultHost(), userDataDir: () => folder })
+  const { port } = service.address() as AddressInfo
+  const announced = { v: 1, pid: process.pid, port, token: 'secret', startedAt: Date.now() }
+  writeFileSync(serviceFileIn(folder), JSON.stringify(announced))
+})
+
+afterAll(() => {
+  setVaultHost(undefined)
+  service.close()
+})
+
 afterEach(() => {
   resetForTests()
-  forgetAnswers()
   told.length = 0
 })
 
@@ -29,7 +56,6 @@ function joinAll(): void {
       failed: () => void told.push(`failed ${step}`),
     })
   }
-  joinFromAbove({ tellMoved: async ({ path, what }) => void told.push(`${what} moved ${path}`) })
 }
 
 async function run(args: string[], ok = true, offline = false): Promise<string[]> {
@@ -116,7 +142,7 @@ test('a step that fails after the run changes neither its answer nor the next st
   joinAroundRuns('tags', { succeeded: () => void told.push('tags') })
   const answer = await aroundRun('/copy', ['sync'], false, async () => ({ ok: true, out: 'done' }))
   expect(answer).toEqual({ ok: true, out: 'done' })
-  expect(told).toEqual(['tags'])
+  expect(told).toEqual(['tags', 'sync moved /copy'])
   expect(complaint).toHaveBeenCalledWith('[vault] /copy: links after sync: no disk')
   complaint.mockRestore()
 })

@@ -4,12 +4,8 @@ export type FromAbove = {
   linkedHere(root: string): Promise<string[]>
   /** Clears what a clone left whose token the vault refused, before it is made again. */
   clearRefusedClone(refused: RefusedClone): Promise<void>
-  /** Tells the other processes that a copy's history moved. */
-  tellMoved(moved: { path: string; what: string }): Promise<void>
   /** Whether every change of a copy's history made elsewhere is reported to this process. */
   hearsOfEveryMove(root: string): boolean
-  /** Whether this process is the background service. */
-  isServiceProcess(): boolean
 }
 
 export type RefusedClone = {
@@ -22,9 +18,7 @@ export type RefusedClone = {
 const ALONE: FromAbove = {
   linkedHere: async () => [],
   clearRefusedClone: async () => {},
-  tellMoved: async () => {},
   hearsOfEveryMove: () => false,
-  isServiceProcess: () => false,
 }
 
 let answers = ALONE

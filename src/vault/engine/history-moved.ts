@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
+import { isServiceProcess } from '../service-calls/service-process.ts'
+import { tellMoved } from '../service-calls/tell-moved.ts'
 import { forgetHistory } from './copy-memos.ts'
-import { fromAbove } from './from-above.ts'
 import { movesHistory, type Verb, verbOf } from './verbs.ts'
 
 /** Drops what is remembered of a copy when a run can move its history; a switch leaves the list of branches as it was. */
@@ -13,9 +14,9 @@ export async function announceMoved(root: string, args: readonly string[]): Prom
   const run = verbOf(args)
   if (run.verb === 'clone' || !movesHistory(run)) return
   forgetMovedBy(root, run)
-  if (fromAbove().isServiceProcess()) return
+  if (isServiceProcess()) return
   const what = run.verb === 'branch' ? `branch ${run.sub}`.trim() : run.verb
   try {
-    await fromAbove().tellMoved({ path: resolve(root), what })
+    await tellMoved({ path: resolve(root), what })
   } catch {}
 }

@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { staleWaitMs } from '../cloud/stale-wait.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
+import { LOCAL_ONLY_SYNC } from '../cloud/vault-words.ts'
 import { cloneDestination } from './clone-destination.ts'
 import { fromAbove } from './from-above.ts'
 import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
 import { traceStale } from './trace.ts'
-import { LOCAL_ONLY_SYNC } from './vault-words.ts'
 
 /** The vault refused a run's token. */
 export const STALE_TOKEN = /token_stale|\bNot authenticated\b/

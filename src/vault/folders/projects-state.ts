@@ -6,7 +6,7 @@ import { repositoriesHere } from '../projects/cloud-address.ts'
 import { lastOpenFor } from '../projects/project-fields.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
-import { type ProjectRuntime, runtime } from '../projects/runtime.ts'
+import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { takeCloudNames } from './cloud-names.ts'
 import { getSuggestions, type Suggestion } from './suggestions.ts'
 

@@ -2,10 +2,10 @@ import { resolve } from 'node:path'
 import { desktopPlatform } from '../../install/desktop-platform.ts'
 import { tellTreeChanged } from '../engine/buses.ts'
 import { branchMemo, currentMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
-import { fromAbove } from '../engine/from-above.ts'
 import type { BranchAnswer } from '../engine/history-records.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { isPublished, loadProjects, projectOf, projectsNow, saveProjects } from '../projects/projects-file.ts'
+import { isServiceProcess } from '../service-calls/service-process.ts'
 import { type BranchList, readBranchList, readBranchListVault } from './branch-list.ts'
 
 /** A copy's branches. With `vault` the vault's own list is read before the answer. */
@@ -20,7 +20,7 @@ export async function branchesOf(copy: string, vault = false): Promise<BranchAns
     if (answer?.ok) return answer
   }
   const answer = settleBranches(copy, withKnownRemote(copy, await readBranchList(copy, true)))
-  if (!vault && desktopPlatform() && !fromAbove().isServiceProcess()) void refreshBranchesOnline(copy)
+  if (!vault && desktopPlatform() && !isServiceProcess()) void refreshBranchesOnline(copy)
   return answer
 }
 

@@ -1,5 +1,5 @@
 import { asFields, fieldsOf } from '../cloud/json-of.ts'
-import { vaultGet } from '../projects/vault-requests.ts'
+import { vaultGet } from '../cloud/vault-requests.ts'
 import { ZERO_HASH } from './save-row.ts'
 
 /** A branch as the vault answers it: its newest save in lower case and that save's number, when it holds one. */

@@ -1,4 +1,4 @@
-import { runtime } from '../projects/runtime.ts'
+import { runtime } from '../turns/runtime.ts'
 import { readPosition } from './position.ts'
 
 /** Renews the save number in the project's runtime record; nothing for a project without one. */

@@ -2,13 +2,13 @@ import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { folderWith } from '../../../test/support/member.ts'
 import { type SharedCopy, sharedProject } from '../../../test/support/shared-project.ts'
+import { vaultGet, vaultHoldsAddress, vaultSend } from '../cloud/vault-requests.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { addFolder } from '../folders/add-folder.ts'
 import { hostedAccess, myRung, projectPeople, projectProtect, RUNG_KEPT_MS } from './access.ts'
 import { slugFor } from './cloud-address.ts'
 import { changeProject, projectsNow } from './projects-file.ts'
 import { repoIdOf } from './repo-id.ts'
-import { vaultGet, vaultHoldsAddress, vaultSend } from './vault-requests.ts'
 
 const cloud = await startCloud()
 let ann: SharedCopy

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { pushedTotals } from '../copy/transfer/pushed-totals.ts'
 import type { PushVerdict } from './project-record.ts'
 import { loadProjects, saveProjects } from './projects-file.ts'
 import { heldForAsker, lastPushOf, markLastPush, markUnpushed, nextLastPush } from './push-records.ts'
 import { onPushVerdict, takeVerdicts, tellPushVerdict } from './push-verdicts.ts'
-import { pushedTotals } from './pushed-totals.ts'
 
 const verdict: PushVerdict = { save: 'a'.repeat(64), verdict: 'superposed', paths: ['x'], at: 5, cliTold: false }
 

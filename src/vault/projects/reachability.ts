@@ -2,9 +2,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { withTimeLimit } from '../../base/time-limit.ts'
 import { clientHeaders } from '../cloud/client-identity.ts'
 import { addressRefusal } from '../cloud/origins.ts'
+import { UNREACHABLE, UNREACHABLE_CHANGE } from '../cloud/vault-words.ts'
 import { vaultBaseFor } from '../engine/vault-paths.ts'
-import { UNREACHABLE, UNREACHABLE_CHANGE } from '../engine/vault-words.ts'
-import { beginWait } from './waits.ts'
+import { beginWait } from '../turns/waits.ts'
 
 const REACHED_KEPT_MS = 10_000
 const UNREACHED_KEPT_MS = 5000

@@ -19,8 +19,8 @@ import {
   saveProjects,
 } from '../projects/projects-file.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'
-import { runtime } from '../projects/runtime.ts'
 import { type BundleManifest, openBundle, readEntries } from '../rules/bundle-file.ts'
+import { runtime } from '../turns/runtime.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { moveOut } from './move-out.ts'
 import { holdingFolder, inNewFolder, makeIn, TAKEN } from './new-folder.ts'

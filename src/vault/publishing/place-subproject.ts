@@ -3,8 +3,8 @@ import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { kelm } from '../engine/kelm.ts'
 import { DOT } from '../engine/vault-paths.ts'
-import { holdingCopy } from '../projects/holding-copy.ts'
 import { addProjectLink } from '../projects/links.ts'
+import { holdingCopy } from '../turns/holding-copy.ts'
 
 const STAGE_MS = 120_000
 

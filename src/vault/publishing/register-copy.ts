@@ -7,7 +7,7 @@ import { recordAddress } from '../projects/cloud-address.ts'
 import { manifestName } from '../projects/manifest.ts'
 import { uniqueNameIn } from '../projects/project-names.ts'
 import { loadProjects, type ProjectRecord, saveProjects } from '../projects/projects-file.ts'
-import { runtime } from '../projects/runtime.ts'
+import { runtime } from '../turns/runtime.ts'
 
 export type ReceivedCopy = {
   folder: string

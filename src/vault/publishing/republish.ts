@@ -27,8 +27,8 @@ import {
   saveProjects,
 } from '../projects/projects-file.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
-import { runtimeOf, waitForCycleSlot } from '../projects/runtime.ts'
-import { CYCLE_LOCKED, underSaveLock } from '../projects/save-lock.ts'
+import { runtimeOf, waitForCycleSlot } from '../turns/runtime.ts'
+import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
 import { moveOut } from './move-out.ts'

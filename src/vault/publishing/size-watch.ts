@@ -1,5 +1,5 @@
+import { vaultGet } from '../cloud/vault-requests.ts'
 import { type HeadWeight, headWeight, keptWeight, unknownSizeVerdict } from '../downloads/download-check.ts'
-import { vaultGet } from '../projects/vault-requests.ts'
 
 /** Why a clone that is running may not go on. */
 export type SizeStop =

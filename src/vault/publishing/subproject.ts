@@ -16,7 +16,7 @@ import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
 import { linkFolder, linksListed, looksLikeOption, optionRefused } from '../projects/links.ts'
 import { uniqueHome } from '../projects/project-names.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
-import { runtimeOf } from '../projects/runtime.ts'
+import { runtimeOf } from '../turns/runtime.ts'
 import { placeSubproject } from './place-subproject.ts'
 import { publishToVault } from './publish.ts'
 

@@ -14,8 +14,8 @@ import { hasDot } from '../engine/vault-paths.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
 import { saveSignature } from '../history/save-signature.ts'
 import { viewRulesOf } from '../history/view-rules-file.ts'
-import { pathInProject } from '../projects/path-in-project.ts'
 import { isPublished } from '../projects/projects-file.ts'
+import { pathInProject } from '../rules/path-in-project.ts'
 
 export type TakeRequest =
   { kind: 'latest' } | { kind: 'save'; revision: string } | { kind: 'folders' | 'files'; paths: string[] }

@@ -1,5 +1,5 @@
 import { recordAt } from '../projects/projects-file.ts'
-import { runtimeOf } from '../projects/runtime.ts'
+import { runtimeOf } from '../turns/runtime.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
 
 /**

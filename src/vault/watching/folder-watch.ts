@@ -12,7 +12,7 @@ import {
 } from '../copy/cycle/quiet-time.ts'
 import { scheduleCycle } from '../copy/cycle/version-cycle.ts'
 import { tellTreeChanged } from '../engine/buses.ts'
-import { runtimeOf } from '../projects/runtime.ts'
+import { runtimeOf } from '../turns/runtime.ts'
 import { armFollow, disarmFollow } from './follow-tick.ts'
 import { startDoorbell, stopDoorbell } from './project-doorbell.ts'
 import { watchTree } from './watch-tree.ts'

@@ -5,7 +5,7 @@ import type { PushResult } from '../copy/transfer/push-with-merge.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, resetForTests, saveProjects } from '../projects/projects-file.ts'
 import { vaultReachable } from '../projects/reachability.ts'
-import { type ProjectRuntime, runtime } from '../projects/runtime.ts'
+import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { followTick } from './follow-tick.ts'
 
 // The push and the network answer what each case needs; both have their own tests against the real cloud.

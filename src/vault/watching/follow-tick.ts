@@ -2,11 +2,11 @@ import { autoPush } from '../copy/transfer/auto-push.ts'
 import type { PushResult } from '../copy/transfer/push-with-merge.ts'
 import { PUSH_LASTING_REFUSAL, pushFailDetail, pushRetryAfter } from '../copy/transfer/push-words.ts'
 import { detailSaid } from '../engine/older-saves.ts'
-import { holdingCopy } from '../projects/holding-copy.ts'
 import type { LastPush } from '../projects/project-record.ts'
 import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush, markUnpushed } from '../projects/push-records.ts'
 import { vaultReachable } from '../projects/reachability.ts'
-import { type ProjectRuntime, runtime } from '../projects/runtime.ts'
+import { holdingCopy } from '../turns/holding-copy.ts'
+import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 
 const FOLLOW_MS = 15_000
 

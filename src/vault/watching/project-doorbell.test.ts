@@ -11,7 +11,7 @@ import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { stopResidents } from '../engine/resident-call.ts'
 import { changeProject, loadProjects, saveProjects } from '../projects/projects-file.ts'
-import { runtime } from '../projects/runtime.ts'
+import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from './folder-watch.ts'
 import { noteRingBefore, syncOnRing } from './ring-sync.ts'
 

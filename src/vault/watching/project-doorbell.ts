@@ -8,9 +8,9 @@ import { repoIdAt } from '../engine/repo-id-at.ts'
 import { vaultBaseFor } from '../engine/vault-paths.ts'
 import { refreshIncoming } from '../history/incoming.ts'
 import { isPublished } from '../projects/projects-file.ts'
-import { type ProjectRuntime, runtime } from '../projects/runtime.ts'
+import { isServiceLinked } from '../service-calls/service-link.ts'
+import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { followOnOpen, noteRingBefore, syncOnRing } from './ring-sync.ts'
-import { isServiceLinked } from './service-link.ts'
 import { watches } from './watched.ts'
 
 /** A project's bell. It is here before its socket is, which asks at once whether it is still wanted. */

@@ -1,6 +1,6 @@
 import { readSaves } from '../../history/read-saves.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
-import type { ProjectRuntime } from '../../projects/runtime.ts'
+import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { pushMade } from '../transfer/auto-push.ts'
 import type { PushResult } from '../transfer/push-with-merge.ts'
 import { pushFailDetail } from '../transfer/push-words.ts'

@@ -1,5 +1,5 @@
 import { kelm } from '../../engine/kelm.ts'
-import type { ProjectRuntime } from '../../projects/runtime.ts'
+import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { type ClashFile, readClashFile } from '../merging/clash-file.ts'
 import { clashStatusOf } from '../merging/clash-status.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
-import { holdingCopy } from '../../projects/holding-copy.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { secretInTheWay } from '../saving/secret-in-the-way.ts'
 import { saveNow } from './save-cycle.ts'
 

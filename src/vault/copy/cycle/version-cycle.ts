@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { forgetWalk } from '../../never-share/local-walk.ts'
-import { runtime } from '../../projects/runtime.ts'
-import { type CYCLE_LOCKED, underSaveLock } from '../../projects/save-lock.ts'
+import { runtime } from '../../turns/runtime.ts'
+import { type CYCLE_LOCKED, underSaveLock } from '../../turns/save-lock.ts'
 import { readPick } from '../saving/pick.ts'
 import { type CYCLE_BUSY, type CycleOptions, heldCycle } from './held-cycle.ts'
 import {

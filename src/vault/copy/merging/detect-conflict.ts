@@ -1,6 +1,6 @@
 import { kelm } from '../../engine/kelm.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import type { ProjectRuntime } from '../../projects/runtime.ts'
+import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { clashStatusOf } from './clash-status.ts'
 import { superposeClash } from './superpose-clash.ts'
 

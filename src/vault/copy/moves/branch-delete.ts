@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
 import { asFields, fieldsOf, words } from '../../cloud/json-of.ts'
+import { vaultSend } from '../../cloud/vault-requests.ts'
 import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
@@ -10,7 +11,6 @@ import { branchNameRefusal } from '../../history/branch-name.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
 import { changeProject, isPublished } from '../../projects/projects-file.ts'
 import { type Unreached, unreachedRefusal } from '../../projects/reachability.ts'
-import { vaultSend } from '../../projects/vault-requests.ts'
 import { branchNamed } from './branch-named.ts'
 
 const ARCHIVE_MS = 600_000

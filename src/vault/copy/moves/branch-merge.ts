@@ -5,14 +5,14 @@ import { kelm } from '../../engine/kelm.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchesOf } from '../../history/branches.ts'
-import { holdingCopy } from '../../projects/holding-copy.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { detectConflict } from '../merging/detect-conflict.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
+import { pushNow } from '../transfer/push-now.ts'
+import { saveFirstWords } from '../transfer/save-first.ts'
 import { tipsOnVault } from '../transfer/tips-on-vault.ts'
 import { switchBranch } from './branch-switch.ts'
-import { pushNow } from './push-now.ts'
-import { saveFirstWords } from './save-first.ts'
 
 const MERGE_MS = 600_000
 

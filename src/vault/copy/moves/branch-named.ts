@@ -1,5 +1,5 @@
 import { asFields, fieldsOf, words } from '../../cloud/json-of.ts'
-import { vaultGet } from '../../projects/vault-requests.ts'
+import { vaultGet } from '../../cloud/vault-requests.ts'
 
 /** Asks the vault for a branch by its name; no `id` when it has none. Throws what the request throws. */
 export async function branchNamed(

@@ -1,6 +1,6 @@
 import { bringingBack } from '../../engine/bringing-back.ts'
-import { pathInProject } from '../../projects/path-in-project.ts'
-import { type PushOutcome, pushNow } from './push-now.ts'
+import { pathInProject } from '../../rules/path-in-project.ts'
+import { type PushOutcome, pushNow } from '../transfer/push-now.ts'
 
 /** A push that may bring the named erased files back into the vault's history. */
 export async function bringBackNow(root: string, paths: readonly string[]): Promise<PushOutcome> {

@@ -7,8 +7,8 @@ import { type SharedCopy, sharedProject } from '../../../../test/support/shared-
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { startVault } from '../../start.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
+import { pushNow } from '../transfer/push-now.ts'
 import { commitFilesAt, fileAtRev } from './cloud-reads.ts'
-import { pushNow } from './push-now.ts'
 
 const cloud = await startCloud()
 

@@ -4,19 +4,20 @@ import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts
 import type { Refused } from '../../../base/refused.ts'
 import { dayOf } from '../../cloud/cloud-words.ts'
 import { fieldsOf, words } from '../../cloud/json-of.ts'
+import { vaultSend } from '../../cloud/vault-requests.ts'
 import { branchMemo } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
-import { holdingCopy } from '../../projects/holding-copy.ts'
-import { pathInProject } from '../../projects/path-in-project.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/reachability.ts'
-import { vaultSend } from '../../projects/vault-requests.ts'
+import { pathInProject } from '../../rules/path-in-project.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { foundNothing } from '../saving/commit-words.ts'
+import { pushNow } from '../transfer/push-now.ts'
 import { inViewTest } from './in-view.ts'
 import {
   type ObliterateReport,
@@ -24,7 +25,6 @@ import {
   obliterateNothingDone,
   obliterateTold,
 } from './obliterate-report.ts'
-import { pushNow } from './push-now.ts'
 import { vaultJob } from './vault-job.ts'
 
 const POLL = { everyMs: 2000, atMostMs: 30 * 60_000 }

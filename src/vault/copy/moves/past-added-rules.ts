@@ -4,8 +4,8 @@ import type { KelmResult } from '../../engine/kelm-result.ts'
 import { DOT_IGNORE, ignoreText } from '../../never-share/ignore-file.ts'
 import { keptTo } from '../record/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { editsInTheWay } from '../transfer/save-first.ts'
 import { movingCopy } from './moving-copy.ts'
-import { editsInTheWay } from './save-first.ts'
 
 /**
  * Makes a run that takes the copy to another save. Rules that were only added to the end of the never-share list, as an

@@ -6,7 +6,7 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { whileTyping } from '../../../../test/support/while-typing.ts'
 import { partialDownloads } from '../../downloads/partial-downloads.ts'
-import { runtimeOf } from '../../projects/runtime.ts'
+import { runtimeOf } from '../../turns/runtime.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { restoreVersion, type VersionRestored } from './restore-version.ts'
 

@@ -7,8 +7,8 @@ import { saveNow } from '../cycle/save-cycle.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { readSettleFirst, writeSettleFirst } from '../record/settle-first-record.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
+import { pushNow } from '../transfer/push-now.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
-import { pushNow } from './push-now.ts'
 import { settleFirstPush } from './settle-first.ts'
 
 const cloud = await startCloud()

@@ -10,8 +10,8 @@ import { type ChangedFile, projectStatusQuiet } from '../../history/project-stat
 import { parseHistoryJson } from '../../history/save-row.ts'
 import { vaultBranch } from '../../history/vault-branch.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
-import { holdingCopy } from '../../projects/holding-copy.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { besidePath } from '../record/copy-names.ts'
 import { fileAt } from '../record/file-at.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
@@ -23,7 +23,7 @@ import {
   writeSettleFirst,
 } from '../record/settle-first-record.ts'
 import { commitVersion } from '../saving/commit.ts'
-import { type PushOutcome, pushNow } from './push-now.ts'
+import { type PushOutcome, pushNow } from '../transfer/push-now.ts'
 import { vaultDiff, vaultSaves } from './vault-saves.ts'
 
 const SHARED_LOOK = 500

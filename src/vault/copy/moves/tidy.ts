@@ -1,9 +1,9 @@
 import { resolve } from 'node:path'
 import { fieldsOf, words } from '../../cloud/json-of.ts'
+import { vaultSend } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/reachability.ts'
-import { vaultSend } from '../../projects/vault-requests.ts'
 import { vaultJob } from './vault-job.ts'
 
 const POLL = { everyMs: 3000, atMostMs: 15 * 60_000 }

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf } from '../../cloud/json-of.ts'
-import { vaultGet } from '../../projects/vault-requests.ts'
+import { vaultGet } from '../../cloud/vault-requests.ts'
 
 export type VaultJob<Report> =
   | { status: 'complete'; report: Report }

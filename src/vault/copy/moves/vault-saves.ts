@@ -1,5 +1,5 @@
 import { asFields, fieldsOf } from '../../cloud/json-of.ts'
-import { vaultGet } from '../../projects/vault-requests.ts'
+import { vaultGet } from '../../cloud/vault-requests.ts'
 
 /**
  * A branch's newest saves on the vault, newest first, as the vault describes them. Throws the sentence for the person

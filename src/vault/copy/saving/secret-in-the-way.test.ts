@@ -10,7 +10,7 @@ import { startVault } from '../../start.ts'
 import { catchUp } from '../cycle/catch-up.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
 import { syncNow } from '../moves/pull.ts'
-import { pushNow } from '../moves/push-now.ts'
+import { pushNow } from '../transfer/push-now.ts'
 
 const cloud = await startCloud()
 beforeAll(() => {

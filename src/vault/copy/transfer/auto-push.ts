@@ -1,6 +1,6 @@
 import { eventList } from '../../../base/event-list.ts'
 import { ASKED_SIGNIN_ENDED, askedAsGone, markUnpushed } from '../../projects/push-records.ts'
-import type { ProjectRuntime } from '../../projects/runtime.ts'
+import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 
 /** A project's saves reached the vault: what waits for them can follow. */

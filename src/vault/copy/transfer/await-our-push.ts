@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { asFields, fieldsOf } from '../../cloud/json-of.ts'
+import { type VaultAnswer, vaultGet } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict, QUEUED_WAIT_MS, VERDICT_WAIT_MS } from '../../projects/push-records.ts'
-import { type VaultAnswer, vaultGet } from '../../projects/vault-requests.ts'
 import { waitForVerdict } from './wait-for-verdict.ts'
 
 const QUEUE_POLL_MS = 100

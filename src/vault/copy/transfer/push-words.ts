@@ -1,4 +1,4 @@
-import { VAULT_BUSY_OUT } from '../../engine/vault-words.ts'
+import { VAULT_BUSY_OUT } from '../../cloud/vault-words.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 
 const RETRY_MS = 15_000

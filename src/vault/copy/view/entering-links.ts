@@ -1,8 +1,8 @@
+import { vaultGet } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
 import { projectLinks } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { vaultGet } from '../../projects/vault-requests.ts'
 import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
 
 type WeighedLink = { project?: unknown; via?: unknown; locked?: unknown; bytes?: unknown }

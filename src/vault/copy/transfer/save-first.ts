@@ -1,5 +1,5 @@
 import { firstFew } from '../../../base/first-few.ts'
-import { EDITS_IN_THE_WAY } from '../transfer/push-output.ts'
+import { EDITS_IN_THE_WAY } from './push-output.ts'
 
 /** The refusal of a move that would write over unsaved edits; undefined when the engine's output tells of none. */
 export function saveFirstWords(out: string): string | undefined {

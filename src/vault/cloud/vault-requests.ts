@@ -1,12 +1,12 @@
 import { withTimeLimit } from '../../base/time-limit.ts'
-import { askCloud } from '../cloud/ask-cloud.ts'
-import { updateRequired } from '../cloud/client-floor.ts'
-import { signedHeaders } from '../cloud/client-identity.ts'
-import { currentShareCredential } from '../cloud/credential.ts'
-import { asFields, fieldsOf } from '../cloud/json-of.ts'
-import { vaultHttpsBase } from '../cloud/origins.ts'
-import { forgetVaultJwt, mintRefused, mintTakenDown, signInRefused, vaultJwt } from '../cloud/vault-tokens.ts'
-import { UNREACHABLE_CHANGE } from '../engine/vault-words.ts'
+import { askCloud } from './ask-cloud.ts'
+import { updateRequired } from './client-floor.ts'
+import { signedHeaders } from './client-identity.ts'
+import { currentShareCredential } from './credential.ts'
+import { asFields, fieldsOf } from './json-of.ts'
+import { vaultHttpsBase } from './origins.ts'
+import { forgetVaultJwt, mintRefused, mintTakenDown, signInRefused, vaultJwt } from './vault-tokens.ts'
+import { UNREACHABLE_CHANGE } from './vault-words.ts'
 
 const TIMEOUT_MS = 20_000
 

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { serviceAge } from './build-stamp.ts'
+import { serviceAge } from '../engine/build-stamp.ts'
 import { askService, findService, readServiceFile, type ServiceFile, serviceFileIn } from './service-file.ts'
 import { releaseStartLock, SERVICE_LOCK, takeStartLock } from './service-start-lock.ts'
 
@@ -59,7 +59,7 @@ test('of many starters at once only one gets the lock, also when a stale one lie
   const folder = tempFolder()
   writeFileSync(join(folder, SERVICE_LOCK), JSON.stringify({ pid: 4_194_999, token: 'x', at: Date.now() }))
   const starter = compileModule(`
-    import { takeStartLock } from './src/vault/projects/service-start-lock.ts'
+    import { takeStartLock } from './src/vault/service-calls/service-start-lock.ts'
     try { takeStartLock(process.argv[2]); process.stdout.write('had') } catch (error) { process.stdout.write(error.message) }
     setTimeout(() => {}, 60_000)
   `)

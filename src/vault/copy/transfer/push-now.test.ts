@@ -8,11 +8,11 @@ import { startVault } from '../../start.ts'
 import { superpositionsOf } from '../clashes/open-clashes.ts'
 import { settleSuperposition } from '../clashes/settle.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
-import { pendingRevision } from '../transfer/accepted-push.ts'
-import { awaitOurPush } from '../transfer/await-our-push.ts'
-import { syncOnce } from '../transfer/sync-once.ts'
-import { waitForVerdict } from '../transfer/wait-for-verdict.ts'
+import { pendingRevision } from './accepted-push.ts'
+import { awaitOurPush } from './await-our-push.ts'
 import { pushNow } from './push-now.ts'
+import { syncOnce } from './sync-once.ts'
+import { waitForVerdict } from './wait-for-verdict.ts'
 
 const cloud = await startCloud()
 let ann: SharedCopy
