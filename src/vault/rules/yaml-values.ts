@@ -1,0 +1,103 @@
+import { isScalar, isSeq, type LineCounter, type Node, type YAMLMap } from 'yaml'
+import type { ActionProblem } from './action-words.ts'
+import { nearest } from './nearest-word.ts'
+
+/** One mapping's value, and the node at which a problem with it is told: a value left empty has none of its own. */
+export type Value = { node: Node | null; at: Node | null }
+
+/** Reads the values of a definition and gathers what is wrong with them, each at its line and column. */
+export type YamlValues = ReturnType<typeof yamlValues>
+
+export function yamlValues(lines: LineCounter) {
+  const problems: ActionProblem[] = []
+
+  function problem(at: Node | null | undefined, message: string): void {
+    const place = at?.range && lines.linePos(at.range[0])
+    problems.push({ line: place?.line || 1, col: place?.col || 1, message })
+  }
+
+  /** The values of a mapping by their keys; a key it doesn't take is told and left out. */
+  function keysOf(map: YAMLMap, where: string, allowed: readonly string[]): Map<string, Value> {
+    const found = new Map<string, Value>()
+    for (const pair of map.items) {
+      const keyNode = pair.key as Node | null
+      const key = keyText(keyNode)
+      if (allowed.includes(key))
+        found.set(key, { node: pair.value as Node | null, at: (pair.value ?? keyNode) as Node })
+      else
+        problem(
+          keyNode ?? map,
+          `${where}: "${key}" is not a key here${didYouMean(key, allowed)}; it takes ${allowed.join(', ')}`,
+        )
+    }
+    return found
+  }
+
+  /** One line of text; a number counts as it is written. */
+  function text1(value: Value | undefined, what: string): string | undefined {
+    if (!value) return undefined
+    const text = writtenText(value.node)
+    if (text === undefined) problem(value.at, `${what} is one line of text`)
+    return text
+  }
+
+  /** The items of a list, or the one item written in its place; nothing when there is no list. */
+  function list(value: Value | undefined, what: string): ListItem[] | undefined {
+    if (!value) return undefined
+    const items = isSeq(value.node)
+      ? (value.node.items as Node[])
+      : isFilledScalar(value.node)
+        ? [value.node]
+        : undefined
+    if (!items) {
+      problem(value.at, `${what} is a list, written [a, b] or one item a line`)
+      return undefined
+    }
+    const texts: ListItem[] = []
+    for (const item of items) {
+      const text = writtenText(item)?.trim()
+      if (text === undefined) problem(item ?? value.at, `${what}: each item is one piece of text`)
+      else texts.push({ text, at: item })
+    }
+    return texts
+  }
+
+  return { problems, problem, keysOf, text1, list }
+}
+
+export type ListItem = { text: string; at: Node | null }
+
+/** The question that goes behind a word that isn't known, when one like it is. */
+export function didYouMean(word: string, known: readonly string[]): string {
+  const suggestion = nearest(word, known)
+  return suggestion === undefined ? '' : ` (did you mean "${suggestion}"?)`
+}
+
+/** The text of a scalar as a person wrote it: 1.10 stays "1.10". */
+export function scalarText(node: Node | null): string | undefined {
+  if (!isScalar(node) || node.value === null || node.value === undefined) return undefined
+  return typeof node.value === 'string' ? node.value : (node.source ?? String(node.value))
+}
+
+export function isNothing(node: Node | null): boolean {
+  return node === null || (isScalar(node) && (node.value === null || node.value === undefined))
+}
+
+/** Nothing given, or "true": what a setting that takes no settings of its own may hold. */
+export function isBareYes(node: Node | null): boolean {
+  return isNothing(node) || (isScalar(node) && node.value === true)
+}
+
+function writtenText(node: Node | null): string | undefined {
+  if (!isScalar(node) || (typeof node.value !== 'string' && typeof node.value !== 'number')) return undefined
+  const text = scalarText(node)
+  return text?.trim() ? text : undefined
+}
+
+function isFilledScalar(node: Node | null): boolean {
+  return isScalar(node) && !isNothing(node) && node.value !== ''
+}
+
+function keyText(node: Node | null): string {
+  return scalarText(node) ?? ''
+}
