@@ -10,6 +10,8 @@ import { UNREACHABLE_CHANGE } from './vault-words.ts'
 
 const TIMEOUT_MS = 20_000
 
+export const SIGN_IN_FIRST = 'sign in first'
+
 export type VaultAnswer = { status: number; text: string }
 type TaggedAnswer = VaultAnswer & { etag: string | null }
 
@@ -46,11 +48,11 @@ async function ask(repository: string, route: string, request: Request, signal?:
   }
 }
 
-/** Signing in helps only somebody whom the hub does not know, or keeps off the project. */
-function whyNoToken(repository: string): string {
-  if (currentShareCredential() === '' || signInRefused() || mintRefused(repository)) return 'sign in first'
+/** Signing in helps only somebody whom the hub does not know, or keeps off what the token is for. */
+export function whyNoToken(scope: string): string {
+  if (currentShareCredential() === '' || signInRefused() || mintRefused(scope)) return SIGN_IN_FIRST
   const tooOld = updateRequired()
-  return mintTakenDown(repository) ?? (tooOld ? `${tooOld.message} ${tooOld.how}` : UNREACHABLE_CHANGE)
+  return mintTakenDown(scope) ?? (tooOld ? `${tooOld.message} ${tooOld.how}` : UNREACHABLE_CHANGE)
 }
 
 /** Whether the vault's repository at an address is this one; an unclear answer counts as no. */
