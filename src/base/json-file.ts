@@ -1,0 +1,21 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { replaceFile } from './replace-file.ts'
+
+/** What a JSON file holds, or the fallback when it is missing or unreadable. */
+export function readJsonOr<Value>(file: string, fallback: Value): Value {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as Value
+  } catch {
+    return fallback
+  }
+}
+
+/** Writes a JSON file whole; where it cannot be replaced it is written in place. Its folder must exist. */
+export function writeJsonAtomic(file: string, value: unknown): void {
+  const text = JSON.stringify(value)
+  try {
+    replaceFile(file, text)
+  } catch {
+    writeFileSync(file, text)
+  }
+}

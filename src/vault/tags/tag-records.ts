@@ -1,0 +1,106 @@
+/** Words filed under parent words. */
+export type ParentedTags = {
+  parents: string[]
+  tags: string[]
+  /** When the words go by themselves, in milliseconds since the epoch. */
+  expires?: number
+  /** Whether the writer named the parents, or they are those of the AI agent that wrote. */
+  source?: 'declared' | 'detected'
+  /** The group was taken off; it is kept for those who ask what was there. */
+  removed?: unknown
+}
+
+export type Tagged = { tags: string[]; parented?: ParentedTags[] }
+
+/** A tagged file: its words follow the file's id, wherever it lies. */
+export type TaggedFile = Tagged & { id: string; path: string }
+export type TaggedFolder = Tagged & { path: string }
+export type TaggedSave = Tagged & { save: string }
+
+export type TagColours = { tag: Record<string, string>; parent: Record<string, string> }
+
+/** What a copy keeps of its project's tags, so that every read is answered from the disk. */
+export type TagCopy = {
+  v: 1
+  /** The vault's mark of the answer this reflects; null after a change made here. */
+  etag: string | null
+  /** The vault's version of the project's tags that this reflects. */
+  version: number
+  fetchedAt: number
+  files: TaggedFile[]
+  folders: TaggedFolder[]
+  saves: TaggedSave[]
+  colours: TagColours
+  /** Where the tagged files lie in this copy, worked out for one save and one version of the tags. */
+  here: { revision: string; version: number; local: Record<string, string> }
+  /** The newest version that the vault answered to a write of this machine, and when. */
+  written?: number
+  writtenAt?: number
+}
+
+/** A tagged thing, or the colour of a word, in the vault's list of changes. */
+export type TagValue = Tagged & { k?: string; key?: string; path?: string }
+
+/** What changed, in order: keys such as "file/<id>" or "colour/tag:<word>", each with what it holds now. */
+export type TagChanges = [key: string, value: TagValue | null][]
+
+/** One write of tags, as it waits on the disk and as the vault is sent it. */
+export type TagCall = {
+  /** Names the call, so that the vault makes it once however often it comes. */
+  op: string
+  paths: string[]
+  add: string[]
+  remove: string[]
+  parents?: string[]
+  anyParent?: true
+  clear?: true
+  branch?: string
+  set?: string[]
+  source?: 'declared' | 'detected'
+  expiresIn?: number
+  agent?: object | true
+  saves?: string[]
+  colour?: ColourTarget
+}
+
+/** The word, or the parent word, that a colour is for. */
+export type ColourTarget = { tag: string } | { parent: string }
+
+export type TagItem = Tagged & { kind: 'file' | 'folder' | 'save' | 'colour'; id?: string; path?: string }
+
+export type TagAnswer =
+  | {
+      ok: true
+      changed: number
+      renewed?: number
+      items: TagItem[]
+      /** What the vault does not know: a path, or "save:" and a save's id. */
+      missing: string[]
+      version?: number
+      /** The vault was out of reach: the call waits on this machine's disk and lands when it can. */
+      queued?: true
+    }
+  | { ok: false; error: string }
+
+export type BatchFailure = { error: string; unreachable?: true }
+
+export type FetchedTags =
+  | { status: 304 }
+  | { status: 200; etag: string | null; body: WholeTags }
+  | { status: 200; etag: string | null; changes: { since: number; version: number; changes: TagChanges } }
+  | { status: 'error'; error: string }
+
+export type WholeTags = Pick<TagCopy, 'version' | 'files' | 'folders' | 'saves' | 'colours'>
+
+/** How the tags of one project reach the vault and the engine. */
+export type TagIO = {
+  root: string
+  fetchCopy(etag: string | null, since: number | null): Promise<FetchedTags>
+  postTagCalls(calls: TagCall[]): Promise<TagAnswer[] | BatchFailure>
+  /** The engine's ids of files, by their path in the project. */
+  fileIds(paths: readonly string[]): Promise<Map<string, string>>
+  /** The copy's current save. */
+  revision(): Promise<string | null>
+  /** Asks the background service to send what waits; whether it took that on. */
+  handoff?(): Promise<boolean>
+}
