@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { actionAskBox, firstCommand } from './action-ask.ts'
+
+test.each([
+  ['steps:\n  - run: |\n\n      make build\n', 'make build'],
+  ["steps:\r\n  - run: 'make test'\r\n", 'make test'],
+  ['- run: "make\'', '"make\''],
+  ['- run : x\n  run: y', 'y'],
+  ['- run:\n- run: later', 'later'],
+  [`run: ${'x'.repeat(250)}`, `${'x'.repeat(200)}...`],
+  ['name: nothing runs', null],
+  [undefined, null],
+])('%j shows %j', (text, command) => {
+  expect(firstCommand(text)).toBe(command)
+})
+
+test('the box shows what will run, and Cancel is what a key pressed blindly chooses', () => {
+  const box = actionAskBox('start', 'plans', 'build', 'make')
+  expect(box.message).toBe('Run the action build in plans now?')
+  expect(box.detail).toMatch(/^Its first command: make\n\n/)
+  expect([box.buttons[box.defaultId], box.buttons[box.cancelId]]).toEqual(['Cancel', 'Cancel'])
+  expect(actionAskBox('save', 'plans', 'build', null, '.velloran/actions/x.sh').message).toContain(
+    'with its script .velloran/actions/x.sh?',
+  )
+})

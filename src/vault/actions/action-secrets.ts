@@ -1,0 +1,85 @@
+import type { Refused } from '../../base/refused.ts'
+import { signedHeaders } from '../cloud/client-identity.ts'
+import { currentShareCredential } from '../cloud/credential.ts'
+import { asFields, jsonOf, words } from '../cloud/json-of.ts'
+import { apiOrigin, authOrigin } from '../cloud/origins.ts'
+import { isSecretName, secretNameLike } from '../rules/action-words.ts'
+import { type AskedPlace, placeQuery, secretPlace } from './runner-place.ts'
+
+const TIMEOUT_MS = 30_000
+
+export const NO_SECRET_PLACE: Refused = {
+  ok: false,
+  code: 'not_published',
+  error: 'a secret belongs to a project in the vault or to a team: publish the project first, or name a team',
+}
+
+/** The cloud's own answer; its members beside these are passed on as they came. */
+export type SecretsAnswer = ({ ok: true } | Refused) & Record<string, unknown>
+
+/** The names of a place's secrets. Their values only ever go to a machine that claims a run. */
+export async function actionSecrets(asked: AskedPlace): Promise<SecretsAnswer> {
+  const place = secretPlace(asked)
+  return place ? secretsCall(`/api/secrets?${placeQuery(place)}`) : { ...NO_SECRET_PLACE }
+}
+
+export async function actionSecretSet(asked: AskedPlace, name: string, value: string): Promise<SecretsAnswer> {
+  const wanted = name.trim()
+  const refusal = secretNameRefusal(wanted)
+  if (refusal) return { ...refusal }
+  if (value === '') return { ok: false, code: 'empty_value', error: 'the value is empty: nothing set' }
+  const place = secretPlace(asked)
+  return place ? secretsCall('/api/secrets/set', { ...place, name: wanted, value }) : { ...NO_SECRET_PLACE }
+}
+
+export async function actionSecretUnset(asked: AskedPlace, name: string): Promise<SecretsAnswer> {
+  const wanted = name.trim()
+  const refusal = secretNameRefusal(wanted)
+  if (refusal) return { ...refusal }
+  const place = secretPlace(asked)
+  return place ? secretsCall('/api/secrets/unset', { ...place, name: wanted }) : { ...NO_SECRET_PLACE }
+}
+
+export function secretNameRefusal(name: string): Refused | null {
+  if (name === '')
+    return { ok: false, code: 'bad_name', error: 'which secret? Name it: `quarn action-secrets set <NAME>`' }
+  if (isSecretName(name)) return null
+  const suggestion = secretNameLike(name).replace(/^(?=\d)/, '_')
+  return {
+    ok: false,
+    code: 'bad_name',
+    error: `"${name}" is not a secret's name: CAPITALS, digits and underscores, not starting with a digit (it becomes an environment variable), for example ${suggestion}`,
+  }
+}
+
+async function secretsCall(route: string, body?: Record<string, unknown>): Promise<SecretsAnswer> {
+  const credential = currentShareCredential()
+  if (credential === '') return { ok: false, code: 'sign_in_required', error: 'sign in first: `quarn auth login`' }
+  try {
+    const answer = await fetch(apiOrigin() + route, {
+      headers: {
+        ...signedHeaders(credential),
+        origin: authOrigin(),
+        ...(body && { 'content-type': 'application/json' }),
+      },
+      ...(body && { method: 'POST', body: JSON.stringify(body) }),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    })
+    const value = jsonOf(await answer.text())
+    if (value === null || typeof value !== 'object')
+      return { ok: false, error: `${route} answered ${answer.status} with no JSON` }
+    const said = asFields(value)
+    if (answer.ok && said.ok !== false) return { ...said, ok: true }
+    return {
+      ...said,
+      ok: false,
+      error: words(said.message) ?? words(said.error) ?? `${route} answered ${answer.status}`,
+    }
+  } catch (error) {
+    return {
+      ok: false,
+      code: 'unreachable',
+      error: `the account could not be reached: ${(error as Error).message}`,
+    }
+  }
+}
