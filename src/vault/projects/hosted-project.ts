@@ -1,7 +1,12 @@
-import { resolve } from 'node:path'
+import { mkdirSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { withFileLock } from '../../base/file-lock.ts'
+import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { fieldsOf } from '../cloud/json-of.ts'
+import { vaultHost } from '../../install/vault-host.ts'
+import { asFields, fieldsOf } from '../cloud/json-of.ts'
 import { isTeamId } from '../cloud/team-requests.ts'
+import { SIGN_IN_FIRST, whyNoToken } from '../cloud/vault-requests.ts'
 import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { isPublished } from './projects-file.ts'
@@ -20,15 +25,48 @@ export function tagsRoot(folder: string, otherwise = NOT_HOSTED): ({ ok: true } 
 
 const projectTeams = new Map<string, string>()
 
-/** The team that a repository belongs to, or null when that cannot be read now. */
+/**
+ * The team that a repository belongs to, or null when that cannot be read. While the cloud is out of reach it is the
+ * one last read on this machine, so that posts can wait for it.
+ */
 export async function projectTeamOf(repository: string): Promise<string | null> {
   const known = projectTeams.get(repository)
   if (known) return known
   const token = await vaultJwt(repository).catch(() => null)
-  const { team } = fieldsOf(Buffer.from(token?.split('.')[1] ?? '', 'base64url').toString('utf8'))
+  if (token === null) return mayOpen(repository) ? lastTeamOf(repository) : null
+  const { team } = fieldsOf(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString('utf8'))
   if (!isTeamId(team)) return null
   projectTeams.set(repository, team)
+  if (lastTeamOf(repository) !== team) keepTeam(repository, team)
   return team
+}
+
+/** Whether nothing says that this person is signed out, or kept off the project. */
+function mayOpen(repository: string): boolean {
+  return whyNoToken(repository) !== SIGN_IN_FIRST
+}
+
+function lastTeamOf(repository: string): string | null {
+  const team = asFields(readJsonOr<unknown>(teamsFile(), null))[repository]
+  return isTeamId(team) ? team : null
+}
+
+function keepTeam(repository: string, team: string): void {
+  try {
+    mkdirSync(boardsDir(), { recursive: true })
+    withFileLock(teamsFile(), () => {
+      writeJsonAtomic(teamsFile(), { ...asFields(readJsonOr<unknown>(teamsFile(), null)), [repository]: team })
+    })
+  } catch {}
+}
+
+/** Where this machine keeps what it needs of team boards. */
+export function boardsDir(): string {
+  return join(vaultHost().userDataDir(), 'boards')
+}
+
+function teamsFile(): string {
+  return join(boardsDir(), 'project-teams.json')
 }
 
 export function resetForTests(): void {
