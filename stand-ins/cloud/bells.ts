@@ -1,17 +1,19 @@
 import { type IncomingMessage, STATUS_CODES } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { type Door, doorOf, type Frame, GONE } from './bell-doors.ts'
 import type { Cloud } from './cloud-context.ts'
 import type { Answer } from './http/answer.ts'
-import { bearer, projectRefusal } from './http/routes.ts'
-import { enterProject } from './project-entry.ts'
-import { projectById } from './state/projects.ts'
 import { ruleFor } from './test-control.ts'
 
-/** The open notification sockets of the projects. */
+/** The open notification sockets: of projects, of teams' boards, and of machines that run actions. */
 export type Bells = {
   /** Sends a frame to every socket of a project. */
   ring(project: string, frame: Record<string, unknown>): void
+  /** The same, but for those who only opened a public link. */
+  ringPeople(project: string, frame: Record<string, unknown>): void
+  ringBoard(team: string, frame: Record<string, unknown>): void
+  ringRunners(team: string, frame: Record<string, unknown>): void
   /** Tells the sockets whose project is gone, or whose token no longer holds. */
   review(): void
   connect(request: IncomingMessage, socket: Duplex, head: Buffer): void
@@ -20,31 +22,36 @@ export type Bells = {
   close(): void
 }
 
-type Bell = { socket: WebSocket; project: string; scope: number }
+type Bell = Door & { socket: WebSocket }
 
 /** Commands of other processes change who may do what, too. */
 const REVIEW_MS = 1000
 const GOODBYE_MS = 5000
-const GONE = { kind: 'gone' }
+/** A batch of tag calls may name 20,000 paths. */
+const FRAME_MOST = 16 * 1024 * 1024
 
 export function openBells(cloud: () => Cloud): Bells {
-  const server = new WebSocketServer({ noServer: true })
+  const server = new WebSocketServer({ noServer: true, maxPayload: FRAME_MOST })
   const bells = new Set<Bell>()
 
-  const ring: Bells['ring'] = (project, frame) => {
-    for (const bell of bells) if (bell.project === project) bell.socket.send(JSON.stringify(frame))
+  const ringRoom = (room: string, frame: Record<string, unknown>) => {
+    const text = JSON.stringify(frame)
+    for (const bell of bells) if (bell.rooms.includes(room)) bell.socket.send(text)
   }
 
   const review = () => {
     for (const bell of bells) {
-      const project = projectById(cloud().state, bell.project)
-      if (project && project.deletedAt === null && project.scope === bell.scope) continue
-      const isGone = !project || project.deletedAt !== null
-      partFrom(bell.socket, isGone ? GONE : { kind: 'reconnect', reason: 'scope', retry_after: 0 })
-      bells.delete(bell)
+      const last = bell.lastWord()
+      if (!last) continue
+      partFrom(bell.socket, last)
+      leave(bell)
     }
   }
   const reviews = setInterval(review, REVIEW_MS).unref()
+
+  const leave = (bell: Bell) => {
+    if (bells.delete(bell)) bell.left?.()
+  }
 
   const connect: Bells['connect'] = (request, socket, head) => {
     socket.on('error', () => socket.destroy())
@@ -57,25 +64,26 @@ export function openBells(cloud: () => Cloud): Bells {
   }
   const answer: Bells['connect'] = (request, socket, head) => {
     if (isRefused(cloud(), request)) return turnAway(socket, 503)
-    const id = /^\/v1\/repositories\/([^/?]+)\/doorbell(?:\?|$)/.exec(request.url ?? '')?.[1]
-    if (id === undefined) return turnAway(socket, 404)
-    const entry = enterProject(cloud(), { token: bearer(request), repository: id, purpose: 'read' })
-    if (!entry.ok && entry.why.kind === 'deleted') {
-      // Turned away, it would dial for ever.
-      return server.handleUpgrade(request, socket, head, opened => partFrom(opened, GONE))
-    }
-    if (!entry.ok) return turnAway(socket, projectRefusal(entry.why).status, projectRefusal(entry.why))
-    server.handleUpgrade(request, socket, head, opened => {
-      const bell = { socket: opened, project: entry.project.id, scope: entry.project.scope }
-      bells.add(bell)
-      opened.on('message', data => {
-        if (data.toString() === 'ping' && !cloud().switches.bells.silent) opened.send('pong')
-      })
-      opened.on('error', () => opened.terminate())
-      opened.on('close', () => bells.delete(bell))
-      const { closeAfterMs } = cloud().switches.bells
-      if (closeAfterMs !== null) setTimeout(() => opened.close(), closeAfterMs)
+    const found = doorOf(cloud(), request)
+    // Turned away, the socket of a deleted project would dial for ever.
+    if (found === 'gone') return server.handleUpgrade(request, socket, head, opened => partFrom(opened, GONE))
+    if (!('rooms' in found)) return turnAway(socket, found.status, found)
+    server.handleUpgrade(request, socket, head, opened => enter({ ...found, socket: opened }))
+  }
+  const enter = (bell: Bell) => {
+    const { socket } = bell
+    const send = (frame: Record<string, unknown>) => socket.send(JSON.stringify(frame))
+    bells.add(bell)
+    socket.on('message', data => {
+      const text = data.toString()
+      if (text !== 'ping') return hear(bell, text, send)
+      if (!cloud().switches.bells.silent) socket.send('pong')
     })
+    socket.on('error', () => socket.terminate())
+    socket.on('close', () => leave(bell))
+    bell.entered?.(send)
+    const { closeAfterMs } = cloud().switches.bells
+    if (closeAfterMs !== null) setTimeout(() => socket.close(), closeAfterMs)
   }
 
   const drop = () => {
@@ -85,7 +93,27 @@ export function openBells(cloud: () => Cloud): Bells {
     clearInterval(reviews)
     drop()
   }
-  return { ring, review, connect, drop, close }
+  return {
+    ring: (project, frame) => ringRoom(`project/${project}`, frame),
+    ringPeople: (project, frame) => ringRoom(`people/${project}`, frame),
+    ringBoard: (team, frame) => ringRoom(`board/${team}`, frame),
+    ringRunners: (team, frame) => ringRoom(`runners/${team}`, frame),
+    review,
+    connect,
+    drop,
+    close,
+  }
+}
+
+/** Takes what a client says on its socket; what is no record of a known kind is passed over. */
+function hear(bell: Bell, text: string, send: (frame: Record<string, unknown>) => void): void {
+  try {
+    const frame = JSON.parse(text) as Frame | null
+    if (typeof frame === 'object' && frame !== null) bell.heard?.(frame, send)
+  } catch (error) {
+    // One broken frame ends neither the socket nor the cloud.
+    if (!(error instanceof SyntaxError)) console.error(error)
+  }
 }
 
 /** Says the last word; the other side closes. */

@@ -1,5 +1,6 @@
 import type { Vault, VaultAccess } from '../store/vault-side.ts'
 import type { Bells } from './bells.ts'
+import type { Presence } from './presence.ts'
 import type { CloudState } from './state/cloud-state.ts'
 import type { Switches } from './switches.ts'
 import type { TestControl } from './test-control.ts'
@@ -11,6 +12,7 @@ export type Cloud = {
   /** What the vault asks while an engine talks to it. */
   access: VaultAccess
   bells: Bells
+  presence: Presence
   switches: Switches
   /** Only in a cloud that was started for tests. */
   control?: TestControl

@@ -1,94 +1,15 @@
-import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterEach, beforeAll, expect, test } from 'vitest'
-import { WebSocket } from 'ws'
-import { startCloud, type TestCloud } from '../../test/support/cloud.ts'
-import { type EngineCopy, engineCopy, newProject } from '../../test/support/engine.ts'
+import { afterEach, expect, test } from 'vitest'
+import { startCloud } from '../../test/support/cloud.ts'
+import { cloudClient, DONE, type Json } from '../../test/support/cloud-client.ts'
+import { engineCopy } from '../../test/support/engine.ts'
 
-type Json = Record<string, unknown>
-type Account = ReturnType<TestCloud['account']>
-
-let cloud: TestCloud
-let ann: Account
-let ben: Account
-
-beforeAll(async () => {
-  cloud = await startCloud()
-  ann = cloud.account('Ann')
-  ben = cloud.account('Ben')
-})
+const cloud = await startCloud()
+const { ask, token, publish, cloned, listen } = cloudClient(cloud)
+const ann = cloud.account('Ann')
+const ben = cloud.account('Ben')
 
 afterEach(() => cloud.clear())
-
-/** Asks any service; the answer is the status and the body's fields. */
-async function ask(bearer: string | null, method: string, route: string, body?: Json) {
-  const response = await fetch(cloud.origin + route, {
-    method,
-    redirect: 'manual',
-    headers: { ...(bearer && { authorization: `Bearer ${bearer}` }), 'content-type': 'application/json' },
-    ...(body && { body: JSON.stringify(body) }),
-  })
-  const text = await response.text()
-  return {
-    status: response.status,
-    headers: response.headers,
-    text,
-    json: (text.startsWith('{') ? JSON.parse(text) : {}) as Json,
-  }
-}
-
-async function token(account: Account, scope: Json = { repository: '' }): Promise<string> {
-  const { json } = await ask(account.credential, 'POST', '/token/scoped', scope)
-  return String(json.token)
-}
-
-type Published = { id: string; address: string; copy: EngineCopy }
-let made = 0
-
-/** Publishes a new project of these files in the way the product does it. */
-async function publish(account: Account, files: Record<string, string>, intent: Json = {}): Promise<Published> {
-  const address = `notes-${String(++made).padStart(12, '0')}`
-  const place = `${cloud.env.VELLORAN_VAULT_URL}/${address}`
-  const { id, ...copy } = await newProject(place)
-  await copy.save('a save', files)
-  const placed = await ask(account.credential, 'POST', '/api/projects/intent', {
-    name: address,
-    publicLink: false,
-    ...intent,
-  })
-  expect(placed.json).toMatchObject({ ok: true })
-  const register = engineCopy()
-  expect(await register.online(await token(account), 'repository', 'create', place, '--id', id)).toMatchObject(DONE)
-  expect(await copy.online(await token(account, { repository: id }), 'push')).toMatchObject(DONE)
-  return { id, address, copy }
-}
-
-const DONE = { status: 0 }
-
-async function cloned(jwt: string, id: string): Promise<EngineCopy> {
-  const parent = engineCopy()
-  const root = join(parent.root, 'copy')
-  expect(await parent.online(jwt, 'clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, root)).toMatchObject(DONE)
-  return engineCopy(root)
-}
-
-/** Opens a project's notification socket and gathers what it hears. */
-async function listen(jwt: string, project: string): Promise<{ heard: Json[]; until(kind: string): Promise<Json> }> {
-  const heard: Json[] = []
-  const socket = new WebSocket(`${cloud.origin.replace('http', 'ws')}/v1/repositories/${project}/doorbell`, {
-    headers: { authorization: `Bearer ${jwt}` },
-  })
-  socket.on('message', data => heard.push(JSON.parse(String(data)) as Json))
-  await new Promise((open, fail) => socket.once('open', open).once('error', fail))
-  const until = async (kind: string) => {
-    for (let tries = 0; tries < 250; tries++, await wait(20)) {
-      const found = heard.find(frame => frame.kind === kind)
-      if (found) return found
-    }
-    throw new Error(`heard ${JSON.stringify(heard)}, but no ${kind}`)
-  }
-  return { heard, until }
-}
 
 test('what was published is there after a kill, at the same port', async () => {
   const { id, address } = await publish(ann, { 'a.txt': 'one', 'art/b.txt': 'two' }, { region: 'oc' })

@@ -32,6 +32,7 @@ export async function serveCloud(data: string, options: { port?: number; forTest
       return (vault ??= openVault(join(data, 'vault')))
     },
     bells,
+    presence: new Map(),
     access: engineAccess(() => cloud),
     switches: defaultSwitches(),
     origin: '',

@@ -31,6 +31,12 @@ export type Switches = {
   tagsLag: number
   tagsWhole: boolean
 
+  /** The next so many readings of a board miss its newest change, and pages of its list that begin again. */
+  boardLag: number
+  boardRestarts: number
+  /** How many threads one page of a board's list holds, and how many entries one answer to what is new there. */
+  boardPage: number
+
   /** Sockets that answer no ping, that close after a time, and whose news of a save leave out its number. */
   bells: { silent: boolean; closeAfterMs: number | null; headWithoutSave: boolean }
 }
@@ -53,6 +59,9 @@ export function defaultSwitches(): Switches {
     madeFiles: [],
     tagsLag: 0,
     tagsWhole: false,
+    boardLag: 0,
+    boardRestarts: 0,
+    boardPage: 200,
     bells: { silent: false, closeAfterMs: null, headWithoutSave: false },
   }
 }

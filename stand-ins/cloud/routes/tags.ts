@@ -1,13 +1,15 @@
 import type { VaultRepository } from '../../store/vault-side.ts'
+import { agentWords, noteAgent } from '../agent-words.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse, text, texts } from '../http/answer.ts'
 import { batchOf, type Call } from '../http/batch.ts'
-import { byRepository, type Route } from '../http/routes.ts'
-import type { Entered } from '../project-entry.ts'
+import { byRepository, projectRefusal, type Route } from '../http/routes.ts'
+import { type Entered, enterProject } from '../project-entry.ts'
 import { answerOf, keepAnswer } from '../state/answered.ts'
 import { changeTags, normalTag, type TagChange, type TagGroup } from '../state/tag-words.ts'
 import { putTags, type TagRow, type TagValue, tagsAt, tagsSince, tagValue, tagVersion } from '../state/tags.ts'
 import { ringTags } from '../tag-rings.ts'
+import { ruledAnswer, ruleFor } from '../test-control.ts'
 import { branchNamed } from './saves.ts'
 
 export const tags: Route[] = [byRepository('GET', '/tags', readTags), byRepository('POST', '/tags', writeTags)]
@@ -47,6 +49,25 @@ function wholeCopy(values: TagValue[]): Record<string, unknown> {
   }
 }
 
+/** A batch that came over a project's socket, with a token of its own. Undefined when a test wants no answer. */
+export function answerTagCalls(
+  cloud: Cloud,
+  asked: { token: string; project: string; calls: unknown },
+): Answer | undefined {
+  const ask: Ask = {
+    method: 'SOCKET',
+    path: `/v1/repositories/${asked.project}/tags`,
+    params: { id: asked.project },
+    query: new URLSearchParams(),
+    headers: { authorization: `Bearer ${asked.token}` },
+    body: { calls: asked.calls },
+  }
+  const rule = cloud.control && ruleFor(cloud.control, { ...ask, service: 'vault', query: {} })
+  if (rule?.drop) return undefined
+  const entry = enterProject(cloud, { token: asked.token, repository: asked.project, purpose: 'read' })
+  return (rule && ruledAnswer(rule)) ?? (entry.ok ? writeTags(cloud, ask, entry) : projectRefusal(entry.why))
+}
+
 /** Applies a batch of calls, each once however often it comes, and rings what they changed. */
 function writeTags(cloud: Cloud, ask: Ask, entered: Entered): Answer {
   const { project, saves, access } = entered
@@ -68,6 +89,7 @@ function answerOnce(cloud: Cloud, project: string, saves: VaultRepository, call:
   if (known !== undefined) return known
   const answer = call.colour ? colourWord(cloud, project, call) : tagThings(cloud, project, saves, call)
   keepAnswer(cloud.state, project, op, answer)
+  if (typeof call.agent === 'object') noteAgent(cloud, project, agentWords(call.agent), 'tag')
   return answer
 }
 

@@ -140,12 +140,34 @@ CREATE TABLE IF NOT EXISTS entries (
   PRIMARY KEY (team, seq)
 ) WITHOUT ROWID;
 CREATE INDEX IF NOT EXISTS entries_by_thread ON entries (team, tk, seq);
+CREATE TABLE IF NOT EXISTS board_changes (
+  team TEXT NOT NULL REFERENCES teams(id),
+  seq INTEGER NOT NULL,
+  tk TEXT NOT NULL,
+  clock INTEGER NOT NULL,
+  PRIMARY KEY (team, seq)
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS agents (
   team TEXT NOT NULL REFERENCES teams(id),
   client TEXT NOT NULL,
   session TEXT NOT NULL,
   number INTEGER NOT NULL,
   PRIMARY KEY (team, client, session)
+) WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS seen (
+  project TEXT NOT NULL REFERENCES projects(id),
+  name TEXT NOT NULL,
+  seen TEXT NOT NULL,
+  PRIMARY KEY (project, name)
+) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS claims (
+  project TEXT NOT NULL REFERENCES projects(id),
+  ticket TEXT NOT NULL COLLATE NOCASE,
+  holder TEXT NOT NULL,
+  claim TEXT NOT NULL,
+  lapses INTEGER NOT NULL,
+  PRIMARY KEY (project, ticket)
 ) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS answered (

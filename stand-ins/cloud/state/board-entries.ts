@@ -1,0 +1,134 @@
+import { boardVersion, keepThread, type Thread, threadOf } from './board-threads.ts'
+import { type CloudState, newId } from './cloud-state.ts'
+
+export type Author = {
+  kind: 'person' | 'agent'
+  name: string
+  client?: string
+  session?: string
+  model?: string
+  number?: number
+  /** Whose agent it is. */
+  of?: string
+}
+
+export type Entry = {
+  id: string
+  seq: number
+  at: number
+  text: string
+  author: Author
+  branch: { id: string; name: string }
+  save?: { signature: string; number: number | null }
+  replyTo?: string
+  pinned?: true
+  hidden?: true
+  expires?: number
+}
+
+export type Written = Omit<Entry, 'id' | 'seq' | 'pinned' | 'hidden'> & {
+  /** Who may change it later; never told. */
+  account: string
+}
+export type Posted = { thread: Thread; entry: Entry }
+type Page = { before: number; limit: number; hidden: boolean; now: number }
+
+const SHOWN = '(@hidden = 1 OR (entries.hidden = 0 AND coalesce(entries.expires, @now + 1) > @now))'
+
+/** A page of a thread, newest entries, told oldest first. */
+export function entriesOf(state: CloudState, team: string, thread: Thread, page: Page): Entry[] {
+  if (thread.hidden && !page.hidden) return []
+  const rows = state.prepare(
+    `SELECT entry, hidden, expires FROM entries WHERE team = @team AND tk = @tk AND seq < @before AND ${SHOWN}
+     ORDER BY seq DESC LIMIT @limit`,
+  )
+  const found = rows.all({ team, tk: thread.tk, ...page, hidden: Number(page.hidden) })
+  return found.map(row => entryOf(row, thread)).reverse()
+}
+
+/** What was written on the whole board after one batch and up to another, oldest first. */
+export function entriesSince(
+  state: CloudState,
+  team: string,
+  between: { since: number; upTo: number; limit: number; now: number },
+): Posted[] {
+  const rows = state.prepare(
+    `SELECT threads.*, entry, entries.hidden, entries.expires FROM entries JOIN threads USING (team, tk)
+     WHERE team = @team AND seq > @since AND seq <= @upTo AND ${SHOWN} ORDER BY seq LIMIT @limit`,
+  )
+  return rows.all({ team, ...between, hidden: 0 }).map(row => posted(row, between.now))
+}
+
+/**
+ * A page of what one author wrote on the whole board. An agent's name without its session's ending stands for all its
+ * sessions; "#554" and "Ovrin#554" name a session by its number.
+ */
+export function entriesBy(state: CloudState, team: string, name: string, page: Page): Posted[] {
+  const [, of, number] = /^(.*)#(\d{1,9})$/.exec(name) ?? []
+  const author = (field: string) => `json_extract(entry, '$.author.${field}')`
+  const named =
+    number === undefined
+      ? `(lower(${author('name')}) = lower(@name) OR (${author('kind')} = 'agent'
+         AND lower(${author('name')}) GLOB '*-[0-9a-f][0-9a-f][0-9a-f]'
+         AND lower(substr(${author('name')}, 1, length(${author('name')}) - 4)) = lower(@name)))`
+      : `(${author('number')} = @number AND (@of = '' OR lower(${author('of')}) = lower(@of)))`
+  const rows = state.prepare(
+    `SELECT threads.*, entry, entries.hidden, entries.expires FROM entries JOIN threads USING (team, tk)
+     WHERE team = @team AND seq < @before AND ${named} AND ${SHOWN} ORDER BY seq DESC LIMIT @limit`,
+  )
+  const asked = number === undefined ? { name } : { number: Number(number), of: of!.trim() }
+  const found = rows.all({ team, ...page, ...asked, hidden: Number(page.hidden) })
+  return found.map(row => posted(row, page.now)).reverse()
+}
+
+export function entryIn(state: CloudState, team: string, thread: Thread, id: string): (Entry & Written) | undefined {
+  const row = state
+    .prepare('SELECT entry, hidden, expires FROM entries WHERE team = ? AND tk = ? AND id = ?')
+    .get(team, thread.tk, id)
+  if (!row) return undefined
+  const { account } = JSON.parse((row as { entry: string }).entry) as Written
+  return { ...entryOf(row, thread), account }
+}
+
+/** Keeps an entry, and its thread with it. */
+export function writeEntry(state: CloudState, team: string, thread: Thread, written: Written): Entry {
+  keepThread(state, team, thread)
+  const { expires = null, ...said } = written
+  const entry = { id: newId(), seq: boardVersion(state, team) + 1, ...said }
+  state
+    .prepare('INSERT INTO entries (team, seq, tk, id, entry, expires) VALUES (?, ?, ?, ?, ?, ?)')
+    .run(team, entry.seq, thread.tk, entry.id, JSON.stringify(entry), expires)
+  return entryIn(state, team, thread, entry.id)!
+}
+
+export function setEntryHidden(state: CloudState, id: string, hidden: boolean): void {
+  state.prepare('UPDATE entries SET hidden = ? WHERE id = ?').run(Number(hidden), id)
+}
+
+export function setEntryEnd(state: CloudState, id: string, expires: number | null): void {
+  state.prepare('UPDATE entries SET expires = ? WHERE id = ?').run(expires, id)
+}
+
+export function eraseEntry(state: CloudState, id: string): void {
+  state.prepare('DELETE FROM entries WHERE id = ?').run(id)
+}
+
+export function hideAllEntries(state: CloudState, team: string, tk: string): void {
+  state.prepare('UPDATE entries SET hidden = 1 WHERE team = ? AND tk = ?').run(team, tk)
+}
+
+function posted(row: unknown, now: number): Posted {
+  const thread = threadOf(row, now)
+  return { thread, entry: entryOf(row, thread) }
+}
+
+function entryOf(row: unknown, thread: Thread): Entry {
+  const { entry, hidden, expires } = row as { entry: string; hidden: number; expires: number | null }
+  const { account: _, ...said } = JSON.parse(entry) as Entry & Written
+  return {
+    ...said,
+    ...(thread.pinned.includes(said.id) && { pinned: true }),
+    ...(hidden === 1 && { hidden: true }),
+    ...(expires !== null && { expires }),
+  }
+}
