@@ -125,6 +125,10 @@ const CHANGES: Record<string, Change> = {
   usage: (cloud, { body }) =>
     withAccount(cloud, body.email, account => setUsage(cloud.state, account, body.usage as Record<string, unknown>)),
   'delete-account': (cloud, { body }) => withAccount(cloud, body.email, account => deleteAccount(cloud.state, account)),
+  'ring-board': (cloud, { body }) => {
+    cloud.bells.ringBoard(text(body.team), body.frame as Record<string, unknown>)
+    return undefined
+  },
   ring: (cloud, { body }) =>
     withProject(cloud, body.project, id => cloud.bells.ring(id, body.frame as Record<string, unknown>)),
   land: cloud => {

@@ -16,7 +16,7 @@ export const tags: Route[] = [byRepository('GET', '/tags', readTags), byReposito
 
 /** All tags, or the changes since the version that the asker has. */
 function readTags(cloud: Cloud, ask: Ask, { project }: Entered): Answer {
-  const version = tagVersion(cloud.state, project.id) - lag(cloud)
+  const version = Math.max(0, tagVersion(cloud.state, project.id) - lag(cloud))
   const etag = `"tags-${version}"`
   if (ask.headers['if-none-match'] === etag) return { status: 304, headers: { etag } }
   const since = count(ask.query.get('since'), -1, 0, Number.MAX_SAFE_INTEGER)
