@@ -13,30 +13,35 @@ const TIMEOUT_MS = 20_000
 export const SIGN_IN_FIRST = 'sign in first'
 
 export type VaultAnswer = { status: number; text: string }
-type TaggedAnswer = VaultAnswer & { etag: string | null }
+export type TaggedAnswer = VaultAnswer & { etag: string | null }
 
 /** Asks one of a repository's routes on the vault. Throws "sign in first" and what the network throws. */
 export function vaultGet(repository: string, route: string, signal?: AbortSignal): Promise<TaggedAnswer> {
-  return ask(repository, route, {}, signal)
+  return vaultAsk(repository, route, {}, signal)
 }
 
 /** Sends to one of a repository's routes on the vault; fails as `vaultGet` does. */
 export function vaultSend(repository: string, method: string, route: string, body?: unknown): Promise<VaultAnswer> {
-  if (body === undefined) return ask(repository, route, { method })
+  if (body === undefined) return vaultAsk(repository, route, { method })
   const headers = { 'content-type': 'application/json' }
-  return ask(repository, route, { method, headers, body: JSON.stringify(body) })
+  return vaultAsk(repository, route, { method, headers, body: JSON.stringify(body) })
 }
 
-type Request = { method?: string; headers?: Record<string, string>; body?: string }
+export type VaultRequest = { method?: string; headers?: Record<string, string>; body?: string; timeoutMs?: number }
 
-/** Asks once more, with a fresh token, when the vault says that the token is stale. */
-async function ask(repository: string, route: string, request: Request, signal?: AbortSignal): Promise<TaggedAnswer> {
+/** Any request to one of a repository's routes. It is made once more, with a fresh token, when the vault says that the token is stale. */
+export async function vaultAsk(
+  repository: string,
+  route: string,
+  { timeoutMs = TIMEOUT_MS, ...request }: VaultRequest,
+  signal?: AbortSignal,
+): Promise<TaggedAnswer> {
   for (let attempt = 1; ; attempt++) {
     const token = await vaultJwt(repository)
     if (token === null) throw new Error(whyNoToken(repository))
     const headers = { ...signedHeaders(token), ...request.headers }
     const address = `${vaultHttpsBase()}/v1/repositories/${repository}/${route}`
-    const { answer, text } = await withTimeLimit(TIMEOUT_MS, signal, async limit => {
+    const { answer, text } = await withTimeLimit(timeoutMs, signal, async limit => {
       const answer = await askCloud(address, { ...request, headers, signal: limit })
       return { answer, text: await answer.text().catch(() => '') }
     })

@@ -1,18 +1,18 @@
 import { stopResidents } from './resident-call.ts'
 
 /** What ends with the vault, in this order; the resident engines end last. */
-const ENDINGS = [
-  'folder watches',
-  'quiet times',
-  'follow timers',
-  'doorbells',
-  'early reads',
-  'looks for the vault',
-] as const
+const ENDINGS = ['folder watches', 'quiet times', 'follow timers', 'doorbells', 'looks for the vault'] as const
 
 export type EndingName = (typeof ENDINGS)[number]
 
 const joined = new Map<EndingName, () => void>()
+
+let ending = new AbortController()
+
+/** Aborts when the vault ends: what is asked behind an answer goes with it. */
+export function stopSignal(): AbortSignal {
+  return ending.signal
+}
 
 /** Tells how to end one kind of background work. Called once for each kind when the program starts. */
 export function joinStopVault(name: EndingName, end: () => void): void {
@@ -21,6 +21,7 @@ export function joinStopVault(name: EndingName, end: () => void): void {
 
 /** Ends every watch, timer, socket and resident engine of this process. No one-shot run starts afterwards. */
 export function stopVault(): void {
+  ending.abort(new Error('the process is ending'))
   for (const name of ENDINGS) {
     try {
       joined.get(name)?.()
@@ -33,4 +34,5 @@ export function stopVault(): void {
 
 export function resetForTests(): void {
   joined.clear()
+  ending = new AbortController()
 }
