@@ -1,0 +1,46 @@
+import { resolve } from 'node:path'
+import { vaultHost } from '../../install/vault-host.ts'
+import { asFields } from '../cloud/json-of.ts'
+import { askService, findService } from './service-file.ts'
+import { isServiceProcess } from './service-process.ts'
+
+/** Asks the background service to send a project's waiting tags soon; whether it took that on. */
+export async function handToService(root: string): Promise<boolean> {
+  // The service sends them itself.
+  if (isServiceProcess()) return heldSends.get(sendKey(root))?.() ?? false
+  const service = await findService(vaultHost().userDataDir())
+  const answer = service && (await askService(service.file, 'POST', '/v1/send', { path: resolve(root) }))
+  return answer?.status === 200
+}
+
+/** In the service: how each project that it hears sends what waits, answering whether it will. */
+const heldSends = new Map<string, () => boolean>()
+
+export function holdSend(root: string, send: () => boolean): void {
+  heldSends.set(sendKey(root), send)
+}
+
+/** Takes a project's sender back, unless another one took its place. */
+export function releaseSend(root: string, send: () => boolean): void {
+  if (heldSends.get(sendKey(root)) === send) heldSends.delete(sendKey(root))
+}
+
+function sendKey(root: string): string {
+  return resolve(root).toLowerCase()
+}
+
+export type ServiceTags = { version: number; since: number; changes: unknown[] }
+
+/** The changes of a project's tags that the background service heard since a version; null when it cannot say. */
+export async function serviceTagsSince(root: string, version: number): Promise<ServiceTags | null> {
+  const service = await findService(vaultHost().userDataDir())
+  const query = new URLSearchParams({ path: resolve(root), seq: String(version) })
+  const answer = service && (await askService(service.file, 'GET', `/v1/tags-since?${query}`))
+  const { version: now, since, changes } = asFields(answer?.json)
+  if (answer?.status !== 200 || !Array.isArray(changes)) return null
+  return { version: Number(now) || 0, since: typeof since === 'number' ? since : version, changes }
+}
+
+export function resetForTests(): void {
+  heldSends.clear()
+}

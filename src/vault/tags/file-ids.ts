@@ -1,0 +1,46 @@
+import { randomBytes } from 'node:crypto'
+import { rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, relative, resolve, sep } from 'node:path'
+import { kelm } from '../engine/kelm.ts'
+import { kelmRows } from '../engine/kelm-rows.ts'
+
+const TIMEOUT_MS = 120_000
+
+type FileInfo = { path?: string; context?: string; isFile?: boolean }
+
+/** The engine's ids of a project's files, in lower case, by path. A tag follows its file by this id. */
+export async function fileIdsAt(root: string, paths: readonly string[]): Promise<Map<string, string>> {
+  const targets = paths.flatMap(path => targetAt(root, path) ?? [])
+  if (targets.length === 0) return new Map()
+  const unique = `${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`
+  const list = join(tmpdir(), `velloran-tags-${unique}.txt`)
+  try {
+    writeFileSync(list, `${targets.join('\n')}\n`, { mode: 0o600, flag: 'wx' })
+    const run = await kelm(root, ['--json', 'file', 'info', '--targets', list], {
+      offline: true,
+      timeoutMs: TIMEOUT_MS,
+    })
+    const files = kelmRows<FileInfo>(run.out, 'fileInfo').filter(
+      ({ path, context, isFile }) => path && context && isFile,
+    )
+    return new Map(files.map(({ path, context }) => [inProject(root, path!), context!.toLowerCase()]))
+  } finally {
+    rmSync(list, { force: true })
+  }
+}
+
+/** The vault names these paths: one may hold a line break, which would name another file, or lead out of the project. */
+function targetAt(root: string, path: string): string | null {
+  const target = resolve(root, path)
+  const inside = relative(resolve(root), target)
+  const strays = inside === '' || inside === '..' || inside.startsWith(`..${sep}`) || resolve(inside) === inside
+  return strays || /[\r\n\0]/.test(path) ? null : target
+}
+
+/** The engine answers a path in the project or the whole of it. */
+function inProject(root: string, path: string): string {
+  const given = path.replaceAll('\\', '/')
+  const folder = `${root.replaceAll('\\', '/').replace(/\/+$/, '')}/`
+  return given.toLowerCase().startsWith(folder.toLowerCase()) ? given.slice(folder.length) : given
+}

@@ -1,0 +1,64 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { readJsonOr } from '../../base/json-file.ts'
+import { replaceFile } from '../../base/replace-file.ts'
+import { DOT } from '../engine/vault-paths.ts'
+import type { TagCopy, TagIO } from './tag-records.ts'
+
+const IDS_FILE = 'velloran-tag-ids'
+
+/** Every file of the copy, read when called. */
+export type LocalFiles = () => readonly string[]
+
+/**
+ * The copy of the tags with the places that the tagged files have here. They hold until this copy moves to another save
+ * or the tags change, unless they are forced.
+ */
+export async function placeHere(io: TagIO, copy: TagCopy, force: boolean, files?: LocalFiles): Promise<TagCopy> {
+  const revision = (await io.revision()) ?? ''
+  if (!force && copy.here.revision === revision && copy.here.version === copy.version) return copy
+  const local = new Map<string, string>()
+  if (copy.files.length > 0) {
+    const ids = await io.fileIds(copy.files.map(({ path }) => path))
+    for (const { id, path } of copy.files) if (ids.get(path) === id) local.set(id, path)
+  }
+  const unplaced = new Set(copy.files.map(({ id }) => id).filter(id => !local.has(id)))
+  if (unplaced.size > 0 && files) {
+    for (const [path, id] of await knownIds(io, files(), revision)) {
+      // A file that was moved here keeps its tags.
+      if (unplaced.delete(id)) local.set(id, path)
+    }
+  }
+  return { ...copy, here: { revision, version: copy.version, local: Object.fromEntries(local) } }
+}
+
+type KnownId = [path: string, mtimeMs: number, size: number, id: string, save: string]
+
+/** The engine's ids of this copy's files; it is asked only for those that changed since it last was. */
+async function knownIds(io: TagIO, paths: readonly string[], revision: string): Promise<Map<string, string>> {
+  const file = join(io.root, DOT, IDS_FILE)
+  const kept = new Map(entriesIn(readJsonOr<unknown>(file, null)).map(entry => [entry[0], entry]))
+  const entries: KnownId[] = []
+  const asked: KnownId[] = []
+  for (const path of paths) {
+    const found = statSync(join(io.root, path), { throwIfNoEntry: false })
+    if (!found) continue
+    const mtimeMs = Math.floor(found.mtimeMs)
+    const known = kept.get(path)
+    const fits = known?.[1] === mtimeMs && known[2] === found.size && (known[3] !== '' || known[4] === revision)
+    const entry: KnownId = fits ? known : [path, mtimeMs, found.size, '', revision]
+    entries.push(entry)
+    if (!fits) asked.push(entry)
+  }
+  const ids = await io.fileIds(asked.map(([path]) => path))
+  for (const entry of asked) entry[3] = ids.get(entry[0]) ?? ''
+  try {
+    replaceFile(file, JSON.stringify({ v: 1, entries }))
+  } catch {}
+  return new Map(entries.flatMap(([path, , , id]) => (id === '' ? [] : [[path, id]])))
+}
+
+function entriesIn(kept: unknown): KnownId[] {
+  const { v, entries } = (kept ?? {}) as { v?: unknown; entries?: unknown }
+  return v === 1 && Array.isArray(entries) ? (entries.filter(Array.isArray) as KnownId[]) : []
+}

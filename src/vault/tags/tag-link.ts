@@ -1,0 +1,121 @@
+import { asFields, jsonOf, words } from '../cloud/json-of.ts'
+import { SIGN_IN_FIRST, type TaggedAnswer, vaultAsk } from '../cloud/vault-requests.ts'
+import { mintTakenDown } from '../cloud/vault-tokens.ts'
+import { stopSignal } from '../engine/stopping.ts'
+import { readPosition } from '../history/position.ts'
+import { handToService } from '../service-calls/hand-to-service.ts'
+import { readTags } from './early-tags.ts'
+import { fileIdsAt } from './file-ids.ts'
+import type {
+  BatchFailure,
+  FetchedTags,
+  TagAnswer,
+  TagCall,
+  TagChanges,
+  TagColours,
+  TagIO,
+  WholeTags,
+} from './tag-records.ts'
+
+const SEND_MS = 60_000
+const STALE = /token_stale|changed since this token was minted/
+const REFUSED_TOKEN = 'the vault refused a fresh token'
+const OUT_OF_REACH = new Set([502, 503, 504])
+
+/** A project's tags on the vault, and its files' ids in the engine. */
+export function tagIO(root: string, repository: string): TagIO {
+  return {
+    root,
+    fetchCopy: (etag, since) => fetchTags(root, repository, etag, since),
+    postTagCalls: calls => postTagCalls(repository, calls),
+    fileIds: paths => fileIdsAt(root, paths),
+    revision: async () => (await readPosition(root))?.revision ?? null,
+    handoff: () => handToService(root),
+  }
+}
+
+async function fetchTags(
+  root: string,
+  repository: string,
+  etag: string | null,
+  since: number | null,
+): Promise<FetchedTags> {
+  let answer: TaggedAnswer
+  try {
+    answer = await readTags(root, repository, etag, since)
+  } catch (error) {
+    return { status: 'error', error: (error as Error).message.slice(0, 160) }
+  }
+  const { status, text } = answer
+  if (status === 304) return { status }
+  if (status === 404) return { status: 'error', error: 'the vault has no such project, or you cannot open it' }
+  if (isStale(answer)) return { status: 'error', error: REFUSED_TOKEN }
+  const body = jsonOf(text)
+  const fields = asFields(body)
+  if (status < 200 || status > 299 || body === null) {
+    return { status: 'error', error: words(fields.message) ?? `the vault answered ${status}` }
+  }
+  const version = number(fields.version)
+  if (Array.isArray(fields.changes)) {
+    const changes = { since: number(fields.since), version, changes: fields.changes as TagChanges }
+    return { status: 200, etag: answer.etag, changes }
+  }
+  return { status: 200, etag: answer.etag, body: wholeTags(fields, version) }
+}
+
+function wholeTags(fields: Record<string, unknown>, version: number): WholeTags {
+  const list = <Entry>(value: unknown) => (Array.isArray(value) ? (value as Entry[]) : [])
+  const { tag = {}, parent = {} } = asFields(fields.colours) as Partial<TagColours>
+  return {
+    version,
+    files: list(fields.files),
+    folders: list(fields.folders),
+    saves: list(fields.saves),
+    colours: { tag, parent },
+  }
+}
+
+async function postTagCalls(repository: string, calls: TagCall[]): Promise<TagAnswer[] | BatchFailure> {
+  const headers = { 'content-type': 'application/json' }
+  const request = { method: 'POST', headers, body: JSON.stringify({ calls }), timeoutMs: SEND_MS }
+  try {
+    const answer = await vaultAsk(repository, 'tags', request, stopSignal())
+    return isStale(answer) ? { error: REFUSED_TOKEN } : tagAnswersOf(answer.status, jsonOf(answer.text))
+  } catch (error) {
+    const said = (error as Error).message.slice(0, 160)
+    // Without a token for want of the network, the calls can still be made later.
+    const lasts = said === SIGN_IN_FIRST || said === mintTakenDown(repository)
+    return lasts ? { error: said } : { error: said, unreachable: true }
+  }
+}
+
+/** What the vault answered to each call of a batch, or why it took none. */
+export function tagAnswersOf(status: number, body: unknown): TagAnswer[] | BatchFailure {
+  const { answers, message } = asFields(body)
+  const error = words(message) ?? `the vault answered ${status}`
+  const isFine = status >= 200 && status <= 299
+  // An answer that was cut off tells nothing of the calls, which may be sent again.
+  if (OUT_OF_REACH.has(status) || (isFine && body === null)) return { error, unreachable: true }
+  return isFine && Array.isArray(answers) ? answers.map(asFields).map(tagAnswer) : { error }
+}
+
+function tagAnswer(answer: Record<string, unknown>): TagAnswer {
+  if (answer.ok !== true) return { ok: false, error: words(answer.message) ?? 'the vault refused this call' }
+  const renewed = number(answer.renewed)
+  return {
+    ok: true,
+    changed: number(answer.changed),
+    ...(renewed > 0 && { renewed }),
+    items: Array.isArray(answer.items) ? answer.items : [],
+    missing: Array.isArray(answer.missing) ? answer.missing.map(String) : [],
+    ...(answer.version !== undefined && { version: number(answer.version) }),
+  }
+}
+
+function isStale({ status, text }: TaggedAnswer): boolean {
+  return status === 401 && STALE.test(text)
+}
+
+function number(value: unknown): number {
+  return Number(value) || 0
+}

@@ -1,0 +1,240 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
+import { readJsonOr } from '../../base/json-file.ts'
+import { replaceFile } from '../../base/replace-file.ts'
+import { DOT } from '../engine/vault-paths.ts'
+import { byText } from './live-tags.ts'
+import { noteRefused } from './refused-calls.ts'
+import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
+
+export const SPOOL = 'velloran-tag-spool'
+/** The least time between two batches, whichever processes send them. */
+export const TAG_BATCH_GAP_MS = 1000
+const CALL_WAIT_MS = 120_000
+/** How long a caller leaves the sending to the background service that took it on. */
+const HANDOFF_WAIT_MS = 15_000
+const MAX_CALLS = 64
+const MAX_BATCH_PATHS = 20_000
+const LOOK_MS = 15
+const AGAIN_MS = 500
+const UNREAD_MS = 600_000
+
+const NOT_SIGNED_IN = /sign in|refused a fresh token/i
+const LASTING = /sign in|refused a fresh token|no such project/i
+const QUEUED: TagAnswer = { ok: true, changed: 0, items: [], missing: [], queued: true }
+
+type Offline = { at: number; error: string; ops: string[] }
+
+/**
+ * Sends a call of tags with those of every other process of this machine, and waits for its answer. Out of reach of the
+ * vault the call is answered as queued: it stays on the disk, and lands in its turn when a later call or the background
+ * service is through.
+ */
+export async function batchedTagCall(io: TagIO, call: TagCall, gapMs = TAG_BATCH_GAP_MS): Promise<TagAnswer> {
+  const spool = spoolOf(io.root)
+  mkdirSync(spool, { recursive: true })
+  replaceFile(join(spool, `${call.op}.call.json`), JSON.stringify(call))
+  const handed = (await io.handoff?.().catch(() => false)) ?? false
+  const mayLeadAt = handed ? Date.now() + HANDOFF_WAIT_MS : 0
+  for (const end = Date.now() + CALL_WAIT_MS; Date.now() < end; ) {
+    const answer = takeAnswer(spool, call.op)
+    if (answer) return answer
+    if (offlineIn(spool)?.ops.includes(call.op)) return queued(spool, call.op)
+    if (Date.now() >= mayLeadAt && (await tryLead(spool, () => lead(io, spool, gapMs)))) continue
+    await wait(LOOK_MS)
+  }
+  if (existsSync(join(spool, `${call.op}.call.json`))) return queued(spool, call.op)
+  const taken = "the tag call's answer was taken by another process; ask for the tags again"
+  return takeAnswer(spool, call.op) ?? { ok: false, error: taken }
+}
+
+/** How many calls of a project wait to be sent. */
+export function pendingTagCalls(root: string): number {
+  return callFilesIn(spoolOf(root)).length
+}
+
+export type Drained = { sent: number; left: number; offline: boolean }
+
+/** Sends what waits in a project. */
+export async function drainTagSpool(
+  io: TagIO,
+  { maxBatches = 100, gapMs = TAG_BATCH_GAP_MS }: { maxBatches?: number; gapMs?: number } = {},
+): Promise<Drained> {
+  const spool = spoolOf(io.root)
+  const before = pendingTagCalls(io.root)
+  if (before === 0) return { sent: 0, left: 0, offline: false }
+  for (let batch = 0; batch < maxBatches && pendingTagCalls(io.root) > 0; batch++) {
+    let sent = false
+    const led = await tryLead(spool, async () => {
+      sent = await lead(io, spool, gapMs)
+    })
+    if (!led || !sent) break
+  }
+  const left = pendingTagCalls(io.root)
+  return { sent: Math.max(0, before - left), left, offline: offlineIn(spool) !== null }
+}
+
+function spoolOf(root: string): string {
+  return join(resolve(root), DOT, SPOOL)
+}
+
+function callFilesIn(spool: string): string[] {
+  return namesIn(spool).filter(name => name.endsWith('.call.json'))
+}
+
+function namesIn(spool: string): string[] {
+  try {
+    return readdirSync(spool)
+  } catch {
+    return []
+  }
+}
+
+function offlineIn(spool: string): Offline | null {
+  const found = readJsonOr<Partial<Offline> | null>(join(spool, 'offline.json'), null)
+  return Array.isArray(found?.ops) ? (found as Offline) : null
+}
+
+/** A call's answer, which is gone once it is read. */
+function takeAnswer(spool: string, op: string): TagAnswer | null {
+  const file = join(spool, `${op}.answer.json`)
+  const answer = readJsonOr<TagAnswer | null>(file, null)
+  if (answer) rmSync(file, { force: true })
+  return answer
+}
+
+/**
+ * Tells the caller that the call waits. It is marked first: from then on nobody hears its answer, so that a refusal
+ * must be kept for the next who asks.
+ */
+function queued(spool: string, op: string): TagAnswer {
+  const mark = markOf(spool, op)
+  writeFileSync(mark, '')
+  const answer = takeAnswer(spool, op)
+  if (!answer && existsSync(join(spool, `${op}.call.json`))) return QUEUED
+  const late = answer ?? takeAnswer(spool, op)
+  rmSync(mark, { force: true })
+  return late ?? QUEUED
+}
+
+function markOf(spool: string, op: string): string {
+  return join(spool, `${op}.queued`)
+}
+
+/** Does the leader's work unless another caller does; only one leads a copy's calls, of all processes. */
+async function tryLead(spool: string, work: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await withHeldFileLock(join(spool, 'leader'), work, 0)
+    return true
+  } catch (error) {
+    if (error instanceof LockNotHad) return false
+    throw error
+  }
+}
+
+/** Sends one batch and leaves each call its answer; whether the vault was there for it. */
+async function lead(io: TagIO, spool: string, gapMs: number): Promise<boolean> {
+  if (callFilesIn(spool).length === 0) return true
+  const { at = 0 } = readJsonOr<{ at?: number }>(join(spool, 'last-sent'), {})
+  // After a change of the clock the last batch may lie in the future.
+  await wait(Math.min(gapMs, Math.max(0, at + gapMs - Date.now())))
+  sweepUnread(spool)
+  const waiting = waitingCalls(spool)
+  const calls = firstBatch(waiting)
+  if (calls.length === 0) return true
+  replaceFile(join(spool, 'last-sent'), JSON.stringify({ at: Date.now(), calls: calls.length }))
+  let answers = await io.postTagCalls(calls)
+  if ('error' in answers && !LASTING.test(answers.error)) {
+    await wait(AGAIN_MS)
+    answers = await io.postTagCalls(calls)
+  }
+  if ('error' in answers) return failBatch(io.root, spool, waiting, calls, answers)
+  rmSync(join(spool, 'offline.json'), { force: true })
+  const none: TagAnswer = { ok: false, error: 'the vault gave no answer to this call' }
+  for (const [index, call] of calls.entries()) settle(io.root, spool, call, answers[index] ?? none)
+  return true
+}
+
+/** Whether the calls may be tried again at once. */
+function failBatch(
+  root: string,
+  spool: string,
+  waiting: TagCall[],
+  batch: TagCall[],
+  { error, unreachable }: BatchFailure,
+): boolean {
+  if (unreachable) {
+    // The calls behind the batch can't land before it does.
+    const ops = waiting.map(({ op }) => op)
+    replaceFile(join(spool, 'offline.json'), JSON.stringify({ at: Date.now(), error, ops } satisfies Offline))
+    return false
+  }
+  // Who was told that a call waits was promised that it lands: it goes on waiting for the next sign-in.
+  const signedOut = NOT_SIGNED_IN.test(error)
+  for (const call of signedOut ? waiting : batch) {
+    if (!signedOut || !wasQueued(spool, call.op)) settle(root, spool, call, { ok: false, error })
+  }
+  if (!signedOut) rmSync(join(spool, 'offline.json'), { force: true })
+  return !signedOut
+}
+
+function wasQueued(spool: string, op: string): boolean {
+  return existsSync(markOf(spool, op)) || (offlineIn(spool)?.ops.includes(op) ?? false)
+}
+
+/** Leaves a call its answer. A refusal that its caller no longer waits for is kept for whoever asks next. */
+function settle(root: string, spool: string, call: TagCall, answer: TagAnswer): void {
+  replaceFile(join(spool, `${call.op}.answer.json`), JSON.stringify(answer))
+  if (existsSync(markOf(spool, call.op))) {
+    if (!answer.ok) noteRefused(root, call, answer.error)
+    rmSync(join(spool, `${call.op}.answer.json`), { force: true })
+  }
+  rmSync(join(spool, `${call.op}.call.json`), { force: true })
+  rmSync(markOf(spool, call.op), { force: true })
+}
+
+/** Removes answers whose callers are gone, and what a process that died was writing. */
+function sweepUnread(spool: string): void {
+  for (const name of namesIn(spool)) {
+    if (!/\.answer\.json$|\.tmp$/.test(name)) continue
+    const file = join(spool, name)
+    const found = statSync(file, { throwIfNoEntry: false })
+    if (found && Date.now() - found.mtimeMs > UNREAD_MS) rmSync(file, { force: true })
+  }
+}
+
+/** Every call that waits, in the order in which they were made. */
+function waitingCalls(spool: string): TagCall[] {
+  const files = callFilesIn(spool).flatMap(name => {
+    const found = statSync(join(spool, name), { throwIfNoEntry: false, bigint: true })
+    return found ? { name, at: found.mtimeNs } : []
+  })
+  files.sort((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : byText(a.name, b.name)))
+  return files.flatMap(({ name }) => callIn(join(spool, name)) ?? [])
+}
+
+function callIn(file: string): TagCall | null {
+  let text: string
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch {
+    return null
+  }
+  try {
+    const call = JSON.parse(text) as TagCall | null
+    if (typeof call?.op === 'string' && Array.isArray(call.paths)) return call
+  } catch {}
+  rmSync(file, { force: true })
+  return null
+}
+
+function firstBatch(waiting: TagCall[]): TagCall[] {
+  let paths = 0
+  const end = waiting.slice(0, MAX_CALLS).findIndex((call, index) => {
+    paths += call.paths.length
+    return index > 0 && paths > MAX_BATCH_PATHS
+  })
+  return waiting.slice(0, end < 0 ? MAX_CALLS : end)
+}
