@@ -8,6 +8,7 @@ import {
   type ViewRule,
   type ViewState,
 } from '../../src/vault/rules/view-matcher.ts'
+import { isInToolFolder, isToolName } from '../store/own-names.ts'
 import type { Link } from '../store/saves.ts'
 import { openClashes, SIDECARS } from './clashes.ts'
 import type { Copy } from './copy.ts'
@@ -39,32 +40,30 @@ export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): Conten
   }
 }
 
-/**
- * What a copy takes in. Last come the folders of version-control programs, which no copy takes from others: with a
- * `.git` of somebody else's making, git would run that person's commands.
- */
 export function viewRules(text: string): ViewRule[] {
-  return compileViewLines([
-    ...text.split(/\r?\n/),
-    '.git',
-    '.svn',
-    '.hg',
-    'git~?',
-    'svn~?',
-    'hg~?',
-    'quarn~?',
-    'kelm~?',
-  ])
+  return compileViewLines(text.split(/\r?\n/))
 }
 
 export function inView(rules: ContentRules, path: string): boolean {
-  return inViewUnder(rules.view, path)
+  return isInView(rules.view, path)
+}
+
+/**
+ * Whether a copy with this view takes a file in. None takes the folder of a version-control program from others: with a
+ * `.git` of somebody else's making, git would run that person's commands.
+ */
+export function isInView(rules: ViewRule[], path: string): boolean {
+  return inViewUnder(rules, path) && !isInToolFolder(path)
 }
 
 /** The view's word on an entry, given that on its folder. */
 export function viewOf(rules: ViewRule[], above: ViewState, path: string, name: string, isFolder: boolean): ViewState {
+  if (isToolName(name)) return SHUT
   return stepView(rules, above, path.toLowerCase(), name.toLowerCase(), isFolder, path.split('/').length)
 }
+
+/** No rule puts back what lies below. */
+const SHUT: Readonly<ViewState> = { excluded: true, decidedAt: Number.POSITIVE_INFINITY }
 
 /** Whether the view keeps out a folder and all that could lie in it. */
 export function outOfViewWhole(rules: ViewRule[], folder: ViewState): boolean {

@@ -8,6 +8,7 @@ export const DOT = '.quarn'
 /** A copy of a project on this disk, opened for one run. */
 export type Copy = { folder: string; dot: string; repository: string; store: Store }
 
+/** What a copy knows of its working files. */
 const TABLES = `
   create table if not exists staged (path text primary key, hash text, size integer, id text, executable integer, merged integer not null) without rowid;
   create table if not exists changed (path text primary key) without rowid;
@@ -43,6 +44,21 @@ export function layCopy(folder: string, repository: string, { remote, view, stat
   renameSync(dot, join(folder, DOT))
   return openCopy(folder)
 }
+
+/** Empties the store of all but the history and the copy's place in it. */
+export function keepHistoryAlone({ store }: Copy): void {
+  const { database } = store
+  const made = database.prepare<[], Made>('select type, name from sqlite_schema').all()
+  for (const { type, name } of made) {
+    const isWorking = type === 'table' && TABLES.includes(`exists ${name} (`)
+    if (isWorking || type === 'trigger' || type === 'view')
+      database.exec(`drop ${type} if exists "${name.replaceAll('"', '""')}"`)
+  }
+  database.exec(TABLES)
+  database.exec("delete from fact where name not in ('branch', 'save')")
+}
+
+type Made = { type: string; name: string }
 
 export function closeCopy(copy: Copy): void {
   closeStore(copy.store)

@@ -25,6 +25,12 @@ const UNDO = 'insert into undo values (?, ?, 0, ?)'
 test.each([
   ['writes a file outside', `update list set entries = replace(entries, '"evil"', '".."')`, []],
   ["writes into the engine's folder", `update list set entries = replace(entries, '"evil"', '".quarn"')`, []],
+  [
+    "writes into the engine's folder by its short name",
+    `update list set entries = replace(entries, '"evil"', '"QUARN~1"')`,
+    [],
+  ],
+  ['puts a file back in the settings of a version-control program', UNDO, ['.git/config', hashOf('evil'), null]],
   ['puts a file back outside', UNDO, ['../a.txt', hashOf('evil'), null]],
   ['takes a file back outside', UNDO, ['../precious.txt', null, hashOf('precious')]],
   ['saves a file from outside', 'insert into changed values (?)', ['../precious.txt']],
@@ -42,12 +48,15 @@ test.each([
   expect([join(outside, 'a.txt'), join(copy.root, '.quarn/a.txt')].filter(existsSync)).toEqual([])
 })
 
-test('a copy takes no folder of a version-control program from others', async () => {
-  const copy = await forged(`update list set entries = replace(entries, '"evil"', '".git"')`)
-  copy.write({ evil: null })
-  expect((await kelm(copy.root, ['sync', '1', '--reset'], { env: {} })).status).toBe(0)
-  expect(copy.names()).toEqual([])
-})
+test.each(['.git', 'GIT~1', '.git. ', '.g\u200Cit'])(
+  'a copy takes no folder %j of a version-control program from others',
+  async name => {
+    const copy = await forged(`update list set entries = replace(entries, '"evil"', ?)`, JSON.stringify(name))
+    copy.write({ evil: null })
+    expect((await kelm(copy.root, ['sync', '1', '--reset'], { env: {} })).status).toBe(0)
+    expect(copy.names()).toEqual([])
+  },
+)
 
 test('content set aside is put back from its own folder only', async () => {
   const copy = await newProject()
@@ -59,4 +68,18 @@ test('content set aside is put back from its own folder only', async () => {
   closeStore(store)
   await copy.run('stage', '.')
   expect(copy.names()).toEqual(['a.txt'])
+})
+
+test('of a store that becomes another project, the history alone is kept', async () => {
+  const copy = await forged(UNDO, 'evil/a.txt', null, hashOf('evil'))
+  const store = openStore(join(copy.root, '.quarn/store.db'))
+  store.database.exec(
+    "create trigger again after delete on undo begin insert into staged values ('b', null, 0, null, 0, 0); end",
+  )
+  closeStore(store)
+  expect((await copy.run('repository', 'rekey', 'a'.repeat(32))).status).toBe(0)
+  expect([copy.names('evil'), (await copy.run('stage', '.')).out]).toEqual([
+    ['a.txt'],
+    '0 files (0 modified, 0 added, 0 deleted, 0 moved)',
+  ])
 })

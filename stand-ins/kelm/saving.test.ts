@@ -189,8 +189,8 @@ test('a file whose name is no text stays out, and does not keep its folder out',
   const { out } = await copy.run('stage', '--scan', '--targets', list)
   expect(out.split('\n').sort()).toEqual([
     '1 files (0 modified, 1 added, 0 deleted, 0 moved)',
-    'left out, since its name is no text: old/f\uFFFD',
-    'left out, since its name is no text: old/f\uFFFDf\uFFFD',
+    'left out, since no save can hold its name: old/f\uFFFD',
+    'left out, since no save can hold its name: old/f\uFFFDf\uFFFD',
   ])
 })
 

@@ -1,7 +1,7 @@
 import { type Dirent, readdirSync, type Stats } from 'node:fs'
 import { VIEW_START, type ViewState } from '../../src/vault/rules/view-matcher.ts'
 import { type FileEntry, fileAt, filesBelow, folderAt, readList } from '../store/file-lists.ts'
-import { isOwnName } from '../store/own-names.ts'
+import { isMistakable, isOwnName } from '../store/own-names.ts'
 import { measureFile } from '../store/pieces.ts'
 import { type ContentRules, inView, outOfViewWhole, viewOf } from './content-rules.ts'
 import { type Copy, DOT } from './copy.ts'
@@ -14,7 +14,7 @@ export type DiskFile = { hash: string; size: number; executable: boolean }
 
 /**
  * A file or folder that no save can take: the system lets nobody read it (what a save holds of it stays as it is), its
- * name is no text, or it is a link.
+ * name is no text or one that some system takes for a guarded folder's, or it is a link.
  */
 export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' }
 
@@ -142,8 +142,9 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
   let fresh = false
   for (const entry of entries) {
     const { name } = entry
-    if (isOwnName(name)) continue
     const path = prefix + name
+    if (isMistakable(name) && !rules.ignored(path, entry.isDirectory())) found.unheld.push({ path, why: 'name' })
+    if (isOwnName(name)) continue
     if (entry.isDirectory()) {
       if (rules.notOurs.has(path)) continue
       const below = list?.folders.get(name)?.list

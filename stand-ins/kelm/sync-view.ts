@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { inViewUnder, type ViewRule } from '../../src/vault/rules/view-matcher.ts'
+import type { ViewRule } from '../../src/vault/rules/view-matcher.ts'
 import { EMPTY_LIST, type FileEntry, filesBelow } from '../store/file-lists.ts'
-import { contentRules, viewRules } from './content-rules.ts'
+import { contentRules, isInView, viewRules } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
 import { findSave } from './find-save.ts'
@@ -43,7 +43,7 @@ function planView(run: Run, copy: Copy, text: string): Plan {
 
 function* viewChanges(copy: Copy, files: string, old: ViewRule[], next: ViewRule[]): Generator<Change> {
   for (const [path, file] of filesBelow(copy.store, files)) {
-    const [was, will] = [inViewUnder(old, path), inViewUnder(next, path)]
+    const [was, will] = [isInView(old, path), isInView(next, path)]
     if (was !== will) yield { path, before: was ? file : undefined, after: will ? file : undefined }
   }
 }

@@ -3,7 +3,7 @@ import type { Unheld } from './scan.ts'
 
 const WORDS: Record<Unheld['why'], string> = {
   unreadable: "left as it was, since it can't be read",
-  name: 'left out, since its name is no text',
+  name: 'left out, since no save can hold its name',
   link: 'left out, since it is a link',
 }
 

@@ -116,7 +116,5 @@ function checkSave(store: Store, text: string): void {
 /** A name that a save may write: it leads nowhere else, and never into the engine's own folders. */
 function checkName(name: string): void {
   const isPlain = name !== '' && name !== '.' && name !== '..' && !/[/\0]/.test(name) && !isOwnName(name)
-  if (!isPlain || (process.platform === 'win32' && /[\\:]/.test(name))) {
-    throw new Error(`a save names ${JSON.stringify(name)}, which no file may be called`)
-  }
+  if (!isPlain) throw new Error(`a save names ${JSON.stringify(name)}, which no file may be called`)
 }

@@ -4,19 +4,19 @@ import { branchByName, branches, keepBranch, newMain } from '../../store/branche
 import { atomically } from '../../store/database.ts'
 import { newId } from '../../store/hashes.ts'
 import { askVault, VaultRefused } from '../../store/vault-client.ts'
-import { type Copy, closeCopy, DOT, layCopy, replaceIdFile } from '../copy.ts'
+import { type Copy, closeCopy, DOT, keepHistoryAlone, layCopy, lockCopy, replaceIdFile } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { positionOf, setPosition } from '../position.ts'
 import type { Run } from '../run.ts'
 import { talk } from '../vault.ts'
 import { vaultOrigin } from '../vault-address.ts'
-import { changeCopy } from '../with-copy.ts'
+import { inCopy } from '../with-copy.ts'
 
 export async function repository(run: Run): Promise<void> {
   const [what, word = ''] = run.call.words
   if (what === 'create' && run.call.values.has('--id')) await register(run, word)
   else if (what === 'create') create(run, word)
-  else if (what === 'rekey') await changeCopy(run, copy => rekey(copy, word))
+  else if (what === 'rekey') await inCopy(run, copy => rekey(copy, word))
   else throw new Failure(`kelm has no verb "repository ${what ?? ''}"`)
 }
 
@@ -48,14 +48,23 @@ async function register(run: Run, address: string): Promise<void> {
   run.out.line(`Repository ${repository}`)
 }
 
-/** Gives the copy another project's id. Its history stays, and no vault is known to have any of it. */
-function rekey(copy: Copy, id: string): void {
+/**
+ * Gives the copy another project's id. Its history stays, and no vault is known to have any of it. The store may be
+ * somebody else's work, as that of a bundle is: what it says of working files, and of runs that were cut short, goes first.
+ */
+async function rekey(copy: Copy, id: string): Promise<void> {
   if (!/^[0-9a-f]{32}$/i.test(id)) throw new Failure(`${id} is no id of a repository`)
-  const { branch, save } = positionOf(copy)
-  const main = branchByName(copy.store, 'main') ?? branches(copy.store)[0] ?? branch
-  atomically(copy.store, () => {
-    for (const one of branches(copy.store)) keepBranch(copy.store, { ...one, remote: undefined })
-    setPosition(copy, { ...main, remote: undefined }, save?.id)
-  })
-  replaceIdFile(copy, id.toLowerCase())
+  const lock = await lockCopy(copy)
+  try {
+    atomically(copy.store, () => {
+      keepHistoryAlone(copy)
+      const { branch, save } = positionOf(copy)
+      const main = branchByName(copy.store, 'main') ?? branches(copy.store)[0] ?? branch
+      for (const one of branches(copy.store)) keepBranch(copy.store, { ...one, remote: undefined })
+      setPosition(copy, { ...main, remote: undefined }, save?.id)
+    })
+    replaceIdFile(copy, id.toLowerCase())
+  } finally {
+    lock.release()
+  }
 }
