@@ -1,0 +1,104 @@
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, resolve } from 'node:path'
+import { sleepSync } from '../../base/sleep-sync.ts'
+
+/** The file's text, or nothing when there is no such file. */
+export function readText(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
+  }
+}
+
+export type WriteOptions = {
+  /** For a file that holds a key: nobody but its owner may read it from now on. */
+  ownerOnly?: boolean
+  /** The end of the temporary file's name. */
+  temporaryEnd?: string
+  rename?(from: string, to: string): void
+}
+
+/**
+ * Replaces an agent's file whole, so that the agent never reads a part of it. The file keeps its permissions, and a
+ * symbolic link stays one: the file it points to is replaced.
+ */
+export function writeAtomic(path: string, text: string, options: WriteOptions = {}): void {
+  const landing = landingPath(path)
+  mkdirSync(dirname(landing), { recursive: true })
+  const mode = modeAfter(landing, options.ownerOnly)
+  const temporary = landing + (options.temporaryEnd ?? `.plovertack-${process.pid}.tmp`)
+  // One left by a process that crashed may be open to others.
+  rmSync(temporary, { force: true })
+  writeFileSync(temporary, text, { flag: 'wx', ...(mode !== undefined && { mode }) })
+  try {
+    // The process's creation mask may have narrowed them.
+    if (mode !== undefined) chmodSync(temporary, mode)
+    ;(options.rename ?? renameOver)(temporary, landing)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+/** Takes the rights of everybody but the owner from a file that holds a key. */
+export function closeToOthers(path: string): void {
+  const mode = statSync(path).mode
+  if (process.platform !== 'win32' && mode & 0o077) chmodSync(path, mode & 0o700)
+}
+
+/** Deletes a file, or a folder with all that is in it. False when there was nothing. */
+export function removeFile(path: string): boolean {
+  if (!existsSync(path)) return false
+  rmSync(path, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
+  return true
+}
+
+function landingPath(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    // A link whose target is still to come stays a link too.
+    return isLink(path) ? resolve(dirname(path), readlinkSync(path)) : path
+  }
+}
+
+function isLink(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false
+}
+
+function modeAfter(path: string, ownerOnly = false): number | undefined {
+  const old = statSync(path, { throwIfNoEntry: false })
+  if (!old) return ownerOnly ? 0o600 : undefined
+  return old.mode & (ownerOnly ? 0o700 : 0o777)
+}
+
+const RENAME_WAIT_MS = 50
+const MORE_TRIES = 20
+
+/** Windows refuses to replace a file while somebody reads it. */
+function renameOver(from: string, to: string): void {
+  for (let triesLeft = process.platform === 'win32' ? MORE_TRIES : 0; ; triesLeft--) {
+    try {
+      renameSync(from, to)
+      return
+    } catch (error) {
+      const code = (error as NodeJS.ErrnoException).code ?? ''
+      if (!triesLeft || !['EPERM', 'EBUSY', 'EACCES'].includes(code)) throw error
+      sleepSync(RENAME_WAIT_MS)
+    }
+  }
+}

@@ -1,0 +1,31 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+/** Where agents' configuration files are looked for. */
+export type HarnessContext = { home: string; platform: string; env: Record<string, string | undefined> }
+
+/** The given context, with what it lacks taken from this process. */
+export function defaultContext(given: Partial<HarnessContext> = {}): HarnessContext {
+  return {
+    home: given.home ?? homedir(),
+    platform: given.platform ?? process.platform,
+    env: given.env ?? process.env,
+  }
+}
+
+export function inHome(context: HarnessContext, ...parts: string[]): string {
+  return join(context.home, ...parts)
+}
+
+/** The folder that the agent's own variable names, or else the usual one in the home folder. */
+export function homeOr(context: HarnessContext, variable: string, ...parts: string[]): string {
+  return context.env[variable] || inHome(context, ...parts)
+}
+
+export function appData(context: HarnessContext): string {
+  return homeOr(context, 'APPDATA', 'AppData', 'Roaming')
+}
+
+export function localAppData(context: HarnessContext): string {
+  return homeOr(context, 'LOCALAPPDATA', 'AppData', 'Local')
+}

@@ -1,0 +1,44 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { holdsMark } from '../claude-settings.ts'
+import { lineFor } from '../command-line.ts'
+import { type Harness, timeoutFor } from '../harness.ts'
+import { appData, type HarnessContext, inHome } from '../harness-context.ts'
+import { traitsOf } from '../harness-traits.ts'
+import { markName, markOf } from '../marks.ts'
+import { ownFileInstall, ownFileRemove } from '../own-file.ts'
+
+const traits = traitsOf('goose')
+const plugins = (context: HarnessContext) => join(context.env.GOOSE_PATH_ROOT || context.home, '.agents', 'plugins')
+const plugin = (context: HarnessContext, mark: string) => join(plugins(context), markName(mark))
+const file = (context: HarnessContext, mark: string) => join(plugin(context, mark), 'hooks', 'hooks.json')
+const manifest = (context: HarnessContext, mark: string) => join(plugin(context, mark), 'plugin.json')
+
+/** Goose takes hooks from plugins, and ours is one that holds nothing else. */
+export const goose: Harness = {
+  ...traits,
+  file,
+  present: context =>
+    [inHome(context, '.config', 'goose'), join(appData(context), 'Block', 'goose'), plugins(context)].some(existsSync),
+  install: (context, target) => {
+    const mark = markOf(target)
+    const hooks = Object.fromEntries(
+      traits.events.map(event => {
+        const command = lineFor(target, traits.id, event.theirs, context, traits.windowsShell)
+        return [event.theirs, [{ hooks: [{ type: 'command', command, timeout: timeoutFor(target, event) }] }]]
+      }),
+    )
+    const description = `Hooks written by PloverTack (${mark})`
+    return ownFileInstall(
+      [
+        { file: file(context, mark), body: { hooks } },
+        { file: manifest(context, mark), body: { name: markName(mark), version: '1.0.0', description } },
+      ],
+      traits,
+      mark,
+    )
+  },
+  remove: (context, { mark }) =>
+    ownFileRemove(plugin(context, mark), traits, mark, file(context, mark), manifest(context, mark)),
+  installed: (context, { mark }) => holdsMark(file(context, mark), { mark }),
+}

@@ -1,0 +1,89 @@
+import type { Approval, Harness, HookOutcome, HookTarget } from './harness.ts'
+import { outcomeOf } from './harness.ts'
+import { defaultContext, type HarnessContext } from './harness-context.ts'
+import { HARNESSES } from './harnesses.ts'
+import { checkMark, type Marks, markOf } from './marks.ts'
+
+export type HookStatus = {
+  harness: string
+  name: string
+  file: string
+  /** Whether the agent is on this machine. */
+  present: boolean
+  /** Whether its configuration holds our hooks. */
+  installed: boolean
+  approval?: Approval
+}
+
+/** Only these agents, by their ids, and where to look for them. */
+export type HookOptions = { only?: string[]; context?: Partial<HarnessContext> }
+
+/** Writes our hooks into every agent that is installed. One that fails never stops the others. */
+export function install(target: HookTarget, options: HookOptions = {}): HookOutcome[] {
+  if (!target.command.length && !target.http) throw new Error('plovertack: a target needs a command to run')
+  const marks = checkedMarks(target)
+  const context = defaultContext(options.context)
+  return chosen(options).map(harness => {
+    const file = harness.file(context, marks.mark)
+    if (!harness.present(context)) return outcomeOf(harness, file, 'absent')
+    if (!target.command.length && !harness.http) {
+      const note = 'no command for a hook to run, and this harness takes no http hooks'
+      return outcomeOf(harness, file, 'skipped', { note })
+    }
+    return orFailed(harness, file, () => {
+      const outcome = harness.install(context, target)
+      const inPlace = outcome.outcome === 'written' || outcome.outcome === 'kept'
+      return inPlace && harness.approval ? { ...outcome, approval: harness.approval(context, marks) } : outcome
+    })
+  })
+}
+
+/** Takes our hooks out of every agent, also of those that are no longer installed. */
+export function remove(marks: Partial<Marks> = {}, options: HookOptions = {}): HookOutcome[] {
+  const checked = checkedMarks(marks)
+  const context = defaultContext(options.context)
+  return chosen(options).map(harness =>
+    orFailed(harness, harness.file(context, checked.mark), () => harness.remove(context, checked)),
+  )
+}
+
+export function status(marks: Partial<Marks> = {}, options: HookOptions = {}): HookStatus[] {
+  const checked = checkedMarks(marks)
+  const context = defaultContext(options.context)
+  return chosen(options).map(harness => {
+    const present = harness.present(context)
+    const installed = present && isInstalled(harness, context, checked)
+    return {
+      harness: harness.id,
+      name: harness.name,
+      file: harness.file(context, checked.mark),
+      present,
+      installed,
+      ...(installed && harness.approval && { approval: harness.approval(context, checked) }),
+    }
+  })
+}
+
+function checkedMarks(given: Partial<Marks>): Marks {
+  return { mark: checkMark(markOf(given)), ...(given.urlMark && { urlMark: given.urlMark }) }
+}
+
+function chosen({ only }: HookOptions): readonly Harness[] {
+  return only ? HARNESSES.filter(({ id }) => only.includes(id)) : HARNESSES
+}
+
+function isInstalled(harness: Harness, context: HarnessContext, marks: Marks): boolean {
+  try {
+    return harness.installed(context, marks)
+  } catch {
+    return false
+  }
+}
+
+function orFailed(harness: Harness, file: string, step: () => HookOutcome): HookOutcome {
+  try {
+    return step()
+  } catch (error) {
+    return outcomeOf(harness, file, 'failed', { note: error instanceof Error ? error.message : String(error) })
+  }
+}

@@ -1,0 +1,36 @@
+import { readText, type WriteOptions, writeAtomic } from './agent-file.ts'
+import { editJson } from './json-edit.ts'
+
+export type JsonRecord = Record<string, unknown>
+export type ReadJson = { ok: true; json: JsonRecord; existed: boolean; text: string } | { ok: false; error: string }
+
+/** Reads an agent's JSON file. One that is not plain JSON is for its owner alone to change. */
+export function readJson(path: string): ReadJson {
+  const text = readText(path)
+  if (text === undefined) return { ok: true, json: {}, existed: false, text: '' }
+  const plain = text.replace(/^\uFEFF/, '')
+  if (!plain.trim()) return { ok: true, json: {}, existed: true, text }
+  try {
+    const json: unknown = JSON.parse(plain)
+    if (isObj(json)) return { ok: true, json, existed: true, text }
+    return { ok: false, error: 'not a JSON object: left as it is' }
+  } catch {
+    return { ok: false, error: 'not plain JSON (comments or trailing commas?): left as it is' }
+  }
+}
+
+/** Writes the value into the file. What the file holds of it already keeps its place and layout. */
+export function writeJson(path: string, value: JsonRecord, options: WriteOptions = {}): void {
+  const old = readJson(path)
+  const text = old.ok && old.existed ? editJson(old.text, value) : `${JSON.stringify(value, null, 2)}\n`
+  writeAtomic(path, text, options)
+}
+
+/** Whether both have the same members in the same order. */
+export function same(a: unknown, b: unknown): boolean {
+  return JSON.stringify(a) === JSON.stringify(b)
+}
+
+export function isObj(value: unknown): value is JsonRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}

@@ -1,0 +1,82 @@
+import { type Document, isMap, isScalar, type Pair, parseDocument, type YAMLMap } from 'yaml'
+
+/** A YAML file read for the places of its nodes; the file itself is only ever changed as text. */
+export type YamlTop = { map?: YAMLMap; fault?: undefined } | { fault: 'unreadable' | 'not a mapping'; message: string }
+
+export function readYaml(text: string): YamlTop {
+  const document: Document = parseDocument(text)
+  const error = document.errors[0]
+  if (error) return { fault: 'unreadable', message: error.message.split('\n')[0]!.replace(/:$/, '') }
+  const top = document.contents
+  if (isMap(top)) return { map: top }
+  return isEmpty(top) ? {} : { fault: 'not a mapping', message: '' }
+}
+
+/** The member of a mapping under this key. */
+export function pairOf(map: YAMLMap | undefined, key: string): Pair | undefined {
+  return map?.items.find(pair => isScalar(pair.key) && pair.key.value === key)
+}
+
+/** A value that is not there, or says only null. */
+export function isEmpty(node: unknown, textToo = false): boolean {
+  return !node || (isScalar(node) && (node.value === null || (textToo && node.value === '')))
+}
+
+/** The range of a node in the text, from its first character to the end of its value. */
+export function rangeOf(node: unknown): [number, number] {
+  const range = (node as { range?: [number, number, number] | null } | null)?.range
+  return range ? [range[0], range[1]] : [0, 0]
+}
+
+export function lineStart(text: string, at: number): number {
+  return text.lastIndexOf('\n', at - 1) + 1
+}
+
+/** Behind the line feed of the line that holds this place, or the end of the text. */
+export function lineEnd(text: string, at: number): number {
+  const feed = text.indexOf('\n', at)
+  return feed < 0 ? text.length : feed + 1
+}
+
+/** The last line that a node fills: blanks and line ends behind its value are not its own. */
+export function lastLineEnd(text: string, node: unknown): number {
+  const [start, end] = rangeOf(node)
+  let last = Math.max(start, end - 1)
+  while (last > start && /\s/.test(text[last] ?? ' ')) last--
+  return lineEnd(text, last)
+}
+
+export function eolOf(text: string): string {
+  return text.includes('\r\n') ? '\r\n' : '\n'
+}
+
+/**
+ * Makes room below a key whose value is empty. A word for null goes, and blanks as many as its letters, with one more,
+ * stay behind: by them `closeKey` knows what stood there.
+ */
+export function openKey(text: string, pair: Pair): string {
+  const colon = text.indexOf(':', rangeOf(pair.key)[1])
+  const [start, end] = pair.value ? rangeOf(pair.value) : [colon + 1, colon + 1]
+  const word = text.slice(start, end)
+  if (word) return text.slice(0, start) + ' '.repeat(word.length) + text.slice(end)
+  return `${text.slice(0, colon + 1)} ${text.slice(colon + 1)}`
+}
+
+const BARE_KEY = /^(\s*(?:"[^"]*"|'[^']*'|[^#\s:]+):)([ \t]*)(\r?\n?)$/
+/** What stood behind the colon, by the number of blanks that are there now. */
+const STOOD = ['', '', ' ~', '', '', ' null']
+
+/** Takes away the line of a key below which nothing is left, unless it stood there before us or says more. */
+export function closeKey(text: string, pair: Pair): string {
+  const start = lineStart(text, rangeOf(pair.key)[0])
+  const end = lineEnd(text, start)
+  const [, key, blanks, eol] = BARE_KEY.exec(text.slice(start, end)) ?? []
+  if (key === undefined) return text
+  const line = blanks ? key + (STOOD[blanks.length] ?? '') + eol : ''
+  return text.slice(0, start) + line + text.slice(end)
+}
+
+/** The changed text, ending without a line end when the old one did. */
+export function endingAs(old: string, text: string): string {
+  return old && !old.endsWith('\n') ? text.replace(/\r?\n$/, '') : text
+}
