@@ -1,0 +1,101 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { plainDeep } from '../../base/plain-text.ts'
+import { type Refused, refused } from '../../base/refused.ts'
+import { localFiles, localWalk } from '../never-share/local-walk.ts'
+import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
+import { type FoundTags, filterTags, type TagQuery } from './filter-tags.ts'
+import { type HiddenTags, hiddenTags } from './live-tags.ts'
+import { type Refreshed, refreshTags } from './refresh-tags.ts'
+import { readCopy } from './tag-copy.ts'
+import {
+  type ParentCount,
+  type PathTags,
+  parentCounts,
+  type TagCount,
+  tagCounts,
+  taggedHere,
+  tagsOfPath,
+} from './tag-counts.ts'
+import { tagIO } from './tag-link.ts'
+import type { TagCopy } from './tag-records.ts'
+
+/** A copy younger than this answers reads without a question to the vault. */
+export const TAGS_FRESH_MS = 60_000
+
+/** Makes sure that a project's tags can be read here, and are young unless the vault can't be asked. */
+export async function tagCopyHere({ root, id }: HostedProject, force = false): Promise<{ ok: true } | Refused> {
+  const copy = readCopy(root)
+  if (copy && !force && Date.now() - copy.fetchedAt < TAGS_FRESH_MS) return { ok: true }
+  const { error } = await refreshTags(tagIO(root, id), localFiles(root)).catch((error: Error) => ({
+    error: error.message,
+  }))
+  return readCopy(root) ? { ok: true } : refused(error ?? 'the tags could not be read')
+}
+
+/** Brings the tags of a project up to date now. */
+export async function refreshProjectTags(folder: string): Promise<Refreshed | Refused> {
+  const project = tagsRoot(folder)
+  if (!project.ok) return project
+  return refreshTags(tagIO(project.root, project.id), localFiles(project.root))
+}
+
+export async function filterProjectTags(
+  folder: string,
+  query: TagQuery,
+  { fresh = false }: { fresh?: boolean } = {},
+): Promise<{ ok: true; answer: FoundTags } | Refused> {
+  const read = (copy: TagCopy | null, root: string) => ({
+    answer: filterTags(copy, query, localWalk(root), folderHere(root)),
+  })
+  return plainDeep(await reading(folder, read, fresh))
+}
+
+export async function projectTagCounts(folder: string): Promise<{ ok: true; tags: TagCount[] } | Refused> {
+  return plainDeep(await reading(folder, (copy, root) => ({ tags: tagCounts(copy, folderHere(root)) })))
+}
+
+export function projectParentCounts(
+  folder: string,
+): Promise<{ ok: true; parents: ParentCount[]; bare: TagCount[] } | Refused> {
+  return reading(folder, (copy, root) => parentCounts(copy, folderHere(root)))
+}
+
+/** Everything that is tagged in a project's copy. */
+export async function projectTagMarks(
+  folder: string,
+): Promise<({ ok: true } & ReturnType<typeof taggedHere>) | Refused> {
+  return plainDeep(await reading(folder, (copy, root) => taggedHere(copy, folderHere(root))))
+}
+
+/** The tags of one file or folder. */
+export async function pathTags(folder: string, path: string): Promise<({ ok: true } & PathTags) | Refused> {
+  return plainDeep(await reading(folder, copy => tagsOfPath(copy, path)))
+}
+
+/** What was taken off a project's files and folders, or has ended. */
+export function projectHiddenTags(folder: string): Promise<{ ok: true; hidden: HiddenTags[] } | Refused> {
+  return reading(folder, copy => ({ hidden: hiddenTags(copy) }), true)
+}
+
+async function reading<Read extends object>(
+  folder: string,
+  read: (copy: TagCopy | null, root: string) => Read,
+  fresh = false,
+): Promise<({ ok: true } & Read) | Refused> {
+  const project = tagsRoot(folder)
+  if (!project.ok) return project
+  const here = await tagCopyHere(project, fresh)
+  return here.ok ? { ok: true, ...read(readCopy(project.root), project.root) } : here
+}
+
+/** Tests whether a folder of the project is there. */
+function folderHere(root: string): (path: string) => boolean {
+  return path => {
+    try {
+      return statSync(join(root, path)).isDirectory()
+    } catch {
+      return false
+    }
+  }
+}

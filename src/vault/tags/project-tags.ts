@@ -1,0 +1,180 @@
+import { isLasting, parseDuration } from '../../base/duration.ts'
+import { type Refused, refused } from '../../base/refused.ts'
+import { threadAuthor } from '../../install/agent-names.ts'
+import { tagSession } from '../../install/ai-tag.ts'
+import { readPosition } from '../history/position.ts'
+import { tagsRoot } from '../projects/hosted-project.ts'
+import { takeRefusedWords } from './refused-calls.ts'
+import { setTags, type TagCallOptions } from './set-tags.ts'
+import { tagIO } from './tag-link.ts'
+import { normalTagPath } from './tag-paths.ts'
+import type { TagAnswer, TagIO, TagItem } from './tag-records.ts'
+
+/** How many paths one call names. */
+const PATHS_PER_CALL = 1000
+const QUEUED =
+  "the vault could not be reached: the change is on this machine's disk and lands, in order, when it can (the service sends it, or your next tag call)"
+const NOT_ON_BRANCH =
+  "this branch is not on the vault (or not one you can see), so files were tagged where the project's default branch has the same file; push the branch to tag files only it has"
+
+export type TagOptions = {
+  /** The person writes, whichever process this is. */
+  person?: boolean
+  parents?: string[]
+  anyParent?: boolean
+  clear?: boolean
+  /** Words "key:value": each takes the key's other values off. */
+  set?: string[]
+  /** How long the words last: milliseconds, or as people type it. */
+  expires?: number | string
+}
+
+type Totals = { changed: number; renewed: number; items: TagItem[]; missing: string[]; queued: boolean }
+
+export type TagsSet = {
+  ok: true
+  changed: number
+  renewed?: number
+  items: TagItem[]
+  missing: string[]
+  queued?: true
+  parents?: string[]
+  source?: 'declared' | 'detected'
+  expiresIn?: number
+  note?: string
+}
+export type TagsNotSet = Refused & Partial<Pick<Totals, 'changed' | 'items' | 'missing'>>
+
+/** Puts words on files and folders of a project, and takes words off them. */
+export async function setProjectTags(
+  folder: string,
+  paths: string[],
+  add: string[],
+  remove: string[],
+  options: TagOptions = {},
+): Promise<TagsSet | TagsNotSet> {
+  const project = tagsRoot(folder)
+  if (!project.ok) return project
+  if (paths.length === 0) return { ok: true, changed: 0, items: [], missing: [] }
+  const call = callOptions(options)
+  if ('error' in call) return call
+  const io = tagIO(project.root, project.id)
+  const totals: Totals = { changed: 0, renewed: 0, items: [], missing: [], queued: false }
+  let branch = await branchOf(project.root)
+  let note: string | undefined
+  for (let from = 0; from < paths.length; from += PATHS_PER_CALL) {
+    let part = paths.slice(from, from + PATHS_PER_CALL)
+    let answer = await setTags(io, part, add, remove, branch, call)
+    if (!answer.ok && branch && /no such branch/i.test(answer.error)) {
+      branch = null
+      note = NOT_ON_BRANCH
+      const there = await alsoOnDefaultBranch(io, part)
+      if (!there.ok) return stopped(there.error, totals)
+      totals.missing.push(...there.missing)
+      part = there.paths
+      if (part.length === 0) continue
+      answer = await setTags(io, part, add, remove, null, call)
+    }
+    if (!answer.ok) return stopped(answer.error, totals)
+    addTo(totals, answer)
+  }
+  return withNotes(project.root, totals, call, note)
+}
+
+/** Who writes, and what each call says beside its words. */
+function callOptions(options: TagOptions): TagCallOptions | Refused {
+  const { person, anyParent, clear, set = [], expires } = options
+  const unpaired = set.find(word => !/^[^:]+:[^]/.test(word))
+  if (unpaired !== undefined) {
+    return refused(
+      `"${unpaired}" is not key:value: --set puts on one value of a key (status:done) and takes the key's other values off`,
+    )
+  }
+  const expiresIn = typeof expires === 'string' ? parseDuration(expires) : expires
+  if (expiresIn === null || (expiresIn !== undefined && !isLasting(expiresIn))) {
+    return refused(
+      `"${expires}" is not a time a tag can last: a duration from a minute to 400 days, like 90m, 8h, 2d or 1w`,
+    )
+  }
+  const session = person ? null : tagSession()
+  const named = options.parents?.length ? options.parents : undefined
+  const detected = !named && !anyParent && !clear ? session?.parents : undefined
+  const parents = named ?? detected
+  return {
+    ...(parents && { parents, source: named ? 'declared' : 'detected' }),
+    ...(anyParent && { anyParent }),
+    ...(clear && { clear }),
+    ...(set.length > 0 && { set }),
+    ...(expiresIn !== undefined && { expiresIn }),
+    ...(session && { agent: agentNow() }),
+  }
+}
+
+/** The AI agent that writes, as far as it is known. */
+export function agentNow(): object | true {
+  const author = threadAuthor()
+  return author.by === 'agent' ? author.agent : true
+}
+
+async function branchOf(root: string): Promise<string | null> {
+  const branch = (await readPosition(root))?.branchId?.toLowerCase() ?? ''
+  return /^[0-9a-f]{32}$/.test(branch) ? branch : null
+}
+
+/** Those of the paths that the project's default branch holds as the same files; the others are missing there. */
+async function alsoOnDefaultBranch(
+  io: TagIO,
+  paths: string[],
+): Promise<{ ok: true; paths: string[]; missing: string[] } | Refused> {
+  const asked = await setTags(io, paths, [], [], null)
+  if (!asked.ok) return asked
+  if (asked.queued) return refused('the vault could not be reached: nothing was tagged')
+  const files = asked.items.filter(({ kind, path }) => kind === 'file' && path !== undefined)
+  const ids = await io.fileIds(files.map(({ path }) => path!))
+  const same = [
+    ...asked.items.filter(({ kind }) => kind === 'folder'),
+    ...files.filter(({ id, path }) => ids.get(path!) === id),
+  ]
+  const there = new Set(same.map(({ path }) => normalTagPath(path ?? '')))
+  const isThere = (path: string) => there.has(normalTagPath(path))
+  return { ok: true, paths: paths.filter(isThere), missing: paths.filter(path => !isThere(path)) }
+}
+
+function addTo(totals: Totals, answer: TagAnswer & { ok: true }): void {
+  totals.changed += answer.changed
+  totals.renewed += answer.renewed ?? 0
+  totals.items.push(...answer.items)
+  totals.missing.push(...answer.missing)
+  totals.queued ||= answer.queued === true
+}
+
+function stopped(error: string, { changed, items, missing }: Totals): TagsNotSet {
+  return { ok: false, error, changed, items, missing }
+}
+
+function withNotes(root: string, totals: Totals, call: TagCallOptions, branchNote: string | undefined): TagsSet {
+  const { changed, renewed, items, missing, queued } = totals
+  const { parents, source, expiresIn } = call
+  const notes = [branchNote ?? (queued ? QUEUED : undefined), takeRefusedWords(root)].filter(Boolean)
+  return {
+    ok: true,
+    changed,
+    ...(renewed > 0 && { renewed }),
+    items,
+    missing,
+    ...(queued && { queued }),
+    ...(parents && { parents }),
+    ...(source && { source }),
+    ...(expiresIn !== undefined && { expiresIn }),
+    ...(notes.length > 0 && { note: notes.join('; ') }),
+  }
+}
+
+/** The parents, and the agent, that a write from this environment would name by itself. */
+export function tagDefaults(env: Record<string, string | undefined> = process.env): {
+  parents: string[]
+  source: 'detected' | null
+  agent: string | null
+} {
+  return tagSession(env) ?? { parents: [], source: null, agent: null }
+}
