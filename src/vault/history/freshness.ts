@@ -1,6 +1,4 @@
 import { REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
-import { asFields, fieldsOf } from '../cloud/json-of.ts'
-import { vaultGet } from '../cloud/vault-requests.ts'
 import type { Position } from '../engine/history-records.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -8,14 +6,11 @@ import { goneOnVault } from '../projects/gone-on-vault.ts'
 import { markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { unlessSilent, unreachableWhy, vaultReachable } from '../projects/reachability.ts'
-import { historyPageQuiet } from './history-page.ts'
 import { refreshIncoming } from './incoming.ts'
-import { placeInLine } from './place-in-line.ts'
 import { readPosition, topNumber } from './position.ts'
+import { savesApart } from './saves-apart.ts'
 import { type VaultBranch, vaultBranch } from './vault-branch.ts'
 
-const LOCAL_SAVES = 2000
-const VAULT_SAVES = 100
 const GONE = `${REMOTE_GONE_WORDS} Publish it again to share it.`
 
 export type Freshness = {
@@ -57,7 +52,7 @@ async function compare(copy: string): Promise<Found> {
   if (!position || !branchId) return { state: 'failed', error: 'the branch of this copy is not known: sync it first' }
   lastBranch.set(copy, branchId)
   const onVault = await (branchId === expected && early ? early : asked(copy, repository, branchId))
-  const found = await judge(copy, repository, position, branchId, onVault)
+  const found = await judge(copy, position, onVault)
   return { branch: position.branchName, ...found }
 }
 
@@ -75,13 +70,7 @@ async function asked(
   }
 }
 
-async function judge(
-  copy: string,
-  repository: string,
-  position: Position,
-  branchId: string,
-  onVault: Awaited<ReturnType<typeof asked>>,
-): Promise<Found> {
+async function judge(copy: string, position: Position, onVault: Awaited<ReturnType<typeof asked>>): Promise<Found> {
   const askedAt = Date.now()
   if ('why' in onVault)
     return { state: (await vaultReachable(copy)) ? 'failed' : 'offline', error: onVault.why.slice(0, 200) }
@@ -92,54 +81,18 @@ async function judge(
   if (onVault.status === 404) return { state: 'failed', error: 'the vault has no such branch, or you cannot open it' }
   if (onVault.status !== 200) return { state: 'failed', error: `the vault answered ${onVault.status}` }
   const { latest } = onVault
-  const working = position.revision.toLowerCase()
-  const behind = (saves: number): Found => ({ state: 'behind', behind: Math.max(1, saves) })
-  if (latest === position.tip.toLowerCase())
-    return working === latest ? { state: 'up-to-date' } : behind(position.tipNumber - position.revisionNumber)
-  const place = latest ? await placeInLine(copy, latest) : null
-  if (latest && place === null) {
+  if (!latest) return { state: 'ahead', ahead: topNumber(position) }
+  const apart = await savesApart(copy, position.tip.toLowerCase(), latest)
+  // The vault's newest save can be neither read here nor there.
+  if (!apart) return { state: 'behind', behind: 1 }
+  const [ahead, behind] = [apart.one.length, apart.other.length]
+  if (behind > 0) {
     refreshIncoming(copy).catch(() => {})
-    const counts = await countApart(copy, repository, branchId)
-    return counts.ahead > 0 ? { state: 'diverged', ...counts } : behind(counts.behind)
+    return { state: ahead > 0 ? 'diverged' : 'behind', behind, ahead }
   }
-  // What the vault has was merged in here: its numbers run beside this copy's.
-  if (place === 'merged in')
-    return { state: 'ahead', ahead: Math.max(1, (await countApart(copy, repository, branchId)).ahead) }
-  const number = place ?? 0
-  const ahead = topNumber(position) - number
   if (ahead > 0) return { state: 'ahead', ahead }
-  return working === latest || number === 0 ? { state: 'up-to-date' } : behind(number - position.revisionNumber)
-}
-
-/** Counts on both sides down to the first save they share. */
-async function countApart(
-  copy: string,
-  repository: string,
-  branchId: string,
-): Promise<{ behind: number; ahead: number }> {
-  // Pages follow the copy's own line; a window would count the saves of its other branches too.
-  const [page, vault] = await Promise.all([historyPageQuiet(copy, null, LOCAL_SAVES), vaultSaves(repository, branchId)])
-  const here = page.rows.filter(row => !row.side).map(row => row.signature.toLowerCase())
-  const held = new Set(here)
-  const onVault = new Set(vault)
-  const shared = vault.findIndex(id => held.has(id))
-  return {
-    behind: vault.length === 0 ? 1 : shared < 0 ? vault.length : Math.max(1, shared),
-    ahead: Math.max(
-      0,
-      here.findIndex(id => onVault.has(id)),
-    ),
-  }
-}
-
-async function vaultSaves(repository: string, branchId: string): Promise<string[]> {
-  try {
-    const { items } = fieldsOf((await vaultGet(repository, `history?branch=${branchId}&limit=${VAULT_SAVES}`)).text)
-    const ids = Array.isArray(items) ? items.map(item => String(asFields(item).signature ?? '').toLowerCase()) : []
-    return ids.filter(id => id !== '')
-  } catch {
-    return []
-  }
+  if (position.revision.toLowerCase() === latest) return { state: 'up-to-date' }
+  return { state: 'behind', behind: Math.max(1, position.tipNumber - position.revisionNumber) }
 }
 
 export function resetForTests(): void {

@@ -56,7 +56,20 @@ test('an index grows by the new saves and keeps what it counted before', async (
   const { tally, tip } = (await historyTally(copy.root))!
   expect({ tip, person: tally.person, agent: tally.agent }).toEqual({ tip: 431, person: 1430, agent: 1 })
   expect(tally.who['a|n:codex']).toBe(1)
-  expect(numberStart(key, 20, tip, 'tip')).toEqual({ save: before?.points[1]?.[1], skip: 80 })
+  expect(await numberStart(copy.root, (await readPosition(copy.root))!, 20)).toEqual({
+    save: before?.points[1]?.[1],
+    skip: 80,
+  })
+})
+
+test('an index that was made of another line is not used', async () => {
+  const index = (await ensureNumberIndex(copy.root)) as NumberIndex
+  const file = cacheFile('numbers', indexKey(copy.root, (await readPosition(copy.root))!), '.json')
+  const points = index.points.map(([number], at) => [number, index.points[Math.max(0, at - 1)]![1], 0])
+  writeFileSync(file, JSON.stringify({ ...index, hi: index.hi - 1, hiSig: 'f'.repeat(64), points }))
+  forgetMemos()
+  resetForTests()
+  expect((await saveAt(copy.root, 20))?.message).toBe('20')
 })
 
 test('a save is found by its number and by its time', async () => {

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { pageMemo, positionEpoch } from '../engine/copy-memos.ts'
 import { readVerb } from '../engine/read-context.ts'
 import { chainPage } from './chain.ts'
-import { ensureNumberIndex, indexKey, numberStart } from './number-index.ts'
+import { ensureNumberIndex, numberStart } from './number-index.ts'
 import { type Position, readPosition, topNumber } from './position.ts'
 import { canAskVault, readSaves, type SavesAsked } from './read-saves.ts'
 import { withRowLayers } from './row-layers.ts'
@@ -55,7 +55,7 @@ async function readPage(
   size: number,
   after: string | undefined,
 ): Promise<SaveRow[]> {
-  const { asked, skip } = pageRead(copy, position, start, size, after)
+  const { asked, skip } = await pageRead(copy, position, start, size, after)
   let read = await readSaves(copy, asked, { offline: true, timeoutMs: 120_000 })
   if (read.rows.length === 0 && (await canAskVault(copy)))
     read = await readSaves(copy, asked, { offline: false, timeoutMs: 120_000 })
@@ -65,17 +65,15 @@ async function readPage(
 }
 
 /** What to ask the engine for, and how many rows of its answer lie above the page. */
-function pageRead(
+async function pageRead(
   copy: string,
   position: Position,
   start: number,
   size: number,
   after: string | undefined,
-): { asked: SavesAsked; skip: number } {
+): Promise<{ asked: SavesAsked; skip: number }> {
   if (after) return { asked: { count: size + 1, revision: after }, skip: 1 }
-  const place = position.tip
-    ? numberStart(indexKey(copy, position), start, topNumber(position), position.tip)
-    : undefined
+  const place = position.tip ? await numberStart(copy, position, start) : undefined
   if (place) return { asked: { count: size + place.skip, revision: place.save }, skip: place.skip }
   ensureNumberIndex(copy).catch(() => {})
   return { asked: { count: size, revision: start }, skip: 0 }

@@ -5,7 +5,7 @@ import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../projects/reachability.ts'
 import { type ProjectRuntime, runtimeOf } from '../turns/runtime.ts'
-import { placeInLine } from './place-in-line.ts'
+import { ledHere } from './led-here.ts'
 import { readSaves } from './read-saves.ts'
 import { remoteBranchGone } from './remote-branch-gone.ts'
 import type { SaveRow } from './save-row.ts'
@@ -68,7 +68,7 @@ async function savesBeyond(copy: string, vault: SaveRow[], listed: Set<string>):
   let high = first < 0 ? vault.length : first
   while (low < high) {
     const middle = (low + high) >> 1
-    if ((await placeInLine(copy, vault[middle]?.signature ?? '')) === null) low = middle + 1
+    if (!(await ledHere(copy, vault[middle]?.signature ?? ''))) low = middle + 1
     else high = middle
   }
   return vault.slice(0, low)

@@ -58,20 +58,33 @@ export async function ensureNumberIndex(copy: string): Promise<KeptIndex | null>
 }
 
 /** Where a read of the page that begins at a save number starts: a save, and how many rows to skip. */
-export function numberStart(
-  key: string,
+export async function numberStart(
+  copy: string,
+  position: Position,
   wanted: number,
-  top: number,
-  tip: string,
-): { save: string; skip: number } | null {
+): Promise<{ save: string; skip: number } | null> {
   const near = 4 * STRIDE
-  if (top - wanted <= near) return { save: tip, skip: top - wanted }
-  const index = keptIndex(key)
-  if (!index || index.points.length === 0 || wanted > index.hi) return null
+  const top = topNumber(position)
+  if (top - wanted <= near) return { save: position.tip, skip: top - wanted }
+  const index = keptIndex(indexKey(copy, position))
+  if (!index || index.points.length === 0 || wanted > index.hi || !(await isOfLine(copy, position, index))) return null
   const at = firstWhere(index.points, ([number]) => number >= wanted)
   const point = index.points[at]
   if (point) return { save: point[1], skip: point[0] - wanted }
   return index.hi - wanted <= near && index.hiSig ? { save: index.hiSig, skip: index.hi - wanted } : null
+}
+
+/** The newest save of the line that each index was last found to be of. */
+const linesOfIndexes = new WeakMap<KeptIndex, string>()
+
+/** Whether an index was made of the line that leads to the copy's newest save: a merge may have put another in its place. */
+async function isOfLine(copy: string, { tip }: Position, index: KeptIndex): Promise<boolean> {
+  if (index.hiSig === tip.toLowerCase() || linesOfIndexes.get(index) === tip) return true
+  const asked = { count: 1, revision: index.hi }
+  const [there] = (await readSaves(copy, asked, { offline: true, timeoutMs: 30_000 })).rows
+  if (there?.version !== index.hi || there.signature !== index.hiSig) return false
+  linesOfIndexes.set(index, tip)
+  return true
 }
 
 /** The key of a copy's index: each branch has its own. */

@@ -3,6 +3,7 @@ import { isPublished, projectOf, projectsNow } from '../projects/projects-file.t
 import { historyPageQuiet } from './history-page.ts'
 import { readPosition } from './position.ts'
 import type { SaveRow } from './save-row.ts'
+import { savesApart } from './saves-apart.ts'
 
 const PAGE = 500
 
@@ -33,8 +34,23 @@ export async function outgoing(copy: string): Promise<Outgoing> {
   return { ...answer, unsent: saves.length, saves }
 }
 
-/** The saves of the current branch from the newest back to the first dated before the time. */
+/**
+ * The saves since the time that the vault lacks, newest first. A merge may have put one's own line beside the vault's,
+ * so that neither the line nor a date alone tells them.
+ */
 export async function unsentRange(copy: string, since: number): Promise<SaveRow[] | null> {
+  const position = await readPosition(copy)
+  if (!position) return null
+  const apart = position.remote && (await savesApart(copy, position.tip, position.remote, { localOnly: true }))
+  if (!apart) return ownLine(copy, since)
+  const { branchId, branchName } = position
+  return apart.one
+    .filter(row => Date.parse(row.date) >= since && (!row.branchId || !branchId || row.branchId === branchId))
+    .map(row => ({ ...row, branch: branchName }))
+}
+
+/** The copy's own line back to the time: all there is to go by before the vault has a save. */
+async function ownLine(copy: string, since: number): Promise<SaveRow[] | null> {
   const range: SaveRow[] = []
   for (let from: number | null = null; ; ) {
     const page = await historyPageQuiet(copy, from, PAGE)

@@ -3,7 +3,7 @@ import { fewAtATime } from '../../base/few-at-a-time.ts'
 import { positionEpoch } from '../engine/copy-memos.ts'
 import { HISTORY_PAGE } from './current-line.ts'
 import { historyRows } from './history-rows.ts'
-import { placeInLine } from './place-in-line.ts'
+import { ledHere } from './led-here.ts'
 import { readPosition } from './position.ts'
 import { memoisedSave, saveAt } from './save-at.ts'
 
@@ -44,7 +44,7 @@ export async function savesHeld(copy: string, ids: string[]): Promise<Set<string
 async function isHeld(copy: string, id: string): Promise<boolean> {
   const save = await saveAt(copy, id)
   if (!save) return false
-  if ((await placeInLine(copy, id)) !== null) return true
+  if (await ledHere(copy, id)) return true
   const position = await readPosition(copy)
   return !position || (save.branchId !== position.branchId && save.version <= position.revisionNumber)
 }

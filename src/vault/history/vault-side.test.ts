@@ -144,4 +144,11 @@ test('a merge of a merge shows the saves of everybody', async () => {
   const rows = await getHistoryQuiet(phone)
   const messages = rows.filter(row => row.branch === 'main').map(row => row.message)
   expect(messages.toSorted()).toEqual(['first', 'merge', 'merge', 'mine', 'on the phone', 'second', 'third'])
+  // What others merged of one's own counts neither as missing there nor, once it is back, here.
+  await online(phone, 'push')
+  expect(await projectFreshness(desk.root)).toMatchObject({ state: 'behind', behind: 2, ahead: 0 })
+  const mine = rows.filter(row => ['mine', 'on the phone'].includes(row.message)).map(row => row.signature)
+  await online(desk.root, 'sync')
+  expect(await projectFreshness(desk.root)).toMatchObject({ state: 'up-to-date' })
+  expect(await savesHeld(desk.root, mine)).toEqual(new Set(mine))
 })
