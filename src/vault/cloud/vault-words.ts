@@ -20,15 +20,3 @@ export function unreachablePush(hadSaves: boolean): string {
     ? 'The vault cannot be reached from this machine right now, so nothing was sent. Your saves are kept here and go up with the next push once the network is back.'
     : 'The vault cannot be reached from this machine right now, and there was nothing to send.'
 }
-
-/** The vault was busy or unavailable. */
-export const VAULT_BUSY_OUT =
-  /Disconnected|\b503\b|\bunavailable\b|could not answer; try again|cannot be read right now|could not read remote revision/i
-/** A sync's output that shows that the vault answered. */
-export const HEARD_THE_VAULT =
-  /Remote latest revision|Sync from remote|Synchronizing to revision|could not read remote revision/i
-/** A push's output that shows that the vault answered. */
-export const PUSH_HEARD_THE_VAULT =
-  /ahead of remote|Pushing \d+ fragment|Pushed |Remote latest revision|nothing to push|up to date/i
-/** A sync that fell back to local history: it counts as failed, whatever its status. */
-export const LOCAL_ONLY_SYNC = /could not read remote revision.*synchronizing against local history only/i

@@ -2,14 +2,11 @@ import { existsSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { staleWaitMs } from '../cloud/stale-wait.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
-import { LOCAL_ONLY_SYNC } from '../cloud/vault-words.ts'
 import { cloneDestination } from './clone-destination.ts'
 import { fromAbove } from './from-above.ts'
 import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
+import { engineSaid } from './said.ts'
 import { traceStale } from './trace.ts'
-
-/** The vault refused a run's token. */
-export const STALE_TOKEN = /token_stale|\bNot authenticated\b/
 
 export type Minted = ReadyInvocation['minted']
 export type Attempt = { result: KelmResult; minted?: Minted }
@@ -17,7 +14,7 @@ export type Attempt = { result: KelmResult; minted?: Minted }
 /** Whether a run is to be made once more with a fresh token. */
 export function staleTokenRetry(minted: Minted, result: KelmResult): boolean {
   if (!minted) return false
-  return (!result.ok && STALE_TOKEN.test(result.out)) || LOCAL_ONLY_SYNC.test(result.out)
+  return (!result.ok && engineSaid(result.out, 'stale token')) || engineSaid(result.out, 'local history only')
 }
 
 /** Makes an attempt, and a second one with a fresh token when the vault found the first one's stale. */

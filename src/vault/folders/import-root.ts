@@ -2,11 +2,13 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../base/last-line.ts'
 import { keptOrigins } from '../cloud/origins.ts'
-import { commitFailDetail, foundNothing } from '../copy/saving/commit-words.ts'
+import { commitFailDetail } from '../copy/saving/commit-words.ts'
 import { takeFirstVersionMessage } from '../copy/saving/first-save-message.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { asTransfer } from '../engine/buses.ts'
 import { kelm } from '../engine/kelm.ts'
+import { engineSaid } from '../engine/said.ts'
+import { unheldIn } from '../engine/unheld.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { historyPageQuiet } from '../history/history-page.ts'
 import { readPosition } from '../history/position.ts'
@@ -104,11 +106,12 @@ async function createRepository(path: string): Promise<string | undefined> {
 
 async function saveFirstVersion(path: string, entry: ProjectRuntime): Promise<string | undefined> {
   const staged = await kelm(path, ['stage', '.', '--scan'], { offline: true, timeoutMs: FIRST_SAVE_MS })
+  entry.unheld = unheldIn(staged.out)
   const message = takeFirstVersionMessage(path) ?? 'initial version'
   const saved = await commitMaybeInParts(path, message, staged.out, FIRST_SAVE_MS, (part, of) => {
     entry.detail = `saving first version, part ${part} of ${of}`
   })
   if (saved.ok) return undefined
-  if (!foundNothing(saved.out)) return commitFailDetail(path, saved.out)
+  if (!engineSaid(saved.out, 'nothing to save')) return commitFailDetail(path, saved.out)
   return staged.ok ? undefined : `could not save: ${lastLine(staged.out, 200)}`
 }

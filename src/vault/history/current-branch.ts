@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { currentMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
-import { kelm } from '../engine/kelm.ts'
+import { copyStatus } from '../engine/copy-status.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { changeProject } from '../projects/projects-file.ts'
 import { readPosition } from './position.ts'
@@ -16,9 +16,9 @@ export async function currentBranchOf(
   let branch = (await readPosition(copy))?.branchName
   if (!branch) {
     // A copy without a save has no position, and still stands on a branch.
-    const { out } = await kelm(copy, ['status'], { offline: true, timeoutMs: 30_000 })
-    branch = /^On branch (\S+)/m.exec(out)?.[1]
-    if (!branch) return { ok: false, error: out.trim().slice(0, 200) || 'no branch' }
+    const status = await copyStatus(copy)
+    branch = status.branch
+    if (!branch) return { ok: false, error: status.out.trim().slice(0, 200) || 'no branch' }
   }
   if (positionEpoch(path) === epoch) currentMemo.set(path, { at: Date.now(), branch })
   recordCurrent(copy, branch)

@@ -1,10 +1,12 @@
 import { kelm } from '../engine/kelm.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
+import { engineSaid } from '../engine/said.ts'
 import { isPublished } from '../projects/projects-file.ts'
-import { MISSING_PIECE } from './store-error.ts'
 
 /** A read of the engine from what this copy has, and from the vault only when that lacks a piece: most of it is here. */
 export async function hereElseOnVault(copy: string, args: readonly string[], timeoutMs: number): Promise<KelmResult> {
   const here = await kelm(copy, args, { offline: true, timeoutMs })
-  return !here.ok && MISSING_PIECE.test(here.out) && isPublished(copy) ? kelm(copy, args, { timeoutMs }) : here
+  return !here.ok && engineSaid(here.out, 'cannot read without a piece') && isPublished(copy)
+    ? kelm(copy, args, { timeoutMs })
+    : here
 }

@@ -1,10 +1,8 @@
 import { resolve } from 'node:path'
 import { currentMemo, forgetHistory, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
 import type { Position } from '../engine/history-records.ts'
-import { kelm } from '../engine/kelm.ts'
-import { kelmRows } from '../engine/kelm-rows.ts'
+import { positionRecord } from '../engine/position-record.ts'
 import { hasDot } from '../engine/vault-paths.ts'
-import { ZERO_HASH } from './save-row.ts'
 
 export type { Position } from '../engine/history-records.ts'
 
@@ -33,9 +31,7 @@ export async function readPosition(copy: string): Promise<Position | null> {
 export async function readPositionNow(copy: string): Promise<Position | null> {
   const path = resolve(copy)
   const epoch = positionEpoch(path)
-  const run = await kelm(copy, ['--json', 'status'], { offline: true, timeoutMs: 30_000 })
-  const [status] = kelmRows(run.out, 'repositoryStatusRevision')
-  const position = status ? positionOf(status) : null
+  const { position } = await positionRecord(copy)
   // What a change of the history overtook tells nothing of the copy as it is now.
   if (position && positionEpoch(path) === epoch) {
     noticeMove(path, position)
@@ -68,28 +64,6 @@ export async function saveCount(copy: string): Promise<number | null> {
 
 export function topNumber(position: Position): number {
   return Math.max(position.tipNumber, position.revisionNumber)
-}
-
-function positionOf(status: Record<string, unknown>): Position | null {
-  const text = (field: string) => (typeof status[field] === 'string' ? status[field] : '')
-  const number = (field: string) => (typeof status[field] === 'number' ? status[field] : 0)
-  const isSave = (id: string) => id !== '' && !ZERO_HASH.test(id)
-  const revision = text('revision')
-  if (revision === '') return null
-  const hasTip = isSave(text('revisionLocal'))
-  const position: Position = {
-    branchName: text('branchName'),
-    revision,
-    revisionNumber: number('revisionNumber'),
-    tip: hasTip ? text('revisionLocal') : revision,
-    tipNumber: hasTip ? number('revisionLocalNumber') : number('revisionNumber'),
-  }
-  if (text('branch')) position.branchId = text('branch')
-  if (isSave(text('revisionRemote'))) {
-    position.remote = text('revisionRemote')
-    position.remoteNumber = number('revisionRemoteNumber')
-  }
-  return position
 }
 
 export function resetForTests(): void {

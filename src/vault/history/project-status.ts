@@ -5,11 +5,12 @@ import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
 import { readVerb } from '../engine/read-context.ts'
 import { residentDiffJson } from '../engine/resident-call.ts'
+import { engineSaid } from '../engine/said.ts'
 import { scrubKelm } from '../engine/scrub.ts'
+import { type Unheld, unheldIn } from '../engine/unheld.ts'
 import { type Unsaved, unsavedOf } from '../engine/unsaved.ts'
 import { markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
-import { MISSING_PIECE } from './store-error.ts'
 
 /** Files of the system in a project, which a person never sees as their changes. */
 const HOUSEKEEPING = new Set(['.velloran.json', '.quarnignore'])
@@ -31,6 +32,8 @@ export type ProjectStatus =
   | {
       ok: true
       files: ChangedFile[]
+      /** What lies in the folder and can be in no save. */
+      unheld: Unheld[]
       /** Part of the answer may be missing. */
       partial?: true
       /** The project was removed from the cloud. */
@@ -44,7 +47,7 @@ export async function projectStatusQuiet(project: string): Promise<ProjectStatus
   if (!record) return { ok: false, error: 'project not found' }
   const root = record.path
   const found = { partial: false, remoteGone: record.remoteGoneAt !== undefined }
-  if (!existsSync(root)) return { ok: true, files: [], remoteGone: found.remoteGone }
+  if (!existsSync(root)) return { ok: true, files: [], unheld: [], remoteGone: found.remoteGone }
   const diff = await readDiff(root, found)
   const files = diff.files
     .filter(({ rel }) => !HOUSEKEEPING.has(rel.slice(rel.lastIndexOf('/') + 1).toLowerCase()))
@@ -52,17 +55,19 @@ export async function projectStatusQuiet(project: string): Promise<ProjectStatus
   if (files.length === 0 && !diff.ok)
     return { ok: false, error: scrubKelm(diff.out).slice(0, 200) || 'the changes of this project could not be read' }
   const partial = found.partial || !isWhole(diff)
-  return { ok: true, files, ...(partial ? { partial: true } : {}), remoteGone: found.remoteGone }
+  return { ok: true, files, unheld: diff.unheld, ...(partial ? { partial: true } : {}), remoteGone: found.remoteGone }
 }
 
 export const projectStatus = readVerb(projectStatusQuiet)
 
-type Diff = KelmResult & { files: Unsaved[] }
+type Diff = KelmResult & { files: Unsaved[]; unheld: Unheld[] }
 
 /** The copy's own diff; when that lacks a piece of a save, the vault may have it. */
 async function readDiff(root: string, found: { partial: boolean; remoteGone: boolean }): Promise<Diff> {
   const resident = await residentDiffJson(root)
-  const here = resident ? { ...resident, files: unsavedOf(resident.out) } : await runDiff(root, true)
+  const here = resident
+    ? { ...resident, files: unsavedOf(resident.out), unheld: unheldIn(resident.out) }
+    : await runDiff(root, true)
   if (isWhole(here) || !isPublished(root)) return here
   const askedAt = Date.now()
   const online = await runDiff(root, false)
@@ -77,12 +82,15 @@ async function readDiff(root: string, found: { partial: boolean; remoteGone: boo
 
 /** Streamed, as the changes of a folder of many new files are more than a one-shot run may print. */
 async function runDiff(root: string, offline: boolean): Promise<Diff> {
-  const files: Unsaved[] = []
-  const onLine = (line: string) => files.push(...unsavedOf(line))
+  const [files, unheld]: [Unsaved[], Unheld[]] = [[], []]
+  const onLine = (line: string) => {
+    files.push(...unsavedOf(line))
+    unheld.push(...unheldIn(line))
+  }
   const run = await kelmStream(root, ['--json', 'diff'], { offline, ceilingMs: RUN_MS, onLine })
-  return { ...run, files }
+  return { ...run, files, unheld }
 }
 
 function isWhole(diff: Diff): boolean {
-  return diff.ok && !MISSING_PIECE.test(diff.out)
+  return diff.ok && !engineSaid(diff.out, 'cannot read without a piece')
 }

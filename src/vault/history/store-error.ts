@@ -1,14 +1,12 @@
 import { detailSaid, OLDER_FORMAT_WORDS } from '../engine/older-saves.ts'
+import { engineSaid } from '../engine/said.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { vaultReachable } from '../projects/reachability.ts'
-
-/** The engine's words for a piece of a save that is not on this machine. */
-export const MISSING_PIECE = /address not found|failed reading data for diff|payload not found/i
 
 /** One sentence for the person, from the engine's output. */
 export async function readableStoreError(runFolder: string, out: string): Promise<string> {
   if (detailSaid(out) !== out) return OLDER_FORMAT_WORDS
-  if (MISSING_PIECE.test(out))
+  if (engineSaid(out, 'cannot read without a piece'))
     return (await vaultReachable(runFolder))
       ? 'part of this version is not on this machine, and the vault could not supply it, so this one cannot be compared here. Every other version is unaffected.'
       : 'part of this version is not on this machine, and the vault is not reachable to fetch it. Nothing is damaged; try again when you are back online.'

@@ -1,4 +1,4 @@
-import { kelm } from '../engine/kelm.ts'
+import { copyStatus } from '../engine/copy-status.ts'
 import { PROJECT_TABS, type ProjectsFile, type ProjectTab } from './project-record.ts'
 import { changeProject, loadProjects, projectOf, recordAt, saveProjects } from './projects-file.ts'
 import { repoIdOf } from './repo-id.ts'
@@ -80,9 +80,8 @@ export async function ensureRepoId(path: string): Promise<void> {
 }
 
 async function repoIdSaid(path: string): Promise<string | undefined> {
-  const { ok, out } = await kelm(path, ['status'], { offline: true, timeoutMs: 30_000 })
-  if (!ok) return undefined
-  return /Repository\W+([0-9a-f]{8,})/i.exec(out)?.[1]?.toLowerCase()
+  const { ok, repository } = await copyStatus(path)
+  return ok ? repository : undefined
 }
 
 function setText(path: string, field: 'icon' | 'iconSeed', text: string): FieldSet {

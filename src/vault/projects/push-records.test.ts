@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { pushedTotals } from '../copy/transfer/pushed-totals.ts'
+import { pushedTotals } from '../engine/pushed-totals.ts'
 import type { PushVerdict } from './project-record.ts'
 import { loadProjects, saveProjects } from './projects-file.ts'
 import { heldForAsker, lastPushOf, markLastPush, markUnpushed, nextLastPush } from './push-records.ts'

@@ -4,13 +4,12 @@ import type { WeighedSubproject } from '../downloads/download-check.ts'
 import { forgetPartial, partialBytes, partialClone, setCloneAside, viewKeyOf } from '../downloads/partial-downloads.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
+import { engineSaid } from '../engine/said.ts'
 import { cutKelm } from '../engine/scrub.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { dirBytes } from '../history/dir-bytes.ts'
 import { noteClone } from './arriving.ts'
 import { deleteFolder } from './delete-folder.ts'
-
-const DISK_FULL = /no space left|not enough space|disk full|disk is full|ENOSPC/i
 
 /** What a clone brings, and where to. */
 export type CloneJob = {
@@ -122,7 +121,7 @@ export async function cutShort(job: CloneJob, args: string[], run: KelmResult): 
     await clearClone(destination)
     return { ok: false, error: cutKelm(run.out, 0, 200) || silent }
   }
-  const reason = DISK_FULL.test(run.out)
+  const reason = engineSaid(run.out, 'disk full')
     ? 'the disk filled before the clone finished'
     : cutKelm(run.out, 0, 160) || silent
   const aside = keepPart(job, args)

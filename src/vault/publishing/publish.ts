@@ -9,13 +9,14 @@ import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { setVaultAccess } from '../cloud/vault-access.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { holdSwapped } from '../copy/record/swapped-edits.ts'
-import { commitRefusal, foundNothing } from '../copy/saving/commit-words.ts'
+import { commitRefusal } from '../copy/saving/commit-words.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { pushFailedAtWall } from '../copy/transfer/wall-refusal.ts'
 import { type PublishProgress, tellPublish } from '../engine/buses.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { engineSaid } from '../engine/said.ts'
 import { cutKelm } from '../engine/scrub.ts'
 import { vaultBaseFor, vaultDir } from '../engine/vault-paths.ts'
 import { renameProject } from '../folders/rename-project.ts'
@@ -129,7 +130,7 @@ async function saveAll(folder: string): Promise<string | null> {
   await holdSwapped(folder)
   const saved = await commitMaybeInParts(folder, 'initial version', staged.out, SAVE_MS)
   if (saved.ok) return null
-  if (!foundNothing(saved.out)) return commitRefusal(saved.out)
+  if (!engineSaid(saved.out, 'nothing to save')) return commitRefusal(saved.out)
   // Nothing to save is fine, unless the engine never got to look.
   return staged.ok ? null : commitRefusal(staged.out)
 }

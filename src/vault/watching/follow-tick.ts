@@ -1,7 +1,8 @@
 import { autoPush } from '../copy/transfer/auto-push.ts'
 import type { PushResult } from '../copy/transfer/push-with-merge.ts'
-import { PUSH_LASTING_REFUSAL, pushFailDetail, pushRetryAfter } from '../copy/transfer/push-words.ts'
+import { pushFailDetail, pushRetryAfter } from '../copy/transfer/push-words.ts'
 import { detailSaid } from '../engine/older-saves.ts'
+import { engineSaid } from '../engine/said.ts'
 import type { LastPush } from '../projects/project-record.ts'
 import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush, markUnpushed } from '../projects/push-records.ts'
 import { vaultReachable } from '../projects/reachability.ts'
@@ -76,7 +77,7 @@ function wentThrough(path: string, entry: ProjectRuntime, push: PushResult): voi
 
 async function failed(path: string, entry: ProjectRuntime, push: PushResult): Promise<void> {
   const tries = (entry.retryTries ?? 0) + 1
-  const refused = PUSH_LASTING_REFUSAL.test(push.out)
+  const refused = engineSaid(push.out, 'refused for good')
   const delay = pushRetryAfter(tries, push.conflicted === true, refused)
   if (delay === null) {
     entry.pushPending = false

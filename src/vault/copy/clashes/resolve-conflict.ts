@@ -1,6 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { kelm } from '../../engine/kelm.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
@@ -22,7 +23,6 @@ import { pushClashSave } from './push-clash-save.ts'
 import { clashingFiles } from './waiting-merge.ts'
 
 const NOTHING_CLASHES = 'nothing to resolve: no file here clashes'
-const NOTHING_SAVED = /nothing staged|nothing to commit|no changes/i
 
 export type ResolveChoice = 'mine' | 'theirs' | 'file'
 export type Resolved = { ok: true } | { ok: false; error: string }
@@ -56,7 +56,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
       removeSidecars(sidecarsOf(root, file))
     }
     const commit = await commitVersion(root, MESSAGES[choice], { offline: true, timeoutMs: 600_000 })
-    if (!commit.ok && !NOTHING_SAVED.test(commit.out)) throw new Error(commitRefusal(commit.out))
+    if (!commit.ok && !engineSaid(commit.out, 'nothing to save')) throw new Error(commitRefusal(commit.out))
 
     delete runtime.conflictFiles
     await kelm(root, ['sync'], { timeoutMs: 300_000 })

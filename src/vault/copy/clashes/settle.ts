@@ -1,6 +1,7 @@
 import { RecordPathError } from '../../../base/stored-path.ts'
 import { myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -29,8 +30,6 @@ import { planSettling, type SettleOptions, type SettlePlan, SettleRefusal } from
 import { waitingMerge } from './waiting-merge.ts'
 
 const BUSY = 'busy saving, try again in a moment'
-const ADDRESS_NOT_FOUND = /address not found/i
-const NOTHING_SAVED = /nothing staged|nothing to commit|no changes/i
 
 export type SettleAnswer =
   /** `open`: how many clashes are left. */
@@ -137,11 +136,12 @@ function messageFor(plans: SettlePlan[], choice: SettleChoice): string {
 
 async function saveSettling(root: string, staged: string[], message: string): Promise<void> {
   let stage = await stageByName(root, staged, { timeoutMs: 600_000 })
-  if (ADDRESS_NOT_FOUND.test(stage.out)) stage = await stageByName(root, staged, { timeoutMs: 600_000, offline: false })
+  if (engineSaid(stage.out, 'piece not here'))
+    stage = await stageByName(root, staged, { timeoutMs: 600_000, offline: false })
   await holdSwapped(root)
   const commit = await commitVersion(root, message, { offline: true, timeoutMs: 600_000 })
   if (commit.ok) return
-  if (!NOTHING_SAVED.test(commit.out)) throw new SettleRefusal(commitRefusal(commit.out))
+  if (!engineSaid(commit.out, 'nothing to save')) throw new SettleRefusal(commitRefusal(commit.out))
   const detail = scrubKelm(stage.out.slice(-200)).trim() || 'nothing was staged'
   throw new SettleRefusal(`settled here, but the save did not take: ${detail}`)
 }

@@ -1,14 +1,12 @@
-import { kelm } from '../../engine/kelm.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { type ClashFile, readClashFile } from '../merging/clash-file.ts'
-import { clashStatusOf } from '../merging/clash-status.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
 
 /** Whether an engine merge waits with clashing files. */
 export async function waitingMerge(root: string): Promise<boolean> {
-  const run = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
-  const { waits, files } = clashStatusOf(run.out)
-  return waits && files.length > 0
+  const { mergeWaits, clashing } = await copyStatus(root)
+  return mergeWaits && clashing.length > 0
 }
 
 /**
@@ -20,15 +18,14 @@ export async function clashingFiles(
   runtime: ProjectRuntime,
   scratch: string[],
 ): Promise<ClashFile[] | null> {
-  const run = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
-  const { waits, files, here, incoming, vault } = clashStatusOf(run.out)
-  if (!waits) {
+  const { mergeWaits, clashing, here, incoming, vault } = await copyStatus(root)
+  if (!mergeWaits) {
     // Another process has ended the merge that this one remembers.
     if (runtime.status === 'conflict') runtime.status = 'ready'
     delete runtime.conflictFiles
     return null
   }
-  const paths = files.length > 0 ? files : (runtime.conflictFiles ?? [])
+  const paths = clashing.length > 0 ? clashing : (runtime.conflictFiles ?? [])
   const other = incoming && incoming !== here ? incoming : vault
   if (paths.length === 0) return []
   if (!here || !other) throw new Error('could not work out the two sides of the merge')

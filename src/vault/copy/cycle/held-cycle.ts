@@ -5,6 +5,9 @@ import { tellTreeChanged } from '../../engine/buses.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { engineSaid } from '../../engine/said.ts'
+import { stagedDeletions } from '../../engine/stage-summary.ts'
+import { unheldIn } from '../../engine/unheld.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { forgetHeldBack } from '../../never-share/held-back.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
@@ -14,11 +17,10 @@ import { type ProjectRuntime, runtime } from '../../turns/runtime.ts'
 import { detectConflict } from '../merging/detect-conflict.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
 import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
-import { branchMovedOn, commitFailDetail, foundNothing } from '../saving/commit-words.ts'
+import { commitFailDetail } from '../saving/commit-words.ts'
 import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { commitMaybeInParts } from '../saving/save-parts.ts'
 import { secretInTheWay } from '../saving/secret-in-the-way.ts'
-import { stagedDeletions } from '../saving/stage-summary.ts'
 import { targetList } from '../saving/target-list.ts'
 import { formerPlaces } from '../saving/unsaved-here.ts'
 import { autoPush } from '../transfer/auto-push.ts'
@@ -34,7 +36,6 @@ export const CYCLE_BUSY = 'busy'
 const SCAN_MS = 1_800_000
 const RESTAGE_MS = 120_000
 const COMMIT_MS = 600_000
-const PIECE_ELSEWHERE = /address not found/i
 
 export type CycleOptions = {
   /** The person said yes to a save that deletes a great many files. */
@@ -55,6 +56,7 @@ export async function heldCycle(root: string, cycle: Cycle): Promise<typeof CYCL
   delete project.lastSave
   delete project.lastParts
   delete project.refusal
+  delete project.unheld
   forgetHeldBack(root)
   if (!existsSync(root) || !hasDot(root)) {
     fail(project, 'folder is not reachable right now, so versioning is paused. Nothing was deleted.')
@@ -75,11 +77,12 @@ async function syncStageAndSave(root: string, project: ProjectRuntime, asked: Cy
   const startedAt = Date.now()
   const vault = await vaultOf(root)
   const sync = vault.reachable ? await syncOnce(root) : { ok: true, merged: false, out: '' }
-  const mayClash = sync.merged || (!sync.ok && /staged state|conflict/i.test(sync.out))
+  const mayClash = sync.merged || (!sync.ok && engineSaid(sync.out, 'may have clashed'))
   if (mayClash && (await detectConflict(root, project))) return
 
   const staged = await stageChanges(root, asked)
-  if (!staged.ok && PIECE_ELSEWHERE.test(staged.out)) {
+  project.unheld = unheldIn(staged.out)
+  if (!staged.ok && engineSaid(staged.out, 'piece not here')) {
     fail(project, couldNotSave(staged))
     return tellTreeChanged(root)
   }
@@ -88,7 +91,10 @@ async function syncStageAndSave(root: string, project: ProjectRuntime, asked: Cy
   const cycle = await withFormerPlaces(root, asked)
   await holdSwapped(root, { stage: !cycle.namedPaths })
   const first = await commitOnce(root, project, cycle, sync.merged, staged)
-  const commit = !first.ok && branchMovedOn(first.out) ? await commitOverTip(root, project, cycle, first) : first
+  const commit =
+    !first.ok && engineSaid(first.out, 'branch moved on meanwhile')
+      ? await commitOverTip(root, project, cycle, first)
+      : first
   if (commit === 'conflict') return
   const save = saveIn(commit)
   if (save) project.lastSave = save
@@ -228,14 +234,14 @@ async function afterNoSave(
   staged: KelmResult,
   commit: KelmResult,
 ): Promise<void> {
-  if (foundNothing(commit.out)) {
+  if (engineSaid(commit.out, 'nothing to save')) {
     // Nothing was staged because staging failed: that is no "nothing to save".
     if (!staged.ok) return fail(project, couldNotSave(staged))
     project.status = 'ready'
     if (!project.pushPending) delete project.detail
     return nothingWaits(root)
   }
-  if (/still in conflict/i.test(commit.out) && (await detectConflict(root, project))) return
+  if (engineSaid(commit.out, 'still in conflict') && (await detectConflict(root, project))) return
   fail(project, await commitFailDetail(root, commit.out))
 }
 

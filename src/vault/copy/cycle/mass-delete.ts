@@ -1,10 +1,10 @@
-import { type Dirent, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { entriesRead } from '../../../base/folder-entries.ts'
+import { stagedAdditions } from '../../engine/stage-summary.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { neverShareLines } from '../../never-share/ignore-file.ts'
 import { KELM_DIR, QUARN_DIR } from '../../rules/never-share-rules.ts'
 import { compileViewLines, stepView, VIEW_START, type ViewRule, type ViewState } from '../../rules/view-matcher.ts'
-import { stagedAdditions } from '../saving/stage-summary.ts'
 
 /** A save that deletes more files than this is compared with what the last save holds here. */
 export const MASS_DELETE_SOME = 100
@@ -37,7 +37,7 @@ function countFiles(
   lists: readonly ViewRule[][],
   states: readonly ViewState[],
 ): number | null {
-  const entries = entriesOf(join(root, folder))
+  const entries = entriesRead(join(root, folder))
   if (!entries) return folder === '' ? null : 0
   // A folder with an engine folder of its own is another project.
   if (folder !== '' && entries.some(entry => entry.name.toLowerCase() === QUARN_DIR)) return 0
@@ -53,14 +53,6 @@ function countFiles(
     else if (!here.some(state => state.excluded)) files++
   }
   return files
-}
-
-function entriesOf(folder: string): Dirent[] | undefined {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return undefined
-  }
 }
 
 /** The refusal in words for the person. */

@@ -1,4 +1,6 @@
 import { resolve } from 'node:path'
+import { engineSaid } from '../../engine/said.ts'
+import type { Unheld } from '../../engine/unheld.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { saveAt } from '../../history/save-at.ts'
@@ -8,7 +10,6 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../../turns/runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../../turns/save-lock.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
-import { foundNothing } from '../saving/commit-words.ts'
 import { type HeldOut, heldOutWhy } from '../saving/held-out.ts'
 import { readParts, readPick, writePick } from '../saving/pick.ts'
 import { CYCLE_BUSY } from './held-cycle.ts'
@@ -29,6 +30,8 @@ export type SaveResult = {
   /** Which private keys stayed out of it. */
   heldBack?: string
   heldOut?: HeldOut[]
+  /** What lies in the folder and can be in no save. */
+  unheld?: Unheld[]
   code?: 'not_changed' | 'mass_delete' | 'already_saved'
   /** Names that selected nothing. */
   unknown?: string[]
@@ -156,11 +159,11 @@ function partsAsked(root: string, { by, paths = [] }: Asked) {
 }
 
 async function resultOf(root: string, project: ProjectRuntime, { by, paths }: Asked): Promise<SaveResult> {
-  const { refusal, lastSave, lastParts = 1, status, detail } = project
+  const { refusal, lastSave, lastParts = 1, unheld, status, detail } = project
   if (refusal) return { ok: false, ...refusal, error: detail ?? 'this save would delete a great many files' }
   const held = heldBackOf(root)
   const heldBack = heldBackWords(held)
-  const failed = status === 'conflict' || (status === 'error' && !foundNothing(detail ?? ''))
+  const failed = status === 'conflict' || (status === 'error' && !engineSaid(detail ?? '', 'nothing to save'))
   if (by === 'name' && !lastSave && !failed && !heldBack) return alreadySaved(root, project, paths ?? [])
   if (status === 'conflict' || status === 'error') return { ok: false, error: detail ?? status }
 
@@ -179,6 +182,7 @@ async function resultOf(root: string, project: ProjectRuntime, { by, paths }: As
     ...(paths && { staged: paths.length }),
     ...lastSave,
     heldBack,
+    ...(unheld?.length && { unheld }),
   }
 }
 

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { clashStatusOf } from './clash-status.ts'
 import { pickMarkerSide, wholeFileConflict } from './conflict-markers.ts'
 
 const BLOCK = '<<<<<<< here\r\nmine\r\n||||||| base\nold\n=======\r\ntheirs\n>>>>>>> there\n'
@@ -21,27 +20,4 @@ test('a text that is one marked block is told from one that holds some', () => {
     false,
     false,
   ])
-})
-
-test('the status tells the sides of a merge and its clashing files', () => {
-  const [here, vault, incoming] = ['a', 'b', 'c'].map(digit => digit.repeat(64))
-  const out = `On branch my revision 2 revision 7 -> ${here}
-Remote revision 8 -> ${vault}
-Pending merge, incoming revision ${incoming}
-Changes staged for commit:
-A b.txt
-Changes in conflict:
-M a (M).txt (D)!
-D with space.txt (M)
-Untracked files:
-M no.txt (M)`
-  expect(clashStatusOf(out)).toEqual({
-    waits: true,
-    files: ['a (M).txt', 'with space.txt'],
-    here,
-    vault,
-    incoming,
-  })
-  const named = `On branch Pending merge revision 7 -> ${here}\nChanges staged for commit:\nM Changes in conflict.txt`
-  expect(clashStatusOf(named)).toEqual({ waits: false, files: [], here })
 })

@@ -1,7 +1,6 @@
-import { kelm } from '../../engine/kelm.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { clashStatusOf } from './clash-status.ts'
 import { superposeClash } from './superpose-clash.ts'
 
 export type DetectOptions = {
@@ -18,11 +17,11 @@ export async function detectConflict(
   runtime: ProjectRuntime,
   options: DetectOptions = {},
 ): Promise<boolean> {
-  const run = await kelm(root, ['status'], { offline: !isPublished(root), timeoutMs: 30_000 })
-  const { waits, files } = clashStatusOf(run.out)
-  if (!waits) return false
+  const status = await copyStatus(root, { offline: !isPublished(root) })
+  const files = status.clashing
+  if (!status.mergeWaits) return false
   if (files.length > 0 && !options.markOnly) {
-    const superposed = await superposeClash(root, run.out, files)
+    const superposed = await superposeClash(root, status.out, files)
     if (superposed.ok) {
       runtime.superposed = superposed.paths
       delete runtime.conflictFiles

@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { insideCopy, storedNameProblem } from '../../../base/stored-path.ts'
 import { type Maker, selfMaker } from '../../../install/author.ts'
-import { kelm } from '../../engine/kelm.ts'
+import { copyStatus, statusIn } from '../../engine/copy-status.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
@@ -27,7 +27,6 @@ import { stopShowing } from '../record/swapped-edits.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
 import { type ClashFile, readClashFile, removeSidecars, sidecarsOf } from './clash-file.ts'
-import { clashStatusOf, conflictFilesOf } from './clash-status.ts'
 import { editedSinceMerge } from './edited-since-merge.ts'
 
 /** Nobody but the engine lays anything beside the record of clashes. */
@@ -83,7 +82,7 @@ type Sides = {
 }
 
 async function sidesOf(root: string, status: string): Promise<Sides> {
-  const { here, vault, incoming } = clashStatusOf(status)
+  const { here, vault, incoming } = statusIn({ ok: true, out: status })
   if (!here) throw new Error('the status names no revision for this copy')
   const other = incoming && incoming !== here ? incoming : vault
   if (!other) throw new Error('the status names no other side to keep')
@@ -180,7 +179,7 @@ async function saveSuperposition(root: string, clashing: string[], plan: Plan, s
   for (const path of clashing) await unstageByName(root, [path], { timeoutMs: 120_000 })
   const noted = [...plan.writes.map(write => write.to), SUPERPOSED_FILE]
   await stageByName(root, noted, { timeoutMs: 600_000 })
-  const left = conflictFilesOf((await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })).out)
+  const left = (await copyStatus(root)).clashing
   if (left.length > 0) throw new Error(`still clashing after superposing: ${left.slice(0, 5).join(', ')}`)
 
   const by = sides.withVault ? sides.me.by : sides.other.maker.by

@@ -9,6 +9,7 @@ import { branchMemo } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
@@ -16,7 +17,6 @@ import { unreachedRefusal } from '../../projects/reachability.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { commitVersion } from '../saving/commit.ts'
-import { foundNothing } from '../saving/commit-words.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { inViewTest } from './in-view.ts'
 import {
@@ -186,7 +186,7 @@ async function saveDeletion(
     timeoutMs: ENGINE_MS,
     paths,
   })
-  if (save.ok || foundNothing(save.out)) return { ok: true, made: save.ok }
+  if (save.ok || engineSaid(save.out, 'nothing to save')) return { ok: true, made: save.ok }
   return { ok: false, error: `obliterated, but the save of the delete failed: ${oneLine(save.out)}` }
 }
 

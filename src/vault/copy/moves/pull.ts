@@ -1,8 +1,9 @@
 import { basename, resolve } from 'node:path'
 import { REMOTE_GONE, REMOTE_GONE_WORDS, remoteGoneWords, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
-import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_OUT, VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
+import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
 import { downloadVerdict } from '../../downloads/download-check.ts'
 import { heldOpenWords } from '../../engine/held-open.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { cutKelm } from '../../engine/scrub.ts'
 import { pinOf } from '../../history/pin-of.ts'
 import { readPosition } from '../../history/position.ts'
@@ -146,11 +147,11 @@ async function readFailure(
   const takenDown = blocked ? null : await takenDownReason(root, out)
   if (takenDown) return { ...failed, code: TAKEN_DOWN_CODE, error: takenDown }
   if (!blocked && remoteGoneWords(out)) return remoteGone(root)
-  const clash = /staged state|conflict/i.test(out) ? await readClash(root, project) : 'none'
+  const clash = engineSaid(out, 'may have clashed') ? await readClash(root, project) : 'none'
   if (clash === 'kept') return { ok: true, changed: true }
   if (typeof clash === 'object') return { ...failed, error: clash.problem }
   if (blocked) return { ...failed, error: blocked }
-  if (VAULT_BUSY_OUT.test(out)) {
+  if (engineSaid(out, 'vault busy')) {
     return { ...failed, code: VAULT_BUSY, error: VAULT_BUSY_PULL, detail: cutKelm(out, -600) }
   }
   return { ...failed, error: cutKelm(out, -240) || 'the sync failed' }

@@ -20,6 +20,7 @@ import { branchMemo, positionMemo } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchNameRefusal } from '../../history/branch-name.ts'
@@ -31,7 +32,6 @@ import { unreachedRefusal } from '../../projects/reachability.ts'
 import { viewRulesFor } from '../../rules/view-lines.ts'
 import { fileSha256, sameBytes } from '../record/file-sha256.ts'
 import { commitVersion, stageTargets } from '../saving/commit.ts'
-import { foundNothing } from '../saving/commit-words.ts'
 import { targetList } from '../saving/target-list.ts'
 import { savedHashes } from '../view/saved-files.ts'
 import { branchNamed } from './branch-named.ts'
@@ -184,7 +184,7 @@ async function saveInClone(job: Job): Promise<Refused | undefined> {
   const staged = await stageTargets(clone, list).finally(list.remove)
   if (hasFailed(staged)) return refused(`the files could not be staged: ${said(staged)}`)
   const saved = await commitVersion(clone, job.message, { timeoutMs: ENGINE_MS })
-  if (foundNothing(saved.out)) {
+  if (engineSaid(saved.out, 'nothing to save')) {
     const error = `${job.branch} already holds those files as this copy has them: nothing to save`
     return { ok: false, code: 'nothing', error }
   }
@@ -232,7 +232,7 @@ async function undoSent(job: Job): Promise<string[]> {
   const sent = await savedHashes(cloneOf(job), undefined, job.files)
   const undone: string[] = []
   for (const file of sent ? job.files : []) {
-    const isInSave = sent?.has(file.toLowerCase()) === true
+    const isInSave = sent?.has(file) === true
     if (await undoFile(job, file, isInSave)) undone.push(file)
   }
   return undone

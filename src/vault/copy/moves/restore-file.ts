@@ -2,8 +2,10 @@ import { existsSync, lstatSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { pathArg } from '../../engine/path-arg.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-id-text.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
@@ -13,7 +15,6 @@ import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { clashStatusOf } from '../merging/clash-status.ts'
 import { fileAt } from '../record/file-at.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
@@ -21,8 +22,7 @@ import { stopShowing } from '../record/swapped-edits.ts'
 import { liveSwaps } from '../record/swaps-record.ts'
 import { unsavedFiles } from '../record/unsaved-files.ts'
 import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
-import { commitFailDetail, foundNothing, refusalLine } from '../saving/commit-words.ts'
-import { stagedEntries } from '../saving/staged-status.ts'
+import { commitFailDetail, refusalLine } from '../saving/commit-words.ts'
 import { pushMade } from '../transfer/auto-push.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import type { SetAsideRun } from '../view/set-aside.ts'
@@ -98,8 +98,8 @@ async function restoreFileRun(
 }
 
 async function resetFile(root: string, file: string, save: string, known: string | undefined): Promise<FileRestored> {
-  const status = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
-  if (clashStatusOf(status.out).waits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
+  const status = await copyStatus(root)
+  if (status.mergeWaits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
   const inTheWay = inTheWayOf(root, file)
   if (inTheWay) return { ok: false, error: inTheWay }
   // A version shown there keeps its edits in a file of its own.
@@ -109,7 +109,7 @@ async function resetFile(root: string, file: string, save: string, known: string
   const isUnsaved = await unsavedFiles(root, [file], written ? { [file]: written } : {})
 
   // What a save that was cut short left staged is not to be saved with this file.
-  if (stagedEntries(status.out).length > 0) await kelm(root, ['unstage', '.'], { offline: true })
+  if (status.staged.length > 0) await kelm(root, ['unstage', '.'], { offline: true })
   const scratch = tmpIn(root, 'restore')
   try {
     const read = await fileAt(root, file, save, scratch)
@@ -149,7 +149,8 @@ async function saveRestored(root: string, project: ProjectRuntime, file: string)
   const startedAt = Date.now()
   const staged = await kelm(root, ['stage', pathArg(file)], { offline: true, timeoutMs: COMMIT_MS })
   const saved = await commitVersion(root, `restored ${file}`, { offline: true, timeoutMs: COMMIT_MS })
-  if (!saved.ok && !foundNothing(saved.out)) return { ok: false, error: await commitFailDetail(root, saved.out) }
+  if (!saved.ok && !engineSaid(saved.out, 'nothing to save'))
+    return { ok: false, error: await commitFailDetail(root, saved.out) }
   if (!saved.ok)
     return staged.ok ? { ok: true } : { ok: false, error: refusalLine(staged.out, 'the save of the restore') }
   if (isPublished(root)) project.pushPending = !(await pushMade(root, project, startedAt - 1000)).ok

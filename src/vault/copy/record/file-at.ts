@@ -1,14 +1,13 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { kelm } from '../../engine/kelm.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { readPosition } from '../../history/position.ts'
 import { dropTmp, tmpIn } from './scratch.ts'
 
 export type FileAt = 'written' | 'absent' | 'failed'
 
 const WRITE_MS = 1_800_000
-const PIECE_ELSEWHERE = /address not found/i
-const NOT_IN_SAVE = /file not found|path not found|no such file|no such path|not found in revision|not found in tree/i
 
 /** Writes a file as of a save to `dest`. Offline first, once more online when a piece is not here. */
 export async function fileAt(
@@ -23,9 +22,9 @@ export async function fileAt(
   const args = ['--json', 'file', 'write', '--path', path, '--revision', save, '--output', dest]
   const offline = !options.online
   let run = await kelm(root, args, { timeoutMs: WRITE_MS, offline })
-  if (!run.ok && offline && PIECE_ELSEWHERE.test(run.out)) run = await kelm(root, args, { timeoutMs: WRITE_MS })
+  if (!run.ok && offline && engineSaid(run.out, 'piece not here')) run = await kelm(root, args, { timeoutMs: WRITE_MS })
   if (run.ok && existsSync(dest)) return 'written'
-  return NOT_IN_SAVE.test(run.out) && !PIECE_ELSEWHERE.test(run.out) ? 'absent' : 'failed'
+  return engineSaid(run.out, 'not in that save') && !engineSaid(run.out, 'piece not here') ? 'absent' : 'failed'
 }
 
 /** A file's text as of a save, or null when it is not in the save or cannot be read. */

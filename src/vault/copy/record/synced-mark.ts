@@ -2,8 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { replaceFile } from '../../../base/replace-file.ts'
 import type { EngineRun } from '../../engine/around-runs.ts'
-import { kelm } from '../../engine/kelm.ts'
-import { kelmRows } from '../../engine/kelm-rows.ts'
+import { positionRecord } from '../../engine/position-record.ts'
 
 const MARK = '.quarn/velloran-synced'
 
@@ -12,10 +11,7 @@ const following = new Set<string>()
 
 /** The newest save of the copy's branch here, or null. */
 export async function localRevision(root: string): Promise<string | null> {
-  const run = await kelm(root, ['--json', 'status'], { offline: true, timeoutMs: 8000 })
-  const [status] = kelmRows<{ revisionLocal?: unknown }>(run.out, 'repositoryStatusRevision')
-  const save = String(status?.revisionLocal ?? '')
-  return /^[0-9a-f]{64}$/.test(save) && !/^0+$/.test(save) ? save : null
+  return (await positionRecord(root, { timeoutMs: 8000 })).newestHere ?? null
 }
 
 /** The newest save of the branch after the last sync that only followed the vault, or null. */

@@ -1,25 +1,13 @@
 import { refusalLineOf } from '../../engine/held-open.ts'
 import { detailSaid, OLDER_FORMAT_WORDS } from '../../engine/older-saves.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { saveAt } from '../../history/save-at.ts'
 
-/** The engine's words when a copy stands on a save that its branch has moved on from. */
-const BRANCH_MOVED_ON = /branch has been advanced by another instance/i
-const FOUND_NOTHING = /nothing (?:is )?staged|nothing to commit|no changes/i
-
-export function branchMovedOn(out: string): boolean {
-  return BRANCH_MOVED_ON.test(out)
-}
-
-/** Whether a commit failed only because nothing was there to save. */
-export function foundNothing(out: string): boolean {
-  return FOUND_NOTHING.test(out)
-}
-
 /** A failed commit in words for the person. */
 export async function commitFailDetail(root: string, out: string): Promise<string> {
-  if (!branchMovedOn(out)) return commitRefusal(out)
+  if (!engineSaid(out, 'branch moved on meanwhile')) return commitRefusal(out)
   const ahead = await branchAheadWords(root).catch(() => undefined)
   return (
     ahead ??

@@ -3,19 +3,20 @@ import { sep } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
 import { lastLine } from '../../../base/last-line.ts'
 import { commitIdentity } from '../../../install/author.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
+import { engineSaid } from '../../engine/said.ts'
+import { underNamed } from '../../engine/staged-status.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { hasUnreadHeld, setUnreadHeld } from '../../never-share/unread-held.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdPrivateKeys } from './private-keys.ts'
 import { saveTag } from './save-tag.ts'
-import { stagedEntries, underNamed } from './staged-status.ts'
 import { type TargetList, targetList } from './target-list.ts'
 
 const COMMIT_MS = 600_000
 const STAGE_MS = 1_800_000
-const PIECE_ELSEWHERE = /address not found/i
 
 export type CommitOptions = {
   timeoutMs?: number
@@ -64,10 +65,10 @@ async function commitNamed(
   paths: readonly string[],
 ): Promise<KelmResult> {
   const names = paths.map(namedPath)
-  const status = await kelm(root, ['status'], { offline: true, timeoutMs: 60_000 })
+  const status = await copyStatus(root, { timeoutMs: 60_000 })
   if (!status.ok) return notMade(`what is staged could not be read (${lastLine(status.out, 200)})`)
   const isNamed = underNamed(names)
-  const others = stagedEntries(status.out).filter(path => !isNamed(path))
+  const others = status.staged.filter(path => !isNamed(path))
   if (others.length > 0) return { ok: false, out: stagedOthersWords(others) }
   const list = targetList('named', names)
   try {
@@ -136,5 +137,5 @@ export async function onlineWhenElsewhere(
   run: (offline: boolean) => Promise<KelmResult>,
 ): Promise<KelmResult> {
   const result = await run(offline)
-  return !result.ok && offline && PIECE_ELSEWHERE.test(result.out) && isPublished(root) ? run(false) : result
+  return !result.ok && offline && engineSaid(result.out, 'piece not here') && isPublished(root) ? run(false) : result
 }

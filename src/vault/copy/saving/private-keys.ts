@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../../base/last-line.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
+import { addedInStatus, isStagedEntry, stagedSection } from '../../engine/staged-status.ts'
 import { addHeldBack } from '../../never-share/held-back.ts'
 import { heldKeysOf, writeHeldKeys } from '../../never-share/held-keys.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
@@ -12,7 +13,6 @@ import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { setUnreadHeld } from '../../never-share/unread-held.ts'
 import { CONTENT_KEY_NAME, QUARN_DIR } from '../../rules/never-share-rules.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
-import { addedInStatus, isStagedEntry, stagedSection } from './staged-status.ts'
 
 const STATUS_MS = 1_800_000
 

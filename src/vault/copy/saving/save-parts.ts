@@ -3,10 +3,10 @@ import { fileSize } from '../../../base/file-size.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
+import { engineSaid } from '../../engine/said.ts'
+import { stagedFileCount } from '../../engine/stage-summary.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
 import { commitVersion, stageTargets } from './commit.ts'
-import { foundNothing } from './commit-words.ts'
-import { stagedFileCount } from './stage-summary.ts'
 import { type StagedTree, stagedTreeReader } from './staged-tree.ts'
 import { targetList } from './target-list.ts'
 
@@ -77,7 +77,7 @@ async function commitParts(
       if (!staged.ok) return { ...staged, parts: last.parts }
       const saved = await commit(`${message} (part ${index + 1} of ${plan.length})`)
       if (saved.ok) last = { ...saved, parts: last.parts + 1 }
-      else if (!foundNothing(saved.out)) return { ...saved, parts: last.parts }
+      else if (!engineSaid(saved.out, 'nothing to save')) return { ...saved, parts: last.parts }
     }
   } finally {
     list.remove()
@@ -87,7 +87,7 @@ async function commitParts(
   if (!staged.ok) return { ...staged, parts: last.parts }
   const rest = await commit(`${message} (the rest)`)
   if (rest.ok) return { ...rest, parts: last.parts + 1 }
-  return foundNothing(rest.out) ? last : { ...rest, parts: last.parts }
+  return engineSaid(rest.out, 'nothing to save') ? last : { ...rest, parts: last.parts }
 }
 
 /** The paths of each part: whole folders where they fit, single files where they don't. */

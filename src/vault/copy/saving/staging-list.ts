@@ -1,17 +1,19 @@
 import { resolve } from 'node:path'
 import { tellTreeChanged } from '../../engine/buses.ts'
+import type { Unheld } from '../../engine/unheld.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { namedChanges } from './named-changes.ts'
 import { readPick, writePick } from './pick.ts'
 
 export type StagedChanges =
-  | { ok: true; staged: ChangedFile[]; unstaged: ChangedFile[]; partial?: true }
-  | { ok: false; staged: []; unstaged: []; error: string }
+  | { ok: true; staged: ChangedFile[]; unstaged: ChangedFile[]; unheld: Unheld[]; partial?: true }
+  | { ok: false; staged: []; unstaged: []; unheld: []; error: string }
 
 /** The changed files, split by whether the staging list holds them. What is changed no more leaves the list. */
 export async function stagedChanges(root: string): Promise<StagedChanges> {
   const status = await projectStatusQuiet(root)
-  if (!status.ok) return { ok: false, staged: [], unstaged: [], error: status.error || 'could not read what changed' }
+  if (!status.ok)
+    return { ok: false, staged: [], unstaged: [], unheld: [], error: status.error || 'could not read what changed' }
   const picks = new Map<string, Set<string>>()
   for (const folder of [resolve(root), ...status.files.map(file => file.root)]) {
     if (!picks.has(folder)) picks.set(folder, new Set(readPick(folder)))
@@ -23,7 +25,7 @@ export async function stagedChanges(root: string): Promise<StagedChanges> {
     if (changed.length < pick.size) writePick(folder, changed)
   }
   const unstaged = status.files.filter(file => !isPicked(file))
-  return { ok: true, staged, unstaged, ...(status.partial && { partial: true }) }
+  return { ok: true, staged, unstaged, unheld: status.unheld, ...(status.partial && { partial: true }) }
 }
 
 /** Adds the changed files that the names select to the staging list, whole. */

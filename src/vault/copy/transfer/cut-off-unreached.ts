@@ -1,3 +1,5 @@
+import { engineSaid, type Meaning } from '../../engine/said.ts'
+
 export type CutOff = {
   signal: AbortSignal | undefined
   /** Each line of the run's output: once the vault was heard the run is no longer cut off. */
@@ -5,7 +7,7 @@ export type CutOff = {
 }
 
 /** Stops a transfer early when the vault turns out to be out of reach and has not been heard by then. */
-export function cutOffUnreached(reach: Promise<boolean> | undefined, heardTheVault: RegExp): CutOff {
+export function cutOffUnreached(reach: Promise<boolean> | undefined, sign: Meaning): CutOff {
   const stop = new AbortController()
   let heard = false
   reach?.then(
@@ -17,7 +19,7 @@ export function cutOffUnreached(reach: Promise<boolean> | undefined, heardTheVau
   return {
     signal: reach && stop.signal,
     hear: line => {
-      heard ||= heardTheVault.test(line)
+      heard ||= engineSaid(line, sign)
     },
   }
 }

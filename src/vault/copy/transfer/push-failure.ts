@@ -7,10 +7,10 @@ import {
   SIGNED_OUT_WORDS,
 } from '../../cloud/gone-words.ts'
 import { checkSignIn, mintRefused } from '../../cloud/vault-tokens.ts'
-import { VAULT_BUSY, VAULT_BUSY_OUT, VAULT_BUSY_PUSH } from '../../cloud/vault-words.ts'
+import { VAULT_BUSY, VAULT_BUSY_PUSH } from '../../cloud/vault-words.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { cutKelm } from '../../engine/scrub.ts'
-import { STALE_TOKEN } from '../../engine/token-retry.ts'
 import { goneOnVault, takenDownReason } from '../../projects/gone-on-vault.ts'
 import { markRemoteGone } from '../../projects/project-fields.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
@@ -20,8 +20,6 @@ import { pushFailedAtWall } from './wall-refusal.ts'
 
 const REQUIRED_ACTIONS = /main takes a save only once its required actions have passed: ([^\n]*)/i
 const BRINGS_BACK = /this save brings back ([^\n]*?), erased from history[^\n]*/i
-const MAIN_PROTECTED = /main is protected on this project/i
-const MAY_NOT_PUSH = /Failed to store fragments, remote error: Not authorized to access repository/i
 /** The cloud's keys begin like this, a sign-in's tokens do not. */
 const ACCESS_KEY = /^[a-z]{3}_/i
 
@@ -42,12 +40,12 @@ export async function pushFailure(root: string, runtime: ProjectRuntime, out: st
   }
   const refusal = refusedByRules(out) ?? (await refusedByCloud(root, out))
   if (refusal) return { ok: false, changed: false, ...refusal }
-  if (MAY_NOT_PUSH.test(out)) {
+  if (engineSaid(out, 'may not push')) {
     const error = ACCESS_KEY.test(currentShareCredential()) ? KEY_ONLY_READS : BADGE_ONLY_READS
     return { ok: false, changed: false, outcome: 'refused', code: 'no_write', error }
   }
   runtime.pushPending = true
-  if (VAULT_BUSY_OUT.test(out)) {
+  if (engineSaid(out, 'vault busy')) {
     const detail = out.slice(-600)
     return { ok: false, changed: false, outcome: 'failed', code: VAULT_BUSY, error: VAULT_BUSY_PUSH, detail }
   }
@@ -74,7 +72,8 @@ function refusedByRules(out: string): Refusal | undefined {
     const paths = erased[1]!.startsWith('content') ? [] : erased[1]!.split(', ')
     return { outcome: 'refused', code: 'obliterated', paths, error: erased[0].trimEnd() }
   }
-  if (MAIN_PROTECTED.test(out)) return { outcome: 'refused', code: 'main_protected', error: MAIN_PROTECTED_WORDS }
+  if (engineSaid(out, 'main is protected'))
+    return { outcome: 'refused', code: 'main_protected', error: MAIN_PROTECTED_WORDS }
   return undefined
 }
 
@@ -83,7 +82,7 @@ async function refusedByCloud(root: string, out: string): Promise<Refusal | unde
   if ((await checkSignIn()) === false) return { outcome: 'refused', code: SIGNED_OUT, error: SIGNED_OUT_WORDS }
   const takenDown = await takenDownReason(root, out)
   if (takenDown) return { outcome: 'refused', code: 'taken_down', error: takenDown }
-  const maybeGone = remoteGoneWords(out) || (STALE_TOKEN.test(out) && mintRefused(repoIdAt(root) ?? ''))
+  const maybeGone = remoteGoneWords(out) || (engineSaid(out, 'stale token') && mintRefused(repoIdAt(root) ?? ''))
   if (!maybeGone || !(await goneOnVault(root))) return undefined
   markRemoteGone(root)
   return { outcome: 'gone', code: REMOTE_GONE, error: REMOTE_GONE_WORDS, detail: out.slice(-600) }

@@ -3,6 +3,8 @@ import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { notOnItWords } from '../../cloud/gone-words.ts'
 import { UNREACHABLE, unreachablePush } from '../../cloud/vault-words.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { pushedTotals } from '../../engine/pushed-totals.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { readPosition } from '../../history/position.ts'
 import { myRung, projectProtect, RUNG_KEPT_MS, type Rung } from '../../projects/access.ts'
 import { goneOnVault } from '../../projects/gone-on-vault.ts'
@@ -15,12 +17,9 @@ import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { afterPush } from './auto-push.ts'
 import { pushFailure } from './push-failure.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
-import { pushedTotals } from './pushed-totals.ts'
 import { wallRefusal } from './wall-refusal.ts'
 
 const RUNG_MS = 3000
-const NO_METADATA = /Failed to load repository metadata/i
-const NOTHING_SENT = /already pushed and at remote latest|already at latest/i
 
 export type PushOutcome = {
   ok: boolean
@@ -85,7 +84,8 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
 /** A push that could not read the project on the vault, although it is there, is made once more after a sync. */
 async function pushOrMend(root: string, runtime: ProjectRuntime, reach: Promise<boolean>): Promise<PushResult> {
   const push = await pushWithMerge(root, runtime, { reach })
-  if (push.ok || push.unreachable || !NO_METADATA.test(push.out) || (await goneOnVault(root))) return push
+  if (push.ok || push.unreachable || !engineSaid(push.out, 'project unknown to the vault') || (await goneOnVault(root)))
+    return push
   if ((await readPosition(root))?.branchName === 'main') {
     const main = await projectProtect(root)
     if (main.ok && main.protected && main.you === false)
@@ -139,7 +139,7 @@ async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResu
   runtime.pushPending = false
   markUnpushed(root, null)
   clearRemoteGone(root)
-  const nothing = NOTHING_SENT.test(push.out)
+  const nothing = engineSaid(push.out, 'nothing to send')
   const outcome = push.merged ? 'merged' : push.fastForwarded ? 'fast-forwarded' : nothing ? 'nothing' : 'sent'
   const save = push.accepted ? (await readPosition(root))?.revision.toLowerCase() : undefined
   if (save) markPendingVerdict(root, { save, at: Date.now() })

@@ -1,7 +1,8 @@
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
-import { lastOutputLine, MERGE_REFUSED, PARENT_KEPT_FROM_YOU, PARENT_NOT_THERE } from './push-output.ts'
+import { lastOutputLine } from '../../engine/last-output-line.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { pushProgressLine } from './push-progress.ts'
 
 const DEEPEST = 4
@@ -36,7 +37,7 @@ export async function pushParents(root: string, branch?: string, depth = 0): Pro
 
   let push = await pushBranch(root, parent)
   let above: ParentsPushed = { ...NOT_PUSHED, ok: true }
-  if (!push.ok && PARENT_NOT_THERE.test(push.out)) {
+  if (!push.ok && engineSaid(push.out, 'begins on a save the vault lacks')) {
     above = await pushParents(root, parent, depth + 1)
     if (above.ok) push = await pushBranch(root, parent)
   }
@@ -44,8 +45,8 @@ export async function pushParents(root: string, branch?: string, depth = 0): Pro
   return {
     ok: false,
     notes: [...above.notes, `the parent branch's push: ${lastOutputLine(push.out, 200) ?? 'failed'}`],
-    kept: above.kept || PARENT_KEPT_FROM_YOU.test(push.out),
-    clashes: above.clashes || MERGE_REFUSED.test(push.out),
+    kept: above.kept || engineSaid(push.out, 'parent branch takes no saves'),
+    clashes: above.clashes || engineSaid(push.out, 'merge it here'),
   }
 }
 

@@ -1,22 +1,14 @@
-import { PUSH_HEARD_THE_VAULT } from '../../cloud/vault-words.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { lastOutputLine } from '../../engine/last-output-line.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { detectConflict } from '../merging/detect-conflict.ts'
 import { localRevision } from '../record/synced-mark.ts'
 import { markPending } from './accepted-push.ts'
 import { type CutOff, cutOffUnreached } from './cut-off-unreached.ts'
-import {
-  ACCEPTED,
-  DIVERGED,
-  EDITS_IN_THE_WAY,
-  FAST_FORWARDED,
-  lastOutputLine,
-  MERGE_REFUSED,
-  PARENT_NOT_THERE,
-} from './push-output.ts'
 import { pushParents } from './push-parents.ts'
 import { pushProgressLine, tellPushProgress } from './push-progress.ts'
 import { syncOnce } from './sync-once.ts'
@@ -55,7 +47,7 @@ export async function pushWithMerge(
 ): Promise<PushResult> {
   transferBegins(root, repoIdAt(root))
   tellPushProgress({ path: root, phase: 'sending' })
-  const cutOff = cutOffUnreached(options.reach ?? vaultReachable(root), PUSH_HEARD_THE_VAULT)
+  const cutOff = cutOffUnreached(options.reach ?? vaultReachable(root), 'heard the vault at a push')
   let push = await pushOnce(root, cutOff)
   if (cutOff.signal?.aborted && !push.ok) {
     tellPushProgress({ path: root, phase: 'failed', error: 'the vault is out of reach' })
@@ -72,12 +64,12 @@ export async function pushWithMerge(
       return { ok: false, out: sync.out, conflicted: true }
     }
     notSynced = sync.ok ? '' : sync.out
-    if (EDITS_IN_THE_WAY.test(notSynced)) break
+    if (engineSaid(notSynced, 'edits in the way')) break
     push = await pushOnce(root)
   }
   // Why the copy stays behind tells more than that it does.
   if (!push.ok && notSynced) push = { ok: false, out: `${push.out.trimEnd()}\n${notSynced}` }
-  if (!push.ok && PARENT_NOT_THERE.test(push.out)) push = await pushAfterParents(root, push)
+  if (!push.ok && engineSaid(push.out, 'begins on a save the vault lacks')) push = await pushAfterParents(root, push)
 
   const { ok, out } = push
   tellPushProgress(
@@ -85,8 +77,8 @@ export async function pushWithMerge(
       ? { path: root, phase: 'sent' }
       : { path: root, phase: 'failed', error: lastOutputLine(out, 300) ?? 'the push failed' },
   )
-  const fastForwarded = ok && FAST_FORWARDED.test(out)
-  const accepted = ok && ACCEPTED.test(out)
+  const fastForwarded = ok && engineSaid(out, 'merged at once')
+  const accepted = ok && engineSaid(out, 'accepted')
   // The vault's merge is a save that this copy lacks: stand on it before the next one is made here.
   if (fastForwarded && !accepted) await syncOnce(root).catch(() => {})
   if (accepted) markPending(root, pushedSave(out) ?? (await localRevision(root)))
@@ -94,7 +86,7 @@ export async function pushWithMerge(
 }
 
 function isBehind(out: string): boolean {
-  return DIVERGED.test(out) || MERGE_REFUSED.test(out)
+  return engineSaid(out, 'behind the branch') || engineSaid(out, 'merge it here')
 }
 
 function pushOnce(root: string, cutOff?: CutOff): Promise<KelmResult> {

@@ -1,23 +1,17 @@
-import { VAULT_BUSY_OUT } from '../../cloud/vault-words.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 
 const RETRY_MS = 15_000
 const RETRY_MOST_MS = 600_000
-
-const CONNECTION_LOST = /Disconnected|connection|connect:|refused|timed out|timeout|unreachable|no route/i
-
-/** A push that the vault refuses for good: trying again is no use. */
-export const PUSH_LASTING_REFUSAL =
-  /Not authorized to access repository|permission denied|permission_denied|main_protected|no_write/i
 
 /** The status words of a save made here whose push did not go through. */
 export async function pushFailDetail(root: string, out: string): Promise<string> {
   const said = out.replace(/\s+/g, ' ').trim()
   if (!(await vaultReachable(root))) return 'saved here, uploads when the vault is reachable'
   if (said === '') return 'saved here, the upload did not go through'
-  if (VAULT_BUSY_OUT.test(said))
+  if (engineSaid(said, 'vault busy'))
     return 'saved here; the vault could not take it just now, and it goes up on the next try'
-  if (CONNECTION_LOST.test(said)) return 'saved here, uploads when the vault is reachable'
+  if (engineSaid(said, 'connection lost')) return 'saved here, uploads when the vault is reachable'
   return `saved here, but the upload was refused: ${said.slice(0, 200)}`
 }
 

@@ -1,11 +1,10 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { EngineRun } from '../../engine/around-runs.ts'
-import { kelm } from '../../engine/kelm.ts'
-import { kelmRows } from '../../engine/kelm-rows.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
+import { positionRecord } from '../../engine/position-record.ts'
 import { verbIndex } from '../../engine/verbs.ts'
 import { keptTo, textAtRevision } from '../record/file-at.ts'
-import { mergeWaits } from '../record/merge-waits.ts'
 import { threeWayRecord } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
@@ -39,20 +38,19 @@ export async function recordBeforeMerge(run: EngineRun): Promise<RecordBefore | 
     markFollowing(root)
     return null
   }
-  const vault = await vaultSide(root, offline)
+  const vault = await positionRecord(root, { offline, timeoutMs: 8000 })
   if (vault.ahead === 0) {
     markFollowing(root)
     return null
   }
-  return { mine, base: vault.save ? await textAtRevision(root, SUPERPOSED_FILE, vault.save) : null }
+  return { mine, base: vault.newestThere ? await textAtRevision(root, SUPERPOSED_FILE, vault.newestThere) : null }
 }
 
 /** Brings back into the record what the engine's merge of it dropped, as a save of its own. Never throws. */
 export async function keepEveryRecord(root: string, before: RecordBefore | null): Promise<void> {
   if (!before) return
   try {
-    const status = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
-    if (mergeWaits(status.out)) return
+    if ((await copyStatus(root)).mergeWaits) return
     const now = readSuperposed(root)
     const [base, mine] = [before.base, before.mine].map(parseRecord) as [SuperpositionRecord, SuperpositionRecord]
     const gone = await goneFiles(root, [mine, now])
@@ -69,17 +67,6 @@ function mayMerge({ args, verb }: EngineRun): boolean {
   if (verb !== 'sync') return true
   const rest = args.slice(verbIndex(args) + 1)
   return !rest.some(arg => !arg.startsWith('-') || arg === '--reset' || arg === '--view')
-}
-
-async function vaultSide(root: string, offline: boolean): Promise<{ ahead?: number; save?: string }> {
-  const run = await kelm(root, ['--json', 'status'], { offline, timeoutMs: 8000 })
-  const [status] = kelmRows(run.out, 'repositoryStatusRevision')
-  const heard = status?.remoteAvailable === 1 && status.remoteAuthorized === 1
-  const save = String(status?.revisionRemote ?? '')
-  return {
-    ...(heard && typeof status.isLocalAhead === 'number' ? { ahead: status.isLocalAhead } : {}),
-    ...(/^[0-9a-f]{64}$/.test(save) && !/^0+$/.test(save) ? { save } : {}),
-  }
 }
 
 /** Set-aside files that are neither on disk nor in the copy's save. A file may be missing only because the view leaves it out. */

@@ -1,5 +1,5 @@
 import { firstFew } from '../../../base/first-few.ts'
-import { EDITS_IN_THE_WAY } from './push-output.ts'
+import { engineSaid } from '../../engine/said.ts'
 
 /** The refusal of a move that would write over unsaved edits; undefined when the engine's output tells of none. */
 export function saveFirstWords(out: string): string | undefined {
@@ -12,7 +12,7 @@ export function saveFirstWords(out: string): string | undefined {
 
 /** The unsaved files at which a move stopped, as far as the engine names them; undefined when it stopped at none. */
 export function editsInTheWay(out: string): string[] | undefined {
-  if (!EDITS_IN_THE_WAY.test(out)) return undefined
+  if (!engineSaid(out, 'edits in the way')) return undefined
   const named = out.matchAll(/File has local changes:[ \t]*(.+?)(?: \([^(\n]*)?$/gim)
   return [...new Set([...named].map(match => match[1]!.trim()))]
 }

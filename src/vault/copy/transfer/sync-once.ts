@@ -1,18 +1,12 @@
-import { HEARD_THE_VAULT, LOCAL_ONLY_SYNC } from '../../cloud/vault-words.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmTransfer, type TransferOptions } from '../../engine/kelm-transfer.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
 import { cutOffUnreached } from './cut-off-unreached.ts'
-import { NOT_YET_MERGED } from './push-output.ts'
 import { transferBegins } from './transfer-begins.ts'
-
-const EMPTY_BRANCH = /Remote latest revision is 0{64}(?![0-9a-f])/i
-const MERGED = /performing merge|Starting merge of branch|3-way diff/i
-const NOTHING_TO_DO = /Already on branch/i
-const MOVED = /Synchronizing to revision|Calculating deltas/i
 
 export type SyncOptions = {
   /** A save to go to. */
@@ -44,26 +38,26 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
   const onlyFollow = !options.revision && pendingMarked(root)
   const { run, unreached, branchEmpty } = await runSync(root, options, repository, onlyFollow)
 
-  if (onlyFollow && !run.ok && NOT_YET_MERGED.test(run.out)) {
+  if (onlyFollow && !run.ok && engineSaid(run.out, 'not merged on the vault yet')) {
     if (!(await pendingLanded(root))) return { ok: true, changed: false, merged: false, out: STILL_MERGING }
     clearPending(root)
     return syncOnce(root, options)
   }
-  const ok = run.ok && !LOCAL_ONLY_SYNC.test(run.out)
+  const ok = run.ok && !engineSaid(run.out, 'local history only')
   if (onlyFollow && ok) clearPending(root)
 
-  const merged = MERGED.test(run.out)
+  const merged = engineSaid(run.out, 'merging')
   if (!ok) early?.drop()
   if (unreached && !run.ok) return { ok, changed: false, merged: false, out: run.out, unreachable: true }
   if (!ok) return { ok, changed: false, merged, out: run.out }
 
   if (!options.revision) noteUpToDate(root)
-  if (NOTHING_TO_DO.test(run.out)) {
+  if (engineSaid(run.out, 'already there')) {
     const tags = await early?.tags
     const mayBeGone = tags === null || tags?.status === 404 || tags?.status === 410
     return { ok, changed: false, merged, out: run.out, remoteEmpty: branchEmpty, mayBeGone }
   }
-  return { ok, changed: MOVED.test(run.out) || (await countMoved(root)), merged, out: run.out }
+  return { ok, changed: engineSaid(run.out, 'copy moved') || (await countMoved(root)), merged, out: run.out }
 }
 
 const STILL_MERGING = 'Your save is being merged on the vault; this copy moves to it once it lands.'
@@ -76,7 +70,7 @@ async function runSync(
   repository: string | null,
   onlyFollow: boolean,
 ): Promise<SyncRun> {
-  const cutOff = cutOffUnreached(reach, HEARD_THE_VAULT)
+  const cutOff = cutOffUnreached(reach, 'heard the vault at a sync')
   let branchEmpty = false
   const transfer: TransferOptions = {
     signal: cutOff.signal,
@@ -84,7 +78,7 @@ async function runSync(
     ring: ring && repository && !revision ? { repository, save: ring } : undefined,
     onLine: line => {
       cutOff.hear(line)
-      branchEmpty ||= EMPTY_BRANCH.test(line)
+      branchEmpty ||= engineSaid(line, 'branch is empty there')
     },
   }
   const run = await kelmTransfer(root, revision ? ['--cache', 'sync', revision] : ['sync'], transfer)

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
@@ -56,6 +56,15 @@ test('narrowing leaves files on disk, and pruning deletes what a save holds', as
   ])
   expect(readdirSync(join(copy.root, 'art'))).toEqual(['a.psd', 'b.psd'])
   expect(readdirSync(join(copy.root, 'app'))).toEqual(['other'])
+})
+
+test('a file whose name differs from a saved one in letter case alone, and a link, are no saved files', async () => {
+  await changeView(copy.root, ['**', '!/docs/'])
+  await pruneOutOfView(copy.root, true)
+  copy.write({ 'art/A.psd': 'never saved' })
+  symlinkSync('nowhere', join(copy.root, 'art/link'))
+  expect(await pruneOutOfView(copy.root, true)).toMatchObject({ unsaved: ['art/A.psd', 'art/link'] })
+  expect(readdirSync(join(copy.root, 'art'))).toEqual(['A.psd', 'link'])
 })
 
 test('widening brings files back and sets aside what differs in their place', async () => {

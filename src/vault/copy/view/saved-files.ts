@@ -1,10 +1,11 @@
 import { join, sep } from 'node:path'
+import { fileSystemIgnoresCase } from '../../engine/folds-case.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { ZERO_HASH } from '../../history/save-row.ts'
-import { MISSING_PIECE } from '../../history/store-error.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
@@ -16,33 +17,41 @@ const PATHS_A_RUN = 100
 
 type FileInfo = { path?: unknown; isFile?: unknown; isDir?: unknown; flagAdded?: unknown; hash?: unknown }
 
+/** Content hashes by path. Two names that differ in letter case alone are one only where the copy's disk takes them so. */
+export type Hashes = { has(path: string): boolean; get(path: string): string | undefined }
+
 /**
- * The content hashes that a save (the copy's current one when none is named) holds, by path in lower case. Nothing when
- * they could not be read.
+ * The content hashes that a save (the copy's current one when none is named) holds of these files. Nothing when they
+ * could not be read.
  */
 export async function savedHashes(
   copy: string,
   save: string | undefined,
   paths: string[],
-): Promise<Map<string, string> | undefined> {
+): Promise<Hashes | undefined> {
   const read = async (list: string, offline: boolean) => {
     const args = ['--json', 'file', 'info', '--targets', list, ...(save ? ['--revision', save] : [])]
     return streamedRows<FileInfo>(copy, args, 'fileInfo', offline)
   }
   const { ok, rows } = await withTempLines('info', paths, async list => {
     const here = await read(list, true)
-    return MISSING_PIECE.test(here.out) && isPublished(copy) ? read(list, false) : here
+    return engineSaid(here.out, 'cannot read without a piece') && isPublished(copy) ? read(list, false) : here
   })
-  return ok ? hashesByPath(rows.filter(info => info.isFile === true && info.flagAdded !== true)) : undefined
+  return ok
+    ? hashesByPath(
+        copy,
+        rows.filter(info => info.isFile === true && info.flagAdded !== true),
+      )
+    : undefined
 }
 
-/** The engine's hashes of files as they are on disk, by path in lower case. */
-export async function diskHashes(copy: string, paths: string[]): Promise<Map<string, string>> {
-  if (paths.length === 0) return new Map()
+/** The engine's hashes of files as they are on disk. */
+export async function diskHashes(copy: string, paths: string[]): Promise<Hashes> {
+  if (paths.length === 0) return hashesByPath(copy, [])
   const { rows } = await withTempLines('hash', paths, list =>
     streamedRows<FileInfo>(copy, ['--json', 'file', 'hash', '--targets', list], 'fileHash', true),
   )
-  return hashesByPath(rows)
+  return hashesByPath(copy, rows)
 }
 
 /** Which of these paths the copy's save holds, and whether each is a folder there; null when it could not be read. */
@@ -71,10 +80,11 @@ async function streamedRows<T>(
   return { ...run, rows }
 }
 
-function hashesByPath(files: FileInfo[]): Map<string, string> {
+function hashesByPath(copy: string, files: FileInfo[]): Hashes {
+  const key = fileSystemIgnoresCase(copy) ? (path: string) => path.toLowerCase() : (path: string) => path
   const hashes = new Map<string, string>()
   for (const { path, hash } of files)
     if (typeof hash === 'string' && /^[0-9a-f]{64}$/.test(hash) && !ZERO_HASH.test(hash))
-      hashes.set(pathInProject(String(path ?? ''), sep).toLowerCase(), hash)
-  return hashes
+      hashes.set(key(pathInProject(String(path ?? ''), sep)), hash)
+  return { has: path => hashes.has(key(path)), get: path => hashes.get(key(path)) }
 }

@@ -2,8 +2,8 @@ import { firstFew } from '../../../base/first-few.ts'
 import { heldOpenWords } from '../../engine/held-open.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { jsonLine } from '../../engine/kelm-rows.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
-import { MISSING_PIECE } from '../../history/store-error.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
 
@@ -43,7 +43,8 @@ export type ViewSyncReading = {
 export async function viewSyncDry(copy: string, save: string, viewFile: string): Promise<ViewSyncReading> {
   const args = ['--json', '--dry-run', 'sync', save, '--view', viewFile]
   let run = await kelm(copy, args, { offline: true, timeoutMs: 600_000 })
-  if (MISSING_PIECE.test(run.out) && isPublished(copy)) run = await kelm(copy, args, { timeoutMs: 600_000 })
+  if (engineSaid(run.out, 'cannot read without a piece') && isPublished(copy))
+    run = await kelm(copy, args, { timeoutMs: 600_000 })
   return readViewSync(run.out)
 }
 

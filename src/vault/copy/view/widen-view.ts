@@ -178,8 +178,8 @@ async function takenPlaces(copy: string, save: string, files: string[]): Promise
   if (filled.length === 0) return new Set()
   const [saved, onDisk] = [await savedHashes(copy, save, filled), await diskHashes(copy, filled)]
   const isSaved = (path: string) => {
-    const hash = onDisk.get(path.toLowerCase())
-    return hash !== undefined && hash === saved?.get(path.toLowerCase())
+    const hash = onDisk.get(path)
+    return hash !== undefined && hash === saved?.get(path)
   }
   return new Set(filled.filter(path => !isSaved(path)))
 }

@@ -1,0 +1,52 @@
+import type { Position } from './history-records.ts'
+import { kelm } from './kelm.ts'
+import { kelmRows } from './kelm-rows.ts'
+
+/** What the engine's record of a copy's position tells. */
+export type PositionRecord = {
+  /** Null while the copy stands on no save. */
+  position: Position | null
+  /** The newest save of the branch here. */
+  newestHere?: string
+  /** The newest save of the branch on the vault, as far as it is known here. */
+  newestThere?: string
+  /** How many saves the branch here is ahead by, when the vault itself was heard. */
+  ahead?: number
+}
+
+const NO_SAVE = /^0*$/
+
+export async function positionRecord(
+  root: string,
+  { offline = true, timeoutMs = 30_000 } = {},
+): Promise<PositionRecord> {
+  const run = await kelm(root, ['--json', 'status'], { offline, timeoutMs })
+  const [status = {}] = kelmRows(run.out, 'repositoryStatusRevision')
+  const text = (field: string) => (typeof status[field] === 'string' ? status[field] : '')
+  const save = (field: string) => (NO_SAVE.test(text(field)) ? undefined : text(field))
+  const heard = status.remoteAvailable === 1 && status.remoteAuthorized === 1
+  return {
+    position: text('revision') === '' ? null : positionOf(status, text, save),
+    newestHere: save('revisionLocal'),
+    newestThere: save('revisionRemote'),
+    ahead: heard && typeof status.isLocalAhead === 'number' ? status.isLocalAhead : undefined,
+  }
+}
+
+function positionOf(
+  status: Record<string, unknown>,
+  text: (field: string) => string,
+  save: (field: string) => string | undefined,
+): Position {
+  const number = (field: string) => (typeof status[field] === 'number' ? status[field] : 0)
+  const [tip, remote] = [save('revisionLocal'), save('revisionRemote')]
+  return {
+    branchName: text('branchName'),
+    revision: text('revision'),
+    revisionNumber: number('revisionNumber'),
+    tip: tip ?? text('revision'),
+    tipNumber: number(tip ? 'revisionLocalNumber' : 'revisionNumber'),
+    ...(text('branch') && { branchId: text('branch') }),
+    ...(remote && { remote, remoteNumber: number('revisionRemoteNumber') }),
+  }
+}

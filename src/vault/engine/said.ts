@@ -1,0 +1,60 @@
+/**
+ * What the engine's output means. Its words stand here only: whoever has to know asks `engineSaid(output, 'behind the
+ * branch')`, and a change of the engine's words changes one line.
+ */
+/** The vault refused a run's token. */
+export const STALE_TOKEN = /token_stale|\bNot authenticated\b/
+
+const WORDS = {
+  // A push.
+  'behind the branch': /diverged|revisions?\s+behind|sync to merge/i,
+  'merge it here':
+    /fast-forward merge has conflicts|fast-forward merge failed due to conflicts|sync and merge locally/i,
+  'begins on a save the vault lacks': /the save it starts from is not on that branch of the vault/i,
+  'parent branch takes no saves': /main is protected|main_protected|required actions have passed|required_actions/i,
+  'main is protected': /main is protected on this project/i,
+  'merged at once': /fast-forward merged on server/i,
+  accepted: /^Accepted: merged onto the branch behind this answer\./m,
+  'nothing to send': /already pushed and at remote latest|already at latest/i,
+  'project unknown to the vault': /Failed to load repository metadata/i,
+  'may not push': /Failed to store fragments, remote error: Not authorized to access repository/i,
+  'refused for good':
+    /Not authorized to access repository|permission denied|permission_denied|main_protected|no_write/i,
+  'connection lost': /Disconnected|connection|connect:|refused|timed out|timeout|unreachable|no route/i,
+  // A sync.
+  'not merged on the vault yet': /Not a fast-forward: the remote does not hold this copy's saves yet/,
+  'edits in the way': /Local modifications prevent synchronization|File has local changes/i,
+  'branch is empty there': /Remote latest revision is 0{64}(?![0-9a-f])/i,
+  merging: /performing merge|Starting merge of branch|3-way diff/i,
+  'already there': /Already on branch/i,
+  'copy moved': /Synchronizing to revision|Calculating deltas/i,
+  'local history only': /could not read remote revision.*synchronizing against local history only/i,
+  'may have clashed': /staged state|conflict/i,
+  // Whether the vault answered.
+  'vault busy':
+    /Disconnected|\b503\b|\bunavailable\b|could not answer; try again|cannot be read right now|could not read remote revision/i,
+  'heard the vault at a sync':
+    /Remote latest revision|Sync from remote|Synchronizing to revision|could not read remote revision/i,
+  'heard the vault at a push':
+    /ahead of remote|Pushing \d+ fragment|Pushed |Remote latest revision|nothing to push|up to date/i,
+  'stale token': STALE_TOKEN,
+  // A save.
+  'nothing to save': /nothing (?:is )?staged|nothing to commit|no changes/i,
+  'branch moved on meanwhile': /branch has been advanced by another instance/i,
+  'still in conflict': /still in conflict/i,
+  // A read.
+  'piece not here': /address not found/i,
+  'cannot read without a piece': /address not found|failed reading data for diff|payload not found/i,
+  'not in that save':
+    /file not found|path not found|no such file|no such path|not found in revision|not found in tree/i,
+  // Anything.
+  'already exists': /already exist/i,
+  'disk full': /no space left|not enough space|disk full|disk is full|ENOSPC/i,
+  'an error inside': /\[error\]/i,
+} satisfies Record<string, RegExp>
+
+export type Meaning = keyof typeof WORDS
+
+export function engineSaid(output: string, meaning: Meaning): boolean {
+  return WORDS[meaning].test(output)
+}
