@@ -94,3 +94,8 @@ function whyNoBoardToken(team: string): string {
 export function isShutOut(error: string): boolean {
   return error === SIGN_IN_FIRST || error === BOARD_CLOSED
 }
+
+/** Whether the vault answered only that it cannot answer now. */
+export function isUnavailable({ status }: Pick<TeamAnswer, 'status'>): boolean {
+  return status === 502 || status === 503 || status === 504
+}

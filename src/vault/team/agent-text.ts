@@ -1,0 +1,113 @@
+import { plainLine } from '../../base/plain-text.ts'
+import { agentLabel } from '../../install/agent-names.ts'
+import { shellWord } from '../cloud/shell-word.ts'
+import type { BoardThread, EntryAuthor, PostedEntry } from './board-records.ts'
+
+// The lines in which people at a terminal, and AI agents, read what others did. Whatever others wrote stands in one
+// line and without double quotes of its own, so that nothing in it can look like the end of a quote or a next line.
+
+const ENTRY_QUOTE_CHARS = 600
+const MESSAGE_CHARS = 200
+const FILES_MOST = 40
+
+/** What the news of a project holds, as far as lines tell it. */
+export type NewsToTell = {
+  saves: { number: number; message: string; by: string; ai?: unknown }[]
+  files: { path: string; action: string }[]
+  tags: {
+    path: string
+    tags: string[]
+    parented?: { parents: string[]; tags: string[] }[]
+    removed?: boolean
+  }[]
+  threads: { entries: PostedEntry[] }
+}
+
+/**
+ * The lines of one answer of the since feed; with a test, only what concerns the files that pass it. `ordered` puts the
+ * posts in another order.
+ */
+export function sinceLines(
+  { saves, files, tags, threads }: NewsToTell,
+  isTouched?: (path: string) => boolean,
+  ordered: (entries: PostedEntry[]) => PostedEntry[] = entries => entries,
+): string[] {
+  const passes = isTouched ?? (() => true)
+  const changed = files.filter(({ path }) => passes(path))
+  const lines: string[] = []
+  if (saves.length > 0 && (!isTouched || changed.length > 0)) {
+    const head = isTouched ? 'files you touched that those saves changed' : 'files changed'
+    lines.push(...saves.map(saveLine), `- ${head}: ${fileList(changed)}`)
+  }
+  lines.push(...tags.filter(({ path }) => passes(path)).map(tagLine))
+  const heard = ({ thread: { level, label = '' } }: PostedEntry) =>
+    level === 'team' || level === 'project' || passes(label)
+  return [...lines, ...ordered(threads.entries).filter(heard).map(quotedEntry)]
+}
+
+/** One entry of a board, quoted in one line. */
+export function quotedEntry({ thread, entry }: PostedEntry): string {
+  const text = said(entry.text)
+  const cut =
+    text.length > ENTRY_QUOTE_CHARS
+      ? ` (cut at ${ENTRY_QUOTE_CHARS} of ${text.length} characters: \`${threadCommand(thread)}\` reads it whole)`
+      : ''
+  const branch = entry.branch?.name ? `, branch ${said(entry.branch.name)}` : ''
+  const save = entry.save?.number ? ` save ${entry.save.number}` : ''
+  const quote = `"${text.slice(0, ENTRY_QUOTE_CHARS)}"`
+  return `- ${dayAndTime(entry.at)} on ${placeOf(thread)}, ${authorWords(entry.author)}${branch}${save}: ${quote}${cut}`
+}
+
+/** The command that reads a thread whole. */
+export function threadCommand({ level, key, label }: BoardThread): string {
+  if (level === 'team') return 'quarn thread'
+  return level === 'project' ? 'quarn thread --project' : `quarn thread --on ${shellWord(plainLine(label || key))}`
+}
+
+export function saveLine(save: NewsToTell['saves'][number]): string {
+  return `- save ${save.number} by ${saveWho(save)}: "${said(save.message).slice(0, MESSAGE_CHARS)}"`
+}
+
+/** The name a save is shown with. */
+export function saveWho({ by, ai }: Pick<NewsToTell['saves'][number], 'by' | 'ai'>): string {
+  const record = (typeof ai === 'object' && ai !== null ? ai : {}) as Record<string, unknown>
+  const byAgent = record['velloran.by'] === 'agent' || record.by === 'agent'
+  return said(by) + (byAgent ? ' (agent)' : '')
+}
+
+export function tagLine({ path, tags, parented = [], removed }: NewsToTell['tags'][number]): string {
+  const words = (list: string[]) => list.map(said).join(', ')
+  const groups = parented.map(group => `${words(group.parents)} / ${words(group.tags)}`)
+  const now = [...(tags.length > 0 ? [words(tags)] : []), ...groups].join('; ')
+  return `- tags on ${said(path)}: ${removed ? 'none now' : now}`
+}
+
+/** Who wrote an entry, and what they are. */
+export function authorWords({ kind, name, number, of, client, model }: EntryAuthor): string {
+  if (kind !== 'agent') return `${said(name) || 'someone'} (person)`
+  const details = ['agent', client !== name && said(client), said(model)].filter(Boolean)
+  return `${agentLabel({ number, of: said(of), name: said(name) }, 'an agent')} (${details.join(', ')})`
+}
+
+/** "2027-01-31 14:05", in UTC. */
+export function dayAndTime(at: number): string {
+  const time = new Date(at)
+  return Number.isNaN(time.getTime()) ? 'some day' : time.toISOString().slice(0, 16).replace('T', ' ')
+}
+
+function placeOf({ level, key, label }: BoardThread): string {
+  if (level === 'project') return 'the project'
+  if (level === 'team') return said(label || key) || 'the team'
+  return `${level === 'branch' ? 'branch ' : ''}${said(label || key)}`
+}
+
+function fileList(files: NewsToTell['files']): string {
+  const more = files.length > FILES_MOST ? ` and ${files.length - FILES_MOST} more` : ''
+  const named = files.slice(0, FILES_MOST).map(({ path, action }) => `${said(path)} (${said(action)})`)
+  return named.join(', ') + more
+}
+
+/** Somebody else's words, so that they can stand in a line of ours. */
+export function said(text: unknown): string {
+  return plainLine(text).replaceAll('"', "'")
+}

@@ -1,0 +1,87 @@
+import { plainDeep } from '../../base/plain-text.ts'
+
+/** The most pinned entries of a thread. */
+export const THREAD_PINS = 3
+
+/** A thread as the team's board gives it. */
+export type BoardThread = {
+  /** Its key on the board. */
+  tk: string
+  level: 'team' | 'project' | 'folder' | 'file' | 'branch'
+  /** The repository id, for a folder or file followed by a colon and its path. */
+  key: string
+  /** A folder's or file's path as people read it. */
+  label?: string
+  meta?: { title?: string; hidden?: boolean; expires?: number }
+  /** Ids of its pinned entries, newest first. */
+  pinned?: string[]
+  /** Hidden, or past its end. */
+  hidden?: boolean
+}
+
+export type EntryAuthor = {
+  kind: 'agent' | 'person'
+  name?: string
+  client?: string
+  session?: string
+  model?: string
+  /** The agent's number on the board, and whose agent it is. */
+  number?: number
+  of?: string
+}
+
+export type ThreadEntry = {
+  id: string
+  seq: number
+  at: number
+  n?: number
+  text: string
+  author: EntryAuthor
+  branch?: { id: string; name: string }
+  /** The save the writer was at. */
+  save?: { signature: string; number: number | null }
+  replyTo?: string
+  pinned?: true
+  hidden?: boolean
+  expires?: number
+  /** Said on this computer only: it was written at a save that this copy lacks. */
+  notHere?: string
+  /** Said on this computer only: the operation under which this computer sent it. */
+  sentAs?: string
+}
+
+/** An entry with its thread, as lists over the whole board give them. */
+export type PostedEntry = { thread: BoardThread; entry: ThreadEntry }
+
+export function threadOrder(a: ThreadEntry, b: ThreadEntry): number {
+  return a.at - b.at || a.seq - b.seq || (a.n ?? 0) - (b.n ?? 0) || (a.id < b.id ? -1 : Number(a.id > b.id))
+}
+
+/** Whether an entry is not to be shown any more. */
+export function threadEntryGone({ hidden, expires }: ThreadEntry, now = Date.now()): boolean {
+  return hidden === true || isPast(expires, now)
+}
+
+export function isPast(expires: unknown, now = Date.now()): boolean {
+  return typeof expires === 'number' && expires <= now
+}
+
+/** Whether a thread is the project's own, or on one of its folders or files. */
+export function threadOfProject({ level, key }: BoardThread, repository: string): boolean {
+  if (level === 'project') return key === repository
+  return (level === 'folder' || level === 'file') && key.startsWith(`${repository}:`)
+}
+
+/** The same, or the team's thread, which is everybody's. */
+export function boardConcerns(thread: BoardThread, repository: string): boolean {
+  return thread.level === 'team' || threadOfProject(thread, repository)
+}
+
+/** A thread as it may be shown: what others wrote is plain text. Its keys stay, as the board knows it by them. */
+export function plainThread(thread: BoardThread): BoardThread {
+  return { ...plainDeep(thread), tk: thread.tk, key: thread.key }
+}
+
+export function plainPosted({ thread, entry }: PostedEntry): PostedEntry {
+  return { thread: plainThread(thread), entry: plainDeep(entry) }
+}

@@ -1,0 +1,156 @@
+import { mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { readJsonOr } from '../../base/json-file.ts'
+import { replaceFile } from '../../base/replace-file.ts'
+import type { ThreadAuthor } from '../../install/agent-names.ts'
+import { asFields, words } from '../cloud/json-of.ts'
+import { boardFetch, isShutOut, isUnavailable, threadError } from '../cloud/team-requests.ts'
+import type { BoardThread } from './board-records.ts'
+import type { WireTarget } from './thread-target.ts'
+import { noteThreadsLanded } from './written-here.ts'
+
+/** What a call to a board always says; the board applies one `op` once, however often it is sent. */
+export type BoardCall = { op: string; on: WireTarget; branch?: string } & ThreadAuthor
+
+/** An entry on its way to a thread. */
+export type WriteCall = BoardCall & {
+  text: string
+  at: number
+  position?: { signature: string; number: number | null }
+  replyTo?: string
+  expiresIn?: number
+  title?: string
+}
+
+export type WriteAnswer = {
+  ok?: unknown
+  id?: unknown
+  seq?: unknown
+  thread?: BoardThread
+  number?: unknown
+  replayed?: unknown
+  message?: unknown
+  error?: unknown
+  code?: unknown
+}
+export type Sent = { answers: WriteAnswer[] } | { unreachable: string } | { error: string }
+export type ThreadSender = (calls: WriteCall[]) => Promise<Sent>
+
+export type Drained = {
+  sent: number
+  left: number
+  offline: boolean
+  /** The words of each refusal. */
+  refused: string[]
+  /** The calls that the board refused: they wait no more, and their writer has yet to hear of it. */
+  dropped: { call: WriteCall; error: string }[]
+}
+
+/** The most calls that the board takes in one request. */
+export const CALLS_MOST = 64
+const MOST_BATCHES = 100
+
+/** Sends what waits for a team's board, in the order it was written, and tells what the board refused. */
+export async function drainThreadSpool(
+  dir: string,
+  team: string,
+  send: ThreadSender = httpThreadPost(team),
+): Promise<Drained> {
+  let sent = 0
+  const refused: string[] = []
+  const dropped: Drained['dropped'] = []
+  const ended = (offline = false) => ({ sent, left: pendingThreadCalls(dir), offline, refused, dropped })
+  for (let batch = 0; batch < MOST_BATCHES; batch++) {
+    const waiting = spooledThreadCalls(dir, CALLS_MOST)
+    if (waiting.length === 0) break
+    const answer = await send(waiting.map(({ call }) => call))
+    if ('unreachable' in answer) return ended(true)
+    if ('error' in answer) {
+      refused.push(answer.error)
+      break
+    }
+    const answered = waiting.slice(0, answer.answers.length)
+    takeLanded(dir, answered, answer.answers)
+    for (const [index, { file, call }] of answered.entries()) {
+      const one = answer.answers[index]!
+      if (one.ok === true) sent++
+      else {
+        const error = refusalOf(one)
+        refused.push(error)
+        dropped.push({ call, error })
+        rmSync(file, { force: true })
+      }
+    }
+    if (answered.length === 0) break
+  }
+  return ended()
+}
+
+/** Remembers the calls that the board took, and takes them out of the outbox. */
+export function takeLanded(dir: string, calls: SpooledCall[], answers: WriteAnswer[]): void {
+  const landed = calls.flatMap(({ file, call }, index) => {
+    const answer = answers[index]
+    return answer?.ok === true ? [{ file, op: call.op, id: answer.id }] : []
+  })
+  noteThreadsLanded(dir, landed)
+  for (const { file } of landed) rmSync(file, { force: true })
+}
+
+export function refusalOf({ message, error }: WriteAnswer, otherwise = 'refused'): string {
+  return words(message) ?? words(error) ?? otherwise
+}
+
+/** Puts a call into the outbox. Throws when it could not be written. */
+export function spoolThreadCall(dir: string, call: WriteCall): void {
+  mkdirSync(outboxIn(dir), { recursive: true })
+  const name = `${String(call.at).padStart(15, '0')}-${call.op}.json`
+  replaceFile(join(outboxIn(dir), name), JSON.stringify(call))
+}
+
+export type SpooledCall = { file: string; call: WriteCall }
+
+/** The oldest calls that wait; a file that cannot be read is passed over and stays. */
+export function spooledThreadCalls(dir: string, most: number): SpooledCall[] {
+  const calls: SpooledCall[] = []
+  for (const name of spooledNames(dir)) {
+    if (calls.length === most) break
+    const file = join(outboxIn(dir), name)
+    const call = asFields(readJsonOr<unknown>(file, null))
+    if (typeof call.op === 'string') calls.push({ file, call: call as WriteCall })
+  }
+  return calls
+}
+
+export function pendingThreadCalls(dir: string): number {
+  return spooledNames(dir).length
+}
+
+/** What sends calls to a team's board. */
+export function httpThreadPost(team: string): ThreadSender {
+  return async calls => {
+    try {
+      const answer = await boardFetch(team, { method: 'POST', body: { calls } })
+      if (isUnavailable(answer)) return { unreachable: `the vault answered ${answer.status}` }
+      const { answers } = asFields(answer.json)
+      if (answer.status !== 200 || !Array.isArray(answers)) return { error: threadError(answer) }
+      return { answers: answers.map(asFields) }
+    } catch (error) {
+      const { message } = error as Error
+      return isShutOut(message) ? { error: message } : { unreachable: message }
+    }
+  }
+}
+
+function spooledNames(dir: string): string[] {
+  try {
+    return readdirSync(outboxIn(dir))
+      .filter(name => name.endsWith('.json'))
+      .sort()
+  } catch {
+    return []
+  }
+}
+
+function outboxIn(dir: string): string {
+  return join(dir, 'outbox')
+}

@@ -1,0 +1,49 @@
+import { type Refused, refused } from '../../base/refused.ts'
+import { asFields } from '../cloud/json-of.ts'
+import { projectFetch, threadError } from '../cloud/team-requests.ts'
+import { tagsRoot } from '../projects/hosted-project.ts'
+
+const SAVES_MOST = 100
+
+/** The action runs of some saves, by save, as the vault tells them. */
+export async function projectSaveRuns(
+  folder: string,
+  signatures: string[],
+): Promise<{ ok: true; saves: Record<string, unknown> } | Refused> {
+  const project = tagsRoot(folder, 'runs live on a hosted project: push it first (`quarn push`)')
+  if (!project.ok) return project
+  const asked = signatures.map(signature => String(signature).toLowerCase()).filter(id => /^[0-9a-f]{64}$/.test(id))
+  const distinct = [...new Set(asked)].slice(0, SAVES_MOST)
+  if (distinct.length === 0) return { ok: true, saves: {} }
+  try {
+    const query = new URLSearchParams({ s: distinct.join(',') })
+    const answer = await projectFetch(project.id, { route: 'runs/saves', query })
+    if (answer.status !== 200 || answer.json === null) return refused(threadError(answer))
+    return { ok: true, saves: asFields(asFields(answer.json).saves) }
+  } catch (error) {
+    return refused((error as Error).message)
+  }
+}
+
+/** The log of one action run. */
+export async function projectSaveRunLog(
+  folder: string,
+  action: string,
+  branch: string,
+  number: number,
+): Promise<{ ok: true; log: string } | Refused> {
+  const project = tagsRoot(folder)
+  if (!project.ok) return project
+  const isRun =
+    /^[a-z0-9][a-z0-9._-]{0,62}$/.test(action) &&
+    /^[0-9a-f]{32}$/.test(branch) &&
+    Number.isSafeInteger(number) &&
+    number >= 1
+  if (!isRun) return refused("a run's log is named by its action, its branch's id and its number")
+  try {
+    const answer = await projectFetch(project.id, { route: `runs/${action}/${branch}/${number}/log` })
+    return answer.status === 200 ? { ok: true, log: answer.text } : refused(threadError(answer))
+  } catch (error) {
+    return refused((error as Error).message)
+  }
+}

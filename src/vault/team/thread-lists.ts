@@ -1,0 +1,75 @@
+import { plainDeep } from '../../base/plain-text.ts'
+import { type Refused, refused } from '../../base/refused.ts'
+import { asFields } from '../cloud/json-of.ts'
+import { boardFetch, threadError } from '../cloud/team-requests.ts'
+import type { HostedProject } from '../projects/hosted-project.ts'
+import { type BoardThread, plainThread, type ThreadEntry, threadEntryGone } from './board-records.ts'
+import { keptThreads } from './kept-threads.ts'
+import { markedHere } from './not-here.ts'
+import { type AskedOn, onProjectBoard, onTeamBoard, type TeamOptions } from './on-board.ts'
+import { teamBoard } from './team-board.ts'
+
+const BOARD_LIST_PAGES = 256
+
+export type ThreadList = { ok: true; threads: BoardThread[] } | Refused
+export type KeptList =
+  { ok: true; threads: { thread: BoardThread; entries: ThreadEntry[]; fetchedAt: number }[] } | Refused
+
+/** Every thread of the board of a project's team. */
+export async function projectThreads(folder: string): Promise<ThreadList> {
+  const board = await onProjectBoard(folder, {})
+  return board.ok ? boardListAll(board.team) : board
+}
+
+export async function teamThreads(team: string): Promise<ThreadList> {
+  const board = teamBoard(team)
+  return board.ok ? boardListAll(team) : board
+}
+
+/** The threads that this computer keeps, without asking anybody. */
+export async function projectThreadsKept(folder: string): Promise<KeptList> {
+  return boardKeptCore(await onProjectBoard(folder, {}))
+}
+
+export async function teamThreadsKept(team: string, options: TeamOptions = {}): Promise<KeptList> {
+  return boardKeptCore(await onTeamBoard(team, {}, options))
+}
+
+/** Every thread of a team's board, read page by page. */
+export async function boardListAll(team: string): Promise<ThreadList> {
+  const threads = new Map<string, BoardThread>()
+  const query = new URLSearchParams({ list: '1' })
+  try {
+    for (let page = 0; page < BOARD_LIST_PAGES; page++) {
+      const answer = await boardFetch(team, { query })
+      if (answer.status !== 200 || answer.json === null) return refused(threadError(answer))
+      const { threads: listed, restarted, next } = asFields(answer.json)
+      if (restarted === true) threads.clear()
+      for (const thread of (Array.isArray(listed) ? listed : []) as BoardThread[]) {
+        threads.set(thread.tk || `${thread.level}:${thread.key}`, plainThread(thread))
+      }
+      if (typeof next !== 'string') return { ok: true, threads: [...threads.values()] }
+      query.set('after', next)
+    }
+    return refused(`the board's list ran past ${BOARD_LIST_PAGES} pages`)
+  } catch (error) {
+    return refused((error as Error).message)
+  }
+}
+
+async function boardKeptCore(asked: AskedOn): Promise<KeptList> {
+  if (!asked.ok) return asked
+  const kept = [...keptThreads(asked.dir).values()]
+  const threads = await Promise.all(
+    kept.map(async ({ thread, entries, fetchedAt }) => {
+      const shown = await shownEntries(asked.project, thread, entries)
+      return { thread: plainThread(thread), entries: shown, fetchedAt }
+    }),
+  )
+  return { ok: true, threads }
+}
+
+function shownEntries(project: HostedProject | null, thread: BoardThread, entries: ThreadEntry[]) {
+  const live = plainDeep(entries.filter(entry => !threadEntryGone(entry)))
+  return markedHere(project, thread, live)
+}

@@ -1,0 +1,68 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { withFileLock } from '../../base/file-lock.ts'
+import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
+import { asFields } from '../cloud/json-of.ts'
+import type { ThreadEntry } from './board-records.ts'
+
+export const THREADS_LANDED = 'velloran-threads-landed.json'
+export const THREADS_WRITTEN = 'velloran-threads-written.json'
+const THREADS_LANDED_MAX = 500
+const THREADS_WRITTEN_MAX = 200
+
+/** Remembers under which operation this computer sent each of these entries. */
+export function noteThreadsLanded(dir: string, landed: { op: string; id: unknown }[]): void {
+  const pairs = landed.filter(({ id }) => typeof id === 'string' && id !== '')
+  if (pairs.length === 0) return
+  change(dir, THREADS_LANDED, THREADS_LANDED_MAX, memory => {
+    for (const { op, id } of pairs) {
+      memory.delete(id as string)
+      memory.set(id as string, op)
+    }
+  })
+}
+
+/** The entries, with those that this computer sent marked by the operation under which it did. */
+export function sentAsMarked(dir: string, entries: ThreadEntry[]): ThreadEntry[] {
+  const landed = read(dir, THREADS_LANDED)
+  return entries.map(entry => {
+    const sentAs = landed.get(entry.id)
+    return sentAs === undefined ? entry : { ...entry, sentAs }
+  })
+}
+
+/** Remembers the last entry that this computer wrote in a thread. */
+export function noteThreadWritten(dir: string, tk: string, id: string): void {
+  if (tk === '' || id === '') return
+  change(dir, THREADS_WRITTEN, THREADS_WRITTEN_MAX, memory => {
+    memory.delete(tk)
+    memory.set(tk, id)
+  })
+}
+
+export function lastWritten(dir: string, tk: string): string | undefined {
+  return read(dir, THREADS_WRITTEN).get(tk)
+}
+
+export function forgetThreadWritten(dir: string, tk: string): void {
+  if (lastWritten(dir, tk) === undefined) return
+  change(dir, THREADS_WRITTEN, THREADS_WRITTEN_MAX, memory => memory.delete(tk))
+}
+
+function read(dir: string, name: string): Map<string, string> {
+  const pairs = Object.entries(asFields(readJsonOr<unknown>(join(dir, name), null)))
+  return new Map(pairs.filter((pair): pair is [string, string] => typeof pair[1] === 'string'))
+}
+
+/** Changes one of the two memories, of which the oldest pairs go. What cannot be written is not remembered. */
+function change(dir: string, name: string, most: number, work: (memory: Map<string, string>) => void): void {
+  const file = join(dir, name)
+  try {
+    mkdirSync(dir, { recursive: true })
+    withFileLock(file, () => {
+      const memory = read(dir, name)
+      work(memory)
+      writeJsonAtomic(file, Object.fromEntries([...memory].slice(-most)))
+    })
+  } catch {}
+}
