@@ -1,3 +1,4 @@
+import type { ChangingName } from './command-list.ts'
 import { archive } from './commands/archive.ts'
 import { auth } from './commands/auth.ts'
 import { branch } from './commands/branch.ts'
@@ -29,7 +30,7 @@ import { visibility } from './commands/visibility.ts'
 import type { Commands } from './program.ts'
 
 /** Every command that changes something, or reads what needs the whole vault. */
-export const CHANGING_COMMANDS: Commands = {
+export const CHANGING_COMMANDS = {
   add,
   archive,
   auth,
@@ -61,4 +62,4 @@ export const CHANGING_COMMANDS: Commands = {
   tidy,
   unstage,
   visibility,
-}
+} satisfies Record<ChangingName, Commands[string]>

@@ -17,7 +17,7 @@ const VERSIONS = 'When versions part:'
 const COPIES = 'What a copy holds:'
 const PROJECTS = 'Projects:'
 
-export const COMMANDS: ListedCommand[] = [
+const LISTED = [
   {
     name: 'start',
     does: 'watches your projects and saves them, until you stop it',
@@ -222,4 +222,12 @@ export const COMMANDS: ListedCommand[] = [
     group: PROJECTS,
     guesses: ['settings'],
   },
-]
+] as const satisfies readonly ListedCommand[]
+
+type Listed = (typeof LISTED)[number]
+/** The names of those that only read, each of which has its program in `reads/`. */
+export type ReadingName = Extract<Listed, { reads: true }>['name']
+/** The names of all others, which `changing-commands.ts` must know. */
+export type ChangingName = Exclude<Listed['name'], ReadingName>
+
+export const COMMANDS: readonly ListedCommand[] = LISTED
