@@ -84,7 +84,7 @@ export async function setProjectTags(
 /** Who writes, and what each call says beside its words. */
 function callOptions(options: TagOptions): TagCallOptions | Refused {
   const { person, anyParent, clear, set = [], expires } = options
-  const unpaired = set.find(word => !/^[^:]+:[^]/.test(word))
+  const unpaired = set.find(word => !/^[^:]+:./s.test(word))
   if (unpaired !== undefined) {
     return refused(
       `"${unpaired}" is not key:value: --set puts on one value of a key (status:done) and takes the key's other values off`,
