@@ -2,8 +2,9 @@ import type { Refused } from '../../base/refused.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { asFields, jsonOf, words } from '../cloud/json-of.ts'
-import { apiOrigin, authOrigin } from '../cloud/origins.ts'
+import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
 import { isSecretName, secretNameLike } from '../rules/action-words.ts'
+import { failureWords } from './failure-words.ts'
 import { type AskedPlace, placeQuery, secretPlace } from './runner-place.ts'
 
 const TIMEOUT_MS = 30_000
@@ -59,7 +60,7 @@ async function secretsCall(route: string, body?: Record<string, unknown>): Promi
     const answer = await fetch(apiOrigin() + route, {
       headers: {
         ...signedHeaders(credential),
-        origin: authOrigin(),
+        origin: keptOrigins().auth,
         ...(body && { 'content-type': 'application/json' }),
       },
       ...(body && { method: 'POST', body: JSON.stringify(body) }),
@@ -79,7 +80,7 @@ async function secretsCall(route: string, body?: Record<string, unknown>): Promi
     return {
       ok: false,
       code: 'unreachable',
-      error: `the account could not be reached: ${(error as Error).message}`,
+      error: `the account could not be reached: ${failureWords(error)}`,
     }
   }
 }

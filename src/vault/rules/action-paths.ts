@@ -17,13 +17,13 @@ export function pathProblem(path: string, written: boolean): string | null {
 }
 
 /** What a run's working copy holds: the whole project, or the folders that the action names. */
-export type RunView = { whole: boolean; roots: string[]; keep: string[] }
+export type RunView = { whole: boolean; roots: string[]; keep: { path: string; dir?: true }[] }
 
 export function runView(def: ActionDefinition): RunView {
   const roots = inputRoots(def)
   const whole = roots.includes('')
   // A root may be a folder or a single file: the view names it as both.
-  return { whole, roots, keep: whole ? [] : roots.flatMap(root => [`${root}/`, root]) }
+  return { whole, roots, keep: whole ? [] : roots.flatMap(path => [{ path, dir: true as const }, { path }]) }
 }
 
 /** The fixed folders of what the action reads and writes, none inside another; one empty text for the whole project. */

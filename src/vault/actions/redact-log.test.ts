@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { redactLog, redactorOf } from './redact-log.ts'
+
+const SECRET = 'pä55 w/rd'
+
+test.each([
+  ['as it is', `key ${SECRET}.`, 'key ***.'],
+  ['in Base64', `Basic ${Buffer.from(SECRET).toString('base64')}`, 'Basic ***'],
+  ['as part of an address', `?key=${encodeURIComponent(SECRET)}&x`, '?key=***&x'],
+  ['twice', `${SECRET}${SECRET}`, '******'],
+])('a secret is blanked out %s', (_, text, shown) => {
+  expect(redactLog(text, [SECRET])).toBe(shown)
+})
+
+test('overlapping secrets leave nothing of either, and a short one is no secret', () => {
+  expect(redactLog('xabcdefghx', ['abcdef', 'defgh'])).toBe('x***x')
+  expect(redactLog('abc 12', ['abc', '12', undefined])).toBe('abc 12')
+  expect(redactLog('-- second line --', ['first line\nsecond line\nthird'])).toBe('-- *** --')
+})
+
+test('however a text is cut into pieces, it comes out as if it were whole', () => {
+  const secrets = ['abab', 'babcab', 'first line\nsecond line']
+  const text = 'ababab-babcabab first line\nfirst line\nsecond line abxab babca'
+  const whole = redactLog(text, secrets)
+  expect(whole).toBe('***-*** ***\n*** abxab babca')
+  for (let size = 1; size < text.length; size++) {
+    const redactor = redactorOf(secrets)
+    let out = ''
+    for (let at = 0; at < text.length; at += size) out += redactor.push(text.slice(at, at + size))
+    expect(out + redactor.end()).toBe(whole)
+  }
+})
+
+test('only what could go on to be a secret waits', () => {
+  const redactor = redactorOf(['secret'])
+  expect(redactor.push('Your name? ')).toBe('Your name? ')
+  expect(redactor.push('the sec')).toBe('the ')
+  expect(redactor.push('ond')).toBe('second')
+})

@@ -1,0 +1,84 @@
+const BLANK = '***'
+/** Shorter values would blank out half of every log. */
+const SHORTEST = 4
+const SHORTEST_LINE = 8
+
+/** Blanks secrets out of a text that comes in pieces, also where one is split between two. */
+export type Redactor = {
+  /** The text that can be kept by now. What could be the beginning of a secret waits for the next piece. */
+  push(piece: string): string
+  /** What still waited. */
+  end(): string
+}
+
+export function redactLog(text: string, secrets: Iterable<unknown>): string {
+  const redactor = redactorOf(secrets)
+  return redactor.push(text) + redactor.end()
+}
+
+export function redactorOf(secrets: Iterable<unknown>): Redactor {
+  const forms = formsOf(secrets)
+  const longest = Math.max(0, ...forms.map(form => form.length))
+  let waiting = ''
+  /** How much of what waits belongs to a secret that is blanked out already. */
+  let blanked = 0
+
+  function settle(to: number): string {
+    let kept = ''
+    let at = 0
+    for (const [from, end] of placesOf(forms, waiting)) {
+      if (from >= to) break
+      if (from >= blanked) {
+        kept += waiting.slice(Math.max(at, blanked), from) + BLANK
+        at = from
+      }
+      blanked = Math.max(blanked, end)
+    }
+    kept += waiting.slice(Math.max(at, blanked), Math.max(to, blanked))
+    waiting = waiting.slice(to)
+    blanked = Math.max(0, blanked - to)
+    return kept
+  }
+
+  return {
+    push(piece) {
+      if (forms.length === 0) return piece
+      waiting += piece
+      return settle(beginningOfForm(forms, waiting, longest))
+    },
+    end: () => settle(waiting.length),
+  }
+}
+
+/** A secret as it may show in a log: as it is, encoded, and line by line. */
+function formsOf(secrets: Iterable<unknown>): string[] {
+  const forms = new Set<string>()
+  for (const secret of secrets) {
+    if (typeof secret !== 'string' || secret.length < SHORTEST) continue
+    forms.add(secret)
+    const bytes = Buffer.from(secret)
+    forms.add(bytes.toString('base64'))
+    // Half a character has no encoding; the way through bytes makes it a whole one.
+    forms.add(encodeURIComponent(bytes.toString()))
+    for (const line of secret.split(/\r?\n|\r/)) if (line.length >= SHORTEST_LINE) forms.add(line)
+  }
+  return [...forms]
+}
+
+/** Where any of the forms stands, by its beginning; the longer one first where two begin together. */
+function placesOf(forms: readonly string[], text: string): [from: number, end: number][] {
+  const places: [number, number][] = []
+  for (const form of forms) {
+    for (let at = text.indexOf(form); at >= 0; at = text.indexOf(form, at + 1)) places.push([at, at + form.length])
+  }
+  return places.sort(([a, endA], [b, endB]) => a - b || endB - endA)
+}
+
+/** The first place near the end from which the text could go on to be one of the forms. */
+function beginningOfForm(forms: readonly string[], text: string, longest: number): number {
+  for (let at = Math.max(0, text.length - longest + 1); at < text.length; at++) {
+    const rest = text.slice(at)
+    if (forms.some(form => form.length > rest.length && form.startsWith(rest))) return at
+  }
+  return text.length
+}

@@ -1,0 +1,50 @@
+import type { RunClaim } from './run-claim.ts'
+import type { CloudAnswer } from './runner-cloud.ts'
+
+const BEAT_MS = 30_000
+/** A run stops this long before its lease ends, so that it can still report. */
+const LEAD_MS = 30_000
+
+/** A longer timer would fire at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
+
+/** Why a run must not go on: its lease nearly ends, another machine has it, or its branch has a newer save. */
+export type StopReason = 'late' | 'lease' | 'moved'
+
+export type RunGuards = { readonly stop: StopReason | undefined; end(): void }
+
+/** Keeps a claim alive and says when its run must stop, at once to `onStop`. */
+export function guardRun(
+  claim: RunClaim,
+  beat: ((claim: RunClaim) => Promise<CloudAnswer>) | undefined,
+  onStop: () => void,
+  beatMs = BEAT_MS,
+): RunGuards {
+  let stop: StopReason | undefined
+  const stopFor = (reason: StopReason) => {
+    stop ??= reason
+    onStop()
+  }
+  const left = claim.expires_at * 1000 - LEAD_MS - Date.now()
+  const end = setTimeout(() => stopFor('late'), Math.min(Math.max(0, left), LONGEST_TIMER_MS))
+  const beating =
+    beat &&
+    setInterval(() => {
+      beat(claim).then(
+        answer => {
+          if (answer.ok && typeof answer.save === 'string' && answer.save !== claim.ask.save) stopFor('moved')
+          if (!answer.ok && answer.code === 'lease_gone') stopFor('lease')
+        },
+        () => {},
+      )
+    }, beatMs)
+  return {
+    get stop() {
+      return stop
+    },
+    end() {
+      clearTimeout(end)
+      clearInterval(beating)
+    },
+  }
+}

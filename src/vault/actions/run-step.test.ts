@@ -1,0 +1,64 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { pidAlive } from '../../base/process-alive.ts'
+import { boundedLog } from './bounded-log.ts'
+import { runStep } from './run-step.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'run-step-'))
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+function start(text: string, shell = '/bin/sh') {
+  const log = boundedLog()
+  const output = { piece: (_: string, piece: string) => log.add(piece), note: (line: string) => log.add(`${line}\n`) }
+  return { ...runStep(shell, text, { folder, env: { PATH: process.env.PATH! } }, output), log }
+}
+
+async function until(holds: () => boolean): Promise<void> {
+  for (const end = Date.now() + 5000; !holds(); ) {
+    if (Date.now() > end) throw new Error('it never came to that')
+    await new Promise(resolve => setTimeout(resolve, 20))
+  }
+}
+
+test('a step answers its exit code, with both outputs kept', async () => {
+  const step = start('echo out; echo "größe" >&2; exit 3')
+  expect(await step.ended).toBe(3)
+  expect(step.log.text()).toContain('out\n')
+  expect(step.log.text()).toContain('größe\n')
+})
+
+test('a shell that is not there is told as one that could not start', async () => {
+  const step = start('true', join(folder, 'none'))
+  expect(await step.ended).toBe(127)
+  expect(step.log.text()).toMatch(/^could not start: /)
+})
+
+test('a step that never ends is ended with everything it started', async () => {
+  const file = join(folder, 'pid')
+  const step = start(`sh -c 'sleep 600 & echo $! > pid; wait' & wait`)
+  await until(() => existsSync(file) && readFileSync(file, 'utf8').trim() !== '')
+  const child = Number(readFileSync(file, 'utf8'))
+  step.kill()
+  expect(await step.ended).toBe(1)
+  await until(() => !pidAlive(child))
+})
+
+test('what a step leaves running neither holds the run nor outlives the step', async () => {
+  const step = start('sleep 600 & echo $! > pid')
+  expect(await step.ended).toBe(0)
+  await until(() => !pidAlive(Number(readFileSync(join(folder, 'pid'), 'utf8'))))
+})
+
+test('much output keeps its beginning and its end, in little memory', async () => {
+  const step = start('echo first; head -c 50000000 /dev/zero | tr "\\0" x; echo; echo last')
+  expect(await step.ended).toBe(0)
+  const text = step.log.text()
+  expect(text.length).toBeLessThan(3_500_100)
+  expect(text).toMatch(/^first\nx+\n\.\.\. \(the middle of this log was not kept\) \.\.\.\nx+\nlast\n$/)
+  expect(process.memoryUsage().heapUsed).toBeLessThan(100_000_000)
+})

@@ -1,0 +1,102 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { StringDecoder } from 'node:string_decoder'
+import { shellArguments } from './step-shell.ts'
+
+/** How long a step's last output is waited for while something that it left running could still write. */
+const LAST_OUTPUT_MS = 2000
+
+export type StepRun = {
+  /** The exit code. */
+  ended: Promise<number>
+  /** Ends the step with everything it started. */
+  kill(): void
+}
+
+export type StepOutput = {
+  /** Takes the output as it comes, that of each of the two streams with whole characters. */
+  piece(stream: 'out' | 'err', text: string): void
+  note(line: string): void
+}
+
+/** Runs the text of a step in a shell. What it leaves running ends with it, or with this process. */
+export function runStep(
+  shell: string,
+  text: string,
+  where: { folder: string; env: Record<string, string> },
+  output: StepOutput,
+): StepRun {
+  const isWindows = process.platform === 'win32'
+  const { args, verbatim } = shellArguments(shell, text)
+  const child = spawn(shell, args, {
+    cwd: where.folder,
+    env: where.env,
+    // A process group of its own, by which everything the step starts is found again.
+    detached: !isWindows,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+    windowsVerbatimArguments: verbatim,
+  })
+  const kill = () => killTree(child, isWindows)
+  const guard = isWindows || child.pid === undefined ? undefined : killWhenGone(child.pid)
+  pass(child, output)
+  const ended = new Promise<number>(resolve => {
+    child.on('error', error => {
+      output.note(`could not start: ${error.message}`)
+      resolve(127)
+    })
+    child.on('exit', code => {
+      // Its last output may still come from a program that the shell did not wait for.
+      const late = setTimeout(() => {
+        kill()
+        child.stdout?.destroy()
+        child.stderr?.destroy()
+      }, LAST_OUTPUT_MS)
+      child.on('close', () => {
+        clearTimeout(late)
+        if (!isWindows) kill()
+        guard?.kill('SIGKILL')
+        resolve(code ?? 1)
+      })
+    })
+  })
+  return { ended, kill }
+}
+
+function pass({ stdout, stderr }: ChildProcess, output: StepOutput): void {
+  for (const [name, stream] of [
+    ['out', stdout],
+    ['err', stderr],
+  ] as const) {
+    const decoder = new StringDecoder('utf8')
+    stream?.on('data', (bytes: Buffer) => output.piece(name, decoder.write(bytes)))
+    stream?.on('end', () => output.piece(name, decoder.end()))
+  }
+}
+
+function killTree(child: ChildProcess, isWindows: boolean): void {
+  if (child.pid === undefined) return
+  if (isWindows) {
+    execFile('taskkill', ['/pid', String(child.pid), '/t', '/f'], { windowsHide: true }, () => {})
+    return
+  }
+  try {
+    process.kill(-child.pid, 'SIGKILL')
+  } catch {
+    // Nothing of the group is left.
+  }
+}
+
+/**
+ * A process that ends a process group when this one is gone, however it went: its end of the pipe closes then. Without
+ * it a step would go on in the working folder while another machine, or the next runner here, has the run.
+ */
+function killWhenGone(group: number): ChildProcess {
+  const script = 'read -r _; kill -9 -- "-$1"'
+  const guard = spawn('/bin/sh', ['-c', script, 'sh', String(group)], {
+    detached: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+  })
+  guard.on('error', () => {})
+  guard.stdin.on('error', () => {})
+  return guard
+}

@@ -1,0 +1,83 @@
+import { bearerHeader } from '../cloud/client-identity.ts'
+import { asFields, jsonOf, words } from '../cloud/json-of.ts'
+import { PRODUCTION } from '../cloud/origins.ts'
+import { failureWords } from './failure-words.ts'
+import type { RunnerHost } from './runner-host.ts'
+
+export type CloudRefusal = { ok: false; error: string; code?: string; status?: number }
+
+/** The cloud's own answer; its members beside these are passed on as they came. */
+export type CloudAnswer = ({ ok: true } | CloudRefusal) & Record<string, unknown>
+
+/** Asks the account API: what a body is given for is sent. */
+export async function askAccount(host: RunnerHost, route: string, body?: object): Promise<CloudAnswer> {
+  const session = host.session()
+  if (session === '') return { ok: false, code: 'signed_out', error: 'sign in first: `quarn auth login`' }
+  try {
+    const headers = { ...bearerHeader(session), origin: PRODUCTION.auth }
+    const answer = await request(host, host.apiOrigin() + route, headers, body)
+    const value = jsonOf(await answer.text())
+    if (value === null || typeof value !== 'object')
+      return { ok: false, error: `${route} answered ${answer.status} and no JSON` }
+    const said = asFields(value)
+    if (answer.ok && said.ok !== false) return { ...said, ok: true }
+    return { ...said, ok: false, error: words(said.error) ?? `${route} answered ${answer.status}` }
+  } catch (error) {
+    return { ok: false, code: 'offline', error: `the api could not be reached: ${failureWords(error)}` }
+  }
+}
+
+/** Asks one of a repository's routes on the vault. */
+export async function askVault(
+  host: RunnerHost,
+  repository: string,
+  route: string,
+  body?: object,
+): Promise<CloudAnswer> {
+  const answer = await vaultAnswer(host, repository, route, 'write to', body)
+  if (!(answer instanceof Response)) return answer
+  const { status } = answer
+  const text = await answer.text().catch(() => '')
+  const value = jsonOf(text)
+  if (value === null || typeof value !== 'object') return { ok: false, status, error: `the vault answered ${status}` }
+  const said = asFields(value)
+  if (answer.ok && said.ok !== false) return { ...said, ok: true, status }
+  const code = words(said.code) ?? words(said.error) ?? ''
+  const error = (words(said.error) && words(said.message)) ?? words(said.error) ?? `the vault answered ${status}`
+  return { ...said, ok: false, status, error, code }
+}
+
+/** The vault's answer as it comes, asked for once more when the token was no longer taken; or why there is none. */
+export async function vaultAnswer(
+  host: RunnerHost,
+  repository: string,
+  route: string,
+  wish: 'write to' | 'open',
+  body?: object,
+): Promise<Response | CloudRefusal> {
+  const address = `${host.vaultHttps()}/v1/repositories/${repository}${route}`
+  try {
+    for (let attempt = 1; ; attempt++) {
+      const token = await host.vaultJwt(repository)
+      if (!token) {
+        const error = `no token for this project: sign in, and check you may ${wish} it`
+        return { ok: false, code: 'no_token', error }
+      }
+      const answer = await request(host, address, bearerHeader(token), body)
+      if (answer.status !== 401 || attempt > 1) return answer
+      host.forgetJwt(repository)
+    }
+  } catch (error) {
+    return { ok: false, code: 'offline', error: `the vault could not be reached: ${failureWords(error)}` }
+  }
+}
+
+function request(host: RunnerHost, address: string, headers: Record<string, string>, body?: object): Promise<Response> {
+  const ask = host.fetch ?? fetch
+  if (!body) return ask(address, { headers })
+  return ask(address, {
+    method: 'POST',
+    headers: { ...headers, 'content-type': 'application/json' },
+    body: JSON.stringify(body),
+  })
+}

@@ -1,0 +1,142 @@
+import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
+import { words } from '../cloud/json-of.ts'
+import { projectRuns } from './live-runs.ts'
+import { type RunResult, runOne } from './run-claimed.ts'
+import type { RunnerHost } from './runner-host.ts'
+import { machineOf } from './runner-machine.ts'
+import { isRepositoryId } from './runner-place.ts'
+
+/** How often in a row a run is claimed whose branch moves on meanwhile. */
+const MOST_IN_A_ROW = 5
+/** Claims that come to nothing because another machine was faster, or the run is not this machine's. */
+const PASSED_OVER: readonly (string | undefined)[] = ['nothing', 'taken', 'not_yours', undefined]
+
+export type RunnerLoop = {
+  /** The runs carried out so far. */
+  ran: (Extract<RunResult, { ran: true }> & { action: string })[]
+  /** Takes no new runs; those taken on go to their end. */
+  close(): void
+  /** Settles when the first look at the projects is done and no run is queued or going. */
+  idle(): Promise<void>
+}
+
+type Wanted = { repository: string; action: string; branch: string }
+
+/** Listens for the runs of some projects or of a team, and carries them out one at a time. */
+export function runnerLoop(
+  host: RunnerHost,
+  { projects, team, once = false }: { projects: readonly string[]; team?: string; once?: boolean },
+): RunnerLoop {
+  const machine = machineOf(host)
+  const ran: RunnerLoop['ran'] = []
+  const queue: Wanted[] = []
+  const bells: Doorbell[] = []
+  let isClosed = false
+  let pumping: Promise<void> | undefined
+
+  function want(run: Wanted): void {
+    const isQueued = queue.some(other => keyOf(other) === keyOf(run))
+    if (isClosed || isQueued) return
+    queue.push(run)
+    pumping ??= pump().finally(() => {
+      pumping = undefined
+    })
+  }
+
+  async function pump(): Promise<void> {
+    for (let run = queue.shift(); run; run = queue.shift()) {
+      try {
+        await carryOut(run)
+      } catch (error) {
+        host.say(`  ${run.action}: ${(error as Error).message}`)
+      }
+    }
+  }
+
+  async function carryOut({ repository, action, branch }: Wanted): Promise<void> {
+    for (let attempt = 1; attempt <= MOST_IN_A_ROW; attempt++) {
+      const result = await runOne(host, repository, action, branch)
+      if (!result.ran) {
+        if (!PASSED_OVER.includes(result.code)) host.say(`  ${action}: not claimed (${result.why})`)
+        return
+      }
+      ran.push({ ...result, action })
+      host.say(resultLine(action, result))
+      if (result.outcome !== 'stale') return
+    }
+  }
+
+  async function sweep(repository: string): Promise<void> {
+    const live = await projectRuns(host, repository)
+    if (!live.ok) {
+      host.say(`  ${repository.slice(0, 8)}: its runs could not be read (${live.error})`)
+      return
+    }
+    for (const { action, branch, current } of live.runs ?? []) {
+      if (current?.state === 'offered') want({ repository, action, branch })
+    }
+  }
+
+  /** A ring names the run that waits; what it doesn't say of the project is known by whose bell it is. */
+  function heard({ kind, project, action, branch, state }: BellMessage, of?: string): void {
+    const repository = of ?? project
+    if (kind !== 'run' || !isRepositoryId(repository) || !words(action) || !words(branch)) return
+    if (state === undefined || state === 'offered' || of === undefined)
+      want({ repository, action: String(action), branch: String(branch) })
+  }
+
+  const wanted = () => !isClosed
+  if (!once) {
+    for (const repository of projects) {
+      bells.push(
+        openDoorbell({
+          url: asSocket(`${host.vaultHttps()}/v1/repositories/${repository}/doorbell`),
+          token: () => host.vaultJwt(repository),
+          forgetToken: () => host.forgetJwt(repository),
+          wanted,
+          onOpen: () => void sweep(repository),
+          onMessage: message => heard(message, repository),
+        }),
+      )
+    }
+    if (team !== undefined) {
+      const query = `team=${encodeURIComponent(team)}&machine=${machine.id}`
+      bells.push(
+        openDoorbell({
+          url: asSocket(`${host.apiOrigin()}/api/runners/bell?${query}`),
+          token: async () => host.session() || null,
+          forgetToken: () => {},
+          wanted,
+          onMessage: message => heard(message),
+        }),
+      )
+    }
+  }
+  const swept = Promise.all(projects.map(sweep))
+
+  return {
+    ran,
+    close() {
+      isClosed = true
+      for (const bell of bells) bell.close()
+    },
+    async idle() {
+      await swept
+      while (pumping) await pumping
+    },
+  }
+}
+
+function keyOf({ repository, action, branch }: Wanted): string {
+  return [repository, action, branch].join('\n')
+}
+
+function resultLine(action: string, { run, outcome, why, made, seconds }: Extract<RunResult, { ran: true }>): string {
+  const reason = why === undefined ? '' : ` (${why})`
+  const saved = made === undefined ? '' : `, saved ${made.slice(0, 12)}`
+  return `  ${action} run ${run}: ${outcome}${reason}${saved}, ${seconds} s`
+}
+
+function asSocket(address: string): string {
+  return address.replace(/^http/, 'ws')
+}

@@ -1,0 +1,47 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { dirname, join } from 'node:path'
+import { fieldsOf } from '../cloud/json-of.ts'
+import { type RunnerHost, runnerHost } from './runner-host.ts'
+
+export type RunnerMachine = { id: string; name: string }
+
+const NAMELESS = 'this-machine'
+
+/** Under which id and name this machine runs actions; a name given here is kept. */
+export function machineOf(host: Pick<RunnerHost, 'dataDir'>, name?: string): RunnerMachine {
+  const file = join(host.dataDir(), 'runner', 'machine.json')
+  const kept = keptIn(file)
+  const machine = {
+    id: /^[A-Za-z0-9_-]{8,64}$/.test(kept.id ?? '') ? kept.id! : `m-${randomBytes(12).toString('hex')}`,
+    name: runnerName(name || kept.name || hostname() || NAMELESS),
+  }
+  if (machine.id !== kept.id || machine.name !== kept.name) {
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, JSON.stringify(machine, null, 2))
+  }
+  return machine
+}
+
+export function runnerMachine(name?: string): RunnerMachine {
+  return machineOf(runnerHost(), name)
+}
+
+function keptIn(file: string): Partial<RunnerMachine> {
+  try {
+    const { id, name } = fieldsOf(readFileSync(file, 'utf8'))
+    return { ...(typeof id === 'string' && { id }), ...(typeof name === 'string' && { name }) }
+  } catch {
+    return {}
+  }
+}
+
+/** A name that definitions can give in `runs-on`. */
+export function runnerName(text: string): string {
+  const cleaned = text
+    .replace(/[^A-Za-z0-9._-]+/g, '-')
+    .replace(/^[^A-Za-z0-9]+/, '')
+    .slice(0, 63)
+  return cleaned || NAMELESS
+}

@@ -1,0 +1,156 @@
+import { basename, resolve } from 'node:path'
+import { plainLine } from '../../base/plain-text.ts'
+import { asFields } from '../cloud/json-of.ts'
+import { boardOfTeam } from '../team/board-header.ts'
+import { heldPlaces, holdPlace, releasePlace, runnerKey } from './held-places.ts'
+import type { CloudAnswer, CloudRefusal } from './runner-cloud.ts'
+import { askRunnerConsent } from './runner-consent.ts'
+import { runnerHost, type Say } from './runner-host.ts'
+import { type RunnerLoop, runnerLoop } from './runner-loop.ts'
+import { machineOf } from './runner-machine.ts'
+import { type AskedPlace, isRepositoryId, NOT_PUBLISHED, type RunnerPlace, runnerPlaceOf } from './runner-place.ts'
+import { isListed, listRunners, registerRunner, runnerWarning, unregisterRunner } from './runners.ts'
+
+export const RUNNER_NEEDS_APP =
+  "switching this machine on needs the person's yes: open Velloran on this machine and ask again, or, on a machine with no app, make a one-time code on the website (Account, Keys: Switch on a machine) and run `quarn runner start --enroll <code>`"
+export const RUNNER_NOT_CONFIRMED = 'not switched on: the person said no, or nobody answered within a minute'
+
+const MOST_SAID = 200
+const SAID_DROPPED = 100
+const SAID_SHOWN = 8
+
+type Held = { loop: RunnerLoop; said: string[] }
+
+/** The places served by this process from their switching on to their switching off, by their keys. */
+const runnerLoops = new Map<string, Held>()
+let isResumed = false
+
+export type RunnerOptions = {
+  /** The machine's name, which is kept. */
+  name?: string | undefined
+  /** A one-time code from the website, which stands for the person's yes. */
+  enroll?: string | undefined
+  /** The place is served until it is switched off, also after the next start. */
+  hold?: boolean | undefined
+  /** Only the runs offered now. */
+  once?: boolean | undefined
+  /** False registers the machine and leaves it at that. */
+  listen?: boolean | undefined
+  say?: Say | undefined
+  /** The person said yes when the place was switched on. */
+  resumed?: boolean | undefined
+}
+
+export type RunnerStarted = CloudAnswer & { here?: true; listening?: true; loop?: RunnerLoop }
+
+/** Makes this machine a runner of a place, with its person's yes. */
+export async function runnerStart(asked: AskedPlace, options: RunnerOptions = {}): Promise<RunnerStarted> {
+  const place = runnerPlaceOf(asked)
+  if (!place) return { ...NOT_PUBLISHED }
+  const refusal = await consentRefusal(place, asked, options)
+  if (refusal) return { ...refusal }
+  const registered = await registerRunner(runnerHost(), place, options.name, options.enroll)
+  if (!registered.ok || options.listen === false) return registered
+  const loop = runnerLoops.get(runnerKey(place))?.loop ?? listen(place, options)
+  return { ...registered, here: true, listening: true, loop }
+}
+
+/** Why the machine may not be switched on; nothing when its person agreed, now or before. */
+async function consentRefusal(
+  place: RunnerPlace,
+  asked: AskedPlace,
+  { resumed, enroll, name }: RunnerOptions,
+): Promise<CloudRefusal | undefined> {
+  if (resumed || enroll || runnerLoops.has(runnerKey(place))) return undefined
+  const host = runnerHost()
+  const list = await listRunners(host, place)
+  if (list.ok && isListed(list)) return undefined
+  const answer = await askRunnerConsent({
+    confirm: 'runner-on',
+    place: await shownPlace(place, asked),
+    kind: 'team' in place ? 'team' : 'project',
+    machine: machineOf(host, name).name,
+    warning: runnerWarning(place),
+  })
+  if (answer === 'yes') return undefined
+  return answer === 'no'
+    ? { ok: false, code: 'not_confirmed', error: RUNNER_NOT_CONFIRMED }
+    : { ok: false, code: 'needs_app', error: RUNNER_NEEDS_APP }
+}
+
+async function shownPlace(place: RunnerPlace, asked: AskedPlace): Promise<string> {
+  if ('team' in place) return runnerTeamShown(place.team)
+  const folder = asked.project ?? place.project
+  return isRepositoryId(folder) ? folder : basename(resolve(folder))
+}
+
+async function runnerTeamShown(team: string): Promise<string> {
+  const header = await boardOfTeam(team).catch(() => undefined)
+  return plainLine(asFields(asFields(header).team).name) || team
+}
+
+function listen(place: RunnerPlace, { hold, once, say }: RunnerOptions): RunnerLoop {
+  const said: string[] = []
+  const host = runnerHost(line => {
+    said.push(line)
+    if (said.length > MOST_SAID) said.splice(0, SAID_DROPPED)
+    say?.(line)
+  })
+  const served = 'team' in place ? { projects: [], team: place.team } : { projects: [place.project] }
+  const loop = runnerLoop(host, { ...served, ...(once !== undefined && { once }) })
+  if (hold) {
+    runnerLoops.set(runnerKey(place), { loop, said })
+    holdPlace(host.dataDir(), place)
+  }
+  return loop
+}
+
+export async function runnerStop(asked: AskedPlace): Promise<CloudAnswer> {
+  const place = runnerPlaceOf(asked)
+  if (!place) return { ...NOT_PUBLISHED }
+  const host = runnerHost()
+  runnerLoops.get(runnerKey(place))?.loop.close()
+  runnerLoops.delete(runnerKey(place))
+  releasePlace(host.dataDir(), place)
+  const answer = await unregisterRunner(host, place)
+  if (!answer.ok && answer.code !== 'not_found') return answer
+  return { ok: true, stopped: true, place, here: false, listening: false }
+}
+
+/** The machines that serve a place, and whether this one is among them. */
+export async function runnerStatus(asked: AskedPlace): Promise<CloudAnswer> {
+  const place = runnerPlaceOf(asked)
+  if (!place) return { ...NOT_PUBLISHED }
+  const list = await listRunners(runnerHost(), place)
+  if (!list.ok) return list
+  const held = runnerLoops.get(runnerKey(place))
+  return {
+    ...list,
+    here: isListed(list),
+    listening: held !== undefined,
+    said: held?.said.slice(-SAID_SHOWN) ?? [],
+    warning: runnerWarning(place),
+  }
+}
+
+export type Resumed = { place: RunnerPlace; ok: boolean; error?: string }
+
+/** Takes up the places that were switched on to stay, once for each process. */
+export async function runnerResume(): Promise<Resumed[]> {
+  if (isResumed) return []
+  isResumed = true
+  const resumed: Resumed[] = []
+  for (const place of heldPlaces(runnerHost().dataDir())) {
+    if (runnerLoops.has(runnerKey(place))) continue
+    const started = await runnerStart(place, { hold: true, resumed: true })
+    if (started.ok) resumed.push({ place, ok: true })
+    else resumed.push({ place, ok: false, error: started.error || started.code || 'refused' })
+  }
+  return resumed
+}
+
+export function resetForTests(): void {
+  for (const { loop } of runnerLoops.values()) loop.close()
+  runnerLoops.clear()
+  isResumed = false
+}

@@ -1,0 +1,129 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { AI_KEYS } from '../../install/ai-tag.ts'
+import type { KelmResult } from '../engine/kelm-result.ts'
+import { lastOutputLine } from '../engine/last-output-line.ts'
+import { pathArg } from '../engine/path-arg.ts'
+import { nodeOf } from '../rules/action-paths.ts'
+import type { ActionDefinition } from '../rules/action-words.ts'
+import type { RunClaim } from './run-claim.ts'
+import { tipOf } from './run-folder.ts'
+import type { RunEnd } from './run-log-book.ts'
+import type { RunnerHost } from './runner-host.ts'
+
+const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
+
+export type RunPlace = {
+  host: RunnerHost
+  repository: string
+  claim: RunClaim
+  folder: string
+  note(line: string): void
+}
+
+/** Makes one save of what a run's steps changed under the paths it may write, and pushes it to the run's branch. */
+export async function saveResults(place: RunPlace, message: string, writable: readonly string[]): Promise<RunEnd> {
+  const { host, folder, claim } = place
+  const failed = (await stageResults(place, writable)) ?? (await markSave(place))
+  if (failed) return failed
+  const args = ['--identity', host.commitIdentity(), 'commit', message, '--non-interactive']
+  const committed = await offlineFirst(place, args, HOUR_MS)
+  const made = await tipOf(host, folder)
+  if (committed.ok && made === null) {
+    const why = "the run's save was made, and the folder could not say which save it stands on, so it was not pushed"
+    return { outcome: 'failed', why }
+  }
+  if (!committed.ok || made === null || made === claim.ask.save) return nothingSaved(place, committed)
+  return (await pushSave(place)) ?? savedAs(place, message, made)
+}
+
+/** The folders that the steps may write, of those that are there. */
+export function writableFolders(def: ActionDefinition, folder: string): string[] {
+  const nodes = [...new Set(def.needs.write.map(nodeOf))]
+  return nodes.includes('') ? ['.'] : nodes.filter(node => existsSync(join(folder, node)))
+}
+
+async function stageResults(place: RunPlace, writable: readonly string[]): Promise<RunEnd | undefined> {
+  for (const folder of writable) {
+    const staged = await offlineFirst(place, ['stage', pathArg(folder), '--scan'], HOUR_MS)
+    place.note(`staged ${folder}: ${lastLines(staged.out, 2).join(' | ').slice(0, 300)}`)
+    if (staged.ok) continue
+    const lines = linesOf(staged.out)
+    const said = lines.find(line => line.startsWith('[Error]')) ?? lines.at(-1) ?? ''
+    return { outcome: 'failed', why: `what the run wrote could not be staged: ${said}`.slice(0, 400) }
+  }
+  return undefined
+}
+
+/** Says in the save that an action made it, and in which run. */
+async function markSave(place: RunPlace): Promise<RunEnd | undefined> {
+  const { run, machine, ask } = place.claim
+  const marks = {
+    [AI_KEYS.by]: 'agent',
+    [AI_KEYS.source]: 'declared',
+    [AI_KEYS.agent]: `action:${ask.action}`,
+    'velloran.run': String(run),
+    'velloran.run_base': ask.save,
+    'velloran.run_machine': machine,
+  }
+  const marked = await offlineFirst(place, ['revision', 'metadata', 'set', ...Object.entries(marks).flat()], MINUTE_MS)
+  return marked.ok
+    ? undefined
+    : { outcome: 'failed', why: "the save could not be marked as the action's, so it was not made" }
+}
+
+async function nothingSaved({ host, folder, note }: RunPlace, committed: KelmResult): Promise<RunEnd> {
+  await host.kelm(folder, ['revision', 'metadata', 'clear'], { offline: true, timeoutMs: MINUTE_MS })
+  if (!committed.ok && !/nothing staged/i.test(committed.out)) {
+    note(`\nthe commit said:\n${lastLines(committed.out, 8).join('\n').slice(-1200)}`)
+    const why = `what the run wrote could not be saved: ${lastOutputLine(committed.out, 400) ?? ''}`
+    return { outcome: 'failed', why: why.slice(0, 400) }
+  }
+  note('\nthe steps changed nothing under needs.write: nothing to save')
+  return { outcome: 'nothing' }
+}
+
+async function pushSave({ host, repository, claim, folder, note }: RunPlace): Promise<RunEnd | undefined> {
+  host.setRunToken(folder, claim.token)
+  let pushed: KelmResult
+  try {
+    pushed = await host.kelm(folder, ['push'], { timeoutMs: HOUR_MS, repoHint: repository })
+  } finally {
+    host.setRunToken(folder)
+  }
+  if (pushed.ok) return undefined
+  note(`\nthe push said:\n${lastLines(pushed.out, 14).join('\n').slice(-1800)}`)
+  await host.kelm(folder, ['sync', claim.ask.save, '--reset'], { timeoutMs: HOUR_MS, repoHint: repository })
+  if (/run_stale|branch moved while|not a fast-forward/i.test(pushed.out))
+    return { outcome: 'stale', why: 'the branch moved while the run was going: its save was not pushed' }
+  const said = lastOutputLine(pushed.out, 480) ?? 'the push failed'
+  return { outcome: 'failed', why: `the run's save was refused: ${said}`.slice(0, 480) }
+}
+
+function savedAs({ note }: RunPlace, message: string, made: string): RunEnd {
+  note(`\nsaved as "${message}" (${made.slice(0, 12)})`)
+  return { outcome: 'ok', made }
+}
+
+/** A partial copy may lack content that only the vault has. */
+async function offlineFirst(
+  { host, folder, repository }: RunPlace,
+  args: string[],
+  timeoutMs: number,
+): Promise<KelmResult> {
+  const result = await host.kelm(folder, args, { offline: true, timeoutMs })
+  if (result.ok || !/address not found/i.test(result.out)) return result
+  return host.kelm(folder, args, { timeoutMs, repoHint: repository })
+}
+
+function linesOf(out: string): string[] {
+  return out
+    .split('\n')
+    .map(line => line.trim())
+    .filter(line => line !== '' && !line.startsWith('[Debug]'))
+}
+
+function lastLines(out: string, most: number): string[] {
+  return linesOf(out).slice(-most)
+}

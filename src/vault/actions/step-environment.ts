@@ -1,0 +1,77 @@
+import type { RunClaim } from './run-claim.ts'
+
+/** All of this machine's environment that a step sees: what programs need to start, and no keys of its owner. */
+const STEP_ENV_KEEP = new Set([
+  'PATH',
+  'PATHEXT',
+  'HOME',
+  'USERPROFILE',
+  'HOMEDRIVE',
+  'HOMEPATH',
+  'USER',
+  'USERNAME',
+  'LOGNAME',
+  'SHELL',
+  'COMSPEC',
+  'TEMP',
+  'TMP',
+  'TMPDIR',
+  'LANG',
+  'LANGUAGE',
+  'LC_ALL',
+  'LC_CTYPE',
+  'TERM',
+  'TZ',
+  'SYSTEMROOT',
+  'SYSTEMDRIVE',
+  'WINDIR',
+  'OS',
+  'PROCESSOR_ARCHITECTURE',
+  'NUMBER_OF_PROCESSORS',
+  'APPDATA',
+  'LOCALAPPDATA',
+  'PROGRAMDATA',
+  'PROGRAMFILES',
+  'PROGRAMFILES(X86)',
+  'COMMONPROGRAMFILES',
+  'NODE_PATH',
+])
+
+export type StepEnvironment = Record<string, string>
+
+export function stepEnvFrom(env: Record<string, string | undefined>): StepEnvironment {
+  const kept = Object.entries(env).filter(([name, value]) => value && STEP_ENV_KEEP.has(name.toUpperCase()))
+  return Object.fromEntries(kept) as StepEnvironment
+}
+
+/** What the steps of a run find in their environment; later members stand over earlier ones of the same name. */
+export function stepEnvironment(
+  { run, ask, secrets = {} }: RunClaim,
+  changed: readonly string[],
+  outputFile: string,
+  env: Record<string, string | undefined> = process.env,
+): StepEnvironment {
+  const inputs = Object.entries(ask.inputs ?? {}).map(([name, value]) => [inputName(name), textOf(value)])
+  return {
+    ...stepEnvFrom(env),
+    ...secrets,
+    QUARN_ACTION: ask.action,
+    QUARN_RUN: String(run),
+    QUARN_BRANCH: ask.branch_name ?? ask.branch,
+    QUARN_SAVE: ask.save,
+    QUARN_SAVE_NUMBER: String(ask.number),
+    QUARN_OUTPUT: outputFile,
+    QUARN_CHANGED: changed.join('\n'),
+    CI: 'true',
+    QUARN_TRIGGER: ask.trigger ?? 'push',
+    ...Object.fromEntries(inputs),
+  }
+}
+
+function inputName(name: string): string {
+  return `QUARN_INPUT_${name.toUpperCase().replace(/[^A-Z0-9]/g, '_')}`
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')
+}

@@ -1,0 +1,41 @@
+import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { win32 } from 'node:path'
+import type { ActionShell } from '../rules/action-words.ts'
+
+type Environment = Record<string, string | undefined>
+
+/** The program that runs a step's text; nothing when this machine has none. */
+export function shellOf(
+  shell: ActionShell | undefined,
+  env: Environment = process.env,
+  platform = process.platform,
+): string | null {
+  const isWindows = platform === 'win32'
+  if (shell === 'cmd' || (shell === undefined && isWindows)) return env.ComSpec || 'cmd.exe'
+  if (isWindows && (shell === 'bash' || shell === 'sh')) return gitShell(`${shell}.exe`, env)
+  return shell === undefined || shell === 'sh' ? '/bin/sh' : shell
+}
+
+/** Windows has these shells only with Git: the `bash` on its path may be one that can't see the drives. */
+function gitShell(program: string, env: Environment): string | null {
+  const folders = [env.ProgramW6432, env.ProgramFiles, env.LOCALAPPDATA && win32.join(env.LOCALAPPDATA, 'Programs')]
+  const found = folders.filter(Boolean).map(folder => win32.join(folder!, 'Git', 'bin', program))
+  return found.find(file => existsSync(file)) ?? null
+}
+
+/** The arguments with which a shell runs a text. */
+export function shellArguments(shell: string, text: string): { args: string[]; verbatim: boolean } {
+  // cmd takes off the outer quotes and reads the rest as it stands.
+  if (/(?:^|[\\/])cmd(?:\.exe)?$/i.test(shell)) return { args: ['/d', '/s', '/c', `"${text}"`], verbatim: true }
+  return { args: ['-c', text], verbatim: false }
+}
+
+/** Whether a program is on this machine's path. Its name comes with other people's saves and is never part of a command. */
+export function hasTool(name: string, platform = process.platform): Promise<boolean> {
+  const [program, args] =
+    platform === 'win32' ? ['where', [name]] : ['/bin/sh', ['-c', 'command -v "$1" >/dev/null 2>&1', 'sh', name]]
+  return new Promise(resolve => {
+    execFile(program as string, args as string[], { windowsHide: true }, error => resolve(error === null))
+  })
+}
