@@ -1,0 +1,35 @@
+import { dirname, resolve } from 'node:path'
+import { hasDot } from '../engine/vault-paths.ts'
+import { isPublished } from './projects-file.ts'
+
+const MEMO_MS = 5000
+const MEMOS_MOST = 2000
+const FOLDERS_UP = 40
+
+const seen = new Map<string, { at: number; root: string | null }>()
+
+/** The root of the published project that a folder lies in, or null. The nearest copy around the folder decides. */
+export function projectRootOf(folder: string): string | null {
+  const start = resolve(folder)
+  const known = seen.get(start)
+  if (known && Date.now() - known.at < MEMO_MS) return known.root
+  const root = rootAround(start)
+  if (seen.size > MEMOS_MOST) seen.clear()
+  seen.set(start, { at: Date.now(), root })
+  return root
+}
+
+function rootAround(start: string): string | null {
+  let folder = start
+  for (let up = 0; up < FOLDERS_UP; up++) {
+    if (hasDot(folder)) return isPublished(folder) ? folder : null
+    const parent = dirname(folder)
+    if (parent === folder) return null
+    folder = parent
+  }
+  return null
+}
+
+export function resetForTests(): void {
+  seen.clear()
+}
