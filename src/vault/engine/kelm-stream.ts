@@ -1,16 +1,11 @@
-import { aroundRun } from './around-runs.ts'
-import { asTransfer, transferKindOf } from './buses.ts'
-import { essentialsRefusal } from './essentials.ts'
-import { kelmInvocation } from './invocation.ts'
-import { relayFor } from './kelm-env.ts'
+import { engineRun, type Way } from './engine-run.ts'
 import type { KelmResult, RingRecord } from './kelm-result.ts'
 import { olderLineKind } from './older-saves.ts'
 import { inRead, markOlder, noteOlder } from './read-context.ts'
 import { residentTakesOffline, residentTakesOnline } from './resident-call.ts'
 import { streamChild } from './stream-child.ts'
 import { streamResident } from './stream-resident.ts'
-import { type Attempt, withTokenRetry } from './token-retry.ts'
-import { traced, traceExited, tracingLines } from './trace.ts'
+import { traceExited, tracingLines } from './trace.ts'
 
 /** The longest a timer can wait: no ceiling in practice. */
 const NO_CEILING_MS = 2 ** 31 - 1
@@ -36,16 +31,14 @@ export type StreamOptions = {
 }
 
 /** Runs the engine and hands over each line as it comes; the answer's `out` keeps the last 60 lines. */
-export async function kelmStream(
-  root: string,
-  args: readonly string[],
-  options: StreamOptions = {},
-): Promise<KelmResult> {
-  const refusal = await essentialsRefusal(root, args)
-  if (refusal) return refusal
-  return asTransfer(transferKindOf(args, options.offline ?? false), () =>
-    watchingForOlder(options.onLine ?? (() => {}), onLine =>
-      traced(args, () => streamAround(root, args, { ...options, onLine: tracingLines(onLine) })),
+export function kelmStream(root: string, args: readonly string[], options: StreamOptions = {}): Promise<KelmResult> {
+  const { offline = false, scopeTo } = options
+  return watchingForOlder(options.onLine ?? (() => {}), onLine =>
+    engineRun(
+      root,
+      args,
+      { offline, repoHint: scopeTo },
+      streamWay(root, args, { ...options, onLine: tracingLines(onLine) }),
     ),
   )
 }
@@ -70,29 +63,17 @@ async function watchingForOlder(
   return markOlder(result)
 }
 
-function streamAround(root: string, args: readonly string[], options: StreamOptions): Promise<KelmResult> {
-  return aroundRun(root, args, options.offline ?? false, async () => {
-    const result = await withTokenRetry(root, args, options.scopeTo, () => attempt(root, args, options))
-    traceExited(args)
-    return result
-  })
-}
-
-async function attempt(root: string, args: readonly string[], options: StreamOptions): Promise<Attempt> {
-  const { offline = false, scopeTo, env = {} } = options
-  const invocation = await kelmInvocation(root, args, { offline, repoHint: scopeTo })
-  if (invocation.fail !== undefined) return { result: { ok: false, out: invocation.fail } }
-  const stopRelay = relayFor(invocation)
-  try {
-    const run = { ...options, ceilingMs: options.ceilingMs ?? NO_CEILING_MS }
-    const mayShare = Object.keys(env).length === 0
+function streamWay(root: string, args: readonly string[], options: StreamOptions): Way {
+  const { offline = false, env = {} } = options
+  const run = { ...options, ceilingMs: options.ceilingMs ?? NO_CEILING_MS }
+  const mayShare = Object.keys(env).length === 0
+  return async invocation => {
     const token = mayShare && !offline ? residentTakesOnline(root, invocation.args, invocation.env) : undefined
     const read = mayShare && offline && options.viaResident && residentTakesOffline(invocation.args, invocation.env)
     const result =
       (token || read ? await streamResident(root, invocation.args, token, run) : undefined) ??
       (await streamChild(root, { ...invocation, env: { ...invocation.env, ...env } }, run))
-    return { result, minted: invocation.minted }
-  } finally {
-    stopRelay()
+    traceExited(args)
+    return result
   }
 }

@@ -6,7 +6,7 @@ import { commitFailDetail } from '../copy/saving/commit-words.ts'
 import { takeFirstVersionMessage } from '../copy/saving/first-save-message.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { asTransfer } from '../engine/buses.ts'
-import { kelm } from '../engine/kelm.ts'
+import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
 import { engineSaid } from '../engine/said.ts'
 import { unheldIn } from '../engine/unheld.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -27,7 +27,6 @@ import { adoptByRepositoryId } from './adopt.ts'
 import { hasOwnFiles } from './root-clash.ts'
 
 const CREATE_MS = 120_000
-const FIRST_SAVE_MS = 1_800_000
 
 /** Makes a registered folder a copy with its first save, and watches it. A folder that already is a copy is taken as it is. */
 export function importRoot(spec: WatchSpec): Promise<void> {
@@ -105,10 +104,10 @@ async function createRepository(path: string): Promise<string | undefined> {
 }
 
 async function saveFirstVersion(path: string, entry: ProjectRuntime): Promise<string | undefined> {
-  const staged = await kelm(path, ['stage', '.', '--scan'], { offline: true, timeoutMs: FIRST_SAVE_MS })
+  const staged = await kelm(path, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
   entry.unheld = unheldIn(staged.out)
   const message = takeFirstVersionMessage(path) ?? 'initial version'
-  const saved = await commitMaybeInParts(path, message, staged.out, FIRST_SAVE_MS, (part, of) => {
+  const saved = await commitMaybeInParts(path, message, staged.out, LONG_WORK_MS, (part, of) => {
     entry.detail = `saving first version, part ${part} of ${of}`
   })
   if (saved.ok) return undefined

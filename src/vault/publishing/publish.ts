@@ -13,7 +13,7 @@ import { commitRefusal } from '../copy/saving/commit-words.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { pushFailedAtWall } from '../copy/transfer/wall-refusal.ts'
 import { type PublishProgress, tellPublish } from '../engine/buses.ts'
-import { kelm } from '../engine/kelm.ts'
+import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { engineSaid } from '../engine/said.ts'
@@ -32,7 +32,6 @@ import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
 import { startDoorbell } from '../watching/project-doorbell.ts'
 import { chooseAddress, declareIntent } from './placement.ts'
 
-const SAVE_MS = 30 * 60_000
 const CREATE_MS = 120_000
 /** A first push sends everything: the engine need not ask the vault what it has. */
 const FIRST_PUSH_ENV = { KELM_UNCHECKED_MAX: '0' }
@@ -126,9 +125,9 @@ async function saveAndSend(folder: string, record: ProjectRecord, intent: Publis
 /** Saves the whole folder; answers why it could not be saved. */
 async function saveAll(folder: string): Promise<string | null> {
   tellPublish({ path: folder, phase: 'saving' })
-  const staged = await kelm(folder, ['stage', '.', '--scan'], { offline: true, timeoutMs: SAVE_MS })
+  const staged = await kelm(folder, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
   await holdSwapped(folder)
-  const saved = await commitMaybeInParts(folder, 'initial version', staged.out, SAVE_MS)
+  const saved = await commitMaybeInParts(folder, 'initial version', staged.out, LONG_WORK_MS)
   if (saved.ok) return null
   if (!engineSaid(saved.out, 'nothing to save')) return commitRefusal(saved.out)
   // Nothing to save is fine, unless the engine never got to look.

@@ -2,7 +2,7 @@ import { existsSync, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../../base/last-line.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
-import { kelm } from '../../engine/kelm.ts'
+import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { engineSaid } from '../../engine/said.ts'
@@ -33,7 +33,6 @@ import { nothingWaits } from './quiet-time.ts'
 /** Another operation of this process has the project. */
 export const CYCLE_BUSY = 'busy'
 
-const SCAN_MS = 1_800_000
 const RESTAGE_MS = 120_000
 const COMMIT_MS = 600_000
 
@@ -116,7 +115,7 @@ async function vaultOf(root: string): Promise<Vault> {
 async function stageChanges(root: string, { names, namedPaths }: Cycle): Promise<KelmResult> {
   if (namedPaths) return { ok: true, out: '' }
   const run = (...args: string[]) =>
-    onlineWhenElsewhere(root, true, offline => kelm(root, args, { offline, timeoutMs: SCAN_MS }))
+    onlineWhenElsewhere(root, true, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
   if (!names?.length || names.some(name => /[\r\n]/.test(name))) return run('stage', '.', '--scan')
   const list = targetList('dirty', names)
   try {
@@ -159,7 +158,7 @@ async function commitOnce(
   staged: KelmResult,
 ): Promise<KelmResult> {
   if (merged || namedPaths) return commitVersion(root, message, commitOptions(namedPaths))
-  const run = await commitMaybeInParts(root, message, staged.out, SCAN_MS, (part, of) => {
+  const run = await commitMaybeInParts(root, message, staged.out, LONG_WORK_MS, (part, of) => {
     project.detail = `saving part ${part} of ${of}`
     tellTreeChanged(root)
   })

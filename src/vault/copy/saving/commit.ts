@@ -4,7 +4,7 @@ import { firstFew } from '../../../base/first-few.ts'
 import { lastLine } from '../../../base/last-line.ts'
 import { commitIdentity } from '../../../install/author.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
-import { kelm } from '../../engine/kelm.ts'
+import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { underNamed } from '../../engine/staged-status.ts'
@@ -16,7 +16,6 @@ import { saveTag } from './save-tag.ts'
 import { type TargetList, targetList } from './target-list.ts'
 
 const COMMIT_MS = 600_000
-const STAGE_MS = 1_800_000
 
 export type CommitOptions = {
   timeoutMs?: number
@@ -86,7 +85,7 @@ async function commitNamed(
 /** Stages the paths of a list as they are on disk now. */
 export function stageTargets(root: string, list: TargetList): Promise<KelmResult> {
   const args = ['stage', '--scan', '--targets', list.file]
-  return onlineWhenElsewhere(root, true, offline => kelm(root, args, { offline, timeoutMs: STAGE_MS }))
+  return onlineWhenElsewhere(root, true, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
 }
 
 function namedPath(path: string): string {

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { fileSize } from '../../../base/file-size.ts'
-import { kelm } from '../../engine/kelm.ts'
+import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
 import { engineSaid } from '../../engine/said.ts'
@@ -9,8 +9,6 @@ import { holdSwapped } from '../record/swapped-edits.ts'
 import { commitVersion, stageTargets } from './commit.ts'
 import { type StagedTree, stagedTreeReader } from './staged-tree.ts'
 import { targetList } from './target-list.ts'
-
-const LONG_MS = 1_800_000
 
 /** A save of more than this is cut into parts. */
 export const FILES_PER_SAVE = limitFrom('VELLORAN_FILES_PER_SAVE', 400_000)
@@ -51,7 +49,7 @@ export async function commitMaybeInParts(
 
 async function readStagedTree(root: string): Promise<KelmResult & { tree: StagedTree }> {
   const { tree, line } = stagedTreeReader(path => fileSize(join(root, path)))
-  const run = await kelmStream(root, ['status'], { offline: true, ceilingMs: LONG_MS, onLine: line })
+  const run = await kelmStream(root, ['status'], { offline: true, ceilingMs: LONG_WORK_MS, onLine: line })
   return { ...run, tree }
 }
 
@@ -62,7 +60,7 @@ async function commitParts(
   timeoutMs: number,
   progress?: PartsProgress,
 ): Promise<PartsRun> {
-  await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: LONG_MS })
+  await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: LONG_WORK_MS })
   const commit = async (words: string) => {
     await holdSwapped(root)
     return commitVersion(root, words, { timeoutMs, offline: true })
@@ -83,7 +81,7 @@ async function commitParts(
     list.remove()
   }
   // What no part held: deletions and moves among them.
-  const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_MS })
+  const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
   if (!staged.ok) return { ...staged, parts: last.parts }
   const rest = await commit(`${message} (the rest)`)
   if (rest.ok) return { ...rest, parts: last.parts + 1 }

@@ -1,0 +1,45 @@
+import { aroundRun } from './around-runs.ts'
+import { asTransfer, transferKindOf } from './buses.ts'
+import { essentialsRefusal } from './essentials.ts'
+import { type InvocationOptions, kelmInvocation } from './invocation.ts'
+import { relayFor } from './kelm-env.ts'
+import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
+import { withTokenRetry } from './token-retry.ts'
+import { traced } from './trace.ts'
+
+/** The way a prepared call is made: through a resident engine, or as a process of its own. */
+export type Way = (invocation: ReadyInvocation) => Promise<KelmResult>
+
+/** Makes one engine run with everything that belongs to it. Failures and refusals are answered, never thrown. */
+export async function engineRun(
+  root: string,
+  args: readonly string[],
+  options: InvocationOptions,
+  way: Way,
+): Promise<KelmResult> {
+  const refusal = await essentialsRefusal(root, args)
+  if (refusal) return refusal
+  const offline = options.offline ?? false
+  return asTransfer(transferKindOf(args, offline), () =>
+    traced(args, () => aroundRun(root, args, offline, () => bareEngineRun(root, args, options, way))),
+  )
+}
+
+/** One run with its guards, token and second try, but none of the steps around runs: for the steps themselves. */
+export function bareEngineRun(
+  root: string,
+  args: readonly string[],
+  options: InvocationOptions,
+  way: Way,
+): Promise<KelmResult> {
+  return withTokenRetry(root, args, options.repoHint, async () => {
+    const invocation = await kelmInvocation(root, args, options)
+    if (invocation.fail !== undefined) return { result: { ok: false, out: invocation.fail } }
+    const stopRelay = relayFor(invocation)
+    try {
+      return { result: await way(invocation), minted: invocation.minted }
+    } finally {
+      stopRelay()
+    }
+  })
+}
