@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
+import type { Unheld } from '../src/vault/engine/unheld.ts'
 import { hasDot } from '../src/vault/engine/vault-paths.ts'
 import {
   addFolder,
@@ -11,10 +12,11 @@ import {
 } from '../src/vault/index.ts'
 import { manifestName } from '../src/vault/projects/manifest.ts'
 import { projectOf, projectsNow } from '../src/vault/projects/projects-file.ts'
-import { waitForCycleSlot } from '../src/vault/turns/runtime.ts'
+import { runtime, waitForCycleSlot } from '../src/vault/turns/runtime.ts'
 import { drawProgress } from './progress-line.ts'
 
-export type Made = { ok: true; path: string; name: string; number: number | null } | { ok: false; error: string }
+export type Made =
+  { ok: true; path: string; name: string; number: number | null; unheld: Unheld[] } | { ok: false; error: string }
 
 /** Makes a folder a project, with its first save. One that could not be saved does not stay on the list. */
 export async function makeProject(path: string, wish: { name?: string; message?: string } = {}): Promise<Made> {
@@ -32,7 +34,13 @@ export async function makeProject(path: string, wish: { name?: string; message?:
     return { ok: false, error: entry.detail ?? 'the first save could not be made' }
   }
   const position = await vaultPosition(path)
-  return { ok: true, path, name: entry?.name ?? name, number: position?.revisionNumber || null }
+  return {
+    ok: true,
+    path,
+    name: entry?.name ?? name,
+    number: position?.revisionNumber || null,
+    unheld: runtime.get(path)?.unheld ?? [],
+  }
 }
 
 /** A project whose making was cut short is made anew. */

@@ -6,6 +6,7 @@ import { commitPaths } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answer.ts'
 import { drawProgress } from '../progress-line.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
+import { unheldWords } from '../unheld-words.ts'
 
 type Options = { message?: string; all?: true; yes?: true }
 
@@ -30,6 +31,7 @@ export function commit(command: Command): void {
         advise([
           saved.code === 'not_changed' ? messageHint(asked) : undefined,
           saved.heldBack,
+          unheldWords(saved.unheld),
           ...(saved.ok ? (saved.heldOut ?? []) : []).map(
             ({ path, why, how }) => `${shown(path)} was left out: ${why} (${how})`,
           ),

@@ -1,7 +1,8 @@
 import { resolve } from 'node:path'
 import type { Command } from 'commander'
-import { answer, shown } from '../answer.ts'
+import { advise, answer, shown } from '../answer.ts'
 import { makeProject } from '../make-project.ts'
+import { unheldWords } from '../unheld-words.ts'
 
 export function init(command: Command): void {
   command
@@ -10,9 +11,11 @@ export function init(command: Command): void {
     .option('-m, --message <text>', 'the message of the first save')
     .addHelpText('after', '\nExample:\n  quarn init plans -m "as I found it"')
     .action(async (folder: string, wish: { name?: string; message?: string }) => {
-      answer(await makeProject(resolve(folder), wish), ({ path, name, number }) => [
+      const made = await makeProject(resolve(folder), wish)
+      answer(made, ({ path, name, number }) => [
         `${shown(name)} is a project now: ${shown(path)}`,
         number ? `its files are in save #${number}` : 'it holds no files yet',
       ])
+      if (made.ok) advise(unheldWords(made.unheld))
     })
 }

@@ -4,6 +4,7 @@ import { superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
 import { waitingMerge } from '../../src/vault/copy/clashes/waiting-merge.ts'
 import { type StagedChanges, stagedChanges } from '../../src/vault/copy/saving/staging-list.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
+import { unheldWhy } from '../../src/vault/engine/unheld.ts'
 import { type Freshness, projectFreshness } from '../../src/vault/history/freshness.ts'
 import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
@@ -68,7 +69,12 @@ function cloudWords({ state, behind, ahead, error }: Freshness): string {
 }
 
 function changed(changes: StagedChanges): string[] {
-  const { staged, unstaged } = changes
+  const { staged, unstaged, unheld } = changes
+  const inNoSave = unheld.map(one => `     ${shown(one.path)}  (in no save: ${unheldWhy(one)})`)
+  return [...changedFiles(staged, unstaged), ...inNoSave]
+}
+
+function changedFiles(staged: ChangedFile[], unstaged: ChangedFile[]): string[] {
   if (staged.length === 0) return unstaged.length > 0 ? unstaged.map(line) : ['nothing has changed since that save']
   return [
     'in the next save:',

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path'
-import { entriesOf } from '../../base/folder-entries.ts'
+import { entriesOf, entriesRead } from '../../base/folder-entries.ts'
 import { type PathTest, QUARN_DIR } from '../rules/never-share-rules.ts'
 import { DOT_IGNORE } from './ignore-file.ts'
 import { neverSharedTest } from './never-shared-test.ts'
@@ -38,17 +38,20 @@ export function forgetWalk(root: string): void {
 
 /**
  * The paths of every regular file below a folder of a project, but those the test keeps out. Links and folders that
- * can't be read are passed over.
+ * can't be read are passed over, and told to `passedOver`.
  */
-export function walkFiles(root: string, sub: string, skip: PathTest): string[] {
+export function walkFiles(root: string, sub: string, skip: PathTest, passedOver?: (path: string) => void): string[] {
   const files: string[] = []
   const folders = [realCase(root, sub)]
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    for (const entry of entriesOf(join(root, folder))) {
+    const entries = entriesRead(join(root, folder))
+    if (!entries) passedOver?.(folder)
+    for (const entry of entries ?? []) {
       if (folder === '' && (entry.name === QUARN_DIR || entry.name === DOT_IGNORE)) continue
       const path = folder === '' ? entry.name : `${folder}/${entry.name}`
       if (entry.isDirectory() && !skip(path, true)) folders.push(path)
       else if (entry.isFile() && !skip(path, false)) files.push(path)
+      else if (entry.isSymbolicLink() && !skip(path, false)) passedOver?.(path)
     }
   }
   return files

@@ -5,7 +5,8 @@ import { commonAncestor } from '../copy/record/common-ancestor.ts'
 import { carrySwappedEdits } from '../copy/record/swapped-edits.ts'
 import { readSwaps } from '../copy/record/swaps-record.ts'
 import { remoteRevision } from '../copy/transfer/remote-revision.ts'
-import { unsavedOutOfView } from '../copy/view/unsaved-out-of-view.ts'
+import { unsavedOutside } from '../copy/view/unsaved-outside.ts'
+import { type Unheld, unheldWhy } from '../engine/unheld.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { branchGraph, readBranchListVault } from '../history/branch-list.ts'
 import { readPositionNow } from '../history/position.ts'
@@ -77,16 +78,22 @@ async function unsavedWords(folder: string): Promise<string | null> {
     return notLookedThrough(status.ok ? 'a part of its saves could not be read' : status.error)
   }
   const { length } = status.files.filter(({ rel }) => !shown[rel]?.at || failed.has(rel))
-  if (length === 0) return null
+  if (length === 0) return unheldLossWords(status.unheld)
   const changed = length === 1 ? '1 file has' : `${length} files have`
   return `${changed} changed since the last save and would be lost. Save and push first, or force to discard.`
 }
 
+function unheldLossWords(unheld: Unheld[]): string | null {
+  if (unheld.length === 0) return null
+  const named = unheld.map(one => `${one.path} (${unheldWhy(one)})`)
+  return `${firstFew(named)} would be lost: no save can hold it. Take out what you need, or force to discard.`
+}
+
 async function outOfViewWords(folder: string): Promise<string | null> {
-  const files = await unsavedOutOfView(folder)
-  if (!files) return notLookedThrough('the files that its view leaves out could not be read')
-  if (files.length === 0) return null
-  return `this copy's view leaves out ${firstFew(files)}, which no save holds and which would be lost. Widen the view and save, or force to discard.`
+  const outside = await unsavedOutside(folder)
+  if (!outside.ok) return notLookedThrough(outside.error)
+  if (outside.unsaved.length === 0) return null
+  return `this copy's view leaves out ${firstFew(outside.unsaved)}, which no save holds and which would be lost. Widen the view and save, or force to discard.`
 }
 
 /** The engine takes nothing that is changed below a link for a change of this project. */

@@ -1,4 +1,5 @@
 import type { SaveRow } from '../engine/history-records.ts'
+import type { Unheld } from '../engine/unheld.ts'
 
 /** What this process knows of a project while it runs. */
 export type ProjectRuntime = {
@@ -29,6 +30,8 @@ export type ProjectRuntime = {
   lastSave?: { number: number; signature: string }
   /** Into how many parts the last commit was split. */
   lastParts?: number
+  /** What the last save that looked through the folder found and could not hold. */
+  unheld?: Unheld[]
   refusal?: { code: 'mass_delete'; deleting: number; of: number | null }
 }
 

@@ -77,5 +77,5 @@ function leftOutLister(root: string, save: string): (folder: string) => Promise<
 /** A folder may hold very many files that no save has: one look at the save spares a run for each. */
 async function heldBy(root: string, save: string, paths: string[]): Promise<string[]> {
   const held = paths.length > 0 ? await savedHashes(root, save, paths) : undefined
-  return held ? paths.filter(path => held.has(path.toLowerCase())) : paths
+  return held ? paths.filter(path => held.has(path)) : paths
 }

@@ -23,7 +23,7 @@ export async function staleLeftovers(copy: string, oldMeaning: string[], newMean
   if (!held) return { files: [], capped: true }
   const stale = await uneditedSince(
     copy,
-    files.filter(file => !held.has(file.toLowerCase())),
+    files.filter(file => !held.has(file)),
   )
   return { files: stale.sort(), capped }
 }
@@ -37,8 +37,8 @@ export async function uneditedSince(copy: string, files: string[]): Promise<stri
     if (open.length === 0) break
     const hashes = await savedHashes(copy, save, open)
     const isUnedited = (file: string) => {
-      const hash = hashes?.get(file.toLowerCase())
-      return hash !== undefined && hash === onDisk.get(file.toLowerCase())
+      const hash = hashes?.get(file)
+      return hash !== undefined && hash === onDisk.get(file)
     }
     unedited.push(...open.filter(isUnedited))
     open = open.filter(file => !isUnedited(file))

@@ -1,7 +1,6 @@
 import { readPositionNow } from '../../history/position.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
-import { neverShareLines } from '../../never-share/ignore-file.ts'
-import { ignoreTest, SECRET_AND_VCS } from '../../rules/never-share-rules.ts'
+import { madeAgainTest } from '../../never-share/made-again.ts'
 import { compileViewLines } from '../../rules/view-matcher.ts'
 import { uneditedSince } from './leftovers.ts'
 import { savedHashes } from './saved-files.ts'
@@ -12,34 +11,41 @@ import { walkEntering } from './walk-entering.ts'
 export type Outside =
   | {
       ok: true
-      /** Files that can go: a save holds them as they are, or the never-share list keeps them out as no secret. */
+      /** Files that can go: a save holds them as they are, or programs make them again. */
       replaceable: string[]
-      /** Files, and folders of other projects' copies, that exist nowhere else. */
+      /** Files, links, and folders that are copies of other projects or can't be read: they exist nowhere else. */
       unsaved: string[]
     }
   | { ok: false; error: string; code?: string }
 
-/** What lies on disk out of the copy's view, told apart by whether it could be had again. */
+/** What lies on disk out of the copy's view, which the engine tells nothing of, told apart by whether it could be had again. */
 export async function unsavedOutside(copy: string): Promise<Outside> {
   const view = viewRulesOf(copy)
+  if (view.ok && view.mode === 'whole') return { ok: true, replaceable: [], unsaved: [] }
   const save = (await readPositionNow(copy))?.revision
   if (!view.ok || !save) return { ok: false, error: 'could not read which save this copy is on: nothing was deleted' }
-  const { files, copies, capped } = await walkEntering(copy, { from: compileViewLines(view.rules), to: [] })
+  const walked = await walkEntering(copy, { from: compileViewLines(view.rules), to: [] })
+  const { files, copies, capped } = walked
   if (capped) return { ok: false, error: 'too many files lie out of view to tell which of them are saved' }
+  const isMade = madeAgainTest(copy)
+  const unheld = walked.unheld.filter(path => !isMade(path, false))
+  if (files.length === 0) return { ok: true, replaceable: [], unsaved: [...copies, ...unheld].sort() }
   // The engine knows without reading them which files differ from the save.
   const whole = await withTempLines('view', [], file => viewSyncDry(copy, save, file))
   if (whole.status !== DONE && whole.status !== STOPPED_BY_FILES) return { ok: false, ...viewSyncRefusal(whole) }
-  const held = files.length > 0 ? await savedHashes(copy, undefined, files) : new Map<string, string>()
+  const held = await savedHashes(copy, undefined, files)
   if (!held) return { ok: false, error: 'could not read which files the save holds: nothing was deleted' }
   const edited = new Set(whole.inTheWay.map(path => path.toLowerCase()))
-  const isAsSaved = (file: string) => held.has(file.toLowerCase()) && !edited.has(file.toLowerCase())
-  const [listed, secret] = [ignoreTest(neverShareLines(copy) ?? []), ignoreTest(SECRET_AND_VCS)]
-  const isMade = (file: string) => listed(file, false) && !secret(file, false)
+  const isAsSaved = (file: string) => held.has(file) && !edited.has(file.toLowerCase())
   const twins = sameButForCase(files)
-  const open = files.filter(file => !twins.has(file) && !isAsSaved(file) && !isMade(file))
+  const open = files.filter(file => !twins.has(file) && !isAsSaved(file) && !isMade(file, false))
   const unedited = new Set(await uneditedSince(copy, open))
   const unsaved = new Set([...twins, ...open.filter(file => !unedited.has(file))])
-  return { ok: true, replaceable: files.filter(file => !unsaved.has(file)), unsaved: [...copies, ...unsaved].sort() }
+  const replaceable = [
+    ...files.filter(file => !unsaved.has(file)),
+    ...walked.unheld.filter(path => isMade(path, false)),
+  ]
+  return { ok: true, replaceable, unsaved: [...copies, ...unheld, ...unsaved].sort() }
 }
 
 /** Files whose names differ by letter case alone: the engine's answers don't tell them apart. */

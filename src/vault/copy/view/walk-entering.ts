@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { entriesOf } from '../../../base/folder-entries.ts'
+import { entriesRead } from '../../../base/folder-entries.ts'
 import { foldersAbove } from '../../../base/folders-above.ts'
 import { PROBE_CHILD, stepView, VIEW_START, type ViewRule, type ViewState } from '../../rules/view-matcher.ts'
 
@@ -15,6 +15,8 @@ export type Entering = {
   files: string[]
   /** Folders that are copies of projects of their own; what lies in them is not looked at. */
   copies: string[]
+  /** Links, and folders that can't be read. */
+  unheld: string[]
   /** Not every file could be looked at. */
   capped: boolean
 }
@@ -24,18 +26,22 @@ type Folder = { rel: string; depth: number; states?: States }
 type States = { from: ViewState; to: ViewState }
 
 /**
- * The files on disk that the old view leaves out and the new one keeps. Links are neither listed nor followed. `scope`
+ * The files on disk that the old view leaves out and the new one keeps. Links are not followed. `scope`
  * holds every path that a rule names, when all rules name plain paths: folders with none inside are decided whole.
  */
 export async function walkEntering(copy: string, views: ViewPair, scope?: string[]): Promise<Entering> {
-  const found: Entering = { files: [], copies: [], capped: false }
+  const found: Entering = { files: [], copies: [], unheld: [], capped: false }
   const named = scope && new Set(scope.flatMap(foldersAbove))
   const folders: Folder[] = [{ rel: '', depth: 0, states: { from: VIEW_START, to: VIEW_START } }]
   let seen = 0
   for (let read = 1; folders.length > 0; read++) {
     if (read % FOLDERS_A_TURN === 0) await nextTurn()
     const folder = folders.pop() as Folder
-    const entries = entriesOf(join(copy, folder.rel))
+    const entries = entriesRead(join(copy, folder.rel))
+    if (!entries) {
+      found.unheld.push(folder.rel)
+      continue
+    }
     if (folder.rel !== '' && entries.some(entry => entry.isDirectory() && entry.name.toLowerCase() === '.quarn')) {
       found.copies.push(folder.rel)
       continue
@@ -47,9 +53,9 @@ export async function walkEntering(copy: string, views: ViewPair, scope?: string
         if (NEVER_ENTERED.has(entry.name.toLowerCase())) continue
         const next = entering(folder, rel, entry.name, views, named)
         if (next) folders.push(next)
-      } else if (entry.isFile()) {
+      } else if (entry.isFile() || entry.isSymbolicLink()) {
         const states = folder.states && step(folder.states, folder.depth, rel, entry.name, false, views)
-        if (!states || enters(states)) found.files.push(rel)
+        if (!states || enters(states)) (entry.isFile() ? found.files : found.unheld).push(rel)
       }
     }
   }

@@ -1,0 +1,33 @@
+import { kelmRows } from './kelm-rows.ts'
+
+/**
+ * A file or folder that no save can hold: the system lets nobody read it, its name is no text, or it is a link. Whoever
+ * removes the folder around it removes the only one there is.
+ */
+export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' }
+
+/** What the engine prints of them where its output is for people. */
+const PRINTED: [string, Unheld['why']][] = [
+  ["left as it was, since it can't be read: ", 'unreadable'],
+  ['left out, since its name is no text: ', 'name'],
+  ['left out, since it is a link: ', 'link'],
+]
+
+const WORDS: Record<Unheld['why'], string> = {
+  unreadable: "it can't be read",
+  name: 'its name is no text',
+  link: 'it is a link',
+}
+
+/** Those that a run of the engine names, whichever way it prints. */
+export function unheldIn(out: string): Unheld[] {
+  const printed = out.split('\n').flatMap(line => {
+    const begun = PRINTED.find(([words]) => line.startsWith(words))
+    return begun ? [{ path: line.slice(begun[0].length).trimEnd(), why: begun[1] }] : []
+  })
+  return [...kelmRows<Unheld>(out, 'fileUnheld'), ...printed]
+}
+
+export function unheldWhy({ why }: Unheld): string {
+  return WORDS[why]
+}
