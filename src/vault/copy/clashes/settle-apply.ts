@@ -40,7 +40,7 @@ function placeChosen(root: string, plan: SettlePlan, swaps: SwapsRecord): void {
   if (!side) return
   const place = onto ?? path
   const file = join(root, place)
-  const replaces = side.deleted || side.kind === 'version'
+  const replaces = side.deleted || side.kind === 'version' || kept !== undefined
   // The edits of a version shown at the path lie in its own file already.
   const shown = place === path && swap.at !== undefined
   if (replaces && !shown && plan.unsaved(place)) keepAsOwn(root, place, place, swaps, `${path} was settled`)

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { besidePath } from '../record/copy-names.ts'
 import { keptTo } from '../record/file-at.ts'
+import { isMarkedView } from '../record/marked-views.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import type { ClashEntry } from '../record/superposition-record.ts'
 import { type PathSwap, readSwaps } from '../record/swaps-record.ts'
@@ -28,7 +29,7 @@ export type SettlePlan = {
   swap: PathSwap
   /** What stays at the path; null leaves the file as it is. */
   side: Candidate | null
-  /** The saved version's bytes, when another one is shown at the path; null when the save holds none. */
+  /** The saved version's bytes, when another text is shown at the path; null when the save holds none. */
   kept?: string | null
   onto?: string
   /** For "both": set-aside files and the places beside the file that they become. */
@@ -62,6 +63,11 @@ export async function planSettling(
 ): Promise<SettlePlan> {
   const swap = readSwaps(root).paths[path] ?? {}
   const side = chooseSide(path, entry, choice, options.by, myIds)
+  const isMarked = isMarkedView(root, path, swap)
+  if (choice === 'file' && isMarked && !options.confirm)
+    throw new SettleRefusal(
+      `${path} still has the marked lines in it, fix them first or pick a side (or say yes to keep them: quarn resolve ... --yes)`,
+    )
   const onto = options.onto?.replaceAll('\\', '/').replace(/^\.\//, '')
   const movedBy = onto === undefined ? null : await moveTo(root, path, entry, side, onto)
   const both = choice === 'both' ? besidePlaces(root, path, entry, swap) : []
@@ -86,7 +92,7 @@ export async function planSettling(
       onto && movedBy ? await laterSavesOf(root, onto, movedBy) : await laterSavesOf(root, path, entry.kept.save)
     if (since) plan.drop = { path: onto ?? path, by: side.by, saves: since }
   }
-  if (side?.kind === 'kept' && !side.deleted && swap.at) plan.kept = await keptFile(root, path)
+  if (side?.kind === 'kept' && !side.deleted && (swap.at || isMarked)) plan.kept = await keptFile(root, path)
   return plan
 }
 

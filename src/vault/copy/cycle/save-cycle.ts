@@ -10,6 +10,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../../turns/runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../../turns/save-lock.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
+import { markedViews } from '../record/marked-views.ts'
 import { type HeldOut, heldOutWhy } from '../saving/held-out.ts'
 import { readParts, readPick, writePick } from '../saving/pick.ts'
 import { CYCLE_BUSY } from './held-cycle.ts'
@@ -115,7 +116,7 @@ type Asked = { by: 'name' | 'list' | 'none'; paths?: string[]; heldOut: HeldOut[
 function filesAsked(root: string, only: readonly string[] = []): Asked {
   if (only.length > 0) return { by: 'name', paths: [...only], heldOut: [] }
   const pick = readPick(root)
-  if (pick.length === 0) return { by: 'none', heldOut: [] }
+  if (pick.length === 0) return { by: 'none', heldOut: heldOutWhy(root, markedViews(root)) }
   const held = new Set(heldOutOfSaves(root).map(path => path.toLowerCase()))
   const isHeld = (path: string) => held.has(path.toLowerCase())
   return { by: 'list', paths: pick.filter(path => !isHeld(path)), heldOut: heldOutWhy(root, pick.filter(isHeld)) }

@@ -1,7 +1,11 @@
+import { markedViews } from './marked-views.ts'
 import { readSettleFirst } from './settle-first-record.ts'
 import { liveSwaps, viewFilesOf } from './swaps-record.ts'
 
-/** The project paths that no save may take: swapped-in versions, copies and views beside them, kept copies. */
+/**
+ * The project paths that no save may take: swapped-in versions, texts with both versions between marked lines, copies
+ * and views beside them, kept copies.
+ */
 export function heldOutOfSaves(root: string): string[] {
   const swaps = liveSwaps(root)
   const shown = Object.entries(swaps.paths).flatMap(([path, swap]) => [
@@ -9,5 +13,10 @@ export function heldOutOfSaves(root: string): string[] {
     ...(swap.beside ?? []),
     ...viewFilesOf(path, swap),
   ])
-  return [...shown, ...(readSettleFirst(root)?.beside ?? []), ...(swaps.kept ?? []).map(copy => copy.path)]
+  return [
+    ...shown,
+    ...markedViews(root),
+    ...(readSettleFirst(root)?.beside ?? []),
+    ...(swaps.kept ?? []).map(copy => copy.path),
+  ]
 }

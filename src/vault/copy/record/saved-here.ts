@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { keptTo } from './file-at.ts'
-import { sameBytes } from './file-sha256.ts'
+import { fileSha256, sameBytes } from './file-sha256.ts'
 import { dropTmp, tmpIn } from './scratch.ts'
 
 /**
@@ -22,5 +22,11 @@ export async function savedHere(root: string, path: string): Promise<boolean> {
 /** What a file looks like from outside: two equal answers mean that nobody wrote to it in between. */
 export function fileStamp(file: string): string {
   const seen = existsSync(file) ? statSync(file, { throwIfNoEntry: false, bigint: true }) : undefined
-  return seen ? `${seen.ino}-${seen.size}-${seen.mtimeNs}` : 'none'
+  if (!seen) return 'none'
+  const stamp = `${seen.ino}-${seen.size}-${seen.mtimeNs}`
+  // A drive that keeps whole seconds gives two edits of one second the same time.
+  const isExact = [seen.mtimeNs, seen.ctimeNs].some(time => time % SECOND !== 0n)
+  return isExact || !seen.isFile() ? stamp : `${stamp}-${fileSha256(file)}`
 }
+
+const SECOND = 1_000_000_000n

@@ -1,4 +1,5 @@
 import { shellWord } from '../../cloud/shell-word.ts'
+import { markedViews } from '../record/marked-views.ts'
 import { readSettleFirst } from '../record/settle-first-record.ts'
 import { readSwaps } from '../record/swaps-record.ts'
 
@@ -7,6 +8,7 @@ export type HeldOut = { path: string; why: string; how: string }
 
 export function heldOutWhy(root: string, paths: readonly string[]): HeldOut[] {
   const { paths: swapped, kept = [] } = readSwaps(root)
+  const marked = markedViews(root)
   const settling = readSettleFirst(root)?.beside ?? []
   return paths.map(path => {
     const isIt = (other: string) => other.toLowerCase() === path.toLowerCase()
@@ -15,6 +17,12 @@ export function heldOutWhy(root: string, paths: readonly string[]): HeldOut[] {
         path,
         why: 'another version is swapped in here',
         how: `settle it: quarn resolve <project> <choice> --project-relative ${shellWord(path)}`,
+      }
+    if (marked.some(isIt))
+      return {
+        path,
+        why: 'it holds both versions between marked lines',
+        how: `put them together there, or pick one: quarn resolve <project> <choice> --project-relative ${shellWord(path)}`,
       }
     const clash = Object.entries(swapped).find(([, swap]) => swap.beside?.some(isIt))?.[0]
     if (clash !== undefined)
