@@ -1,0 +1,116 @@
+import { asFields, jsonOf } from '../cloud/json-of.ts'
+import { fileAtRevisionRemote } from '../cloud/read-by-id.ts'
+import { boardFetch } from '../cloud/team-requests.ts'
+import { vaultGet } from '../cloud/vault-requests.ts'
+import { projectStatusQuiet } from '../history/project-status.ts'
+import { type HostedProject, projectTeamOf } from '../projects/hosted-project.ts'
+import { serviceTagsSince } from '../service-calls/hand-to-service.ts'
+import { readCopy } from '../tags/tag-copy.ts'
+import type { TagChanges, TaggedFile, TaggedFolder } from '../tags/tag-records.ts'
+import { boardConcerns, type PostedEntry } from './board-records.ts'
+import { type FileChange, type HistoryItem, type SinceReader, SUPERPOSED, type ThreadClock } from './since-of.ts'
+import type { TagsSince } from './since-tags.ts'
+
+/** What the board is to send first. */
+export type Preferred = { authors: string[]; branch: string | null; paths: string[] }
+
+/** Saves of a branch that were read already, newest first. */
+export type HistoryPage = { branch: string; size: number; items: HistoryItem[] }
+
+/** Reads the news of a hosted project from the vault, the team's board and the copy. */
+export function sinceReader(
+  project: HostedProject,
+  branch: string,
+  prefer?: Preferred,
+  page?: HistoryPage,
+): SinceReader {
+  const { root, id } = project
+  const history = async (branch: string, count: number, what: string) =>
+    pageOf(page, branch, count) ?? (await readHistory(id, branch, count, what))
+  return {
+    async head(branch) {
+      const [newest] = await history(branch, 1, 'the head of the branch')
+      return newest ? { revision: newest.signature, number: newest.number } : null
+    },
+    history: (branch, count) => history(branch, count, 'the history'),
+    async diff(from, to) {
+      const answer = await vaultGet(id, `diff?from_signature=${from}&to_signature=${to}`)
+      return listIn<FileChange>(must(answer, 'what changed').changes)
+    },
+    tagsSince: version => tagsSince(project, version),
+    threadsSince: batch => threadsSince(id, batch, prefer),
+    async superposedAt(save) {
+      const file = await fileAtRevisionRemote(id, save, SUPERPOSED, branch)
+      if (!file.ok) throw new Error(file.error)
+      return Buffer.from(file.bytes).toString('utf8')
+    },
+    knownTags: () => readCopy(root),
+    unsaved: () => unsavedPaths(root),
+  }
+}
+
+/** The paths of a copy's unsaved files; none when they cannot be read. */
+export async function unsavedPaths(root: string): Promise<string[]> {
+  const status = await projectStatusQuiet(root).catch(() => null)
+  return status?.ok ? status.files.map(({ rel }) => rel) : []
+}
+
+/** The newest saves of a branch on the vault. */
+export async function readHistory(
+  repository: string,
+  branch: string,
+  count: number,
+  what: string,
+): Promise<HistoryItem[]> {
+  const answer = await vaultGet(repository, `history?branch=${branch}&limit=${count}`)
+  const items = listIn<HistoryItem>(must(answer, what).items)
+  return items.map(item => ({ ...item, signature: String(item.signature).toLowerCase() }))
+}
+
+/** The part of a page that a read asks for, when the page reaches that far. */
+function pageOf(page: HistoryPage | undefined, branch: string, count: number): HistoryItem[] | undefined {
+  if (!page || page.branch !== branch.toLowerCase() || count > page.size) return undefined
+  return page.items.length < page.size || page.items.length >= count ? page.items.slice(0, count) : undefined
+}
+
+/** The background service heard the changes already when it runs. */
+async function tagsSince({ root, id }: HostedProject, version: number): Promise<TagsSince> {
+  const heard = await serviceTagsSince(root, version)
+  if (heard) return { version: heard.version, changes: heard.changes as TagChanges }
+  const said = must(await vaultGet(id, `tags?since=${version}`), 'the tags')
+  const now = Number(said.version) || 0
+  if (Array.isArray(said.changes)) return { version: now, changes: said.changes as TagChanges }
+  return { version: now, files: listIn<TaggedFile>(said.files), folders: listIn<TaggedFolder>(said.folders) }
+}
+
+async function threadsSince(repository: string, batch: number, prefer?: Preferred) {
+  const team = await projectTeamOf(repository)
+  if (!team) throw new Error("this project's team could not be read (offline, or signed out): the board is the team's")
+  const query = new URLSearchParams({ since: String(batch) })
+  if (prefer?.authors.length) query.set('first_authors', prefer.authors.join(','))
+  if (prefer?.branch) query.set('first_branch', prefer.branch)
+  if (prefer?.paths.length) query.set('first_paths', prefer.paths.join(','))
+  const said = must(await boardFetch(team, { query }), 'the board')
+  const concerns = ({ thread }: Pick<PostedEntry, 'thread'>) => boardConcerns(thread, repository)
+  return {
+    version: Number(said.version) || 0,
+    entries: listIn<PostedEntry>(said.entries).filter(concerns),
+    clocks: listIn<ThreadClock>(said.clocks).filter(concerns),
+    ...(said.more === true && { more: true as const }),
+  }
+}
+
+/** The fields of an answer; any that is no answer to the question fails the read, naming what was read. */
+function must({ status, text }: { status: number; text: string }, what: string): Record<string, unknown> {
+  if (status === 404) {
+    throw new Error(`the vault has no such project, or you cannot open it (reading ${what}: ${text.slice(0, 160)})`)
+  }
+  if (status >= 400) throw new Error(`the vault answered ${status} reading ${what}: ${text.slice(0, 200)}`)
+  const said = jsonOf(text)
+  if (said === null) throw new Error(`the answer for ${what} was not JSON`)
+  return asFields(said)
+}
+
+function listIn<Item>(value: unknown): Item[] {
+  return Array.isArray(value) ? (value as Item[]) : []
+}
