@@ -1,0 +1,92 @@
+import type { BellMessage } from '../cloud/doorbell.ts'
+import type { BuildStamp } from '../engine/build-stamp.ts'
+import type { HookAnswer } from '../plovertack/hook-answer.ts'
+import type { HookEvent } from '../plovertack/hook-event.ts'
+import type { AgentSession, SessionFiles } from './agent-session.ts'
+
+/** One published project that the service hears. */
+export type ServiceProject = {
+  path: string
+  name: string
+  /** 32 lower-case hex digits. */
+  repository: string
+}
+
+/** What a bell tells its holder. */
+export type RingNews = {
+  /** `open`, `outbox`, `tags`, `threads`, or the kind of any other message of the project's socket, passed on. */
+  kind: string
+  at: number
+  /** Whether anything here changed or was sent. */
+  applied?: boolean
+  msg?: BellMessage
+  error?: string
+}
+
+/** A session as a project's bell says it. */
+export type SaidSession = AgentSession & {
+  touched: string[]
+  /** Folders whose files belong to subprojects. */
+  skip?: string[]
+  /** The folder that stands for the project, when it is not the project's own. */
+  root?: string
+  /** The copy that the session works in, when it is another one. */
+  copy?: string
+}
+
+export type ServiceBell = {
+  readonly open: boolean
+  /** Tag calls that wait in the project's spool. */
+  pending(): number
+  sent(): { socket: number; http: number }
+  send(): void
+  tagsSince(version: number): { version: number; since: number; changes: [string, unknown][] } | null
+  presence(sessions: SaidSession[]): Promise<void>
+  close(): void
+}
+
+/** A command run for another process. */
+export type ServiceCall = { argv: string[]; cwd: string; env: Record<string, string> }
+export type CallResult = { code: number; stdout: string; stderr: string }
+
+/** What an answer to an agent's hook is built from, beside the event. */
+export type HookContext = {
+  /** Copies of every other live session. */
+  sessions: AgentSession[]
+  /** This session's own record, in which the answer keeps how far the session has heard. */
+  own?: SessionFiles
+  /** How often a heard project's bell has rung, by its folder. */
+  rings(root: string): number
+  /** The event names a file that this client had not touched before. */
+  firstTouch?: boolean
+}
+
+/** Everything the service works through: it knows nothing else of the vault. */
+export type ServiceHost = {
+  dataDir(): string
+  projects(): ServiceProject[]
+  openBell(project: ServiceProject, news: (news: RingNews) => void): ServiceBell
+  say(text: string): void
+  hookAsks?(): number
+  teamBoards?(): Promise<string[] | null>
+  holdTeam?(team: string, news: (news: RingNews) => void): void
+  releaseTeam?(team: string): void
+  push?(root: string): Promise<unknown>
+  stamp?(): BuildStamp
+  run?(call: ServiceCall): Promise<CallResult>
+  engine?(): string | null
+  startedWith?: Record<string, string | undefined>
+  identity?(): string
+  identityWords?(): string
+  port?(): number | null
+  onPort?(port: number): void
+  hookKey?(): string | null
+  hook?(event: HookEvent & { client: string }, context: HookContext): Promise<HookAnswer>
+  moved?(path: string, what: string): void
+  rang?(root: string, rings: number): void
+  claim?(root: string, ticket: string, agent: { client: string; session: string }, release: boolean): Promise<unknown>
+  presenceOn?(): boolean
+  subprojectsOf?(copy: string): Promise<{ path: string; project: string }[] | null>
+  rescanMs?: number
+  teamsMs?: number
+}
