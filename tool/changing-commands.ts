@@ -1,4 +1,6 @@
 import type { ChangingName } from './command-list.ts'
+import { actionSecrets } from './commands/action-secrets.ts'
+import { actions } from './commands/actions.ts'
 import { archive } from './commands/archive.ts'
 import { auth } from './commands/auth.ts'
 import { branch } from './commands/branch.ts'
@@ -20,6 +22,8 @@ import { rename } from './commands/rename.ts'
 import { republish } from './commands/republish.ts'
 import { resolve } from './commands/resolve.ts'
 import { restore } from './commands/restore.ts'
+import { runner } from './commands/runner.ts'
+import { runs } from './commands/runs.ts'
 import { shared } from './commands/shared.ts'
 import { sparseCheckout } from './commands/sparse-checkout.ts'
 import { add, unstage } from './commands/stage.ts'
@@ -31,6 +35,8 @@ import type { Commands } from './program.ts'
 
 /** Every command that changes something, or reads what needs the whole vault. */
 export const CHANGING_COMMANDS = {
+  'action-secrets': actionSecrets,
+  actions,
   add,
   archive,
   auth,
@@ -54,6 +60,8 @@ export const CHANGING_COMMANDS = {
   republish,
   resolve,
   restore,
+  runner,
+  runs,
   shared,
   'sparse-checkout': sparseCheckout,
   start,

@@ -14,6 +14,7 @@ export type ListedCommand = {
 const EVERY_DAY = 'Every day:'
 const SHARING = 'With others:'
 const VERSIONS = 'When versions part:'
+const ACTIONS = 'Actions:'
 const COPIES = 'What a copy holds:'
 const PROJECTS = 'Projects:'
 
@@ -148,6 +149,29 @@ const LISTED = [
     does: 'settles a file that two people changed, or a merge that waits',
     group: VERSIONS,
     guesses: ['settle'],
+  },
+  {
+    name: 'actions',
+    does: 'lists, checks and starts what a project has run',
+    group: ACTIONS,
+    guesses: ['action', 'run', 'workflow'],
+  },
+  {
+    name: 'runs',
+    does: 'lists the runs of actions, and shows their logs',
+    group: ACTIONS,
+  },
+  {
+    name: 'runner',
+    does: 'has this machine carry out actions, until you stop it',
+    group: ACTIONS,
+    stays: true,
+  },
+  {
+    name: 'action-secrets',
+    does: 'sets the secrets that actions need',
+    group: ACTIONS,
+    guesses: ['secrets', 'secret'],
   },
   {
     name: 'sparse-checkout',

@@ -19,6 +19,23 @@ export {
   whoAmI,
 } from '../install/author.ts'
 export { machineId } from '../install/machine-id.ts'
+export { ACTION_SCRIPT_MAX, projectActionRead, projectActionSave, projectActionsList } from './actions/action-files.ts'
+export { actionScriptOf, actionScriptPath } from './actions/action-script.ts'
+export {
+  actionSecretSet,
+  actionSecrets,
+  actionSecretUnset,
+  secretNameRefusal,
+} from './actions/action-secrets.ts'
+export { runsOfProject } from './actions/live-runs.ts'
+export { runnerClaim, runnerFinish } from './actions/run-claim.ts'
+export { runnerRunOne } from './actions/run-claimed.ts'
+export { projectRunLog } from './actions/run-log.ts'
+export { runnerResume, runnerStart, runnerStatus, runnerStop, runnerTeamShown } from './actions/runner.ts'
+export { setRunnerConsent } from './actions/runner-consent.ts'
+export { runnerMachine } from './actions/runner-machine.ts'
+export { projectRunsAll } from './actions/runs.ts'
+export { projectActionApprove, projectActionStart } from './actions/start-action.ts'
 export { accountApi } from './cloud/account-api.ts'
 export { accountSummary } from './cloud/account-summary.ts'
 export { resolveAuthors } from './cloud/accounts.ts'
@@ -220,6 +237,8 @@ export { restoreFromVault } from './publishing/restore-cloud-copy.ts'
 export { createSubproject } from './publishing/subproject.ts'
 export { copyHolds, takeDownload } from './publishing/take-download.ts'
 export { setVisibility } from './publishing/visibility.ts'
+export { parseAction, problemLine } from './rules/action-definition.ts'
+export { ACTION_EXT, ACTIONS_DIR, RUNS_ON, RUNS_ON_DEFAULT } from './rules/action-words.ts'
 export { areaOf, workFor } from './rules/agent-work.ts'
 export { ignorePresets } from './rules/ignore-presets.ts'
 export { lockedRulesOf } from './rules/never-share-rules.ts'

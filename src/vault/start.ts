@@ -1,3 +1,4 @@
+import { takeUpRunners } from './actions/runner.ts'
 import { pushOwed } from './copy/cycle/cycle-events.ts'
 import { stopQuietTimes } from './copy/cycle/quiet-time.ts'
 import { liftSwaps } from './copy/record/lift-swaps.ts'
@@ -12,6 +13,7 @@ import { startedAsDaemon, watchAsDaemon } from './engine/engine-daemon.ts'
 import { joinFromAbove } from './engine/from-above.ts'
 import { startPipeServer } from './engine/pipe-server.ts'
 import { joinStopVault } from './engine/stopping.ts'
+import { joinHeldRuns } from './folders/resume.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
 import { linkedHere } from './projects/links.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
@@ -39,6 +41,7 @@ export function startVault(): void {
 
 /** Hands the lower parts what they ask of the higher ones. */
 function joinParts(): void {
+  joinHeldRuns(takeUpRunners)
   joinFromAbove({
     clearRefusedClone,
     linkedHere,

@@ -1,7 +1,6 @@
-import { createInterface } from 'node:readline/promises'
-import { Writable } from 'node:stream'
 import type { Command } from 'commander'
 import { advise, answer, refuse, shown } from '../answer.ts'
+import { hiddenLine, inputLine } from '../input-line.ts'
 import { localCredential, usesLocalCloud } from '../local-cloud.ts'
 import { accountOf, signInWith, signOut } from '../sign-in.ts'
 
@@ -32,7 +31,7 @@ Example:
 }
 
 async function loginHere(given: string | undefined, name: string | undefined): Promise<void> {
-  const email = given ?? (await asked('Your e-mail address: ', process.stderr))
+  const email = given ?? (await inputLine('Your e-mail address: '))
   if (email === '') return refuse('with which e-mail address? Say it: quarn auth login ann@example.com')
   if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuse(`${shown(email)} is no e-mail address`)
   await signIn(localCredential(name ?? email.split('@', 1)[0]!, email))
@@ -40,9 +39,7 @@ async function loginHere(given: string | undefined, name: string | undefined): P
 
 /** A key is never an argument: those stay in the shell's history, and other people's process lists show them. */
 async function loginWithKey(): Promise<void> {
-  if (process.stdin.isTTY) process.stderr.write('A sign-in key of your account page (it is not shown): ')
-  const key = await asked('', new Writable({ write: (_chunk, _encoding, done) => done() }))
-  if (process.stdin.isTTY) process.stderr.write('\n')
+  const key = await hiddenLine('A sign-in key of your account page (it is not shown): ')
   if (key === '') refuse('signing in needs a key of your account page')
   else await signIn(key)
 }
@@ -51,17 +48,4 @@ async function signIn(credential: string): Promise<void> {
   const signedIn = await signInWith(credential)
   answer(signedIn, ({ name, email }) => `signed in as ${shown(name)} <${shown(email)}>`)
   if (!signedIn.ok && usesLocalCloud()) advise('  the cloud on this machine runs with: quarn start')
-}
-
-/** One line of the standard input. */
-async function asked(question: string, output: NodeJS.WritableStream): Promise<string> {
-  const terminal = createInterface({ input: process.stdin, output, terminal: process.stdin.isTTY === true })
-  if (process.stdin.isTTY) terminal.setPrompt(question)
-  if (process.stdin.isTTY) terminal.prompt()
-  try {
-    for await (const line of terminal) return line.trim()
-    return ''
-  } finally {
-    terminal.close()
-  }
 }

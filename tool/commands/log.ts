@@ -6,6 +6,7 @@ import { type FileHistoryEntry, fileHistoryPage } from '../../src/vault/history/
 import { historyPage } from '../../src/vault/history/history-page.ts'
 import { getHistoryWindow } from '../../src/vault/history/history-window.ts'
 import { answer, refuse, shown } from '../answer.ts'
+import { localTime } from '../local-time.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
 import { wholeNumber } from '../whole-number.ts'
 
@@ -63,12 +64,4 @@ function saveWords(number: number | undefined, signature: string, date: string):
 /** The name of an author line, which goes on with an address. */
 function nameOf(author = ''): string {
   return author.split('<', 1)[0]!.trim()
-}
-
-function localTime(date: string): string {
-  const time = new Date(date)
-  if (Number.isNaN(time.getTime())) return ''
-  const two = (part: number) => String(part).padStart(2, '0')
-  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-')
-  return `${day} ${two(time.getHours())}:${two(time.getMinutes())}`
 }

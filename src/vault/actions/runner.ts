@@ -84,7 +84,8 @@ async function shownPlace(place: RunnerPlace, asked: AskedPlace): Promise<string
   return isRepositoryId(folder) ? folder : basename(resolve(folder))
 }
 
-async function runnerTeamShown(team: string): Promise<string> {
+/** A team as people call it. */
+export async function runnerTeamShown(team: string): Promise<string> {
   const header = await boardOfTeam(team).catch(() => undefined)
   return plainLine(asFields(asFields(header).team).name) || team
 }
@@ -134,6 +135,13 @@ export async function runnerStatus(asked: AskedPlace): Promise<CloudAnswer> {
 }
 
 export type Resumed = { place: RunnerPlace; ok: boolean; error?: string }
+
+/** The same at a start, which goes on without waiting for it. */
+export async function takeUpRunners(): Promise<void> {
+  for (const { place, ok, error } of await runnerResume()) {
+    if (!ok) console.warn('[runner] could not take up', JSON.stringify(place), error)
+  }
+}
 
 /** Takes up the places that were switched on to stay, once for each process. */
 export async function runnerResume(): Promise<Resumed[]> {

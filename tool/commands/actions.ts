@@ -1,0 +1,105 @@
+import type { Command } from 'commander'
+import type { ActionRow } from '../../src/vault/actions/action-files.ts'
+import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
+import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { projectActionApprove, projectActionStart, projectActionsList, projectRunsAll } from '../../src/vault/index.ts'
+import { cutAtVerb, inActionProject } from '../action-place.ts'
+import { agreed } from '../agreed.ts'
+import { advise, answer, refuse, shown } from '../answer.ts'
+import { inProject } from '../project-named.ts'
+
+type Options = { branch?: string; input?: Record<string, string>; yes?: true }
+
+export function actions(command: Command): void {
+  command
+    .usage('[project] [check|run <name>|approve <name>] [options]')
+    .argument('[words...]')
+    .option('--branch <name>', 'with run and approve: the branch, when it is not main')
+    .option('--input <name=value>', 'with run: an input of the action; say it again for more', inputOption)
+    .option('-y, --yes', 'with approve: without asking')
+    .addHelpText(
+      'after',
+      `
+An action is a file in .velloran/actions. "check" tells what is wrong with them; "run" has a runner start one now;
+"approve" lets other people's machines carry out a run that waits for it.
+
+Examples:
+  quarn actions
+  quarn actions run build --input level=3`,
+    )
+    .action((words: string[], options: Options) => {
+      const { place, verb, rest } = cutAtVerb(words, ['check', 'run', 'approve'])
+      if (verb === undefined || verb === 'check') {
+        if (rest.length > 0) return refuse('check tells of every action: it takes no name')
+        return inProject(place, async ({ root }) => (verb ? check(root) : list(root)))
+      }
+      const [name, ...more] = rest
+      if (name === undefined || more.length > 0) return refuse(`${verb} which action? Give one name`)
+      return inActionProject(place, project => (verb === 'run' ? run : approve)(project, name, options))
+    })
+}
+
+function inputOption(text: string, before: Record<string, string> = {}): Record<string, string> {
+  const at = text.indexOf('=')
+  return { ...before, [at < 0 ? text : text.slice(0, at)]: at < 0 ? '' : text.slice(at + 1) }
+}
+
+function list(root: string): void {
+  const found = projectActionsList(root)
+  answer(found, ({ actions, dir }) =>
+    actions.length === 0 ? `no actions: each is a file ${dir}/<name>.yml` : actions.flatMap(actionLines),
+  )
+}
+
+function actionLines(action: ActionRow): string[] {
+  if (!action.ok) return problemLines(action)
+  const title = action.title === action.name ? '' : `  ${shown(action.title)}`
+  return [`${action.name}${title}`, `  runs on ${action.runsOn}, after: ${shown(action.when)}`]
+}
+
+function problemLines(action: ActionRow): string[] {
+  return action.ok ? [] : action.problems.map(({ line, message }) => `${shown(action.file)}:${line}: ${message}`)
+}
+
+function check(root: string): void {
+  const { actions } = projectActionsList(root)
+  const problems = actions.flatMap(problemLines)
+  const checked = problems.length > 0 ? { ok: false, error: problems.join('\n'), actions } : { ok: true, actions }
+  answer(checked, () => [
+    ...actions.flatMap(action => (action.ok ? action.notes.map(note => `${shown(action.file)}: ${note}`) : [])),
+    `${actions.length === 1 ? '1 action is' : `${actions.length} actions are`} right`,
+  ])
+}
+
+async function run(project: string, name: string, { branch, input }: Options): Promise<void> {
+  const started = await projectActionStart(project, name, { branch, inputs: input })
+  answer(started, ({ run: number, state }) =>
+    state === 'waiting'
+      ? `${shown(name)} runs once the run before it has ended`
+      : `${shown(name)}${typeof number === 'number' ? ` run ${number}` : ''} is offered: \`quarn runs\` tells how it goes`,
+  )
+}
+
+/** Shows what will run before anybody's machine runs it, and approves that save and no other. */
+async function approve(project: string, name: string, { branch, yes }: Options): Promise<void> {
+  const all = await projectRunsAll(project)
+  if (!all.ok) return answer(all, () => [])
+  const waiting = all.runs.filter(
+    row => row.action === name && row.state === 'offered' && row.approval && (!branch || row.branch_name === branch),
+  )
+  const [row] = waiting
+  if (!row) return refuse(`no run of ${shown(name)} waits for approval: \`quarn runs\` lists them`)
+  const branches = waiting.map(one => shown(one.branch_name ?? one.branch)).join(', ')
+  if (waiting.length > 1) return refuse(`${shown(name)} waits on several branches: say one with --branch (${branches})`)
+  const commands = await commandsOfRun(all.project, row)
+  if (!commands.ok) return answer(commands, () => [])
+  advise([`${shown(name)} run ${row.run} on ${branches} runs:`, ...commands.steps.map(step => `  $ ${step}`)])
+  if (commands.script) {
+    advise(
+      `${commands.script} comes with save #${row.number}: \`quarn show ${shellWord(commands.script)} ${row.number}\``,
+    )
+  }
+  if (!(await agreed("it runs on the machine of whoever takes it, with that person's rights", yes))) return
+  const approved = await projectActionApprove(project, name, { branch: row.branch_name ?? row.branch, save: row.save })
+  answer(approved, () => `${shown(name)} run ${row.run} is approved`)
+}

@@ -1,0 +1,79 @@
+import type { Command } from 'commander'
+import type { RunnerLoop } from '../../src/vault/actions/runner-loop.ts'
+import { runnerStart, runnerStatus, runnerStop } from '../../src/vault/index.ts'
+import { atPlace } from '../action-place.ts'
+import { advise, answer, meanwhile, refuse, shown } from '../answer.ts'
+
+type Options = { team?: string; name?: string; enroll?: string; once?: true; hold?: true }
+
+export function runner(command: Command): void {
+  command
+    .usage('start|stop|status [project] [options]')
+    .argument('<action>')
+    .argument('[project]')
+    .option('--team <id>', 'every project of a team, in place of one project')
+    .option('--name <name>', 'with start: what actions call this machine')
+    .option('--enroll <code>', 'with start: a one-time code of the website, for a machine without the application')
+    .option('--once', 'with start: only the runs that wait now')
+    .option('--hold', 'with start: also whenever `quarn start` or the application runs')
+    .addHelpText(
+      'after',
+      `
+A runner carries out the actions of a project, or of all projects of a team, on this machine, until you stop it.
+
+Example:
+  quarn runner start plans --name build-box`,
+    )
+    .action((action: string, project: string | undefined, options: Options) => {
+      const work = { start, stop, status }[action]
+      if (!work) return refuse(`start, stop or status? Not ${shown(action)}`)
+      return atPlace(project === undefined ? [] : [project], options.team, place => work(place, options))
+    })
+}
+
+type Place = Parameters<typeof runnerStart>[0]
+
+async function start(place: Place, { name, enroll, once, hold }: Options): Promise<void> {
+  const started = await runnerStart(place, { name, enroll, once, hold, say: line => meanwhile(line) })
+  const { loop, ...said } = started
+  if (!started.ok || !loop) return answer(said, () => [])
+  advise(`${shown(String(started.name))} is a runner now: ${started.warning}`)
+  if (!once) {
+    advise('Ctrl+C ends it')
+    await interrupted()
+  }
+  await endOf(loop, once)
+  answer({ ...said, ok: true, ran: loop.ran }, () => (loop.ran.length === 0 ? 'no run was carried out' : []))
+}
+
+/** The sockets alone would not keep this process going. */
+async function interrupted(): Promise<void> {
+  const stay = setInterval(() => {}, 60_000)
+  await new Promise(stop => {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, stop)
+  })
+  clearInterval(stay)
+}
+
+async function endOf(loop: RunnerLoop, once: true | undefined): Promise<void> {
+  if (once) await loop.idle()
+  loop.close()
+  await loop.idle()
+}
+
+async function stop(place: Place): Promise<void> {
+  answer(await runnerStop(place), () => 'this machine runs none of its actions any more')
+}
+
+async function status(place: Place): Promise<void> {
+  answer(await runnerStatus(place), ({ runners, here, machine }) => [
+    here ? 'this machine is one of its runners' : 'this machine is none of its runners',
+    ...(Array.isArray(runners) ? runners : []).map(one => runnerLine(one as Record<string, unknown>, machine)),
+  ])
+}
+
+/** The cloud's own record of a machine, whose fields this tool does not choose. */
+function runnerLine({ name, owner, machine }: Record<string, unknown>, here: unknown): string {
+  const notes = [owner && `of ${shown(String(owner))}`, machine === here && 'this machine'].filter(Boolean).join(', ')
+  return `  ${shown(String(name ?? machine))}${notes ? `  (${notes})` : ''}`
+}
