@@ -6,6 +6,7 @@ import { auth } from './commands/auth.ts'
 import { branch } from './commands/branch.ts'
 import { bundle } from './commands/bundle.ts'
 import { cache } from './commands/cache.ts'
+import { claim, claims } from './commands/claim.ts'
 import { clone } from './commands/clone.ts'
 import { commit } from './commands/commit.ts'
 import { config } from './commands/config.ts'
@@ -30,7 +31,9 @@ import { add, unstage } from './commands/stage.ts'
 import { start } from './commands/start.ts'
 import { subprojects } from './commands/subprojects.ts'
 import { swap } from './commands/swap.ts'
+import { thread } from './commands/thread.ts'
 import { visibility } from './commands/visibility.ts'
+import { wait } from './commands/wait.ts'
 import type { Commands } from './program.ts'
 
 /** Every command that changes something, or reads what needs the whole vault. */
@@ -43,6 +46,8 @@ export const CHANGING_COMMANDS = {
   branch,
   bundle,
   cache,
+  claim,
+  claims,
   clone,
   commit,
   config,
@@ -67,7 +72,9 @@ export const CHANGING_COMMANDS = {
   start,
   subprojects,
   swap,
+  thread,
   tidy,
   unstage,
   visibility,
+  wait,
 } satisfies Record<ChangingName, Commands[string]>

@@ -123,6 +123,28 @@ const LISTED = [
     group: SHARING,
   },
   {
+    name: 'thread',
+    does: 'reads and writes what your team says about a project and its files',
+    group: SHARING,
+    guesses: ['threads', 'post', 'say', 'comment', 'board'],
+  },
+  {
+    name: 'claim',
+    does: 'tells the others what you work on',
+    group: SHARING,
+    guesses: ['take', 'lock'],
+  },
+  {
+    name: 'claims',
+    does: 'lists who works on what',
+    group: SHARING,
+  },
+  {
+    name: 'wait',
+    does: 'waits until somebody else writes in a thread',
+    group: SHARING,
+  },
+  {
     name: 'shared',
     does: 'tells whether a file is shared, and why',
     group: SHARING,

@@ -5,6 +5,12 @@ import { startVault } from './start.ts'
 
 export { ALREADY_RUNNING } from '../base/one-at-a-time.ts'
 export { parseSize } from '../base/sizes.ts'
+export {
+  AGENT_SESSION_NAME,
+  agentLabel,
+  agentName,
+  agentStable,
+} from '../install/agent-names.ts'
 export { AI_KEYS, aiTag, detectedAgent, tagSession } from '../install/ai-tag.ts'
 export {
   AUTHOR_DOMAIN,
@@ -105,8 +111,6 @@ export { neverShareVerdict } from './copy/saving/never-share-verdict.ts'
 export { readParts, readPick } from './copy/saving/pick.ts'
 export { BYTES_PER_SAVE, FILES_PER_SAVE, planSaveParts } from './copy/saving/save-parts.ts'
 export { stagePick } from './copy/saving/stage-pick.ts'
-export { stagedDeletions, stagedFileCount } from './engine/stage-summary.ts'
-export { addedInStatus, stagedEntries, stagedFiles } from './engine/staged-status.ts'
 export { addToTree, stagedTreeReader, treeOf } from './copy/saving/staged-tree.ts'
 export { stagedChanges, stagePaths, unstagePaths } from './copy/saving/staging-list.ts'
 export { pushNow } from './copy/transfer/push-now.ts'
@@ -145,8 +149,10 @@ export {
   olderFormatIn,
 } from './engine/older-saves.ts'
 export { OlderSaveError } from './engine/read-context.ts'
-export { stopVault } from './engine/stopping.ts'
 export { STALE_TOKEN } from './engine/said.ts'
+export { stagedDeletions, stagedFileCount } from './engine/stage-summary.ts'
+export { addedInStatus, stagedEntries, stagedFiles } from './engine/staged-status.ts'
+export { stopVault } from './engine/stopping.ts'
 export { staleTokenRetry } from './engine/token-retry.ts'
 export { unsavedOf } from './engine/unsaved.ts'
 export { vaultRemoteRefusal } from './engine/vault-address.ts'
@@ -243,6 +249,29 @@ export { areaOf, workFor } from './rules/agent-work.ts'
 export { ignorePresets } from './rules/ignore-presets.ts'
 export { lockedRulesOf } from './rules/never-share-rules.ts'
 export { viewLinesFor, viewLinesForEntries, viewRulesFor } from './rules/view-lines.ts'
+export { boardOfProject, boardOfTeam } from './team/board-header.ts'
+export { applyThreadRing } from './team/board-ring.ts'
+export { claimLine, projectClaim, projectClaims, serviceClaim } from './team/claims.ts'
+export { drainThreadSpool, pendingThreadCalls } from './team/outbox.ts'
+export { projectPresence } from './team/presence.ts'
+export { projectSaveRunLog, projectSaveRuns } from './team/save-runs.ts'
+export { setSwarmOfProject, setTeamRules, swarmOfProject, teamRules } from './team/team-rules.ts'
+export { teamThreadBy, threadBy } from './team/thread-by.ts'
+export {
+  teamThreadClock,
+  teamThreadDelete,
+  teamThreadPin,
+  teamThreadRemove,
+  threadClock,
+  threadDelete,
+  threadPin,
+  threadRemove,
+} from './team/thread-changes.ts'
+export { projectThreads, projectThreadsKept, teamThreads, teamThreadsKept } from './team/thread-lists.ts'
+export { teamThreadRead, threadRead, threadsUphill } from './team/thread-read.ts'
+export { threadWait } from './team/thread-wait.ts'
+export { teamThreadWrite, threadWrite } from './team/thread-write.ts'
+export { waitMs } from './team/wait-ms.ts'
 export { debugRoot } from './watching/debug-root.ts'
 export { followOnOpen, syncOnRing } from './watching/ring-sync.ts'
 export { startVault }

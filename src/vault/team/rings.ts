@@ -1,0 +1,110 @@
+import { request } from 'node:http'
+import { lineCutter } from '../../base/line-cutter.ts'
+import { pathKey } from '../../install/path-key.ts'
+import { vaultHost } from '../../install/vault-host.ts'
+import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
+import { asFields, fieldsOf } from '../cloud/json-of.ts'
+import { vaultHttpsBase } from '../cloud/origins.ts'
+import { boardJwt, forgetBoardJwt, forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
+import type { HostedProject } from '../projects/hosted-project.ts'
+import { findService, type ServiceFile } from '../service-calls/service-file.ts'
+
+/** What the vault rang; `open` when a line to it has just opened, and anything may have been missed. */
+export type Ring = BellMessage
+type OnRing = (ring: Ring) => void
+
+/** The service says something every 20 s; one that is silent for three times as long is gone. */
+const SILENT_MS = 65_000
+/** A service that is replaced is back within this time, or the caller listens for itself. */
+const AGAIN_MS = 1000
+
+/** Hears what the vault rings for a project, until the answered function is called. */
+export function onProjectRings({ root, id }: HostedProject, onRing: OnRing): Promise<() => void> {
+  const key = pathKey(root)
+  return listen(onRing, {
+    relayed: ({ path, news }) => {
+      if (typeof path !== 'string' || path === '' || pathKey(path) !== key) return undefined
+      const { kind, msg } = asFields(news)
+      return (msg as Ring | undefined) ?? { kind }
+    },
+    bell: `/v1/repositories/${id}/doorbell`,
+    token: () => vaultJwt(id),
+    forgetToken: () => forgetVaultJwt(id),
+  })
+}
+
+/** Hears what the board of a team rings of its threads. */
+export function onBoardRings(team: string, onRing: OnRing): Promise<() => void> {
+  return listen(onRing, {
+    relayed: ({ news }) => {
+      const { kind, msg } = asFields(news)
+      return kind === 'threads' && asFields(msg).team === team ? (msg as Ring) : undefined
+    },
+    bell: `/v1/teams/${encodeURIComponent(team)}/board/bell`,
+    token: () => boardJwt(team),
+    forgetToken: () => forgetBoardJwt(team),
+  })
+}
+
+type Line = {
+  /** What one of the service's `ring` events means here, if anything. */
+  relayed(event: Record<string, unknown>): Ring | undefined
+  /** The vault's own socket, for when no service runs. */
+  bell: string
+  token(): Promise<string | null>
+  forgetToken(): void
+}
+
+/** Listens through the background service, and goes on by itself once no service runs. */
+async function listen(onRing: OnRing, line: Line): Promise<() => void> {
+  let isOver = false
+  let hangUp = () => {}
+  const begin = async () => {
+    const service = await findService(vaultHost().userDataDir()).catch(() => null)
+    if (isOver) return
+    if (!service) {
+      const bell = ownBell(line, onRing, () => !isOver)
+      hangUp = () => bell.close()
+      return
+    }
+    const hear = (event: Record<string, unknown>) => {
+      const ring = event.kind === 'ring' ? line.relayed(event) : event.kind === 'hello' ? { kind: 'open' } : undefined
+      if (ring && !isOver) onRing(ring)
+    }
+    hangUp = serviceEvents(service.file, hear, () => {
+      if (isOver) return
+      const again = setTimeout(() => void begin(), AGAIN_MS)
+      hangUp = () => clearTimeout(again)
+    })
+  }
+  await begin()
+  return () => {
+    isOver = true
+    hangUp()
+  }
+}
+
+function ownBell({ bell, token, forgetToken }: Line, onRing: OnRing, wanted: () => boolean): Doorbell {
+  const url = vaultHttpsBase().replace(/^http/, 'ws') + bell
+  return openDoorbell({ url, token, forgetToken, wanted, onOpen: () => onRing({ kind: 'open' }), onMessage: onRing })
+}
+
+/** Reads the service's events until it ends, which `ended` is told once; the answered function ends it from here. */
+function serviceEvents(
+  { port, token }: ServiceFile,
+  onEvent: (event: Record<string, unknown>) => void,
+  ended: () => void,
+): () => void {
+  const headers = { authorization: `Bearer ${token}` }
+  const lines = lineCutter(line => onEvent(fieldsOf(line)))
+  const asked = request({ host: '127.0.0.1', port, path: '/v1/events', headers, agent: false }, answer => {
+    answer.on('data', chunk => lines.push(chunk))
+    answer.on('error', () => asked.destroy())
+    answer.on('end', () => asked.destroy())
+  })
+  asked.setTimeout(SILENT_MS, () => asked.destroy())
+  asked.on('error', () => {})
+  asked.on('close', ended)
+  asked.end()
+  return () => asked.destroy()
+}

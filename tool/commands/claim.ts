@@ -1,0 +1,57 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Command } from 'commander'
+import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { claimLine, projectClaim, projectClaims } from '../../src/vault/index.ts'
+import { advise, answer, refuse, shown } from '../answer.ts'
+import { type Asked, inProject, inProjectAt, projectPaths } from '../project-named.ts'
+
+type Options = { for?: string; release?: true }
+
+export function claim(command: Command): void {
+  command
+    .usage('[project] <ticket> [options]')
+    .argument('<words...>')
+    .option('--for <time>', 'how long, from a minute to a week')
+    .option('--release', 'give it up')
+    .addHelpText(
+      'after',
+      '\nA ticket is a file, a folder or any short text.\n\nExamples:\n  quarn claim notes.txt --for 2h\n  quarn claim notes.txt --release',
+    )
+    .action((words: string[], { for: time, release }: Options) =>
+      inProjectAt(words, async asked => {
+        if (asked.rest.length !== 1) return refuse('claim what? Give one file, folder or short text')
+        const claimed = await projectClaim(asked.root, ticketOf(asked), {
+          ...(time !== undefined && { for: time }),
+          ...(release && { release }),
+        })
+        answer(claimed, done => {
+          if ('released' in done) return `${shown(done.ticket)} is free`
+          return done.claim ? claimLine(done.claim) : `${shown(done.ticket)} is yours`
+        })
+        if (!claimed.ok && 'taken' in claimed && claimed.taken) advise(`  ${claimLine(claimed.taken)}`)
+      }),
+    )
+}
+
+/** A file or folder is claimed by its place in the project, from whichever folder it is named. */
+function ticketOf(asked: Asked): string {
+  const [path = ''] = projectPaths(asked, asked.rest)
+  const isInside = path !== '.' && !path.startsWith('../') && existsSync(join(asked.root, path))
+  return isInside ? path : asked.rest[0]!
+}
+
+export function claims(command: Command): void {
+  command
+    .argument('[project]')
+    .addHelpText('after', '\nExample:\n  quarn claims plans')
+    .action((project: string | undefined) =>
+      inProject([project], async asked => {
+        answer(await projectClaims(asked.root), ({ claims }) =>
+          claims.length > 0
+            ? claims.map(claimLine)
+            : `nobody has claimed anything: \`quarn claim ${shellWord(asked.project.name)} <ticket>\` does`,
+        )
+      }),
+    )
+}
