@@ -4,11 +4,13 @@ import { joinStopVault } from './engine/stopping.ts'
 import { traceHttp } from './engine/trace.ts'
 import { addRowLayer } from './history/row-layers.ts'
 import { endProbes } from './projects/reachability.ts'
+import { withSaveTags } from './tags/row-tags.ts'
 
 /** Makes the vault ready in a process that only reads copies: enough for that, and a tenth of the code. */
 export function startReading(): void {
   setEngineDefaults()
   addRowLayer('clashes', withClashMarks)
+  addRowLayer('tags', withSaveTags)
   joinStopVault('looks for the vault', endProbes)
   traceHttp()
 }

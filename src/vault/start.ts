@@ -19,6 +19,7 @@ import { linkedHere } from './projects/links.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
 import { isServiceLinked } from './service-calls/service-link.ts'
 import { startReading } from './start-reading.ts'
+import { tagsAfterTransfer } from './team/tags-after-transfer.ts'
 import { armFollow, disarmAllFollows } from './watching/follow-tick.ts'
 import { stopAllDoorbells } from './watching/project-doorbell.ts'
 import { closeAllWatches, isWatched } from './watching/watched.ts'
@@ -62,6 +63,7 @@ function joinParts(): void {
   joinAroundRuns('synced mark', { succeeded: markSynced, failed: forgetFollowing })
   joinAroundRuns('linked push', { succeeded: run => afterLinkedPush(run.copy) })
   joinAroundRuns('links', { succeeded: (run, result) => linksAfterTransfer(run.copy, result.out) })
+  joinAroundRuns('tags', { succeeded: tagsAfterTransfer })
   joinAroundRuns('own versions', { succeeded: run => superposedAfterTransfer(run.copy) })
   joinAroundRuns('piece index', { succeeded: piecesAfterRun })
   joinStopVault('folder watches', closeAllWatches)

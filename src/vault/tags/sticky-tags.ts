@@ -64,6 +64,11 @@ export async function queueStickyTags(folder: string, count = 1): Promise<void> 
   })
 }
 
+/** Whether words wait for saves that the vault did not have yet. */
+export function saveTagsWait(root: string): boolean {
+  return existsSync(join(resolve(root), DOT, PENDING_SAVE_TAGS))
+}
+
 async function newestSaves(root: string, count: number): Promise<string[]> {
   const page = await historyPageQuiet(root, null, count).catch(() => null)
   const own = page?.rows.filter(({ side }) => !side) ?? []

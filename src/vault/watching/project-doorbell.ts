@@ -7,8 +7,11 @@ import { tellLiveChanged } from '../engine/buses.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { vaultBaseFor } from '../engine/vault-paths.ts'
 import { refreshIncoming } from '../history/incoming.ts'
+import { localFiles } from '../never-share/local-walk.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { isServiceLinked } from '../service-calls/service-link.ts'
+import { applyTagRing } from '../tags/refresh-tags.ts'
+import { tagIO } from '../tags/tag-link.ts'
 import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { followOnOpen, noteRingBefore, syncOnRing } from './ring-sync.ts'
 import { watches } from './watched.ts'
@@ -17,13 +20,6 @@ import { watches } from './watched.ts'
 type Bell = { socket?: Doorbell }
 
 const bells = new Map<string, Bell>()
-
-/** Takes a ring about tags into the project's tag copy; answers whether that changed. */
-let applyTagRing: (path: string, ring: BellMessage) => Promise<boolean> = async () => false
-
-export function joinTagRings(apply: typeof applyTagRing): void {
-  applyTagRing = apply
-}
 
 /** Opens the socket on which the vault tells a project's news, when the project is to have one. */
 export function startDoorbell(path: string): void {
@@ -72,8 +68,11 @@ function heard(path: string, ring: BellMessage): void {
 }
 
 async function tagsRang(path: string, ring: BellMessage): Promise<void> {
+  const repository = repoIdAt(path)
+  if (!repository) return
   try {
-    if (await applyTagRing(path, ring)) tellLiveChanged(path)
+    const { changed } = await applyTagRing(tagIO(path, repository), ring, localFiles(path))
+    if (changed) tellLiveChanged(path)
   } catch (error) {
     console.warn(`[tags] ${path}: the ring was not applied: ${(error as Error).message}`)
   }

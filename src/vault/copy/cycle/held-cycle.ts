@@ -13,6 +13,7 @@ import { forgetHeldBack } from '../../never-share/held-back.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
+import { queueStickyTags } from '../../tags/sticky-tags.ts'
 import { type ProjectRuntime, runtime } from '../../turns/runtime.ts'
 import { detectConflict } from '../merging/detect-conflict.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
@@ -206,6 +207,7 @@ function saveIn({ ok, out }: KelmResult): ProjectRuntime['lastSave'] {
 }
 
 async function afterSave(root: string, project: ProjectRuntime, vault: Vault, startedAt: number): Promise<void> {
+  await queueStickyTags(root, project.lastParts).catch(() => {})
   saved.tell(root, project.lastParts ?? 1)
   // Before the push, which may move the copy on.
   project.versionCount = project.lastSave?.number ?? (project.versionCount ?? 0) + 1

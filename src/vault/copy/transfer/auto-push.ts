@@ -1,10 +1,8 @@
-import { eventList } from '../../../base/event-list.ts'
+import { readPosition } from '../../history/position.ts'
 import { ASKED_SIGNIN_ENDED, askedAsGone, markUnpushed } from '../../projects/push-records.ts'
+import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
-
-/** A project's saves reached the vault: what waits for them can follow. */
-export const pushed = eventList<[root: string]>()
 
 /** A push nobody waits for: after a save made since `madeAt`, and when the follow tick tries again. */
 export async function autoPush(root: string, runtime: ProjectRuntime, madeAt?: number): Promise<PushResult> {
@@ -16,13 +14,23 @@ export async function autoPush(root: string, runtime: ProjectRuntime, madeAt?: n
 export async function pushMade(root: string, runtime: ProjectRuntime, madeAt?: number): Promise<PushResult> {
   if (madeAt !== undefined) markUnpushed(root, madeAt)
   const push = await pushWithMerge(root, runtime)
-  afterPush(root, runtime, push)
+  await afterPush(root, runtime, push)
   if (push.ok) markUnpushed(root, null)
   return push
 }
 
-export function afterPush(root: string, runtime: ProjectRuntime, push: PushResult): void {
+/** The saves reached the vault: the words that wait for them can follow. */
+export async function afterPush(root: string, runtime: ProjectRuntime, push: PushResult): Promise<void> {
   if (!push.ok) return
-  pushed.tell(root)
+  await sendSaveTags(root, push).catch(() => {})
   runtime.hostedAt = Date.now()
+}
+
+async function sendSaveTags(root: string, { accepted }: PushResult): Promise<void> {
+  if (!saveTagsWait(root)) return
+  const position = await readPosition(root)
+  const { branchId: branch, remote, revision } = position ?? {}
+  const save = remote ?? revision
+  // The vault's newest save is still somebody else's while it merges the push.
+  await drainSaveTags(root, branch && save && !accepted ? { branch, save } : undefined)
 }

@@ -135,7 +135,7 @@ async function failedOutcome(root: string, runtime: ProjectRuntime, push: PushRe
 }
 
 async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
-  afterPush(root, runtime, push)
+  await afterPush(root, runtime, push)
   runtime.pushPending = false
   markUnpushed(root, null)
   clearRemoteGone(root)

@@ -3,6 +3,7 @@ import { kelmTransfer, type TransferOptions } from '../../engine/kelm-transfer.t
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
+import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
 import { cutOffUnreached } from './cut-off-unreached.ts'
@@ -44,7 +45,10 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
     return syncOnce(root, options)
   }
   const ok = run.ok && !engineSaid(run.out, 'local history only')
-  if (onlyFollow && ok) clearPending(root)
+  if (onlyFollow && ok) {
+    clearPending(root)
+    if (saveTagsWait(root)) await drainSaveTags(root).catch(() => {})
+  }
 
   const merged = engineSaid(run.out, 'merging')
   if (!ok) early?.drop()

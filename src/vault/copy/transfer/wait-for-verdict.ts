@@ -4,8 +4,8 @@ import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict } from '../../projects/push-records.ts'
+import { projectSince } from '../../team/since-feed.ts'
 import { namesSave, textsIn } from './push-verdict.ts'
-import { readSince } from './since-feed.ts'
 
 const LOOK_EVERY_MS = 15_000
 /** How long after a save was named as clashing the message with its paths may still come. */
@@ -90,16 +90,16 @@ function firstVerdict(
 
 /** The verdict as the project's news tell it, once the save is among them. */
 async function verdictInFeed(root: string, save: string): Promise<Verdict | undefined> {
-  const news = await readSince(root)
-  if (!news.ok) return undefined
-  const saves = news.saves ?? []
+  const news = await projectSince(root).catch(() => null)
+  if (!news?.ok) return undefined
+  const { saves, now, since } = news
   const landed =
-    news.now?.revision === save ||
+    now.revision === save ||
     saves.some(({ signature }) => signature === save) ||
-    (news.since?.revision === save && saves.length > 0)
+    (since.revision === save && saves.length > 0)
   if (!landed) return undefined
-  const paths = news.superpositions?.opened ?? []
-  return withHead(paths.length > 0 ? { verdict: 'superposed', paths } : { verdict: 'merged' }, news.now?.revision)
+  const paths = news.superpositions.opened
+  return withHead(paths.length > 0 ? { verdict: 'superposed', paths } : { verdict: 'merged' }, now.revision)
 }
 
 function withHead(verdict: Verdict, head: string | undefined): Verdict {
