@@ -4,6 +4,7 @@ import { serveCloud } from './serve.ts'
 import { accountByEmail, makeAccount } from './state/accounts.ts'
 import { type CloudState, openCloudState } from './state/cloud-state.ts'
 import { projectAt, shareProject } from './state/projects.ts'
+import { makeEnrollCode } from './state/runners.ts'
 import { addMember, BADGES, type Badge, makeTeam, teamById, teamByName } from './state/teams.ts'
 
 const program = new Command('cloud')
@@ -35,6 +36,14 @@ program
   .requiredOption('--data <folder>')
   .action((name: string, email: string, options: { data: string }) => {
     change(options.data, state => makeAccount(state, name, email).credential)
+  })
+
+program
+  .command('enroll <email>')
+  .description('prints a one-time code that switches on a machine without the application, for actions')
+  .requiredOption('--data <folder>')
+  .action((email: string, options: { data: string }) => {
+    change(options.data, state => makeEnrollCode(state, accountNamed(state, email).id))
   })
 
 program

@@ -9,6 +9,8 @@ import {
   type VaultAccess,
   type Visit,
 } from '../store/vault-side.ts'
+import { judgeRunPush, runOfToken } from './actions/run-push.ts'
+import { runActionsAfter } from './actions/triggers.ts'
 import type { Cloud } from './cloud-context.ts'
 import { enterProject, staleness, tokenHolder } from './project-entry.ts'
 import { dropAccepted, keepAccepted } from './state/accepted-pushes.ts'
@@ -98,6 +100,8 @@ function judge(cloud: Cloud, push: PushAsked): PushJudgement {
     return { take: false, message: 'main is protected on this project' }
   }
   if (account.pushRefused !== null) return { take: false, message: `the upload was refused: ${account.pushRefused}` }
+  const run = push.token === undefined ? undefined : runOfToken(cloud, push.token)
+  if (run !== undefined) return judgeRunPush(cloud, push, run)
   const forced = cloud.switches.pushes
   if (forced.times <= 0) return { take: true }
   forced.times--
@@ -125,6 +129,7 @@ function moved(cloud: Cloud, move: BranchMove): void {
   moveTaggedFiles(cloud, move)
   for (const save of superposed)
     cloud.bells.ring(repository, { kind: 'superposed', save, paths: superposedPaths, head })
+  runActionsAfter(cloud, move)
 }
 
 function accepted(cloud: Cloud, push: AcceptedPush): void {

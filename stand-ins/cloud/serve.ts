@@ -4,6 +4,7 @@ import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { openVault, type Vault } from '../store/vault-side.ts'
+import { keepActionsGoing } from './actions/upkeep.ts'
 import { openBells } from './bells.ts'
 import type { Cloud } from './cloud-context.ts'
 import { engineAccess, landPush } from './engine-access.ts'
@@ -44,7 +45,9 @@ export async function serveCloud(data: string, options: { port?: number; forTest
   cloud.origin = `http://127.0.0.1:${listening}`
   // Pushes that were taken before the last end are merged now.
   for (const push of acceptedPushes(state)) landPush(cloud, push)
+  const upkeep = setInterval(() => keepActionsGoing(cloud), 1000).unref()
   const close = async () => {
+    clearInterval(upkeep)
     bells.close()
     server.close()
     server.closeAllConnections()

@@ -37,6 +37,9 @@ export type Switches = {
   /** How many threads one page of a board's list holds, and how many entries one answer to what is new there. */
   boardPage: number
 
+  /** After how long a run's machine that says nothing counts as gone; it says something every 30 seconds. */
+  runSilenceMs: number
+
   /** Sockets that answer no ping, that close after a time, and whose news of a save leave out its number. */
   bells: { silent: boolean; closeAfterMs: number | null; headWithoutSave: boolean }
 }
@@ -62,6 +65,7 @@ export function defaultSwitches(): Switches {
     boardLag: 0,
     boardRestarts: 0,
     boardPage: 200,
+    runSilenceMs: 120_000,
     bells: { silent: false, closeAfterMs: null, headWithoutSave: false },
   }
 }

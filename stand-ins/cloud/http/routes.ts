@@ -42,7 +42,10 @@ export function byRepository(
 ): Route {
   return open('vault', method, `/v1/repositories/:id${path}`, (cloud, ask) => {
     const entry = enterProject(cloud, { token: bearer(ask), repository: ask.params.id!, purpose: 'read' })
-    return entry.ok ? answer(cloud, ask, entry) : projectRefusal(entry.why)
+    if (!entry.ok) return projectRefusal(entry.why)
+    const isRuns = entry.token.kind === 'repository' && entry.token.run !== undefined
+    if (isRuns && method !== 'GET') return refuse(403, 'no_access', "a run's token pushes its save and nothing else")
+    return answer(cloud, ask, entry)
   })
 }
 

@@ -9,7 +9,10 @@ import { people } from './people.ts'
 import { placement } from './placement.ts'
 import { projectAccess } from './project-access.ts'
 import { projectList } from './project-list.ts'
+import { runners } from './runners.ts'
+import { runs } from './runs.ts'
 import { saves } from './saves.ts'
+import { secrets } from './secrets.ts'
 import { session } from './session.ts'
 import { shareArchive } from './share-archive.ts'
 import { shareLink } from './share-link.ts'
@@ -32,6 +35,8 @@ export const ROUTES: Route[] = [
   ...placement,
   ...teams,
   ...signedFiles,
+  ...secrets,
+  ...runners,
   // hub
   ...tokenMinting,
   ...usage,
@@ -46,6 +51,7 @@ export const ROUTES: Route[] = [
   ...sizes,
   ...tags,
   ...claims,
+  ...runs,
   ...cleanups,
   ...board,
 ]

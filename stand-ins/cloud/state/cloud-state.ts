@@ -170,6 +170,48 @@ CREATE TABLE IF NOT EXISTS claims (
   PRIMARY KEY (project, ticket)
 ) WITHOUT ROWID;
 
+CREATE TABLE IF NOT EXISTS runners (
+  place TEXT NOT NULL,
+  machine TEXT NOT NULL,
+  name TEXT NOT NULL,
+  account TEXT NOT NULL REFERENCES accounts(id),
+  since INTEGER NOT NULL,
+  PRIMARY KEY (place, machine)
+) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS enroll_codes (
+  hash TEXT PRIMARY KEY,
+  account TEXT NOT NULL REFERENCES accounts(id)
+) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS secrets (
+  place TEXT NOT NULL,
+  name TEXT NOT NULL,
+  value BLOB NOT NULL,
+  since INTEGER NOT NULL,
+  PRIMARY KEY (place, name)
+) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS runs (
+  id INTEGER PRIMARY KEY,
+  project TEXT NOT NULL REFERENCES projects(id),
+  action TEXT NOT NULL,
+  branch TEXT NOT NULL,
+  number INTEGER,
+  state TEXT NOT NULL,
+  run TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS runs_by_action ON runs (project, action, branch, id);
+CREATE INDEX IF NOT EXISTS runs_by_state ON runs (state) WHERE state <> 'ended';
+CREATE TABLE IF NOT EXISTS run_logs (
+  run INTEGER PRIMARY KEY REFERENCES runs(id),
+  log TEXT NOT NULL
+);
+CREATE TABLE IF NOT EXISTS schedules (
+  project TEXT NOT NULL REFERENCES projects(id),
+  action TEXT NOT NULL,
+  account TEXT NOT NULL,
+  due INTEGER NOT NULL,
+  PRIMARY KEY (project, action)
+) WITHOUT ROWID;
+
 CREATE TABLE IF NOT EXISTS answered (
   scope TEXT NOT NULL,
   op TEXT NOT NULL,

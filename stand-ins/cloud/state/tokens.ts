@@ -8,8 +8,8 @@ export type TokenScope =
   | { kind: 'repository'; repository: string; also: string[]; run?: RunScope }
   | { kind: 'board'; board: string }
 
-/** An action's run pushes to its own branch only. */
-export type RunScope = { branch: string; action: string; number: number }
+/** An action's run pushes one save, to its own branch, while its machine holds the lease. */
+export type RunScope = { number: number; lease: string }
 
 export type Token = TokenScope & {
   /** The account it was minted for. */

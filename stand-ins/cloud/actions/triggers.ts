@@ -1,0 +1,108 @@
+import { ACTION_KINDS, type ActionDefinition, type ActionTriggers } from '../../../src/vault/rules/action-words.ts'
+import { nextCron } from '../../../src/vault/rules/cron.ts'
+import { compileGlob, globMatches } from '../../../src/vault/rules/glob-match.ts'
+import type { BranchMove, VaultChange } from '../../store/vault-side.ts'
+import { type Cloud, now } from '../cloud-context.ts'
+import { type ChangedFile, keepRun, openRuns, type Run } from '../state/runs.ts'
+import { dueSchedules, keepSchedules, type Schedule } from '../state/schedules.ts'
+import { definitionsAt } from './definitions.ts'
+import { setOff, tellRun } from './run-line.ts'
+
+/** Sets off what a branch's new save calls for, by that save's own definitions. */
+export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
+  const saves = cloud.vault.repository(move.repository)
+  if (!saves) return
+  const maker = runThatMade(cloud, move)
+  if (maker) tellRun(cloud, keptAs(cloud, { ...maker, state: 'saved' }))
+  const defs = definitionsAt(saves, move.head)
+  if (move.branchName === 'main') {
+    // What is due this second is not put off by the new save.
+    startScheduled(cloud)
+    keepSchedules(cloud.state, move.repository, schedulesOf(cloud, defs, move.account))
+  }
+  if (defs.length === 0) return
+  const files = changedFiles(saves.changes(move.before ?? saves.branch(move.branch)?.start?.save, move.head))
+  const chain = maker ? [...maker.chain, maker.action] : []
+  for (const def of defs) {
+    const changed = maker ? followedFiles(def, maker, chain, files) : matchedFiles(def.on.push, move.branchName, files)
+    if (!changed) continue
+    setOff(cloud, {
+      ...{ project: move.repository, branch: move.branch, branchName: move.branchName },
+      ...{ def, save: move.head, saveNumber: move.number, changed, chain },
+      trigger: maker ? 'action' : 'push',
+      account: maker?.account ?? move.account,
+    })
+  }
+}
+
+/** An action's own save sets off only those that follow it, and nothing that led to it: else it would go on for ever. */
+function followedFiles(
+  def: ActionDefinition,
+  maker: Run,
+  chain: string[],
+  files: ChangedFile[],
+): ChangedFile[] | undefined {
+  return def.on.action?.includes(maker.action) && !chain.includes(def.id) ? files : undefined
+}
+
+/** The files of a push that an action asks for; undefined when it is not for this push. */
+export function matchedFiles(
+  push: ActionTriggers['push'],
+  branch: string,
+  files: ChangedFile[],
+): ChangedFile[] | undefined {
+  if (!push || (push.branches.length > 0 && !push.branches.includes(branch))) return undefined
+  const patterns = push.paths.flatMap(path => {
+    // A folder stands for all that is in it.
+    const plain = path.replace(/^\.\//, '').replace(/\/+$/, '')
+    return [compileGlob(plain), compileGlob(`${plain}/**`)]
+  })
+  const found = files.filter(({ path, kind }) => {
+    return push.kinds.includes(kind) && (patterns.length === 0 || patterns.some(glob => globMatches(glob, path)))
+  })
+  // A save that changes no file, as a merge may be, is still one for an action that takes every save.
+  const takesAll = patterns.length === 0 && push.kinds.length === ACTION_KINDS.length
+  return found.length > 0 || takesAll ? found : undefined
+}
+
+function changedFiles(changes: VaultChange[]): ChangedFile[] {
+  return changes.flatMap(({ action, path, from }): ChangedFile[] => {
+    if (action === 'move') return [...(from ? [{ path: from, kind: 'deleted' as const }] : []), { path, kind: 'added' }]
+    return [{ path, kind: action === 'add' ? 'added' : action === 'delete' ? 'deleted' : 'changed' }]
+  })
+}
+
+function runThatMade(cloud: Cloud, { repository, branch, head }: BranchMove): Run | undefined {
+  return openRuns(cloud.state).find(
+    run => run.project === repository && run.branch === branch && run.state === 'claimed' && run.made === head,
+  )
+}
+
+function keptAs(cloud: Cloud, run: Run): Run {
+  keepRun(cloud.state, run)
+  return run
+}
+
+function schedulesOf(cloud: Cloud, defs: ActionDefinition[], account: string): Schedule[] {
+  return defs.flatMap(({ id, on }) => {
+    const due = nextCron(on.schedule ?? [], now(cloud))
+    return due === null ? [] : [{ action: id, account, due }]
+  })
+}
+
+/** Starts what is due by the clock, for main as it is now. */
+export function startScheduled(cloud: Cloud): void {
+  for (const { project, action, account } of dueSchedules(cloud.state, now(cloud))) {
+    const saves = cloud.vault.repository(project)
+    const main = saves?.branch('main')
+    const defs = main?.latest === undefined ? [] : definitionsAt(saves!, main.latest)
+    keepSchedules(cloud.state, project, schedulesOf(cloud, defs, account))
+    const def = defs.find(({ id, on }) => id === action && on.schedule !== undefined)
+    if (!def || !main) continue
+    setOff(cloud, {
+      ...{ project, branch: main.id, branchName: main.name, def, save: main.latest!, saveNumber: main.number },
+      trigger: 'schedule',
+      account,
+    })
+  }
+}

@@ -1,0 +1,58 @@
+import type { Cloud } from '../cloud-context.ts'
+import { accountById } from '../state/accounts.ts'
+import type { Project } from '../state/projects.ts'
+import type { Run } from '../state/runs.ts'
+import { badgeOf } from '../state/teams.ts'
+
+export function isHeld(run: Run, branch: string): boolean {
+  return branch === run.branch || branch === run.branchName || (branch === 'default' && run.branchName === 'main')
+}
+
+/** Whether others' machines leave a run alone until an owner or admin has looked at what it runs. */
+export function needsApproval(cloud: Cloud, { team }: Pick<Project, 'team'>, run: Run): boolean {
+  const badge = badgeOf(cloud.state, team, run.account)
+  return run.def.runsOn !== 'maker' && badge !== 'owner' && badge !== 'admin'
+}
+
+/** A run that waits, is offered or is under way. */
+export function toldOpen(cloud: Cloud, project: Project, run: Run): Record<string, unknown> {
+  const { number, state, approved } = run
+  const approval = {
+    needed: approved === undefined,
+    set_off_by: accountById(cloud.state, run.account)?.name ?? null,
+    ...(approved && { approved_by: approved.name, at: approved.at }),
+  }
+  return {
+    ...(number !== undefined && { run: number }),
+    ...{ state, save: run.save, number: run.saveNumber, made: run.made ?? null, machine: run.lease?.name ?? null },
+    at: run.startedAt ?? run.offeredAt ?? run.queuedAt,
+    ...(state === 'offered' && needsApproval(cloud, project, run) && { approval }),
+  }
+}
+
+export function toldEnded(run: Run): Record<string, unknown> {
+  return {
+    ...{ run: run.number, outcome: run.outcome, save: run.save, number: run.saveNumber, made: run.made ?? null },
+    ...{ why: run.why ?? null, machine: run.lease?.name ?? null, attempts: run.attempts, seconds: run.seconds ?? null },
+    ...{ queued_at: run.queuedAt, started_at: run.startedAt ?? null, finished_at: run.finishedAt ?? null },
+  }
+}
+
+/** A run in the project's history, its times in whole seconds. */
+export function toldRow(run: Run): Record<string, unknown> {
+  const seconds = (time: number | undefined) => (time === undefined ? null : Math.floor(time / 1000))
+  return {
+    ...{ action: run.action, branch: run.branch, branch_name: run.branchName },
+    ...toldEnded(run),
+    state: stateOf(run),
+    queued_at: seconds(run.queuedAt),
+    started_at: seconds(run.startedAt),
+    finished_at: seconds(run.finishedAt),
+  }
+}
+
+function stateOf({ state, outcome }: Run): string {
+  if (state === 'claimed' || state === 'saved') return 'running'
+  if (state !== 'ended') return state
+  return outcome === 'stale' ? 'failed' : (outcome ?? 'ended')
+}

@@ -1,0 +1,51 @@
+import { type Cloud, now } from '../cloud-context.ts'
+import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
+import { byAccount, type Route } from '../http/routes.ts'
+import { type Account, accountById } from '../state/accounts.ts'
+import { dropRunner, keepRunner, runnersOf, useEnrollCode } from '../state/runners.ts'
+import { actionPlace, onlyReads } from './action-places.ts'
+
+export const runners: Route[] = [
+  byAccount('api', 'GET', '/api/runners', listRunners),
+  byAccount('api', 'POST', '/api/runners/register', register),
+  byAccount('api', 'POST', '/api/runners/unregister', unregister),
+]
+
+function listRunners(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const place = actionPlace(cloud, ask, account)
+  if ('status' in place) return place
+  const found = runnersOf(cloud.state, place.key).map(({ account: owner, ...runner }) => {
+    return { ...runner, owner: accountById(cloud.state, owner)?.name ?? null, mine: owner === account.id }
+  })
+  return ok({ runners: found })
+}
+
+/** Switches a machine on. Doing it again is a success; a code is used up by its first use. */
+function register(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const place = actionPlace(cloud, ask, account)
+  if ('status' in place) return place
+  const machine = text(ask.body.machine)
+  const name = text(ask.body.name) || 'this-machine'
+  const code = text(ask.body.enroll)
+  if (!place.changes) return onlyReads()
+  if (!/^[\w-]{8,64}$/.test(machine)) return refuse(400, 'bad_request', 'a machine is named by its id')
+  const known = runnersOf(cloud.state, place.key).find(runner => runner.machine === machine)
+  if (known && known.account !== account.id)
+    return refuse(409, 'taken', "this machine runs for somebody else's account")
+  if (code !== '' && !useEnrollCode(cloud.state, account.id, code)) {
+    return refuse(403, 'bad_code', 'that one-time code is not known, or was used before: make a new one')
+  }
+  keepRunner(cloud.state, place.key, { machine, name, account: account.id, since: known?.since ?? now(cloud) })
+  return ok()
+}
+
+function unregister(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const place = actionPlace(cloud, ask, account)
+  if ('status' in place) return place
+  const machine = text(ask.body.machine)
+  const known = runnersOf(cloud.state, place.key).find(runner => runner.machine === machine)
+  if (!known) return refuse(404, 'not_found', 'this machine is no runner there')
+  if (known.account !== account.id && !place.changes) return onlyReads()
+  dropRunner(cloud.state, place.key, machine)
+  return ok()
+}

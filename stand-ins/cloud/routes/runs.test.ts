@@ -1,0 +1,137 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterEach, expect, test } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { type Account, cloudClient, DONE, type Json } from '../../../test/support/cloud-client.ts'
+
+const cloud = await startCloud()
+const { ask, token, publish, cloned, listen } = cloudClient(cloud)
+const ann = cloud.account('Ann')
+const ben = cloud.account('Ben')
+const team = cloud.team('Builders', `${ann.email}:owner`, `${ben.email}:editor`)
+const HER_MACHINE = { machine: 'm-her-machine', os: 'linux' }
+const HIS_MACHINE = { machine: 'm-his-machine', os: 'linux' }
+const BUILD = '.velloran/actions/build.yml'
+
+afterEach(() => cloud.clear())
+
+/** A definition whose steps no cloud ever looks at. */
+const action = (on: string, more = 'needs: { write: [out] }') => `on: ${on}\nsteps: [{ run: make }]\n${more}\n`
+
+async function register(account: Account, place: Json, machine: Json, name: string): Promise<void> {
+  const answer = await ask(account.credential, 'POST', '/api/runners/register', { ...place, ...machine, name })
+  expect(answer.json).toMatchObject({ ok: true })
+}
+
+const runRoute = (id: string, verb: string, name = 'build') => `/v1/repositories/${id}/runs/${name}/default/${verb}`
+
+test('a push sets an action off, its machine saves to its branch alone, and the next action follows', async () => {
+  const { id } = await publish(ann, {
+    'src/a.txt': 'one',
+    [BUILD]: action('{ push: { paths: [src] } }', 'needs: { write: [out/*.bin], secrets: [KEY] }'),
+    '.velloran/actions/after.yml': action('{ action: build }'),
+  })
+  const jwt = await token(ann, { repository: id })
+  const bell = await listen(jwt, id)
+  const first = await ask(jwt, 'POST', runRoute(id, 'claim'), HER_MACHINE)
+  expect(first.json).toMatchObject({ code: 'no_secret' })
+  await ask(ann.credential, 'POST', '/api/secrets/set', { project: id, name: 'KEY', value: 'hidden' })
+  expect((await ask(ann.credential, 'GET', `/api/secrets?project=${id}`)).text).not.toContain('hidden')
+
+  const claim = (await ask(jwt, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json
+  expect(claim).toMatchObject({
+    secrets: { KEY: 'hidden' },
+    ask: { action: 'build', branch_name: 'main', number: 1, changed: [{ path: 'src/a.txt', kind: 'added' }] },
+  })
+  const again = await ask(jwt, 'POST', runRoute(id, 'claim'), HER_MACHINE)
+  expect(again.json).toMatchObject({ code: 'taken' })
+
+  const runner = await cloned(jwt, id)
+  await runner.save('made', { 'src/a.txt': 'changed' })
+  expect((await runner.online(String(claim.token), 'push')).out).toContain('not named under needs.write')
+  const aside = await cloned(jwt, id)
+  await aside.run('branch', 'create', 'other')
+  await aside.run('branch', 'switch', 'other')
+  await aside.save('made', { 'out/a.bin': 'built' })
+  expect((await aside.online(String(claim.token), 'push')).out).toContain('saves to the branch it ran on')
+  const clean = await cloned(jwt, id)
+  await clean.save('made', { 'out/a.bin': 'built' })
+  expect(await clean.online(String(claim.token), 'push')).toMatchObject(DONE)
+  const report = { run: claim.run, lease: claim.lease, outcome: 'ok', seconds: 1.5, log: 'all good' }
+  expect((await ask(jwt, 'POST', runRoute(id, 'finish'), report)).json).toMatchObject({ ok: true })
+  expect((await ask(jwt, 'GET', runRoute(id, `${claim.run}/log`))).text).toBe('all good')
+  await bell.until('run', frame => frame.action === 'after' && frame.state === 'offered')
+
+  await cloud.kill()
+  await cloud.start()
+  const { runs } = (await ask(jwt, 'GET', `/v1/repositories/${id}/runs`)).json as { runs: Json[] }
+  expect(runs.map(({ action }) => action)).toEqual(['build', 'after'])
+  expect(runs[0]).toMatchObject({ ended: { run: claim.run, outcome: 'ok', made: expect.any(String), seconds: 1.5 } })
+  expect(runs[1]).toMatchObject({ current: { state: 'offered', number: 2 } })
+  const { made } = runs[0]!.ended as Json
+  expect((await ask(jwt, 'GET', `/v1/repositories/${id}/runs/saves?s=${made}`)).json.saves).toMatchObject({
+    [String(made)]: [{ action: 'after' }, { action: 'build', state: 'ok' }],
+  })
+})
+
+test('a run that the branch passes by is claimed again for the newest save, and its old save is refused', async () => {
+  const { id, copy } = await publish(ann, { 'a.txt': 'one', [BUILD]: action('push') })
+  const jwt = await token(ann, { repository: id })
+  const claim = (await ask(jwt, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json
+  const runner = await cloned(jwt, id)
+  await copy.save('more', { 'b.txt': 'two' })
+  expect(await copy.online(jwt, 'push')).toMatchObject(DONE)
+  const held = { run: claim.run, lease: claim.lease }
+  const beat = await ask(jwt, 'POST', runRoute(id, 'beat'), held)
+  expect(beat.json.save).not.toBe((claim.ask as Json).save)
+  await runner.save('made', { 'out/a.bin': 'built' })
+  expect((await runner.online(String(claim.token), 'push')).out).toContain('run_stale')
+  expect((await ask(jwt, 'POST', runRoute(id, 'finish'), { ...held, outcome: 'stale', log: '' })).status).toBe(200)
+  const next = (await ask(jwt, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json
+  expect(next.ask).toMatchObject({ save: beat.json.save, number: 2 })
+  expect((next.ask as { changed: Json[] }).changed.map(({ path }) => path).sort()).toEqual([BUILD, 'a.txt', 'b.txt'])
+})
+
+test('a run leaves a machine that says nothing any more, and that machine can do nothing more for it', async () => {
+  const { id } = await publish(ann, { [BUILD]: action('push') })
+  const jwt = await token(ann, { repository: id })
+  const lost = (await ask(jwt, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json
+  await cloud.switches({ runSilenceMs: 0 })
+  let next: Json = {}
+  for (let tries = 0; next.ok !== true && tries < 40; tries++, await wait(100)) {
+    next = (await ask(jwt, 'POST', runRoute(id, 'claim'), { ...HER_MACHINE, machine: 'm-another-one' })).json
+  }
+  expect(next).toMatchObject({ ok: true, run: lost.run, machine: 'm-another-one' })
+  const beat = await ask(jwt, 'POST', runRoute(id, 'beat'), { run: lost.run, lease: lost.lease })
+  expect(beat.json).toMatchObject({ code: 'lease_gone' })
+  const copy = await cloned(jwt, id)
+  await copy.save('made', { 'out/a.bin': 'built' })
+  expect((await copy.online(String(lost.token), 'push')).out).toContain('lease_gone')
+})
+
+test("what a member sets off runs on others' machines once an owner has approved that save", async () => {
+  const { id } = await publish(ann, { [BUILD]: action('manual', 'runs-on: team') }, { team })
+  await register(ann, { team }, HER_MACHINE, 'her-box')
+  const [hers, his] = [await token(ann, { repository: id }), await token(ben, { repository: id })]
+  const bell = await listen(ann.credential, `/api/runners/bell?team=${team}&machine=${HER_MACHINE.machine}`)
+  const started = (await ask(his, 'POST', runRoute(id, 'start'), { inputs: {} })).json
+  expect(await bell.until('run')).toMatchObject({ project: id, action: 'build' })
+  expect((await ask(his, 'POST', runRoute(id, 'claim'), HIS_MACHINE)).json).toMatchObject({ code: 'not_yours' })
+  expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject({ code: 'not_yours' })
+  expect((await ask(his, 'POST', runRoute(id, 'approve'), {})).status).toBe(403)
+  expect((await ask(hers, 'POST', runRoute(id, 'approve'), { save: '0'.repeat(64) })).status).toBe(409)
+  expect((await ask(hers, 'POST', runRoute(id, 'approve'), { save: started.save })).status).toBe(200)
+  expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject({ machine: 'her-box' })
+})
+
+test('an action comes due by the clock', async () => {
+  const { id } = await publish(ann, { [BUILD]: action('{ schedule: "0 3 * * *" }') })
+  const jwt = await token(ann, { repository: id })
+  expect((await ask(jwt, 'GET', `/v1/repositories/${id}/runs`)).json.runs).toEqual([])
+  const bell = await listen(jwt, id)
+  await cloud.switches({ clockOffsetMs: 24 * 60 * 60 * 1000 })
+  await bell.until('run', ({ state }) => state === 'offered')
+  const fresh = await token(ann, { repository: id })
+  expect((await ask(fresh, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject({
+    ask: { trigger: 'schedule', changed: [] },
+  })
+})
