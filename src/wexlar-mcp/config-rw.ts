@@ -1,0 +1,110 @@
+import { constants, copyFileSync, existsSync } from 'node:fs'
+import { parse } from 'yaml'
+import { readText, writeAtomic } from '../vault/plovertack/agent-file.ts'
+import { editJson, stoodEmpty } from '../vault/plovertack/json-edit.ts'
+import { isObj, type JsonRecord, readJson } from '../vault/plovertack/json-file.ts'
+import { readYaml } from '../vault/plovertack/yaml-text.ts'
+import type { ConfigFormat } from './agents.ts'
+import { ConfigUnreadable } from './config-unreadable.ts'
+import { deepMerge, deleteNestedKey, getNestedValue, setNestedValue } from './nested.ts'
+import { renameOver } from './rename-over.ts'
+import { editToml, parseToml } from './toml-config.ts'
+import { unreadable, yamlEdit } from './yaml-config.ts'
+
+/** What an agent's file holds; nothing when there is no file. Throws `ConfigUnreadable` when it cannot be told. */
+export function readConfig(file: string, format: ConfigFormat): JsonRecord {
+  if (format === 'json') {
+    const read = readJson(file)
+    if (read.ok) return read.json
+    throw new ConfigUnreadable(file, read.error.replace(/: left as it is$/, ''))
+  }
+  const text = readText(file) ?? ''
+  if (format === 'toml') return readToml(file, text)
+  const top = readYaml(text)
+  if (top.fault === 'unreadable') throw new ConfigUnreadable(file, unreadable(top.message))
+  const value: unknown = parse(text)
+  return isObj(value) ? value : {}
+}
+
+/** The servers at the dotted key of an agent's file. */
+export function readServerMap(file: string, format: ConfigFormat, key: string): JsonRecord {
+  const map = getNestedValue(readConfig(file, format), key)
+  return isObj(map) ? map : {}
+}
+
+/** Puts one server's entry into an agent's file. Nothing else in it changes. */
+export function writeConfig(file: string, format: ConfigFormat, key: string, name: string, entry: JsonRecord): void {
+  const text = readText(file)
+  if (format === 'json') {
+    const old = readConfig(file, format)
+    const json = deepMerge(old, setNestedValue({}, key, { [name]: entry }))
+    writeSafely(file, text === undefined ? JSON.stringify(json, null, 2) : editJson(text, json))
+  } else {
+    writeSafely(file, edited(file, format, text ?? '', key, name, entry))
+  }
+}
+
+/** Takes one server's entry out of an agent's file. False when it is not there. */
+export function removeServerFromConfig(file: string, format: ConfigFormat, key: string, name: string): boolean {
+  const text = readText(file)
+  const json = readConfig(file, format)
+  if (text === undefined || !deleteNestedKey(json, key, name)) return false
+  const result =
+    format === 'json' ? editJson(text, withoutEmptied(json, text, key)) : edited(file, format, text, key, name, null)
+  writeSafely(file, result)
+  return true
+}
+
+function edited(
+  file: string,
+  format: ConfigFormat,
+  text: string,
+  key: string,
+  name: string,
+  entry: JsonRecord | null,
+): string {
+  if (format === 'yaml') {
+    const result = yamlEdit(text, key, name, entry)
+    if ('refused' in result) throw new ConfigUnreadable(file, result.refused)
+    return result.text
+  }
+  readToml(file, text)
+  const result = editToml(text, key, name, entry)
+  if (result !== undefined) return result
+  throw new ConfigUnreadable(
+    file,
+    `TOML whose ${key}: entry ${name} has no table of its own, which this app does not edit`,
+  )
+}
+
+function readToml(file: string, text: string): JsonRecord {
+  try {
+    return parseToml(text)
+  } catch (error) {
+    const message = (error as Error).message.split('\n')[0]!.slice(0, 120)
+    throw new ConfigUnreadable(file, `TOML that does not read (${message})`)
+  }
+}
+
+/** The maps that stood in the file only for our entry go with it. */
+function withoutEmptied(json: JsonRecord, text: string, key: string): JsonRecord {
+  const path = key.split('.')
+  const map = getNestedValue(json, key)
+  if (!isObj(map) || Object.keys(map).length || stoodEmpty(text, path)) return json
+  const above = path.slice(0, -1).join('.')
+  const last = path.at(-1)!
+  if (!above) {
+    const { [last]: _, ...rest } = json
+    return rest
+  }
+  deleteNestedKey(json, above, last)
+  return withoutEmptied(json, text, above)
+}
+
+/** Replaces the file, after a copy of it as it was before our first change. */
+function writeSafely(file: string, text: string): void {
+  if (readText(file) === text) return
+  const backup = `${file}.before-velloran`
+  if (existsSync(file) && !existsSync(backup)) copyFileSync(file, backup, constants.COPYFILE_EXCL)
+  writeAtomic(file, text, { temporaryEnd: `.velloran-${process.pid}-${Date.now()}.tmp`, rename: renameOver })
+}

@@ -1,0 +1,29 @@
+export { AGENT_IDS, agents, type McpAgent } from './agents.ts'
+export { ConfigUnreadable } from './config-unreadable.ts'
+export type { McpEntry } from './entry-forms.ts'
+export { autoConnectOn, ledgerPath, setAutoConnect } from './ledger.ts'
+export {
+  type AgentResult,
+  addTo,
+  type ClientState,
+  clientStates,
+  connectAtLaunch,
+  type DetectedAgent,
+  decline,
+  detectAgent,
+  detectAllAgents,
+  findServerInAgents,
+  getInstalledAgents,
+  getUniqueServerNames,
+  installServer,
+  installToAgents,
+  installToAll,
+  type ListedServer,
+  listAgentServers,
+  listAllServers,
+  reconcileAtLaunch,
+  removeFromAgents,
+  removeFromAll,
+  removeServer,
+  takeOut,
+} from './manager.ts'

@@ -1,0 +1,31 @@
+import { isObj, type JsonRecord } from '../vault/plovertack/json-file.ts'
+
+/** The first with the second's members put into it, deep down; lists and plain values replace. */
+export function deepMerge(a: JsonRecord, b: JsonRecord): JsonRecord {
+  // Other people's files may have a key "__proto__", which stays a plain key this way.
+  const merged = new Map(Object.entries(a))
+  for (const [key, value] of Object.entries(b)) {
+    const old = merged.get(key)
+    merged.set(key, isObj(value) ? deepMerge(isObj(old) ? old : {}, value) : value)
+  }
+  return Object.fromEntries(merged)
+}
+
+export function getNestedValue(from: JsonRecord, dotted: string): unknown {
+  let value: unknown = from
+  for (const key of dotted.split('.')) value = isObj(value) && Object.hasOwn(value, key) ? value[key] : undefined
+  return value
+}
+
+/** The same object with this value at the dotted key. */
+export function setNestedValue(into: JsonRecord, dotted: string, value: unknown): JsonRecord {
+  const [key, ...rest] = dotted.split('.') as [string, ...string[]]
+  const old = getNestedValue(into, key)
+  return { ...into, [key]: rest.length ? setNestedValue(isObj(old) ? old : {}, rest.join('.'), value) : value }
+}
+
+/** Takes a name out of the map at the dotted key. False when it is not there. */
+export function deleteNestedKey(from: JsonRecord, dotted: string, name: string): boolean {
+  const map = getNestedValue(from, dotted)
+  return isObj(map) && Object.hasOwn(map, name) && delete map[name]
+}

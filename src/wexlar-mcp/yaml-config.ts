@@ -1,0 +1,85 @@
+import { isMap, isSeq, stringify } from 'yaml'
+import type { JsonRecord } from '../vault/plovertack/json-file.ts'
+import {
+  closeKey,
+  endingAs,
+  eolOf,
+  isEmpty,
+  lastLineEnd,
+  lineEnd,
+  lineStart,
+  openKey,
+  pairOf,
+  rangeOf,
+  readYaml,
+} from '../vault/plovertack/yaml-text.ts'
+
+/** Why a YAML file is not changed, as it is told of the file. */
+export type YamlRefusal = { refused: string }
+
+/** Puts an entry into a mapping of entries, or takes it out when there is none to put. The other lines stay. */
+export function yamlEdit(
+  text: string,
+  key: string,
+  name: string,
+  entry: JsonRecord | null,
+): { text: string } | YamlRefusal {
+  const bom = text.startsWith('\uFEFF') ? '\uFEFF' : ''
+  const body = text.slice(bom.length)
+  const edited = edit(body, key, name, entry)
+  return typeof edited === 'string' ? { text: bom + endingAs(body, edited) } : edited
+}
+
+function edit(text: string, key: string, name: string, entry: JsonRecord | null): string | YamlRefusal {
+  const refused = (why: string) => ({ refused: `YAML whose ${key}: ${why}, which this app does not edit` })
+  const top = readYaml(text)
+  if (top.fault === 'unreadable') return { refused: unreadable(top.message) }
+  if (top.fault || top.map?.flow) return refused('file is not a mapping at its top')
+  const pair = pairOf(top.map, key)
+  const eol = eolOf(text)
+  const ended = text && !text.endsWith('\n') ? text + eol : text
+  if (!pair) return entry ? `${ended}${keyText(key)}:${eol}${rendered(name, entry, 2, eol)}` : text
+  const map = pair.value
+  if (isEmpty(map)) {
+    if (!entry) return text
+    const open = openKey(ended, pair)
+    return insert(open, lineEnd(open, rangeOf(pair.key)[0]), rendered(name, entry, 2, eol))
+  }
+  if (isSeq(map)) return refused('is a list')
+  if (!isMap(map) || map.flow) return refused('is written on one line')
+
+  const [first] = rangeOf(map.items[0]!.key)
+  const indent = first - lineStart(text, first)
+  const item = pairOf(map, name)
+  if (!item) return entry ? insert(ended, lastLineEnd(ended, map), rendered(name, entry, indent, eol)) : text
+  if (isMap(item.value) && item.value.flow) return refused(`entry ${name} is written on one line`)
+  const start = lineStart(text, rangeOf(item.key)[0])
+  const end = lastLineEnd(ended, isEmpty(item.value) ? item.key : item.value)
+  const without = ended.slice(0, start) + ended.slice(end)
+  if (entry) return insert(without, start, rendered(name, entry, indent, eol))
+  return map.items.length > 1 ? without : closeKey(without, pair)
+}
+
+export function unreadable(message: string): string {
+  return `YAML that does not read (${message.slice(0, 120)})`
+}
+
+function rendered(name: string, entry: JsonRecord, indent: number, eol: string): string {
+  const yaml = stringify(
+    { [name]: entry },
+    { lineWidth: 0, defaultStringType: 'QUOTE_DOUBLE', defaultKeyType: 'PLAIN' },
+  )
+  return yaml
+    .trimEnd()
+    .split('\n')
+    .map(line => ' '.repeat(indent) + line + eol)
+    .join('')
+}
+
+function keyText(key: string): string {
+  return /^[A-Za-z0-9_.-]+$/.test(key) ? key : JSON.stringify(key)
+}
+
+function insert(text: string, at: number, lines: string): string {
+  return text.slice(0, at) + lines + text.slice(at)
+}
