@@ -73,11 +73,15 @@ function byPath(...entries: ClashRecord['paths'][]): ClashRecord['paths'] {
 function joinRecords(a: ClashRecord, b: ClashRecord): ClashRecord {
   const settled = [...new Set([...(a.settled ?? []), ...(b.settled ?? [])])].slice(-500)
   const paths = byPath(b.paths, a.paths)
+  const keyOf = ({ save, by }: Version) => `${save}|${by}`
+  // Files that clashed in one merge share a key: a record that still has the file open did not settle that one.
+  const isSettled = (path: string, key: string) =>
+    [a, b].some(one => one.settled?.includes(key) && !one.paths[path]?.versions.some(version => keyOf(version) === key))
   for (const [path, entry] of Object.entries(paths)) {
     const known = new Set<string>()
     const versions = [...(a.paths[path]?.versions ?? []), ...(b.paths[path]?.versions ?? [])].filter(version => {
       const key = `${version.save}|${version.at}|${version.by}`
-      return !settled.includes(`${version.save}|${version.by}`) && !known.has(key) && known.add(key)
+      return !isSettled(path, keyOf(version)) && !known.has(key) && known.add(key)
     })
     if (versions.length > 0) paths[path] = { kept: entry.kept, versions }
     else delete paths[path]

@@ -19,6 +19,8 @@ export async function refusalOf(
   saves: Save[],
   access: VaultAccess,
 ): Promise<{ refusal: string } | { judgement: PushJudgement & { take: true }; before: string | undefined }> {
+  // People and routes name a branch by its name too: an id that reads as one would stand for another branch.
+  if (!/^[0-9a-f]{32}$/.test(offer.branch.id)) return { refusal: 'that is no id of a branch' }
   const known = branchOnVault(store, offer)
   const before = known?.latest
   if (before === undefined && offer.branch.start && !offer.unchecked) {

@@ -31,8 +31,8 @@ test('a push that was allowed on one branch does not land on another', async () 
 
   const store = openStore(join(tempFolder('store'), 'store.db'))
   const { id: head } = makeSave(store, { parents: [], branch: newId(), files: EMPTY_LIST, links: [], metadata: [] })
-  const push = (name: string): Offer => {
-    const branch = { id: newId(), name, start: undefined }
+  const push = (name: string, id = newId()): Offer => {
+    const branch = { id, name, start: undefined }
     return { branch, head, mayMerge: true, unchecked: false, bringBack: [] }
   }
   const said = async (what: string, offer: Offer) => {
@@ -43,6 +43,7 @@ test('a push that was allowed on one branch does not land on another', async () 
   }
   expect(await said('offer', push('mine'))).toMatchObject([{ behind: 1 }])
   expect(await said('land', push('main'))).toEqual([{ outcome: 'refused', message: 'main is protected' }])
+  expect(await said('offer', push('mine', 'main'))).toMatchObject([{ outcome: 'refused' }])
   expect(vault.repository(repository)?.branches()).toEqual([])
   disconnect(line)
   vault.close()

@@ -1,0 +1,48 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { openStore } from './database.ts'
+import { EMPTY_LIST, editList } from './file-lists.ts'
+import { newId } from './hashes.ts'
+import { keepSideBySide } from './keep-side-by-side.ts'
+import { mergeSaves } from './merge-saves.ts'
+import { keepBytes, readPiece } from './pieces.ts'
+import { makeSave } from './saves.ts'
+
+const RECORD = '.velloran/superposed'
+
+test('of files that clashed in one merge, only the one that somebody settled counts as settled', () => {
+  const store = openStore(join(tempFolder('store'), 'store.db'))
+  const branch = newId()
+  const ids = new Map<string, string>()
+  const save = (parents: string[], files: Record<string, string>) => {
+    const entries = Object.entries(files).map(([path, text]) => {
+      const id = ids.get(path) ?? newId()
+      ids.set(path, id)
+      return [path, { id, hash: keepBytes(store, Buffer.from(text)), size: text.length }] as const
+    })
+    return makeSave(store, {
+      parents,
+      branch,
+      files: editList(store, EMPTY_LIST, new Map(entries)),
+      links: [],
+      metadata: [['created-by', 'Ann']],
+    })
+  }
+  const open = (...paths: string[]) => {
+    const versions = [{ by: 'ben', save: 'b1', at: '.velloran/versions/one', against: 'a1' }]
+    return Object.fromEntries(paths.map(path => [path, { kept: { by: 'ann', save: 'a1' }, versions }]))
+  }
+  const record = (paths: object, settled: string[] = []) => JSON.stringify({ v: 1, paths, settled })
+
+  const base = save([], { 'z.txt': 'old', [RECORD]: record(open('x.txt', 'y.txt')) })
+  const settled = save([base.id], { 'z.txt': 'one', [RECORD]: record(open('y.txt'), ['b1|ben']) })
+  const other = save([base.id], { 'z.txt': 'two', [RECORD]: record(open('x.txt', 'y.txt')) })
+  for (const [mine, theirs] of [[settled, other] as const, [other, settled] as const]) {
+    const merge = mergeSaves(store, mine, theirs)
+    keepSideBySide(store, merge)
+    const { hash } = merge.merged.edits.get(RECORD)!
+    const { paths } = JSON.parse(String(readPiece(store, hash))) as { paths: object }
+    expect(Object.keys(paths).sort()).toEqual(['y.txt', 'z.txt'])
+  }
+})
