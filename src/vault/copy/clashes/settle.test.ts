@@ -4,6 +4,7 @@ import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
 import { withHeldFileLock } from '../../../base/file-lock.ts'
+import { saveNow } from '../cycle/save-cycle.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { readSuperposed, writeSuperposed } from '../record/superposition-record.ts'
 import { swapSuperposition } from '../record/swap.ts'
@@ -97,9 +98,18 @@ test('a three-way view takes no text with it, looked at again or settled otherwi
   const merged = texts(copy, 'a.txt')
   expect(await view()).toMatchObject({ ok: true, merged: true })
   expect(texts(copy, 'a.txt', 'a.txt~branch')).toEqual([...merged, 'his, with my notes\n'])
-  expect(heldOutOfSaves(copy.root).sort()).toEqual(['a.txt~ann', 'a.txt~base', 'a.txt~branch'])
+  expect(heldOutOfSaves(copy.root).sort()).toEqual(['a.txt', 'a.txt~ann', 'a.txt~base', 'a.txt~branch'])
   expect(await settleSuperposition(copy.root, [], 'theirs')).toMatchObject({ ok: true })
   expect(texts(copy, 'a.txt~branch', 'a.txt~ann', 'a~kept.txt')).toEqual([null, null, 'his, with my notes\n'])
+})
+
+test('the marked lines of a three-way view reach nobody, and go when a side is picked', async () => {
+  const copy = clashingCopy(ann, 'marked')
+  expect(await resolveThree(copy.root, 'a.txt')).toMatchObject({ merged: true, conflicts: 1 })
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: false, heldOut: [{ path: 'a.txt' }] })
+  expect(await settleSuperposition(copy.root, ['a.txt'], 'file')).toMatchObject({ ok: false })
+  expect(await settleSuperposition(copy.root, ['a.txt'], 'both')).toMatchObject({ ok: true })
+  expect([...texts(copy, 'a.txt'), copy.saved('a.txt')]).toEqual(['his\n', 'his\n'])
 })
 
 test('a view of a shown version merges it, and the version keeps its own text', async () => {

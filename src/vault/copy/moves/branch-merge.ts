@@ -73,7 +73,7 @@ async function mergeHere(root: string, target: string, name: string, message: st
     const clashed = /\b[1-9]\d* conflicted/i.test(run.out) || (!run.ok && /conflict/i.test(run.out))
     if (!clashed) {
       const said = scrubKelm(run.out)
-      if (!run.ok) return { ok: false, target, error: saveFirstWords(run.out) ?? said.slice(0, 240) }
+      if (!run.ok) return { ok: false, target, error: saveFirstWords(root, run.out) ?? said.slice(0, 240) }
       return { ok: true, target, detail: lastLines(run.out) }
     }
     delete runtime.superposed

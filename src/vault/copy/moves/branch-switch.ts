@@ -79,7 +79,7 @@ async function switchHere(
   const progress = progressTeller(root, branch, onProgress)
   const run = await pastAddedRules(root, () => runSwitch(root, branch, progress))
   if (!(await isSwitched(root, branch, run))) {
-    const error = failureWords(branch, run.out)
+    const error = failureWords(root, branch, run.out)
     progress.end({ phase: 'failed', error })
     return { ok: false, error }
   }
@@ -159,14 +159,14 @@ async function isSwitched(root: string, branch: string, { ended, out, before }: 
   return current.ok && current.branch === branch
 }
 
-function failureWords(branch: string, out: string): string {
+function failureWords(root: string, branch: string, out: string): string {
   if (/Invalid branch/i.test(out)) return `no version called ${branch}`
   const messages = failureMessages(out)
   const plain = out.split('\n').filter(line => line.trim() !== '' && !line.startsWith('{'))
   const all = [...messages, ...plain].join('\n')
   const error =
     heldOpenWords(all) ??
-    saveFirstWords(all) ??
+    saveFirstWords(root, all) ??
     messages[0] ??
     plain.find(line => line.startsWith('[Error]')) ??
     plain.at(-1)?.trim() ??

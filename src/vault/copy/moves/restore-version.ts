@@ -107,7 +107,7 @@ async function goPastEdits(
   const setAside = run.ok ? keepEditsAside(root, aside.run) : aside.putBack()
   return {
     ok: run.ok,
-    ...(run.ok ? {} : { error: saveFirstWords(run.out) ?? refusalLine(run.out, 'the reset') }),
+    ...(run.ok ? {} : { error: saveFirstWords(root, run.out) ?? refusalLine(run.out, 'the reset') }),
     setAside,
   }
 }

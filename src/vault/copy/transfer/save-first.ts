@@ -1,10 +1,14 @@
 import { firstFew } from '../../../base/first-few.ts'
 import { engineSaid } from '../../engine/said.ts'
+import { markedViews } from '../record/marked-views.ts'
 
 /** The refusal of a move that would write over unsaved edits; undefined when the engine's output tells of none. */
-export function saveFirstWords(out: string): string | undefined {
+export function saveFirstWords(root: string, out: string): string | undefined {
   const paths = editsInTheWay(out)
   if (!paths) return undefined
+  const marked = markedViews(root).filter(path => paths.includes(path))
+  if (marked.length > 0)
+    return `settle first (quarn resolve): between marked lines both versions stand in ${firstFew(marked)}, which the incoming version also changes`
   return paths.length > 0
     ? `save first: you have unsaved changes to ${firstFew(paths)}, which the incoming version also changes`
     : 'save first: this folder has unsaved changes that the incoming version also changes'
