@@ -17,6 +17,7 @@ import { init } from './commands/init.ts'
 import { move } from './commands/move.ts'
 import { obliterate, tidy } from './commands/obliterate.ts'
 import { people, protect } from './commands/people.ts'
+import { pin } from './commands/pin.ts'
 import { pull } from './commands/pull.ts'
 import { push } from './commands/push.ts'
 import { rename } from './commands/rename.ts'
@@ -26,11 +27,14 @@ import { restore } from './commands/restore.ts'
 import { runner } from './commands/runner.ts'
 import { runs } from './commands/runs.ts'
 import { shared } from './commands/shared.ts'
+import { since } from './commands/since.ts'
 import { sparseCheckout } from './commands/sparse-checkout.ts'
 import { add, unstage } from './commands/stage.ts'
 import { start } from './commands/start.ts'
 import { subprojects } from './commands/subprojects.ts'
 import { swap } from './commands/swap.ts'
+import { tag } from './commands/tag.ts'
+import { tags } from './commands/tags.ts'
 import { thread } from './commands/thread.ts'
 import { visibility } from './commands/visibility.ts'
 import { wait } from './commands/wait.ts'
@@ -58,6 +62,7 @@ export const CHANGING_COMMANDS = {
   move,
   obliterate,
   people,
+  pin,
   protect,
   pull,
   push,
@@ -68,10 +73,13 @@ export const CHANGING_COMMANDS = {
   runner,
   runs,
   shared,
+  since,
   'sparse-checkout': sparseCheckout,
   start,
   subprojects,
   swap,
+  tag,
+  tags,
   thread,
   tidy,
   unstage,

@@ -150,6 +150,30 @@ const LISTED = [
     group: SHARING,
   },
   {
+    name: 'tag',
+    does: 'puts words on files, folders and saves, and takes them off',
+    group: SHARING,
+    guesses: ['label'],
+  },
+  {
+    name: 'tags',
+    does: 'lists the words, and finds files by them',
+    group: SHARING,
+    guesses: ['labels'],
+  },
+  {
+    name: 'since',
+    does: 'tells what has moved in the cloud since you last heard',
+    group: SHARING,
+    guesses: ['news'],
+  },
+  {
+    name: 'pin',
+    does: 'marks saves on this computer',
+    group: EVERY_DAY,
+    guesses: ['pins', 'bookmark'],
+  },
+  {
     name: 'auth',
     does: 'signs you in and out',
     group: SHARING,

@@ -249,12 +249,31 @@ export { areaOf, workFor } from './rules/agent-work.ts'
 export { ignorePresets } from './rules/ignore-presets.ts'
 export { lockedRulesOf } from './rules/never-share-rules.ts'
 export { viewLinesFor, viewLinesForEntries, viewRulesFor } from './rules/view-lines.ts'
+export {
+  filterProjectTags,
+  pathTags,
+  projectHiddenTags,
+  projectParentCounts,
+  projectTagCounts,
+  projectTagMarks,
+  refreshProjectTags,
+} from './tags/project-tag-reads.ts'
+export { setProjectTags, tagDefaults } from './tags/project-tags.ts'
+export { changeProjectPins, onPinsChanged, pinsChangeOf, projectPins } from './tags/save-pins.ts'
+export { projectSaveTags, savesNamed } from './tags/save-tags.ts'
+export { sendWaitingTags } from './tags/send-waiting-tags.ts'
+export { projectStickyTags } from './tags/sticky-tags.ts'
+export { projectTagColour } from './tags/tag-colours.ts'
+export { expandTagTargets, normalTagPath } from './tags/tag-paths.ts'
+export { drainTagSpool, pendingTagCalls } from './tags/tag-spool.ts'
 export { boardOfProject, boardOfTeam } from './team/board-header.ts'
 export { applyThreadRing } from './team/board-ring.ts'
 export { claimLine, projectClaim, projectClaims, serviceClaim } from './team/claims.ts'
 export { drainThreadSpool, pendingThreadCalls } from './team/outbox.ts'
 export { projectPresence } from './team/presence.ts'
 export { projectSaveRunLog, projectSaveRuns } from './team/save-runs.ts'
+export { decodeCursor, encodeCursor } from './team/since-cursor.ts'
+export { projectSince } from './team/since-feed.ts'
 export { setSwarmOfProject, setTeamRules, swarmOfProject, teamRules } from './team/team-rules.ts'
 export { teamThreadBy, threadBy } from './team/thread-by.ts'
 export {

@@ -1,0 +1,46 @@
+import type { Command } from 'commander'
+import { threadAuthor } from '../../src/install/agent-names.ts'
+import { changeProjectPins, projectPins, savesNamed } from '../../src/vault/index.ts'
+import type { Pin, PinChange } from '../../src/vault/tags/save-pins.ts'
+import { answer, refuse, shown } from '../answer.ts'
+import { inProjectWith } from '../project-named.ts'
+
+type Options = { note?: string; remove?: true; replace?: true }
+
+export function pin(command: Command): void {
+  command
+    .usage('[project] [save...] [options]')
+    .argument('[words...]')
+    .option('--note <text>', 'why')
+    .option('--replace', 'in place of your other pins')
+    .option('--remove', 'take the pin off; without a save, every pin of yours')
+    .addHelpText(
+      'after',
+      '\nPins are on this computer only.\n\nExamples:\n  quarn pin                      lists them\n  quarn pin 12 --note "the last good one"',
+    )
+    .action((words: string[], options: Options) =>
+      inProjectWith(words, async ({ root, rest }) => {
+        if (rest.length === 0 && !options.remove) return answer(projectPins(root), ({ pins }) => pinLines(pins))
+        const { sigs, unknown } = await savesNamed(root, rest)
+        if (unknown.length > 0) return refuse(`no save ${unknown.map(shown).join(', ')}: \`quarn log\` lists them`)
+        answer(changeProjectPins(root, changeOf(sigs, options)), ({ pins }) => pinLines(pins))
+      }),
+    )
+}
+
+function changeOf(sigs: string[], { note, remove, replace }: Options): PinChange {
+  const author = threadAuthor()
+  const by = author.by
+  const who = author.by === 'agent' ? author.agent.name : 'you'
+  if (remove) return { op: 'remove', ...(sigs.length > 0 && { sigs }), by, who }
+  const pins = sigs.map(sig => ({ sig, ...(note !== undefined && { note }) }))
+  return { op: 'add', pins, by, who, ...(replace && { replace }) }
+}
+
+function pinLines(pins: Pin[]): string[] {
+  if (pins.length === 0) return ['no save is pinned']
+  return pins.map(({ sig, who, n, note }) => {
+    const number = n === undefined ? '' : ` #${n}`
+    return `${sig.slice(0, 12)}  ${shown(who)}${number}${note ? `  ${shown(note)}` : ''}`
+  })
+}

@@ -1,0 +1,120 @@
+import type { Command } from 'commander'
+import {
+  expandTagTargets,
+  pathTags,
+  projectSaveTags,
+  projectStickyTags,
+  projectTagColour,
+  setProjectTags,
+} from '../../src/vault/index.ts'
+import type { StickyTag } from '../../src/vault/tags/sticky-tags.ts'
+import type { PathTags } from '../../src/vault/tags/tag-counts.ts'
+import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { listOption } from '../list-option.ts'
+import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
+import { tagWords } from '../tag-lines.ts'
+
+type Options = {
+  add?: string[]
+  remove?: string[]
+  set?: string[]
+  clear?: true
+  parents?: string[]
+  anyParent?: true
+  expires?: string
+  save?: string[]
+  sticky?: string[] | true
+  colour?: string
+  parentColour?: string
+}
+
+export function tag(command: Command): void {
+  command
+    .usage('[project] <path...> [options]')
+    .argument('[words...]')
+    .option('-a, --add <words>', 'put these words on', listOption)
+    .option('-r, --remove <words>', 'take these words off', listOption)
+    .option('--set <key:value>', "put on one value of a key, and take the key's other values off", listOption)
+    .option('--clear', 'take every word off')
+    .option('--parents <words>', 'file the words under these', listOption)
+    .option('--any-parent', 'take the words off under whatever they are filed')
+    .option('--expires <time>', 'the words go by themselves after this long, such as 8h or 2d')
+    .option('--save <save>', 'tag a save, by its number or id, in place of files', listOption)
+    .option('--sticky [words]', 'put these words on every save made here from now on; "off" ends it', listOption)
+    .option('--colour <word=colour>', 'give a word its colour, such as draft=#22c55e; "none" takes it away')
+    .option('--parent-colour <word=colour>', 'the same for a word that others are filed under')
+    .addHelpText(
+      'after',
+      '\nExamples:\n  quarn tag notes.txt                     tells its words\n  quarn tag "docs/*.md" -a draft,urgent\n  quarn tag notes.txt --set status:done\n  quarn tag --save 12 -a released',
+    )
+    .action((words: string[], options: Options) => inProjectAt(words, asked => work(asked, options)))
+}
+
+async function work(asked: Asked, options: Options): Promise<void> {
+  const { root, rest } = asked
+  if (options.colour ?? options.parentColour) return colourWord(root, options)
+  if (options.sticky) return stickyWords(root, options)
+  if (options.save) return tagSaves(root, options)
+  if (rest.length === 0) return refuse('tag what? Give a file or folder, or a save with --save')
+  const { paths, unmatched } = expandTagTargets(root, projectPaths(asked, rest))
+  if (paths.length === 0) return refuse(`nothing here is named ${unmatched.map(shown).join(', ')}`)
+  if (!changes(options)) return tellTags(root, paths)
+  const { add = [], remove = [] } = options
+  const set = await setProjectTags(root, paths, add, remove, options)
+  answer(set, ({ changed, renewed = 0, missing, queued, note }) => [
+    queued ? undefined : `${count(changed, 'change')}${renewed > 0 ? `, ${renewed} renewed` : ''}`,
+    missing.length > 0 ? `not on the vault yet, so not tagged: ${missing.map(shown).join(', ')}` : undefined,
+    note,
+  ])
+  if (unmatched.length > 0) advise(`nothing here is named ${unmatched.map(shown).join(', ')}`)
+}
+
+function changes({ add, remove, set, clear }: Options): boolean {
+  return !!(add ?? remove ?? set ?? clear)
+}
+
+async function tellTags(root: string, paths: string[]): Promise<void> {
+  const found: (PathTags & { path: string })[] = []
+  for (const path of paths) {
+    const read = await pathTags(root, path)
+    if (!read.ok) return answer(read, () => [])
+    const { ok, ...tags } = read
+    found.push({ path, ...tags })
+  }
+  answer({ ok: true, ...(found.length === 1 ? found[0] : { paths: found }) }, () =>
+    found.map(one => `${shown(one.path)}: ${tagWords(one) || 'no words'}`),
+  )
+}
+
+async function tagSaves(root: string, options: Options): Promise<void> {
+  const { add = [], remove = [], save = [], parents, expires } = options
+  if (add.length + remove.length === 0) return refuse('with which words? --add puts them on, --remove takes them off')
+  const given = { ...(parents && { parents }), ...(expires !== undefined && { expires }) }
+  answer(await projectSaveTags(root, save, add, remove, given), ({ tagged, missing, queued }) => [
+    queued
+      ? 'the vault could not be reached: the change waits on this computer, and lands when it can'
+      : `${count(tagged.length, 'save')} tagged`,
+    missing.length > 0 ? `not on the vault yet: ${missing.map(id => id.slice(0, 12)).join(', ')}` : undefined,
+  ])
+}
+
+function stickyWords(root: string, { sticky, parents }: Options): void {
+  const words = sticky === true ? [] : (sticky ?? [])
+  const isOff = words.length === 1 && words[0] === 'off'
+  const change = isOff ? 'off' : words.length > 0 ? { words, ...(parents && { parents }) } : undefined
+  answer(projectStickyTags(root, change), ({ sticky }) =>
+    sticky.length > 0 ? `every save made here gets: ${sticky.map(stickyWord).join(', ')}` : 'no words for every save',
+  )
+}
+
+function stickyWord({ word, parents }: StickyTag): string {
+  return parents.length > 0 ? `${parents.join(' / ')}: ${word}` : word
+}
+
+async function colourWord(root: string, { colour, parentColour }: Options): Promise<void> {
+  const [, word = '', value = ''] = /^(.+)[=](.+)$/s.exec(colour ?? parentColour ?? '') ?? []
+  if (word === '') return refuse('which colour for which word? Write it as draft=#22c55e')
+  const target = colour === undefined ? { parent: word } : { tag: word }
+  const given = await projectTagColour(root, target, value === 'none' ? null : value)
+  answer(given, ({ colour }) => `${shown(word)} ${colour ? `is ${colour}` : 'has no colour of its own'}`)
+}

@@ -1,0 +1,102 @@
+import type { Command } from 'commander'
+import {
+  filterProjectTags,
+  projectHiddenTags,
+  projectParentCounts,
+  projectTagCounts,
+  projectTagMarks,
+  sendWaitingTags,
+} from '../../src/vault/index.ts'
+import type { TagQuery } from '../../src/vault/tags/filter-tags.ts'
+import { takeRefusedWords } from '../../src/vault/tags/refused-calls.ts'
+import type { TagCount } from '../../src/vault/tags/tag-counts.ts'
+import { pendingTagCalls } from '../../src/vault/tags/tag-spool.ts'
+import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { listOption } from '../list-option.ts'
+import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
+import { tagWords } from '../tag-lines.ts'
+
+type Options = Omit<TagQuery, 'prefix'> & {
+  fresh?: true
+  marks?: true
+  byParent?: true
+  hidden?: true
+  send?: true
+}
+
+const QUERY = ['all', 'any', 'none', 'under', 'parents', 'notParents', 'name'] as const
+
+export function tags(command: Command): void {
+  command
+    .usage('[project] [folder] [options]')
+    .argument('[words...]')
+    .option('--all <words>', 'files and folders that have all of these', listOption)
+    .option('--any <words>', 'that have any of these', listOption)
+    .option('--none <words>', 'that have none of these', listOption)
+    .option('--under <words>', 'files in folders that have any of these', listOption)
+    .option('--parents <words>', 'only words filed under these', listOption)
+    .option('--not-parents <words>', 'without anything filed under these', listOption)
+    .option('--name <text>', 'only paths with this in their name')
+    .option('--marks', 'everything that is tagged')
+    .option('--by-parent', 'the words by what they are filed under')
+    .option('--hidden', 'what was taken off or has ended')
+    .option('--fresh', 'ask the vault first, however young the last answer is')
+    .option('--send', 'send the changes that wait for the vault')
+    .addHelpText(
+      'after',
+      '\nExamples:\n  quarn tags                     every word, the most used first\n  quarn tags docs --all draft --none done',
+    )
+    .action((words: string[], options: Options) =>
+      inProjectAt(words, async asked => {
+        await read(asked, options)
+        const waiting = pendingTagCalls(asked.root)
+        if (waiting > 0) advise(`${count(waiting, 'change')} of tags wait to be sent: \`quarn tags --send\` tries now`)
+        advise(takeRefusedWords(asked.root))
+      }),
+    )
+}
+
+async function read(asked: Asked, options: Options): Promise<void> {
+  const { root, rest } = asked
+  const [prefix, ...more] = projectPaths(asked, rest)
+  if (more.length > 0) return refuse('one folder at a time')
+  if (options.send) {
+    answer(await sendWaitingTags(root), ({ sent, left }) => [
+      left > 0 ? `${count(left, 'change')} still wait` : `${count(sent, 'change')} sent`,
+    ])
+  } else if (options.hidden) {
+    answer(await projectHiddenTags(root), ({ hidden }) =>
+      hidden.map(group => `${shown(group.path)}: ${tagWords({ tags: [], parented: [group] })}`),
+    )
+  } else if (options.marks) {
+    answer(await projectTagMarks(root), ({ files, folders }) => [
+      ...folders.map(folder => `${shown(folder.path)}/: ${tagWords(folder)}`),
+      ...files.map(file => `${shown(file.path)}: ${tagWords(file)}`),
+    ])
+  } else if (options.byParent) {
+    answer(await projectParentCounts(root), ({ parents, bare }) => [
+      ...parents.flatMap(({ parent, tags }) => [`${shown(parent)}:`, ...tags.map(tag => `  ${countLine(tag)}`)]),
+      ...bare.map(countLine),
+    ])
+  } else if (prefix !== undefined || QUERY.some(field => options[field] !== undefined)) {
+    const query: TagQuery = { ...queryIn(options), ...(prefix && prefix !== '.' && { prefix }) }
+    answer(await filterProjectTags(root, query, { fresh: options.fresh === true }), ({ answer: found }) => [
+      ...found.folders.map(folder => `${shown(folder.path)}/: ${tagWords(folder)}`),
+      ...found.files.map(file => `${shown(file.path)}${tagWords(file) && `: ${tagWords(file)}`}`),
+      found.files.length + found.folders.length === 0 ? 'nothing' : undefined,
+    ])
+  } else {
+    answer(await projectTagCounts(root), ({ tags }) =>
+      tags.length > 0 ? tags.map(countLine) : 'nothing is tagged: `quarn tag <path> -a <word>` does it',
+    )
+  }
+}
+
+function queryIn(options: Options): TagQuery {
+  return Object.fromEntries(QUERY.flatMap(field => (options[field] === undefined ? [] : [[field, options[field]]])))
+}
+
+function countLine({ tag, files, folders }: TagCount): string {
+  const on = [files > 0 && count(files, 'file'), folders > 0 && count(folders, 'folder')].filter(Boolean)
+  return `${shown(tag)}  (${on.join(', ')})`
+}
