@@ -42,6 +42,7 @@ const FLAGS = new Set([
   '--fast-forward-merge',
   '--forward-changes',
   '--json',
+  '--merged',
   '--no-gc',
   '--non-interactive',
   '--offline',

@@ -25,7 +25,7 @@ export function log(command: Command): void {
         const { root, rest } = asked
         const [path] = projectPaths(asked, rest)
         if (path && path !== '.') {
-          const page = await fileHistoryPage(root, path, { limit: number, before, gone: true })
+          const page = await fileHistoryPage(root, path, { limit: number, before, gone: true, merged: true })
           if (page.entries.length > 0) answer({ ok: true, ...page }, () => page.entries.map(entryLine))
           else refuse(noHistoryWords(root, path))
           return
@@ -52,9 +52,9 @@ function saveLine(row: SaveRow, withBranch = false): string {
   return `${current ? '*' : ' '} ${saveWords(number, signature, date)}  ${nameOf(author)}  ${shown(said)}`
 }
 
-function entryLine({ version, signature, date, change, message, fromPath }: FileHistoryEntry): string {
+function entryLine({ version, signature, date, change, message, fromPath, side }: FileHistoryEntry): string {
   const moved = fromPath ? `  (was ${shown(fromPath)})` : ''
-  return `  ${saveWords(version, signature, date)}  ${change}  ${shown(message)}${moved}`
+  return `  ${saveWords(side ? undefined : version, signature, date)}  ${change}  ${shown(message)}${moved}`
 }
 
 function saveWords(number: number | undefined, signature: string, date: string): string {

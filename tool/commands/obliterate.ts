@@ -38,7 +38,7 @@ export function obliterate(command: Command): void {
 async function firstUnknown(root: string, paths: string[]): Promise<string | undefined> {
   for (const path of paths) {
     if (existsSync(join(root, path))) continue
-    const { entries } = await fileHistoryPage(root, path, { limit: 1, gone: true })
+    const { entries } = await fileHistoryPage(root, path, { limit: 1, gone: true, merged: true })
     if (entries.length === 0) return path
   }
   return undefined

@@ -16,6 +16,8 @@ export type FileHistoryEntry = Described & {
   change: string
   /** Where the file was before this save. */
   fromPath?: string
+  /** It came in by a merge, so that its number may name another save here. */
+  side?: true
 }
 
 export type FileHistoryOptions = {
@@ -26,6 +28,8 @@ export type FileHistoryOptions = {
   gone?: boolean
   /** Read this copy and never the vault. */
   local?: boolean
+  /** Also the saves that came in by merges, which the copy's own line passes by. */
+  merged?: boolean
 }
 
 export type FileHistoryPage = {
@@ -66,7 +70,7 @@ export const fileHistory = readVerb(
 async function readPage(
   copy: string,
   file: string,
-  { limit = 100, before, gone = false, local = false }: FileHistoryOptions,
+  { limit = 100, before, gone = false, local = false, merged = false }: FileHistoryOptions,
 ): Promise<FileHistoryPage | { failed: string }> {
   const nothing: FileHistoryPage = { entries: [], more: false, next: null }
   const most = Math.max(1, Math.min(MOST_ENTRIES, Math.trunc(limit) || 1))
@@ -74,14 +78,22 @@ async function readPage(
   if (!place || (before !== undefined && !(Number.isInteger(before) && before > 1))) return nothing
   const args = ['--json', 'file', 'history', join(copy, place.rel), String(most + 1)]
   if (before !== undefined) args.push('--revision', String(before - 1))
-  const run = await (local
-    ? kelm(copy, args, { offline: true, timeoutMs: 60_000 })
-    : hereElseOnVault(copy, args, 60_000))
+  const read = (more: string[]) =>
+    local
+      ? kelm(copy, [...args, ...more], { offline: true, timeoutMs: 60_000 })
+      : hereElseOnVault(copy, [...args, ...more], 60_000)
+  const [run, line] = await Promise.all([read(merged ? ['--merged'] : []), merged && most > 1 ? read([]) : undefined])
   if (!run.ok) return { failed: run.out.trim().slice(0, 200) || 'the history of that file could not be read' }
   const entries = parseEntries(run.out)
+  if (line?.ok) markSides(entries, parseEntries(line.out))
   if (entries.length <= most) return { entries, more: false, next: null }
   entries.length = most
   return { entries, more: true, next: entries.at(-1)?.version ?? null }
+}
+
+function markSides(entries: FileHistoryEntry[], line: FileHistoryEntry[]): void {
+  const own = new Set(line.map(({ signature }) => signature))
+  for (const entry of entries) if (!own.has(entry.signature)) entry.side = true
 }
 
 function parseEntries(out: string): FileHistoryEntry[] {

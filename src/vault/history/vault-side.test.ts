@@ -1,10 +1,11 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { neverShareVerdict } from '../copy/saving/never-share-verdict.ts'
 import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -12,6 +13,7 @@ import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { resetForTests as forgetReachability } from '../projects/reachability.ts'
 import { runtime } from '../turns/runtime.ts'
 import { branchesOf } from './branches.ts'
+import { fileHistoryQuiet } from './file-history.ts'
 import { projectFreshness } from './freshness.ts'
 import { historyPageQuiet } from './history-page.ts'
 import { getHistoryQuiet } from './history-window.ts'
@@ -108,7 +110,8 @@ test('after the merge the history shows the saves of the other side', async () =
   const { rows: page } = await historyPageQuiet(desk.root, null, 2)
   expect(page.map(row => row.message).toSorted()).toEqual(['merge', 'mine', 'second', 'third'])
   expect(await projectFreshness(desk.root)).toMatchObject({ state: 'ahead', ahead: 2 })
-  expect(await refreshIncoming(desk.root)).toMatchObject({ ok: true, incoming: [] })
+  // A check that runs since before the merge answers first.
+  await expect.poll(() => refreshIncoming(desk.root)).toMatchObject({ ok: true, incoming: [] })
   const since = Date.parse(main.find(row => row.message === 'mine')?.date ?? '')
   expect((await unsentRange(desk.root, since))?.map(row => row.message)).toEqual(['merge', 'mine'])
 })
@@ -151,4 +154,23 @@ test('a merge of a merge shows the saves of everybody', async () => {
   await online(desk.root, 'sync')
   expect(await projectFreshness(desk.root)).toMatchObject({ state: 'up-to-date' })
   expect(await savesHeld(desk.root, mine)).toEqual(new Set(mine))
+})
+
+test('a file that only a merged line ever held is known as saved', async () => {
+  await saveIn(phone, 'password')
+  rmSync(join(phone, 'password.txt'))
+  await saveIn(phone, 'without it')
+  await saveIn(desk.root, 'elsewhere')
+  for (const [folder, verb] of [
+    [phone, 'push'],
+    [desk.root, 'sync'],
+    [desk.root, 'push'],
+    [phone, 'sync'],
+  ] as const)
+    await online(folder, verb)
+  for (const copy of [desk.root, phone]) {
+    const history = await fileHistoryQuiet(copy, 'password.txt', { gone: true, merged: true })
+    expect(history.map(({ change, message }) => `${change} ${message}`)).toEqual(['D without it', 'A password'])
+    expect(await neverShareVerdict(copy, 'password.txt')).toMatchObject({ inHistory: true })
+  }
 })

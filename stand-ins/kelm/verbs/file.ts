@@ -4,7 +4,7 @@ import { compareLists, EMPTY_LIST, type FileEntry, fileAt, folderAt } from '../.
 import { obliteratePaths, obliteratePiece } from '../../store/obliterate.ts'
 import { isOwnName } from '../../store/own-names.ts'
 import { writePiece } from '../../store/pieces.ts'
-import { line, needSave, type Save } from '../../store/saves.ts'
+import { line, metadataOf, needSave, type Save } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { entryAt, hashOnDisk } from '../disk-files.ts'
 import { Failure } from '../failure.ts'
@@ -58,13 +58,14 @@ function hash(run: Run, copy: Copy): void {
   }
 }
 
-/** The saves that changed a file, newest first, back through its moves. */
+/** The saves that changed a file, newest first, back through its moves; `--merged` follows merged lines too. */
 function history(run: Run, copy: Copy): void {
   const [, word = '', most = '50'] = run.call.words
   const revision = run.call.values.get('--revision')
   const from = revision === undefined ? positionOf(copy).save : findSave(copy, revision)
+  const changes = run.call.flags.has('--merged') ? changesOfAll : changesOf
   let left = Number(most)
-  for (const change of changesOf(copy, from, projectPath(copy, word, true))) {
+  for (const change of changes(copy, from, projectPath(copy, word, true))) {
     if (left-- <= 0) return
     const { save, action, path } = change
     const row = { revisionNumber: save.number, revision: save.id, parent: save.parents, action, fromPath: change.from }
@@ -78,19 +79,47 @@ function history(run: Run, copy: Copy): void {
 type FileStep = { save: Save; action: string; path: string; from: string | undefined }
 
 function* changesOf(copy: Copy, start: Save | undefined, asked: string): Generator<FileStep> {
-  const { store } = copy
   let path = asked
-  for (const save of line(store, start?.id)) {
-    const older = save.parents[0] === undefined ? EMPTY_LIST : needSave(store, save.parents[0]).files
-    const before = fileAt(store, older, path)
-    const after = fileAt(store, save.files, path)
-    if (before?.hash === after?.hash && before?.id === after?.id) continue
-    const from = after && before?.id !== after.id ? pathOf(copy, older, save.files, after.id) : undefined
-    const away = before && !after && pathOf(copy, save.files, older, before.id) !== undefined
-    const action = from !== undefined || away ? 'move' : after ? (before ? 'modify' : 'add') : 'delete'
-    yield { save, action, path, from }
-    if (from !== undefined) path = from
+  for (const save of line(copy.store, start?.id)) {
+    const step = stepFrom(copy, save, save.parents[0], path)
+    if (step) yield step
+    path = step?.from ?? path
   }
+}
+
+/** Through both parents. A merge that only took the file of one side did not change it. */
+function* changesOfAll(copy: Copy, start: Save | undefined, asked: string): Generator<FileStep> {
+  const madeAt = (save: Save) => Number(metadataOf(save, 'timestamp') ?? 0)
+  const waiting = start ? [{ save: start, path: asked }] : []
+  const seen = new Set<string>()
+  // The newest stands last.
+  for (let at = waiting.pop(); at; at = waiting.pop()) {
+    const { save, path } = at
+    const steps = save.parents.map(parent => ({ parent, step: stepFrom(copy, save, parent, path) }))
+    const first = steps.length > 0 ? steps[0]!.step : stepFrom(copy, save, undefined, path)
+    if (first && steps.every(({ step }) => step)) yield first
+    for (const { parent, step } of steps) {
+      const next = { save: needSave(copy.store, parent), path: step?.from ?? path }
+      const key = `${parent} ${next.path}`
+      if (seen.has(key)) continue
+      seen.add(key)
+      const older = waiting.findLastIndex(({ save }) => madeAt(save) <= madeAt(next.save))
+      waiting.splice(older + 1, 0, next)
+    }
+  }
+}
+
+/** What a save did to a file since one of its parents, if anything. */
+function stepFrom(copy: Copy, save: Save, parent: string | undefined, path: string): FileStep | undefined {
+  const { store } = copy
+  const older = parent === undefined ? EMPTY_LIST : needSave(store, parent).files
+  const before = fileAt(store, older, path)
+  const after = fileAt(store, save.files, path)
+  if (before?.hash === after?.hash && before?.id === after?.id) return undefined
+  const from = after && before?.id !== after.id ? pathOf(copy, older, save.files, after.id) : undefined
+  const away = before && !after && pathOf(copy, save.files, older, before.id) !== undefined
+  const action = from !== undefined || away ? 'move' : after ? (before ? 'modify' : 'add') : 'delete'
+  return { save, action, path, from }
 }
 
 /** Where a file that one list has lies in another one, found among what differs between them. */

@@ -72,7 +72,7 @@ export async function superpositionsLabelled(root: string): Promise<{ ok: true; 
 
 async function labelled(root: string, clash: ShownClash): Promise<OpenClash> {
   const { path, kept, versions } = clash
-  const later = kept.deleted ? null : await laterSavesOf(root, path, kept.save).catch(() => null)
+  const later = kept.deleted ? null : await laterSavesOf(root, path, kept.save, versions).catch(() => null)
   const sides = await clashLabels(root, path, kept, versions)
   const since = clash.since ?? (clash.here === 'kept' ? await sinceOf(root, path, kept) : null)
   const settledTwice = await settledTwiceOf(root, path, sides).catch(() => null)

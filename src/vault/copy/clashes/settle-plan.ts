@@ -89,7 +89,9 @@ export async function planSettling(
   }
   if (side?.kind === 'version' && !options.confirm) {
     const since =
-      onto && movedBy ? await laterSavesOf(root, onto, movedBy) : await laterSavesOf(root, path, entry.kept.save)
+      onto && movedBy
+        ? await laterSavesOf(root, onto, movedBy)
+        : await laterSavesOf(root, path, entry.kept.save, entry.versions)
     if (since) plan.drop = { path: onto ?? path, by: side.by, saves: since }
   }
   if (side?.kind === 'kept' && !side.deleted && (swap.at || isMarked)) plan.kept = await keptFile(root, path)

@@ -1,11 +1,12 @@
 import { type FileHistoryEntry, fileHistoryPageQuiet } from '../../history/file-history.ts'
+import { readPosition } from '../../history/position.ts'
+import { savesApart } from '../../history/saves-apart.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { fileAt, keptTo } from '../record/file-at.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { makerOf } from '../record/save-maker.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import type { PathSince } from '../record/superposition-record.ts'
-import { lastChangeOf } from './last-change.ts'
 
 const GONE_LOOK = 20
 const LATER_LOOK = 200
@@ -29,18 +30,32 @@ export async function goneSince(root: string, path: string, keptSave: string): P
 }
 
 /**
- * The saves that changed a file after its clash, newest first. Null when it stands as it did then; empty when it
- * changed but the clash is too far back to list them.
+ * The saves that changed a file after its clash, newest first, whichever line they came by. What led to the other
+ * `sides` of the clash is no later change. Null when the file stands as it did then; empty when it changed but the clash
+ * is too far back to list them.
  */
-export async function laterSavesOf(root: string, path: string, clashSave: string): Promise<LaterSave[] | null> {
+export async function laterSavesOf(
+  root: string,
+  path: string,
+  clashSave: string,
+  sides: { save: string }[] = [],
+): Promise<LaterSave[] | null> {
   if (!(await changedSince(root, path, clashSave))) return null
-  const entries = await newestEntries(root, path, LATER_LOOK)
-  // The clash's save need not have changed this file.
-  const before = (await lastChangeOf(root, path, clashSave)) ?? clashSave
-  const clash = entries.findIndex(entry => sameSave(entry.signature, before))
-  return entries
-    .slice(0, Math.max(clash, 0))
-    .map(({ version, signature, message }) => ({ number: version, signature, message, by: '' }))
+  const entries = await newestEntries(root, path, LATER_LOOK, true)
+  let later = entries
+  for (const side of [clashSave, ...sides.map(({ save }) => save)]) {
+    const since = await savesSince(root, side)
+    if (since) later = later.filter(entry => since.has(entry.signature))
+    else if (side === clashSave) return []
+  }
+  return later.map(({ version, signature, message }) => ({ number: version, signature, message, by: '' }))
+}
+
+/** What leads to the copy's save and not to this one. */
+async function savesSince(root: string, save: string): Promise<Set<string> | null> {
+  const position = await readPosition(root)
+  const apart = position && (await savesApart(root, position.revision, save.toLowerCase(), { localOnly: true }))
+  return apart && new Set(apart.one.map(({ signature }) => signature))
 }
 
 async function changedSince(root: string, path: string, clashSave: string): Promise<boolean> {
@@ -56,9 +71,9 @@ async function changedSince(root: string, path: string, clashSave: string): Prom
   }
 }
 
-async function newestEntries(root: string, path: string, limit: number): Promise<FileHistoryEntry[]> {
-  const page = await fileHistoryPageQuiet(root, path, { limit, gone: true, local: true }).catch(() => undefined)
-  return page?.entries ?? []
+async function newestEntries(root: string, path: string, limit: number, merged = false): Promise<FileHistoryEntry[]> {
+  const asked = { limit, gone: true, local: true, merged }
+  return (await fileHistoryPageQuiet(root, path, asked).catch(() => undefined))?.entries ?? []
 }
 
 /** Where a file went between two saves, or nothing when it was deleted. */

@@ -27,7 +27,7 @@ export async function neverShareVerdict(root: string, path: string): Promise<Nev
 
 async function wasSaved(root: string, path: string): Promise<boolean | undefined> {
   try {
-    return (await fileHistoryQuiet(root, path, { limit: 1, gone: true })).length > 0
+    return (await fileHistoryQuiet(root, path, { limit: 1, gone: true, merged: true })).length > 0
   } catch {
     return undefined
   }
