@@ -77,7 +77,9 @@ export function saveWho({ by, ai }: Pick<NewsToTell['saves'][number], 'by' | 'ai
 
 export function tagLine({ path, tags, parented = [], removed }: NewsToTell['tags'][number]): string {
   const words = (list: string[]) => list.map(said).join(', ')
-  const groups = parented.map(group => `${words(group.parents)} / ${words(group.tags)}`)
+  const groups = parented.map(({ parents, tags }) =>
+    parents.length > 0 ? `${words(parents)} / ${words(tags)}` : words(tags),
+  )
   const now = [...(tags.length > 0 ? [words(tags)] : []), ...groups].join('; ')
   return `- tags on ${said(path)}: ${removed ? 'none now' : now}`
 }
