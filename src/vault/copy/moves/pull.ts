@@ -10,7 +10,9 @@ import { readPosition } from '../../history/position.ts'
 import { remoteBranchGone } from '../../history/remote-branch-gone.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-signature.ts'
+import { revisionFileSizes } from '../../history/save-sizes.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
+import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { namesNeverShare, neverShareLines } from '../../never-share/ignore-file.ts'
 import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
 import { takenDownReason } from '../../projects/gone-on-vault.ts'
@@ -27,7 +29,6 @@ import { saveFirstWords } from '../transfer/save-first.ts'
 import { type SyncResult, syncOnce } from '../transfer/sync-once.ts'
 import { switchBranch } from './branch-switch.ts'
 import { tellsOfClashes } from './clash-files.ts'
-import { commitFilesAt } from './cloud-reads.ts'
 import { pullWeight } from './move-weight.ts'
 import { movingCopy } from './moving-copy.ts'
 import { pastAddedRules } from './past-added-rules.ts'
@@ -190,8 +191,13 @@ export async function takeSave(folder: string, save: string): Promise<PullResult
   if (!signature) return notPulled(`no save ${save} in ${name}`)
   const row = await saveAt(root, signature)
   if (!row?.version) return notPulled(`could not read save ${save} of ${name}`)
-  const changes = await commitFilesAt(root, row.version, row.branchId)
+  // By id: a save that came in by a merge shares its number with another.
+  const [before] = row.parents
+  const changes = await (before ? versionDiffQuiet(root, before, signature) : revisionFileSizes(root, signature))
   if (!changes.ok) return notPulled(changes.error || 'could not read what that save changed')
-  const paths = changes.files.map(({ path }) => path).filter(path => !tellsOfClashes(path))
+  const changed = changes.files.flatMap(file =>
+    'fromPath' in file && file.fromPath ? [file.path, file.fromPath] : [file.path],
+  )
+  const paths = changed.filter(path => !tellsOfClashes(path))
   return paths.length > 0 ? takePart(root, signature, paths) : { ok: true, changed: false, taken: [] }
 }
