@@ -5,12 +5,11 @@ import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { member } from '../../../test/support/member.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { vaultHttpsBase } from '../cloud/origins.ts'
+import { boardFetch } from '../cloud/team-requests.ts'
 import { vaultSend } from '../cloud/vault-requests.ts'
-import { boardJwt } from '../cloud/vault-tokens.ts'
+import type { BoardThread } from '../team/board-records.ts'
 import { archiveProject } from './archive-project.ts'
 import { projectExport } from './project-export.ts'
-import { type BoardAnswer, type BoardThread, joinTeamBoards, resetForTests } from './team-board.ts'
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
@@ -23,17 +22,6 @@ beforeAll(async () => {
   Object.assign(project, { root: folder, id })
 })
 
-/** The board's own routes. */
-async function ask(method: 'GET' | 'POST', query = '', body?: unknown): Promise<BoardAnswer> {
-  const answer = await fetch(`${vaultHttpsBase()}/v1/teams/${team}/board${query}`, {
-    method,
-    headers: { authorization: `Bearer ${await boardJwt(team)}`, 'content-type': 'application/json' },
-    ...(body ? { body: JSON.stringify(body) } : {}),
-  })
-  const text = await answer.text()
-  return { status: answer.status, json: JSON.parse(text), text }
-}
-
 test('an export holds the tags of the project and every entry of its threads, and of no others', async () => {
   const tag = (op: string, paths: string[], add: string[]) => ({ op, paths, add, remove: [] })
   const calls = [tag('1', ['a.txt'], ['draft', 'mine']), tag('2', ['docs'], ['old'])]
@@ -45,19 +33,9 @@ test('an export holds the tags of the project and every entry of its threads, an
     say('on the project', { project: project.id }),
     say('on the team', {}),
   ]
-  while (posts.length > 0) await ask('POST', '', { calls: posts.splice(0, 64) })
-  joinTeamBoards({
-    boardAt: async () => ({ team }),
-    boardListAll: async () => {
-      const { threads } = (await ask('GET', '?list=1')).json as { threads: BoardThread[] }
-      return { ok: true, threads }
-    },
-    boardFetch: (_, { query }) => ask('GET', `?${query}`),
-    threadError: answer => answer.text,
-  })
+  while (posts.length > 0) await boardFetch(team, { method: 'POST', body: { calls: posts.splice(0, 64) } })
 
   const exported = await projectExport(project.root)
-  resetForTests()
   const file = join(dirname(project.root), `Field Notes-memory-${new Date().toISOString().slice(0, 10)}.json`)
   expect(exported).toMatchObject({ ok: true, file, tags: 3, threads: 2, entries: 506 })
   const memory = JSON.parse(readFileSync(file, 'utf8'))

@@ -2,11 +2,13 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { type Refused, refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { asFields, fieldsOf } from '../cloud/json-of.ts'
+import { boardFetch, threadError } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
-import { isPublished } from '../projects/projects-file.ts'
+import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
+import { type BoardThread, threadOfProject } from '../team/board-records.ts'
+import { boardAt } from '../team/team-board.ts'
+import { boardListAll } from '../team/thread-lists.ts'
 import { insideProjectRefusal } from './outside-project.ts'
-import { type BoardThread, type TeamBoards, teamBoards } from './team-board.ts'
 
 const MOST_PAGES = 10_000
 
@@ -18,11 +20,9 @@ type KeptThread = { thread: BoardThread; entries: unknown[] }
 
 /** Writes a hosted project's tags and team-board threads into one JSON file beside the project, or at `out`. */
 export async function projectExport(root: string, { out }: { out?: string } = {}): Promise<ProjectExported> {
-  const folder = resolve(root)
-  const id = repoIdAt(folder)
-  if (!id || !isPublished(folder)) {
-    return refused('the export reads a hosted project: push it first (`quarn push`)')
-  }
+  const project = tagsRoot(resolve(root), 'the export reads a hosted project: push it first (`quarn push`)')
+  if (!project.ok) return project
+  const { root: folder, id } = project
   const now = new Date().toISOString()
   const file = resolve(out ?? join(dirname(folder), `${basename(folder)}-memory-${now.slice(0, 10)}.json`))
   try {
@@ -31,8 +31,7 @@ export async function projectExport(root: string, { out }: { out?: string } = {}
       return refused(`the vault answered ${read.status} reading the tags: ${read.text.slice(0, 200)}`)
     }
     const tags = fieldsOf(read.text)
-    const boards = teamBoards()
-    const kept = boards ? await projectThreads(boards, { root: folder, id }) : { ok: true as const, threads: [] }
+    const kept = await projectThreads(project)
     if (!kept.ok) return kept
     const inside = insideProjectRefusal(folder, file, 'export')
     if (inside) return refused(inside)
@@ -47,40 +46,31 @@ export async function projectExport(root: string, { out }: { out?: string } = {}
   }
 }
 
-async function projectThreads(
-  boards: TeamBoards,
-  project: { root: string; id: string },
-): Promise<{ ok: true; threads: KeptThread[] } | Refused> {
-  const board = await boards.boardAt(project)
-  if ('error' in board) return refused(board.error)
-  const listed = await boards.boardListAll(board.team)
+async function projectThreads(project: HostedProject): Promise<{ ok: true; threads: KeptThread[] } | Refused> {
+  const board = await boardAt(project)
+  if (!board.ok) return board
+  const listed = await boardListAll(board.team)
   if (!listed.ok) return listed
   const threads: KeptThread[] = []
-  for (const thread of listed.threads.filter(one => isOfProject(one, project.id))) {
-    const read = await allEntries(boards, board.team, thread)
+  for (const thread of listed.threads.filter(one => threadOfProject(one, project.id))) {
+    const read = await allEntries(board.team, thread)
     if (!read.ok) return read
     threads.push({ thread, entries: read.entries })
   }
   return { ok: true, threads }
 }
 
-function isOfProject({ level, key }: BoardThread, id: string): boolean {
-  if (level === 'team') return false
-  return level === 'project' ? key === id : key.startsWith(`${id}:`)
-}
-
 /** Reads a thread from its newest page back to its first. */
 async function allEntries(
-  boards: TeamBoards,
   team: string,
   { level, key, label }: BoardThread,
 ): Promise<{ ok: true; entries: unknown[] } | Refused> {
   const pages: unknown[][] = []
   const query = new URLSearchParams({ level, key, hidden: '1', limit: '500' })
   while (pages.length < MOST_PAGES) {
-    const answer = await boards.boardFetch(team, { method: 'GET', query })
+    const answer = await boardFetch(team, { query })
     if (answer.status !== 200 || !answer.json) {
-      return refused(`reading ${label || key}: ${boards.threadError(answer)}`)
+      return refused(`reading ${label || key}: ${threadError(answer)}`)
     }
     const { entries, more, before } = asFields(answer.json)
     pages.push(Array.isArray(entries) ? entries : [])
