@@ -4,6 +4,8 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { type Door, doorOf, type Frame, GONE } from './bell-doors.ts'
 import type { Cloud } from './cloud-context.ts'
 import type { Answer } from './http/answer.ts'
+import { BATCH_MOST } from './http/batch.ts'
+import { isOwnHost } from './http/own-host.ts'
 import { ruleFor } from './test-control.ts'
 
 /** The open notification sockets: of projects, of teams' boards, and of machines that run actions. */
@@ -27,11 +29,9 @@ type Bell = Door & { socket: WebSocket }
 /** Commands of other processes change who may do what, too. */
 const REVIEW_MS = 1000
 const GOODBYE_MS = 5000
-/** A batch of tag calls may name 20,000 paths. */
-const FRAME_MOST = 16 * 1024 * 1024
 
 export function openBells(cloud: () => Cloud): Bells {
-  const server = new WebSocketServer({ noServer: true, maxPayload: FRAME_MOST })
+  const server = new WebSocketServer({ noServer: true, maxPayload: BATCH_MOST })
   const bells = new Set<Bell>()
 
   const ringRoom = (room: string, frame: Record<string, unknown>) => {
@@ -63,6 +63,7 @@ export function openBells(cloud: () => Cloud): Bells {
     }
   }
   const answer: Bells['connect'] = (request, socket, head) => {
+    if (!isOwnHost(request)) return turnAway(socket, 421)
     if (isRefused(cloud(), request)) return turnAway(socket, 503)
     const found = doorOf(cloud(), request)
     // Turned away, the socket of a deleted project would dial for ever.

@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { type IncomingMessage, request } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, test } from 'vitest'
 import { startCloud } from '../../test/support/cloud.ts'
@@ -343,6 +345,26 @@ test('erased content leaves every save and cannot be read any more', async () =>
   })
   const signed = await ask(ann.credential, 'GET', `/api/p/${id}/file?path=a.txt&rev=1`)
   expect((await ask(null, 'GET', signed.headers.get('location')!)).status).toBe(404)
+})
+
+test('nobody has a body read before the cloud knows them, and no web page reaches it by a name of its own', async () => {
+  const { id } = await publish(ann, { 'a.txt': 'one' })
+  const status = async (route: string, bearer: string, headers: Record<string, string>) => {
+    const asked = request(`${cloud.origin}${route}`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${bearer}`, ...headers },
+    })
+    // Nothing of the body is ever sent.
+    asked.flushHeaders()
+    const [answer] = (await once(asked, 'response')) as [IncomingMessage]
+    asked.destroy()
+    return answer.statusCode
+  }
+  const large = { 'content-length': String(255 * 1024 * 1024) }
+  expect(await status(`/v1/repositories/${id}/tags`, 'nobody', large)).toBe(401)
+  expect(await status('/nowhere', 'nobody', large)).toBe(404)
+  expect(await status('/token/scoped', ann.credential, large)).toBe(413)
+  expect(await status('/token/scoped', ann.credential, { host: 'page.example.com' })).toBe(421)
 })
 
 test.each([

@@ -1,7 +1,7 @@
 import type { Cloud } from './cloud-context.ts'
 import { landPush } from './engine-access.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
-import type { Route, Service } from './http/routes.ts'
+import { open, type Route, type Service } from './http/routes.ts'
 import { acceptedPushes } from './state/accepted-pushes.ts'
 import { accountByEmail, deleteAccount, setPushRefused, setUsage } from './state/accounts.ts'
 import { markDeleted, projectAt, setTakenDown, shareProject, unshareProject } from './state/projects.ts'
@@ -72,8 +72,8 @@ function fits(rule: Rule, { service, method, path }: Logged): boolean {
 
 /** The routes that steer the cloud, below an address that only its starter knows. */
 export function controlRoutes(control: TestControl): Route[] {
-  const route = (method: string, path: string, answer: Route['answer']): Route => {
-    return { service: 'control', method, path: `/control/${control.key}/${path}`, answer }
+  const route = (method: string, path: string, answer: (cloud: Cloud, ask: Ask) => Answer): Route => {
+    return open('control', method, `/control/${control.key}/${path}`, answer)
   }
   return [
     route('GET', 'requests', () => ok({ requests: control.requests })),

@@ -3,6 +3,8 @@ import { type Answer, type Ask, refuse } from './answer.ts'
 export type Call = Record<string, unknown>
 
 const CALLS_MOST = 64
+/** A batch of tag calls may name 20,000 paths. */
+export const BATCH_MOST = 16 * 1024 * 1024
 
 /** The calls that a request to tags or to a board brings, answered one by one and in order. */
 export function batchOf(ask: Ask): { ok: true; calls: Call[] } | { ok: false; answer: Answer } {

@@ -3,11 +3,11 @@ import { pipeline } from 'node:stream/promises'
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises'
 import { handleVaultTransfer, TRANSFER_PREFIX } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
-import { ruledAnswer, ruleFor } from '../test-control.ts'
+import { type Logged, ruledAnswer, ruleFor } from '../test-control.ts'
 import { type Answer, type Ask, refuse } from './answer.ts'
+import { isOwnHost } from './own-host.ts'
 import type { Route } from './routes.ts'
 
-const BODY_MOST = 256 * 1024 * 1024
 const TURN_MS = 10
 /** A list of 200 paths or 100 save ids travels in the address. */
 const HEADERS_MOST = 1024 * 1024
@@ -26,26 +26,41 @@ export function newListener(cloud: () => Cloud, routes: Route[]): Server {
 async function serve(cloud: Cloud, find: FindRoute, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = addressOf(request)
   if (!url) return send(request, response, refuse(400, 'bad_request', 'that is not an address'))
+  if (!isOwnHost(request)) return send(request, response, refuse(421, 'other_host', 'this cloud serves this computer'))
   const { method = 'GET', headers } = request
   const { pathname: path, searchParams: query } = url
   const found = find(method, path)
   // The engine's requests carry pieces of files, and are read by the store itself.
   const isTransfer = path.startsWith(TRANSFER_PREFIX)
-  const body = isTransfer ? ({ ok: true, fields: {} } as const) : await readBody(request)
-  if (!body.ok) return send(request, response, refuse(body.status, 'bad_request', body.error))
   const isSteered = cloud.control !== undefined && found?.route.service !== 'control'
   const service = isTransfer ? 'vault' : (found?.route.service ?? null)
-  const seen = { service, method, path, query: Object.fromEntries(query), headers: { ...headers }, body: body.fields }
+  const seen: Logged = { service, method, path, query: Object.fromEntries(query), headers: { ...headers } }
   const rule = isSteered ? ruleFor(cloud.control!, seen) : undefined
   if (rule?.delayMs) await wait(rule.delayMs)
   if (rule?.drop) return void request.socket.destroy()
   for (const name of rule?.without ?? []) delete headers[name]
   const ruled = rule && ruledAnswer(rule)
   if (isTransfer && !ruled) return handleVaultTransfer(request, response, cloud.vault, cloud.access)
-  const ask: Ask = { method, path, params: found?.params ?? {}, query, headers, body: body.fields }
-  const answer =
-    ruled ?? (await found?.route.answer(cloud, ask)) ?? refuse(404, 'no_route', `nothing answers ${method} ${path}`)
+  const ask: Ask = { method, path, params: found?.params ?? {}, query, headers, body: {} }
+  const answer = ruled ?? (await answerOf(cloud, found?.route, ask, request, seen))
   return send(request, response, { ...answer, headers: { ...answer.headers, ...rule?.headers } }, rule?.cutAfter)
+}
+
+/** Who may not ask, or asks for nothing that there is, is told so before the body is read. */
+async function answerOf(
+  cloud: Cloud,
+  route: Route | undefined,
+  ask: Ask,
+  request: IncomingMessage,
+  seen: Logged,
+): Promise<Answer> {
+  if (!route) return refuse(404, 'no_route', `nothing answers ${ask.method} ${ask.path}`)
+  const entered = route.enter(cloud, ask)
+  if (typeof entered !== 'function') return entered
+  const body = await readBody(request, route.bodyMost)
+  if (!body.ok) return refuse(body.status, 'bad_request', body.error)
+  seen.body = body.fields
+  return entered({ ...ask, body: body.fields })
 }
 
 function addressOf(request: IncomingMessage): URL | undefined {
@@ -58,12 +73,15 @@ function addressOf(request: IncomingMessage): URL | undefined {
 
 async function readBody(
   request: IncomingMessage,
+  most: number,
 ): Promise<{ ok: true; fields: Record<string, unknown> } | { ok: false; status: number; error: string }> {
   const chunks: Buffer[] = []
+  const tooLarge = { ok: false, status: 413, error: 'the request is too large' } as const
   let size = 0
-  for await (const chunk of request as AsyncIterable<Buffer>) {
+  if (Number(request.headers['content-length'] ?? 0) > most) return tooLarge
+  for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
     size += chunk.length
-    if (size > BODY_MOST) return { ok: false, status: 413, error: 'the request is too large' }
+    if (size > most) return tooLarge
     chunks.push(chunk)
   }
   if (size === 0) return { ok: true, fields: {} }

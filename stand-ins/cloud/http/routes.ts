@@ -13,12 +13,23 @@ export type Route = {
   method: string
   /** `:name` takes one segment, a last `*` all that follows. */
   path: string
-  answer(cloud: Cloud, ask: Ask): Answer | Promise<Answer>
+  /** The longest body that it takes, in bytes. */
+  bodyMost: number
+  /** Judges who asks before the body is read, which `Ask` lacks here; gives what answers, or the refusal. */
+  enter(cloud: Cloud, ask: Ask): Respond | Answer
 }
+export type Respond = (ask: Ask) => Answer | Promise<Answer>
+
+const BODY_USUAL = 1024 * 1024
 
 /** A route for everybody. */
-export function open(service: Service, method: string, path: string, answer: Route['answer']): Route {
-  return { service, method, path, answer }
+export function open(
+  service: Service,
+  method: string,
+  path: string,
+  answer: (cloud: Cloud, ask: Ask) => Answer | Promise<Answer>,
+): Route {
+  return { service, method, path, bodyMost: BODY_USUAL, enter: cloud => ask => answer(cloud, ask) }
 }
 
 /** A route that takes the account's own credential. */
@@ -28,10 +39,11 @@ export function byAccount(
   path: string,
   answer: (cloud: Cloud, ask: Ask, account: Account) => Answer | Promise<Answer>,
 ): Route {
-  return open(service, method, path, (cloud, ask) => {
+  const enter: Route['enter'] = (cloud, ask) => {
     const account = accountOfCredential(cloud.state, bearer(ask) ?? '')
-    return account ? answer(cloud, ask, account) : refuse(401, 'signed_out', 'sign in first')
-  })
+    return account ? ask => answer(cloud, ask, account) : refuse(401, 'signed_out', 'sign in first')
+  }
+  return { service, method, path, bodyMost: BODY_USUAL, enter }
 }
 
 /** A route of the vault below a repository, which takes a scoped token that covers it. */
@@ -39,14 +51,16 @@ export function byRepository(
   method: string,
   path: string,
   answer: (cloud: Cloud, ask: Ask, entered: Entered) => Answer | Promise<Answer>,
+  bodyMost = BODY_USUAL,
 ): Route {
-  return open('vault', method, `/v1/repositories/:id${path}`, (cloud, ask) => {
+  const enter: Route['enter'] = (cloud, ask) => {
     const entry = enterProject(cloud, { token: bearer(ask), repository: ask.params.id!, purpose: 'read' })
     if (!entry.ok) return projectRefusal(entry.why)
     const isRuns = entry.token.kind === 'repository' && entry.token.run !== undefined
     if (isRuns && method !== 'GET') return refuse(403, 'no_access', "a run's token pushes its save and nothing else")
-    return answer(cloud, ask, entry)
-  })
+    return ask => answer(cloud, ask, entry)
+  }
+  return { service: 'vault', method, path: `/v1/repositories/:id${path}`, bodyMost, enter }
 }
 
 /** A route of the hub that takes the token of the whole account. */
@@ -55,13 +69,14 @@ export function byAccountToken(
   path: string,
   answer: (cloud: Cloud, ask: Ask, account: Account) => Answer | Promise<Answer>,
 ): Route {
-  return open('hub', method, path, (cloud, ask) => {
+  const enter: Route['enter'] = (cloud, ask) => {
     const holder = tokenHolder(cloud, bearer(ask))
     if (!holder.ok) return projectRefusal(holder.why)
     if (holder.token.kind !== 'account') return refuse(403, 'no_access', 'this token opens one project only')
     const stale = staleness(cloud, holder.token)
-    return stale ? projectRefusal(stale) : answer(cloud, ask, holder.account)
-  })
+    return stale ? projectRefusal(stale) : ask => answer(cloud, ask, holder.account)
+  }
+  return { service: 'hub', method, path, bodyMost: BODY_USUAL, enter }
 }
 
 export function bearer(ask: Pick<Ask, 'headers'>): string | undefined {

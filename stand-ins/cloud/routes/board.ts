@@ -1,7 +1,8 @@
 import { placeOf } from '../board-places.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse, text } from '../http/answer.ts'
-import { bearer, open, type Route } from '../http/routes.ts'
+import { BATCH_MOST } from '../http/batch.ts'
+import { bearer, type Route } from '../http/routes.ts'
 import { entriesBy, entriesOf, entriesSince, type Posted } from '../state/board-entries.ts'
 import { boardVersion, clocksSince, threadAt, threadsOf } from '../state/board-threads.ts'
 import { enterBoard, type OnBoard } from './board-entry.ts'
@@ -13,10 +14,11 @@ const NAME_MOST = 80
 
 /** A route that takes the token of the team's board. */
 function byBoard(method: string, answer: (cloud: Cloud, ask: Ask, on: OnBoard) => Answer): Route {
-  return open('vault', method, '/v1/teams/:team/board', (cloud, ask) => {
+  const enter: Route['enter'] = (cloud, ask) => {
     const entry = enterBoard(cloud, bearer(ask), ask.params.team!)
-    return 'status' in entry ? entry : answer(cloud, ask, entry)
-  })
+    return 'status' in entry ? entry : ask => answer(cloud, ask, entry)
+  }
+  return { service: 'vault', method, path: '/v1/teams/:team/board', bodyMost: BATCH_MOST, enter }
 }
 
 function readBoard(cloud: Cloud, ask: Ask, { team }: OnBoard): Answer {

@@ -4,9 +4,12 @@ import { byRepository, type Route } from '../http/routes.ts'
 import type { Entered } from '../project-entry.ts'
 import { type Cleanup, cleanupById, finishCleanup, startCleanup } from '../state/cleanups.ts'
 
+/** Thousands of paths may be erased at once. */
+const PATHS_MOST = 16 * 1024 * 1024
+
 /** Erasing files from every save, and collecting what no save needs: both are jobs that the asker polls. */
 export const cleanups: Route[] = [
-  byRepository('POST', '/obliterate', obliterate),
+  byRepository('POST', '/obliterate', obliterate, PATHS_MOST),
   byRepository('POST', '/tidy', tidy),
   byRepository('GET', '/tidy/:run', readCleanup),
 ]

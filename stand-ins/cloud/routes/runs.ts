@@ -10,6 +10,9 @@ import { beatRun, claimRun, finishRun } from './run-claims.ts'
 import { isHeld, toldEnded, toldOpen, toldRow } from './run-records.ts'
 import { branchNamed } from './saves.ts'
 
+/** A log has 3.5 million characters at most, some of which JSON writes as six. */
+const REPORT_MOST = 24 * 1024 * 1024
+
 export const runs: Route[] = [
   byAccount('api', 'GET', '/api/runs', listHistory),
   byRepository('GET', '/runs', listLive),
@@ -18,7 +21,7 @@ export const runs: Route[] = [
   byPlace('approve', approve),
   byPlace('claim', claimRun),
   byPlace('beat', beatRun),
-  byPlace('finish', finishRun),
+  byPlace('finish', finishRun, REPORT_MOST),
   byRepository('GET', '/runs/:action/:branch/:number/log', readLog),
 ]
 
@@ -29,15 +32,24 @@ const SAVES_MOST = 100
 export type RunPlace = { action: string; branch: string }
 
 /** A change of the runs of one action on one branch, which is named by its id, its name or as the default. */
-function byPlace(verb: string, answer: (cloud: Cloud, ask: Ask, entered: Entered, place: RunPlace) => Answer): Route {
-  return byRepository('POST', `/runs/:action/:branch/${verb}`, (cloud, ask, entered) => {
-    const { saves, access } = entered
-    const { action = '', branch: named = '' } = ask.params
-    if (access.role !== 'write') return refuse(403, 'no_write', 'you can read this project but not run its actions')
-    const branch = branchNamed(saves, named === 'default' ? null : named)
-    if (!branch) return refuse(404, 'no_branch', `this project has no branch ${named}`)
-    return cloud.state.transaction(() => answer(cloud, ask, entered, { action, branch: branch.id })).immediate()
-  })
+function byPlace(
+  verb: string,
+  answer: (cloud: Cloud, ask: Ask, entered: Entered, place: RunPlace) => Answer,
+  bodyMost?: number,
+): Route {
+  return byRepository(
+    'POST',
+    `/runs/:action/:branch/${verb}`,
+    (cloud, ask, entered) => {
+      const { saves, access } = entered
+      const { action = '', branch: named = '' } = ask.params
+      if (access.role !== 'write') return refuse(403, 'no_write', 'you can read this project but not run its actions')
+      const branch = branchNamed(saves, named === 'default' ? null : named)
+      if (!branch) return refuse(404, 'no_branch', `this project has no branch ${named}`)
+      return cloud.state.transaction(() => answer(cloud, ask, entered, { action, branch: branch.id })).immediate()
+    },
+    bodyMost,
+  )
 }
 
 /** Runs an action as the newest save of the branch defines it. */

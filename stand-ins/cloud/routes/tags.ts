@@ -2,7 +2,7 @@ import type { VaultRepository } from '../../store/vault-side.ts'
 import { agentWords, noteAgent } from '../agent-words.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse, text, texts } from '../http/answer.ts'
-import { batchOf, type Call } from '../http/batch.ts'
+import { BATCH_MOST, batchOf, type Call } from '../http/batch.ts'
 import { byRepository, projectRefusal, type Route } from '../http/routes.ts'
 import { type Entered, enterProject } from '../project-entry.ts'
 import { answerOf, keepAnswer } from '../state/answered.ts'
@@ -12,7 +12,10 @@ import { ringTags } from '../tag-rings.ts'
 import { ruledAnswer, ruleFor } from '../test-control.ts'
 import { branchNamed } from './saves.ts'
 
-export const tags: Route[] = [byRepository('GET', '/tags', readTags), byRepository('POST', '/tags', writeTags)]
+export const tags: Route[] = [
+  byRepository('GET', '/tags', readTags),
+  byRepository('POST', '/tags', writeTags, BATCH_MOST),
+]
 
 /** All tags, or the changes since the version that the asker has. */
 function readTags(cloud: Cloud, ask: Ask, { project }: Entered): Answer {
