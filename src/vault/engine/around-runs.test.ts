@@ -4,8 +4,9 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { setVaultHost, vaultHost } from '../../install/vault-host.ts'
+import { AROUND_ENGINE_RUNS } from '../around-engine-runs.ts'
 import { serviceFileIn } from '../service-calls/service-file.ts'
-import { type AroundRun, aroundRun, joinAroundRuns, resetForTests, type StepName } from './around-runs.ts'
+import { aroundRun, aroundStep, HISTORY_MOVED, resetForTests, setAroundRuns } from './around-runs.ts'
 
 const told: string[] = []
 
@@ -37,26 +38,20 @@ afterEach(() => {
   told.length = 0
 })
 
+/** The steps of the running program, in their order and for their runs, which only say that they ran. */
 function joinAll(): void {
-  const steps: StepName[] = [
-    'piece index',
-    'own versions',
-    'tags',
-    'links',
-    'linked push',
-    'synced mark',
-    'superposition record',
-    'swaps',
-  ]
-  for (const step of steps) {
-    joinAroundRuns(step, {
-      before: () => void told.push(`before ${step}`),
-      always: () => void told.push(`always ${step}`),
-      succeeded: () => void told.push(step),
-      failed: () => void told.push(`failed ${step}`),
-    })
-  }
+  const telling = AROUND_ENGINE_RUNS.map(({ name, concerns }) => ({
+    name,
+    concerns,
+    before: () => void told.push(`before ${name}`),
+    always: () => void told.push(`always ${name}`),
+    succeeded: () => void told.push(name),
+    failed: () => void told.push(`failed ${name}`),
+  }))
+  setAroundRuns(telling.map(step => (step.name === HISTORY_MOVED.name ? HISTORY_MOVED : step)))
 }
+
+const always = () => true
 
 async function run(args: string[], ok = true, offline = false): Promise<string[]> {
   told.length = 0
@@ -67,10 +62,11 @@ async function run(args: string[], ok = true, offline = false): Promise<string[]
   return told.filter(step => !step.startsWith('always') || step === 'always swaps')
 }
 
-test('the steps around a sync keep their order, whoever joined first', async () => {
+test('the steps around a sync keep their order', async () => {
   joinAll()
   expect(await run(['sync'])).toEqual([
     'before swaps',
+    'before secrets',
     'before superposition record',
     'before synced mark',
     'before links',
@@ -80,6 +76,7 @@ test('the steps around a sync keep their order, whoever joined first', async () 
     'run',
     'always swaps',
     'swaps',
+    'secrets',
     'superposition record',
     'synced mark',
     'links',
@@ -93,7 +90,7 @@ test('the steps around a sync keep their order, whoever joined first', async () 
 test.each([
   [
     ['branch', 'switch', 'x'],
-    ['swaps', 'branch switch moved /copy', 'piece index'],
+    ['swaps', 'secrets', 'branch switch moved /copy', 'piece index'],
   ],
   [
     ['--debug', 'push'],
@@ -111,22 +108,28 @@ test.each([
 
 test('after a failed run only what must be undone is', async () => {
   joinAll()
-  const after = (await run(['sync'], false)).slice(8)
+  const told = await run(['sync'], false)
+  const after = told.slice(told.indexOf('run') + 1)
   expect(after[0]).toBe('always swaps')
   expect(after.every(step => /^(always|failed)/.test(step))).toBe(true)
 })
 
 test('a step that fails before the run keeps it from being made, and the earlier ones are undone', async () => {
-  const swaps: AroundRun<string> = {
-    before: ({ root }) => `lifted in ${root}`,
-    always: (_, lifted) => void told.push(`restored: ${lifted}`),
-  }
-  joinAroundRuns('swaps', swaps)
-  joinAroundRuns('superposition record', {
-    before: () => {
-      throw new Error('unreadable')
+  setAroundRuns([
+    aroundStep({
+      name: 'swaps',
+      concerns: always,
+      before: ({ root }) => `lifted in ${root}`,
+      always: (_, lifted) => void told.push(`restored: ${lifted}`),
+    }),
+    {
+      name: 'superposition record',
+      concerns: always,
+      before: () => {
+        throw new Error('unreadable')
+      },
     },
-  })
+  ])
   const answer = await aroundRun('/copy', ['sync'], false, () => Promise.reject(new Error('was made')))
   expect(answer).toEqual({ ok: false, out: 'unreadable' })
   expect(told).toEqual(['restored: lifted in /copy'])
@@ -134,21 +137,25 @@ test('a step that fails before the run keeps it from being made, and the earlier
 
 test('a step that fails after the run changes neither its answer nor the next step', async () => {
   const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
-  joinAroundRuns('links', {
-    succeeded: () => {
-      throw new Error('no disk')
+  setAroundRuns([
+    {
+      name: 'links',
+      concerns: always,
+      succeeded: () => {
+        throw new Error('no disk')
+      },
     },
-  })
-  joinAroundRuns('tags', { succeeded: () => void told.push('tags') })
+    { name: 'tags', concerns: always, succeeded: () => void told.push('tags') },
+  ])
   const answer = await aroundRun('/copy', ['sync'], false, async () => ({ ok: true, out: 'done' }))
   expect(answer).toEqual({ ok: true, out: 'done' })
-  expect(told).toEqual(['tags', 'sync moved /copy'])
+  expect(told).toEqual(['tags'])
   expect(complaint).toHaveBeenCalledWith('[vault] /copy: links after sync: no disk')
   complaint.mockRestore()
 })
 
 test('the steps of a clone are told the copy it wrote', async () => {
-  joinAroundRuns('links', { succeeded: ({ copy }) => void told.push(copy) })
+  setAroundRuns([{ name: 'links', concerns: always, succeeded: ({ copy }) => void told.push(copy) }])
   await run(['clone', 'vellorans://host/x', 'new'])
   expect(told).toEqual(['run', '/copy/new'])
 })

@@ -6,7 +6,7 @@ import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
-import { joinAroundRuns } from '../engine/around-runs.ts'
+import { setAroundRuns } from '../engine/around-runs.ts'
 import { joinFromAbove } from '../engine/from-above.ts'
 import { kelm } from '../engine/kelm.ts'
 import { lockedLinksAt } from '../engine/locked-links.ts'
@@ -52,8 +52,14 @@ let art: string
 
 beforeAll(async () => {
   joinFromAbove({ linkedHere })
-  joinAroundRuns('linked push', { succeeded: run => afterLinkedPush(run.copy) })
-  joinAroundRuns('links', { succeeded: (run, result) => linksAfterTransfer(run.copy, result.out) })
+  setAroundRuns([
+    { name: 'linked push', concerns: run => run.verb === 'push', succeeded: run => afterLinkedPush(run.copy) },
+    {
+      name: 'links',
+      concerns: run => run.verb === 'sync' || run.verb === 'clone',
+      succeeded: (run, result) => linksAfterTransfer(run.copy, result.out),
+    },
+  ])
   actAs(ann)
   main = await published('main')
   art = await published('art')

@@ -2,13 +2,12 @@ import { expect, test } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
-import { joinAroundRuns } from '../../engine/around-runs.ts'
+import { AROUND_ENGINE_RUNS } from '../../around-engine-runs.ts'
+import { setAroundRuns } from '../../engine/around-runs.ts'
 import type { SwitchProgress } from '../../engine/buses.ts'
 import { createBranch } from '../../history/create-branch.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
-import { liftSwaps } from '../record/lift-swaps.ts'
-import { restoreSwaps } from '../record/restore-swaps.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { switchBranch } from './branch-switch.ts'
 
@@ -82,10 +81,7 @@ test('a switch waits for the save that runs', async () => {
 
 test('a version shown here is put away for the switch and shown again after it', async () => {
   const copy = clashingCopy(ann, 'clash')
-  joinAroundRuns('swaps', {
-    before: run => liftSwaps(run.root),
-    always: (run, lifted) => restoreSwaps(run.root, lifted),
-  })
+  setAroundRuns(AROUND_ENGINE_RUNS)
   await createBranch(copy.root, 'draft')
   await swapSuperposition(copy.root, 'a.txt', { to: ASIDE })
   copy.write({ 'a.txt': 'hers, edited\n' })

@@ -1,0 +1,49 @@
+import { liftSwaps } from './copy/record/lift-swaps.ts'
+import { restoreSwaps } from './copy/record/restore-swaps.ts'
+import { superposedAfterTransfer } from './copy/record/swap.ts'
+import { forgetFollowing, markSynced } from './copy/record/synced-mark.ts'
+import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
+import { piecesAfterRun } from './downloads/piece-index.ts'
+import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './engine/around-runs.ts'
+import { merges, movesFiles } from './engine/verbs.ts'
+import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
+import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
+import { tagsAfterTransfer } from './team/tags-after-transfer.ts'
+
+const onlineRun =
+  (...verbs: string[]) =>
+  (run: EngineRun) =>
+    !run.offline && verbs.includes(run.verb)
+
+/** What happens around engine runs, in this order. */
+export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
+  aroundStep({
+    name: 'swaps',
+    concerns: movesFiles,
+    before: run => liftSwaps(run.root),
+    always: (run, lifted) => restoreSwaps(run.root, lifted),
+  }),
+  aroundStep({
+    name: 'secrets',
+    concerns: movesFiles,
+    before: run => keepsSecretsOut(run.root),
+    always: (run, kept) => (kept ? keepSecretsOut(run.root) : undefined),
+  }),
+  aroundStep({
+    name: 'superposition record',
+    concerns: merges,
+    before: recordBeforeMerge,
+    succeeded: (run, _, before) => keepEveryRecord(run.root, before),
+  }),
+  { name: 'synced mark', concerns: merges, succeeded: markSynced, failed: forgetFollowing },
+  { name: 'linked push', concerns: onlineRun('push'), succeeded: run => afterLinkedPush(run.copy) },
+  {
+    name: 'links',
+    concerns: onlineRun('sync', 'clone'),
+    succeeded: (run, result) => linksAfterTransfer(run.copy, result.out),
+  },
+  { name: 'tags', concerns: onlineRun('sync', 'clone', 'push'), succeeded: tagsAfterTransfer },
+  { name: 'own versions', concerns: onlineRun('sync', 'clone'), succeeded: run => superposedAfterTransfer(run.copy) },
+  HISTORY_MOVED,
+  { name: 'piece index', concerns: () => true, succeeded: piecesAfterRun },
+]
