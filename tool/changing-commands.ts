@@ -38,6 +38,7 @@ import { tags } from './commands/tags.ts'
 import { thread } from './commands/thread.ts'
 import { visibility } from './commands/visibility.ts'
 import { wait } from './commands/wait.ts'
+import { watch } from './commands/watch.ts'
 import type { Commands } from './program.ts'
 
 /** Every command that changes something, or reads what needs the whole vault. */
@@ -85,4 +86,5 @@ export const CHANGING_COMMANDS = {
   unstage,
   visibility,
   wait,
+  watch,
 } satisfies Record<ChangingName, Commands[string]>

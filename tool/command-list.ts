@@ -140,6 +140,12 @@ const LISTED = [
     group: SHARING,
   },
   {
+    name: 'watch',
+    does: 'tells what others push, post and tag, as it happens',
+    group: SHARING,
+    guesses: ['follow', 'tail'],
+  },
+  {
     name: 'wait',
     does: 'waits until somebody else writes in a thread',
     group: SHARING,

@@ -291,6 +291,7 @@ export { teamThreadRead, threadRead, threadsUphill } from './team/thread-read.ts
 export { threadWait } from './team/thread-wait.ts'
 export { teamThreadWrite, threadWrite } from './team/thread-write.ts'
 export { waitMs } from './team/wait-ms.ts'
+export { watchProject } from './team/watch-project.ts'
 export { debugRoot } from './watching/debug-root.ts'
 export { followOnOpen, syncOnRing } from './watching/ring-sync.ts'
 export { startVault }
