@@ -1,0 +1,77 @@
+import type { ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import { createInterface } from 'node:readline'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { vaultGet } from '../src/vault/cloud/vault-requests.ts'
+import { sendWaitingTags } from '../src/vault/tags/send-waiting-tags.ts'
+import { startCloud } from './support/cloud.ts'
+import { hostedProject } from './support/hosted-project.ts'
+import { member } from './support/member.ts'
+import { compileModule, startModule } from './support/module-process.ts'
+import { become } from './support/person.ts'
+
+const WRITERS = 8
+const CALLS = 10
+const KILLED = 2
+
+const cloud = await startCloud()
+
+/** Each call takes the number of the one before off, so that one made twice, or too late, would show. */
+const WRITER = `
+  import { setProjectTags } from './src/vault/tags/project-tags.ts'
+  import { startVault } from './src/vault/start.ts'
+  startVault()
+  const [root, file] = process.argv.slice(2)
+  for (let call = 1; call <= ${CALLS}; call++) {
+    console.log('begins')
+    const set = await setProjectTags(root, [file], ['n' + call], call > 1 ? ['n' + (call - 1)] : [], { person: true })
+    console.log(JSON.stringify({ ok: set.ok, error: set.error, queued: set.queued === true }))
+  }
+  process.exit()
+`
+
+type Writer = { child: ChildProcess; file: string; answers: { ok: boolean; queued: boolean }[]; begun: number }
+
+test('eight processes write tags while the cloud goes and comes back: each call lands once and in order', async () => {
+  const files = Array.from({ length: WRITERS }, (_, number) => `${number}.txt`)
+  const ann = member(cloud, 'Ann')
+  const project = await hostedProject(cloud, ann, 'Words', Object.fromEntries(files.map(file => [file, file])))
+  const program = compileModule(WRITER)
+  const writers = files.map(file => writer(startModule(program, [project.folder, file], ann.env), file))
+  const ended = Promise.all(writers.map(({ child }) => once(child, 'close')))
+
+  for (let outage = 0; outage < 3; outage++) {
+    await wait(2500)
+    await cloud.kill()
+    if (outage < KILLED) writers[outage]!.child.kill('SIGKILL')
+    await wait(1500)
+    await cloud.start()
+  }
+  await ended
+
+  become(ann)
+  expect(await sendWaitingTags(project.folder)).toMatchObject({ ok: true, left: 0, offline: false })
+  const { changes } = JSON.parse((await vaultGet(project.id, 'tags?since=0')).text) as {
+    changes: [string, { path: string; tags: string[] }][]
+  }
+  const queued = writers.flatMap(({ answers }) => answers.filter(answer => answer.queued))
+  expect(queued.length).toBeGreaterThan(0)
+  for (const [index, { file, answers, begun }] of writers.entries()) {
+    const landed = changes.filter(([, { path }]) => path === file).map(([, { tags }]) => tags.join())
+    expect(answers.every(({ ok }) => ok)).toBe(true)
+    expect(landed).toEqual(landed.map((_, call) => `n${call + 1}`))
+    // What a killed process had begun may have landed or not; nobody was told that it had.
+    if (index < KILLED) expect([answers.length, begun]).toContain(landed.length)
+    else expect(landed).toHaveLength(CALLS)
+  }
+}, 180_000)
+
+function writer(child: ChildProcess, file: string): Writer {
+  const made: Writer = { child, file, answers: [], begun: 0 }
+  createInterface({ input: child.stdout! }).on('line', line => {
+    if (line === 'begins') made.begun++
+    else if (line.startsWith('{')) made.answers.push(JSON.parse(line))
+  })
+  return made
+}
