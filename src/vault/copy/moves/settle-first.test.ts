@@ -7,6 +7,7 @@ import { saveNow } from '../cycle/save-cycle.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { readSettleFirst, writeSettleFirst } from '../record/settle-first-record.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
+import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
 import { settleFirstPush } from './settle-first.ts'
@@ -68,4 +69,17 @@ test('a settling that nobody went on with ends after a week, and its copies go',
   expect(readSettleFirst(bob.root, Date.now() + 6 * 86_400_000)).toEqual(record)
   expect(readSettleFirst(bob.root, Date.now() + 8 * 86_400_000)).toBeNull()
   expect([bob.read('a~ann.txt'), readSettleFirst(bob.root)]).toEqual([null, null])
+})
+
+test("one's own change that the vault merged is not somebody else's", async () => {
+  bob.write('b.txt', 'by bob again\n')
+  await bob.does(root => saveNow(root, 'by bob again'))
+  expect(await bob.does(pushNow)).toMatchObject({ ok: true })
+  ann.write('a.txt', 'by ann again\n')
+  await ann.does(root => saveNow(root, 'by ann again'))
+  await cloud.switches({ pushes: { times: 1, whenBehind: 'later' } })
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true, accepted: true })
+  await ann.does(awaitOurPush)
+  ann.write('a.txt', 'and again\n')
+  expect(await ann.does(settleFirstPush)).toMatchObject({ ok: true, settled: [] })
 })

@@ -102,9 +102,13 @@ async function readLine(root: string): Promise<Line> {
   const { status, latest = '', number } = await vaultBranch(repository, position.branchId)
   if (status !== 200) throw new Error(`could not read the line's newest save from the vault (${status})`)
   const onVault = await vaultSaves(repository, position.branchId, SHARED_LOOK)
-  const known = new Set(onVault.map(save => String(save.signature).toLowerCase()))
+  // Either side may have merged the other's saves beside its own line.
+  const known = new Set(
+    onVault.flatMap(save => [save.signature, save.parent_other].map(id => String(id).toLowerCase())),
+  )
   const run = await kelm(root, ['--json', 'history', String(SHARED_LOOK)], { offline: true, timeoutMs: 600_000 })
-  const shared = parseHistoryJson(run.out, root).find(row => known.has(row.signature))?.signature
+  const here = parseHistoryJson(run.out, root).flatMap(({ signature, merge }) => [signature, merge ?? []].flat())
+  const shared = here.find(id => known.has(id))
   if (!shared && latest !== '')
     throw new Error('this copy and the vault share no save in their last 500: get up to date first')
   return {
