@@ -1,0 +1,98 @@
+import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { takeRefusedCalls } from './refused-calls.ts'
+import { setTags } from './set-tags.ts'
+import { readCopy } from './tag-copy.ts'
+import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
+import { batchedTagCall, drainTagSpool, pendingTagCalls, SPOOL } from './tag-spool.ts'
+
+const LANDED: TagAnswer = { ok: true, changed: 1, items: [], missing: [] }
+const AWAY: BatchFailure = { error: 'no connection', unreachable: true }
+
+/** A vault that answers as it is told, and what it was sent. */
+function scripted(answer: () => TagAnswer | BatchFailure = () => LANDED) {
+  const root = tempFolder('copy')
+  mkdirSync(join(root, '.quarn'))
+  const batches: TagCall[][] = []
+  const io: TagIO = {
+    root,
+    fetchCopy: async () => ({ status: 304 }),
+    async postTagCalls(calls) {
+      batches.push(calls)
+      const given = answer()
+      return 'ok' in given ? calls.map(() => given) : given
+    },
+    fileIds: async () => new Map(),
+    revision: async () => null,
+  }
+  return { io, root, batches }
+}
+
+function call(op: string, paths: string[] = ['a.txt']): TagCall {
+  return { op, paths, add: [op], remove: [] }
+}
+
+/** Lays calls into the spool as other processes would have. */
+function spooled(root: string, calls: TagCall[]): void {
+  const spool = join(root, '.quarn', SPOOL)
+  mkdirSync(spool, { recursive: true })
+  for (const [index, one] of calls.entries()) {
+    const file = join(spool, `${one.op}.call.json`)
+    writeFileSync(file, JSON.stringify(one))
+    utimesSync(file, 1000 + index, 1000 + index)
+  }
+}
+
+test.each([
+  ['at most 64 calls', Array.from({ length: 80 }, () => 1), [64, 16]],
+  ['at most 20,000 paths', [10_000, 15_000, 5000], [1, 2]],
+  ['one call with more paths alone', [1, 30_000, 1], [1, 1, 1]],
+])('a batch holds %s', async (_, sizes, expected) => {
+  const { io, root, batches } = scripted()
+  const calls = sizes.map((size, index) => call(`${9999 - index}`, Array.from({ length: size }, String)))
+  spooled(root, calls)
+  expect(await drainTagSpool(io, { gapMs: 0 })).toEqual({ sent: sizes.length, left: 0, offline: false })
+  expect(batches.map(batch => batch.length)).toEqual(expected)
+  expect(batches.flat().map(({ op }) => op)).toEqual(calls.map(({ op }) => op))
+})
+
+test('a call that waits is kept while nobody is signed in, and lands before those made after it', async () => {
+  let answer: TagAnswer | BatchFailure = AWAY
+  const { io, root, batches } = scripted(() => answer)
+  expect(await batchedTagCall(io, call('first'), 0)).toMatchObject({ ok: true, queued: true })
+  answer = { error: 'sign in first' }
+  expect(await batchedTagCall(io, call('second'), 0)).toEqual({ ok: false, error: 'sign in first' })
+  expect(pendingTagCalls(root)).toBe(1)
+  answer = LANDED
+  expect(await batchedTagCall(io, call('third'), 0)).toEqual(LANDED)
+  expect(batches.at(-1)!.map(({ op }) => op)).toEqual(['first', 'third'])
+  expect(readdirSync(join(root, '.quarn', SPOOL))).toEqual(['last-sent'])
+})
+
+test('the refusal of a call whose caller has gone is told once to the next who asks', async () => {
+  let answer: TagAnswer | BatchFailure = AWAY
+  const { io, root } = scripted(() => answer)
+  await batchedTagCall(io, call('late'), 0)
+  answer = { ok: false, error: 'no such branch' }
+  await drainTagSpool(io, { gapMs: 0 })
+  expect(takeRefusedCalls(root)).toMatchObject([{ paths: ['a.txt'], add: ['late'], error: 'no such branch' }])
+  expect(takeRefusedCalls(root)).toEqual([])
+})
+
+test('what a write was answered is in the kept tags, also when many are written at once', async () => {
+  const { io, root } = scripted()
+  io.postTagCalls = async calls =>
+    calls.map(({ paths, add }, index) => {
+      const items = paths.map(path => ({ kind: 'file' as const, id: `id-${path}`, path, tags: add }))
+      return { ok: true, changed: 1, items, missing: [], version: index + 1 }
+    })
+  const words = Array.from({ length: 20 }, (_, index) => `w${index}`)
+  await Promise.all(words.map(word => setTags(io, [`${word}.txt`], [word], [])))
+  const copy = readCopy(root)!
+  expect(copy.files.map(({ tags }) => tags[0]).sort()).toEqual([...words].sort())
+  expect(copy.here.local['id-w3.txt']).toBe('w3.txt')
+  expect(copy.written).toBeGreaterThan(0)
+  expect(existsSync(join(root, '.quarn', SPOOL, 'leader.lock'))).toBe(false)
+})
