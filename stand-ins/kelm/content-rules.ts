@@ -12,6 +12,7 @@ import { isInToolFolder, isToolName } from '../store/own-names.ts'
 import type { Link } from '../store/saves.ts'
 import { openClashes, SIDECARS } from './clashes.ts'
 import type { Copy } from './copy.ts'
+import { leftOut } from './left-out.ts'
 import { linksNow } from './position.ts'
 
 /** What of a folder belongs to the project, as far as names tell. */
@@ -23,6 +24,8 @@ export type ContentRules = {
   ignoredWhole(folder: string): boolean
   /** Folders that other projects fill, and the sides of a clash beside its file. */
   notOurs: Set<string>
+  /** Files of the save that the disk cannot hold. */
+  leftOut: Set<string>
 }
 
 export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): ContentRules {
@@ -37,6 +40,7 @@ export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): Conten
       ...links.map(link => link.path),
       ...openClashes(copy.store).flatMap(clash => SIDECARS.map(end => clash.path + end)),
     ]),
+    leftOut: leftOut(copy.store),
   }
 }
 

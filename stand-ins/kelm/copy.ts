@@ -1,27 +1,38 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomically, closeStore, openDatabase, openStore, type Store } from '../store/database.ts'
+import { type DiskNames, namesOfDisk } from './disk-names.ts'
 import { Failure } from './failure.ts'
 
 export const DOT = '.quarn'
 
 /** A copy of a project on this disk, opened for one run. */
-export type Copy = { folder: string; dot: string; repository: string; store: Store }
+export type Copy = {
+  folder: string
+  dot: string
+  repository: string
+  store: Store
+  diskNames: DiskNames | undefined
+  /** Whether the disk tells which files can be run; known once a run has tried it. */
+  keepsMarks?: boolean
+}
 
-/** What a copy knows of its working files. */
+/** What a copy knows of its working files. A change needs another version. */
+const VERSION = 2
 const TABLES = `
   create table if not exists staged (path text primary key, hash text, size integer, id text, executable integer, merged integer not null) without rowid;
   create table if not exists changed (path text primary key) without rowid;
   create table if not exists seen (folder text primary key, files text not null) without rowid;
   create table if not exists clash (path text primary key, base text, mine text, theirs text, lifted integer not null default 0) without rowid;
   create table if not exists undo (path text primary key, hash text, executable integer, becomes text) without rowid;
+  create table if not exists left_out (path text primary key) without rowid;
 `
 
 export function openCopy(folder: string): Copy {
   const dot = join(folder, DOT)
   if (!existsSync(join(dot, 'id'))) throw new Failure(`there is no repository in ${folder}`)
   const repository = readFileSync(join(dot, 'id')).subarray(0, 16).toString('hex')
-  return { folder, dot, repository, store: openStore(storeFile(dot), TABLES) }
+  return { folder, dot, repository, store: openStore(storeFile(dot), TABLES, VERSION), diskNames: namesOfDisk(dot) }
 }
 
 /** A new copy's vault, view and first state. */
@@ -35,7 +46,7 @@ export function layCopy(folder: string, repository: string, { remote, view, stat
   if (remote !== undefined) writeFileSync(join(dot, 'config.toml'), `remote_url = ${JSON.stringify(remote)}\n`)
   if (view !== undefined) writeFileSync(join(dot, 'view'), view)
   writeFileSync(join(dot, 'id'), Buffer.from(repository, 'hex'))
-  const copy = { folder, dot, repository, store: openStore(storeFile(dot), TABLES) }
+  const copy = { folder, dot, repository, store: openStore(storeFile(dot), TABLES, VERSION), diskNames: undefined }
   try {
     atomically(copy.store, () => state(copy))
   } finally {

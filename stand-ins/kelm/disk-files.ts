@@ -1,7 +1,8 @@
-import { existsSync, lstatSync, readdirSync, type Stats } from 'node:fs'
+import { lstatSync, type Stats } from 'node:fs'
 import { leadsElsewhere } from '../store/own-names.ts'
 import { measureFile } from '../store/pieces.ts'
 import { type Copy, DOT } from './copy.ts'
+import { canBeHere, inPlaceOf } from './disk-names.ts'
 import { Failure } from './failure.ts'
 
 /** The project's file at this path; none where a folder on the way is a link to elsewhere or another project. */
@@ -10,19 +11,7 @@ export function fileOnDisk(copy: Copy, path: string): Stats | undefined {
     if (!isFolderOfOurs(copy, path.slice(0, at))) return undefined
   }
   const stats = entryAt(copy, path)
-  return stats?.isFile() && isSpelledSo(copy, path) ? stats : undefined
-}
-
-/** Where the disk folds letter case, a file is found under names that are not its own. */
-function isSpelledSo(copy: Copy, path: string): boolean {
-  if (!existsSync(`${copy.folder}/${DOT.toUpperCase()}`)) return true
-  let above = copy.folder
-  for (const name of path.split('/')) {
-    const own = name.normalize()
-    if (!readdirSync(above).some(one => one.normalize() === own)) return false
-    above += `/${name}`
-  }
-  return true
+  return stats?.isFile() ? stats : undefined
 }
 
 export function isFolderOfOurs(copy: Copy, folder: string): boolean {
@@ -34,15 +23,17 @@ export function isOtherProject(copy: Copy, folder: string): boolean {
 }
 
 /**
- * What lies at a project's path, a link itself and not what it leads to. Every file is looked at here before it is read,
+ * What lies at a project's path, in its very letters, a link itself and not what it leads to. Every file is looked at here before it is read,
  * written or removed: the store may be somebody else's work, as that of a bundle is.
  */
 export function entryAt(copy: Copy, path: string): Stats | undefined {
   if (leadsElsewhere(path)) throw new Failure(`the store names ${JSON.stringify(path)}, which is no file of a project`)
-  return lstatAt(copy, path)
+  return inPlaceOf(copy, path) === undefined ? lstatAt(copy, path) : undefined
 }
 
 function lstatAt(copy: Copy, path: string): Stats | undefined {
+  // Asked for such a name, Windows looks for something else.
+  if (!canBeHere(path)) return undefined
   try {
     return lstatSync(`${copy.folder}/${path}`, { throwIfNoEntry: false })
   } catch (error) {

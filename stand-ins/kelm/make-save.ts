@@ -19,11 +19,10 @@ export function saveStaged(
   const moves = pairMoves(staged)
   const edits = staged.map(({ path, before, after }): [string, FileEntry | undefined] => {
     if (!after) return [path, undefined]
-    const id = after.id ?? before?.id ?? moves.get(path)?.before?.id ?? newId()
-    return [
-      path,
-      { hash: after.hash, id, size: after.size, ...(after.executable ? { executable: true as const } : {}) },
-    ]
+    const older = before ?? moves.get(path)?.before
+    const id = after.id ?? older?.id ?? newId()
+    const mark = (after.executable ?? older?.executable) ? { executable: true as const } : {}
+    return [path, { hash: after.hash, id, size: after.size, ...mark }]
   })
   const { branch, save: working } = positionOf(copy)
   const incoming = waitingMerge(copy)?.incoming
@@ -43,7 +42,8 @@ export function saveStaged(
     ],
   })
   setPosition(copy, { ...branch, latest: save.id }, save.id)
-  sql(store, 'delete from changed where path in (select path from staged)').run()
+  for (const table of ['changed', 'left_out'])
+    sql(store, `delete from ${table} where path in (select path from staged)`).run()
   for (const table of ['staged', 'clash']) sql(store, `delete from ${table}`).run()
   for (const name of ['links', 'merge', 'marks']) setFact(store, name, undefined)
   return save

@@ -1,6 +1,6 @@
 import { LONGEST_NAME } from '../../src/base/fitted-name.ts'
-import { setFact } from '../store/database.ts'
-import { type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
+import { atomically, setFact } from '../store/database.ts'
+import { editList, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
 import type { Clash, Merged } from '../store/merge-lists.ts'
 import { type Merge, mergeSaves, saveMerge } from '../store/merge-saves.ts'
 import { keepBytes } from '../store/pieces.ts'
@@ -43,11 +43,13 @@ export function mergeInto(copy: Copy, incoming: Save, message: string, author?: 
   stopAtEdits([...plan.edited, ...clashing.edited])
   if (clashes.length > 0) return waitForPerson(copy, merged, clashes, plan.files, { incoming: incoming.id, message })
   let made: Save | undefined
-  replaceFiles(copy, plan.files, () => {
+  const state = () => {
     const by = author ?? metadataOf(mine, 'created-by')
     made = saveMerge(copy.store, merge, { branch: branch.id, message, by })
     setPosition(copy, { ...branch, latest: made.id }, made.id)
-  })
+  }
+  const becomes = atomically(copy.store, () => editList(copy.store, mine.files, merged.edits))
+  replaceFiles(copy, plan.files, state, { becomes })
   return { save: made, clashes: 0 }
 }
 

@@ -43,8 +43,8 @@ export function moveCopy(
     const changed = !reset && fact(store, 'links') !== undefined
     setFact(store, 'links', changed ? JSON.stringify(links) : undefined)
   }
-  replaceFiles(copy, files, state, { tell })
-  return files
+  const left = new Set(replaceFiles(copy, files, state, { becomes: to, tell }))
+  return files.filter(file => !left.has(file.path))
 }
 
 export function forgetStaged(copy: Copy): void {

@@ -5,9 +5,11 @@ import { type ContentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
 import { localChanges } from './failure.ts'
+import { executableAt, isMarked } from './file-mode.ts'
+import { leftOut } from './left-out.ts'
 import type { Replacement } from './replace-files.ts'
 import { scan } from './scan.ts'
-import { isAsSeen, isExecutable, type SeenFolder, seenFolder } from './seen.ts'
+import { isAsSeen, type SeenFolder, seenFolder } from './seen.ts'
 
 /** What has to happen on disk for the working files to become another save's. */
 export type Plan = { files: Replacement[]; edited: Edited[] }
@@ -18,6 +20,12 @@ export type Edited = { path: string; incoming: number | undefined }
 export function planMove(copy: Copy, rules: ContentRules, from: string, to: string): Plan {
   const changes = []
   for (const change of compareLists(copy.store, from, to)) if (inView(rules, change.path)) changes.push(change)
+  // What the disk could not hold may have room now.
+  const planned = new Set(changes.map(change => change.path))
+  for (const path of rules.leftOut) {
+    const file = fileAt(copy.store, to, path)
+    if (file && !planned.has(path) && inView(rules, path)) changes.push({ path, before: file, after: file })
+  }
   return planChanges(copy, changes)
 }
 
@@ -27,17 +35,21 @@ export function planChanges(
 ): Plan {
   const plan: Plan = { files: [], edited: [] }
   const lookAt = diskReader(copy)
-  for (const { path, before, after } of changes) {
+  const notHere = leftOut(copy.store)
+  for (const { path, before: saved, after } of changes) {
+    const before = notHere.has(path) ? undefined : saved
     const looked = fileOnDisk(copy, path)
     const here = looked && lookAt(path, looked)
-    if (here === after?.hash) continue
-    if (here !== before?.hash) {
+    const executable = markToBe(copy, looked, before, after)
+    if (here === after?.hash && (!looked || executableAt(copy, looked, executable) === executable)) continue
+    if (here !== before?.hash && here !== after?.hash) {
       plan.edited.push({ path, incoming: after?.size })
       continue
     }
     plan.files.push({
       ...writing(path, after),
-      was: here ? { hash: here, executable: isExecutable(looked!) } : null,
+      executable,
+      was: here ? { hash: here, executable: isMarked(looked!) } : null,
       looked: looked ?? null,
     })
   }
@@ -47,6 +59,18 @@ export function planChanges(
   for (const { path, size } of blocked) plan.edited.push({ path, incoming: size })
   if (blocked.length > 0) plan.files = plan.files.filter(file => !blocked.includes(file))
   return plan
+}
+
+/** Whether a file can be run once the other save's is in its place. A mark that the person changed stays. */
+function markToBe(
+  copy: Copy,
+  looked: Stats | undefined,
+  before: FileEntry | undefined,
+  after: FileEntry | undefined,
+): boolean {
+  const saved = before?.executable === true
+  const now = before && looked ? executableAt(copy, looked, saved) === true : saved
+  return now === saved ? after?.executable === true : now
 }
 
 function writing(
@@ -96,10 +120,15 @@ function diskReader(copy: Copy): (path: string, stats: Stats) => string {
  * the other one holds go too when `clean`, and otherwise where they lie in the way.
  */
 export function planReset(copy: Copy, rules: ContentRules, from: string, to: string, clean: boolean): Replacement[] {
-  const { changes: found, otherProjects } = scan(copy, rules, to, [''])
+  const { changes: found, otherProjects } = scan(copy, { ...rules, leftOut: new Set() }, to, [''])
   const changes = found.filter(({ path }) => !otherProjects.some(folder => path.startsWith(`${folder}/`)))
-  const coming = new Set(changes.flatMap(({ path, before }) => (before ? [path] : [])))
-  const isInTheWay = (path: string) => path.split('/').some((_, at, names) => coming.has(names.slice(0, at).join('/')))
+  const spelled = (path: string) => (copy.diskNames ? path.toLowerCase() : path)
+  const coming = new Set(changes.flatMap(({ path, before }) => (before ? [spelled(path)] : [])))
+  const isInTheWay = (path: string) =>
+    spelled(path)
+      .split('/')
+      .some((_, at, names) => coming.has(names.slice(0, at).join('/'))) ||
+    (copy.diskNames !== undefined && coming.has(spelled(path)))
   const files: Replacement[] = []
   for (const { path, before, after } of changes) {
     if (!before && !clean && !fileAt(copy.store, from, path) && !isInTheWay(path)) continue
@@ -111,14 +140,16 @@ export function planReset(copy: Copy, rules: ContentRules, from: string, to: str
 /** Makes a path what a save has there, whatever the disk holds; nothing when it is that already. */
 export function restoring(copy: Copy, path: string, file: FileEntry | undefined): Replacement[] {
   const hash = hashOnDisk(copy, path)
-  if (hash === file?.hash) return []
-  const was = hash ? kept(copy, { hash, executable: isExecutable(entryAt(copy, path)!) }) : null
+  const stats = hash === undefined ? undefined : entryAt(copy, path)
+  const executable = file?.executable === true
+  if (hash === file?.hash && (!stats || executableAt(copy, stats, executable) === executable)) return []
+  const was = hash && stats ? kept(copy, { hash, executable: isMarked(stats) }) : null
   return [{ ...writing(path, file), was }]
 }
 
 /** What lies on disk, as far as the store could put it back. */
-function kept(copy: Copy, file: { hash: string; executable: boolean }): Replacement['was'] {
-  return hasPiece(copy.store, file.hash) ? { hash: file.hash, executable: file.executable } : undefined
+function kept(copy: Copy, file: { hash: string; executable: boolean | undefined }): Replacement['was'] {
+  return hasPiece(copy.store, file.hash) ? { hash: file.hash, executable: file.executable === true } : undefined
 }
 
 export function stopAtEdits(edited: Edited[]): void {

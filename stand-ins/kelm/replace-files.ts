@@ -14,12 +14,17 @@ import {
 import { basename, dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../src/base/drop-empty-folders.ts'
 import { atomically, fact, setFact, sql } from '../store/database.ts'
+import { folderAt } from '../store/file-lists.ts'
 import { hasPiece, PieceDamaged, writePiece } from '../store/pieces.ts'
 import { type Copy, tryLockCopy } from './copy.ts'
 import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
+import { canBeHere, inPlaceOf, noteRemoved, noteWritten, respell } from './disk-names.ts'
 import { asFailure, Failure, localChanges } from './failure.ts'
+import { isMarked } from './file-mode.ts'
+import { noteLeftOut } from './left-out.ts'
 import { missingFrom, needPieces } from './missing.ts'
-import { keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
+import { workingFiles } from './position.ts'
+import { isFresh, keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
 /** A file to write, or (without `hash`) to remove. */
 export type Replacement = {
@@ -38,16 +43,25 @@ export type Moved = { path: string; files: number; deleted: number; bytes: numbe
 
 type UndoRow = { path: string; hash: string | null; executable: number; becomes: string | null }
 
+export type Replacing = {
+  /** The copy's view from now on. */
+  view?: string
+  /** The file list that the copy stands on afterwards, when it is another one. */
+  becomes?: string
+  tell?: ((moved: Moved) => void) | undefined
+}
+
 /**
  * Replaces working files and then the copy's state, so that both happen or neither. What the files were is noted
- * first: a run that fails puts them back itself, and for one that was killed the next run does.
+ * first: a run that fails puts them back itself, and for one that was killed the next run does. Answers the paths of files
+ * that this disk cannot hold, which stay out of the folder.
  */
 export function replaceFiles(
   copy: Copy,
   files: Replacement[],
   state: () => void,
-  { view, tell }: { view?: string; tell?: ((moved: Moved) => void) | undefined } = {},
-): void {
+  { view, becomes = workingFiles(copy), tell }: Replacing = {},
+): string[] {
   needPieces(
     copy,
     files.map(file => file.hash),
@@ -62,14 +76,20 @@ export function replaceFiles(
     if (view !== undefined) setFact(store, 'undo-view', JSON.stringify(oldView ?? null))
   })
   try {
-    const seen = writeFiles(copy, files, tell)
+    const { seen, left } = writeFiles(copy, files, becomes, tell)
     if (view !== undefined) writeView(copy, view)
     atomically(store, () => {
       state()
+      noteLeftOut(
+        copy,
+        files.map(file => file.path),
+        left,
+      )
       for (const [folder, records] of seen) keepSeen(store, folder, records)
       forgetUndo(copy)
     })
     rmSync(asideFolder(copy), { recursive: true, force: true })
+    return left
   } catch (error) {
     undo(copy)
     throw missingFrom(error) ? error : asFailure(error)
@@ -113,7 +133,9 @@ function undo(copy: Copy): void {
   for (const { path, hash, executable, becomes } of rows) {
     // Only what the stopped run wrote is taken back; anything else at the path is the person's.
     const here = hashOnDisk(copy, path)
-    if (here !== (becomes ?? undefined) || here === (hash ?? undefined)) continue
+    const isBack =
+      here === (hash ?? undefined) && (hash === null || isMarked(entryAt(copy, path)!) === (executable === 1))
+    if (here !== (becomes ?? undefined) || isBack) continue
     if (hash === null || hasPiece(copy.store, hash))
       back.push({ path, hash: hash ?? undefined, size: 0, executable: executable === 1, was: undefined })
     else fromAside.push({ path, aside: join(asideFolder(copy), basename(hash)) })
@@ -151,7 +173,7 @@ function setAside(copy: Copy, { path, was }: Replacement): void {
 /** A run is taken back as far as it goes: damaged content must not stop every later run too. */
 function writeWhatIsWhole(copy: Copy, files: Replacement[]): void {
   try {
-    writeFiles(copy, files)
+    writeFiles(copy, files, workingFiles(copy))
   } catch (error) {
     if (!(error instanceof PieceDamaged)) throw error
     const whole = files.filter(file => file.hash !== error.hash)
@@ -164,8 +186,16 @@ function forgetUndo(copy: Copy): void {
   setFact(copy.store, 'undo-view', undefined)
 }
 
-/** Removals first, so that a file can take a folder's place and the other way round. */
-function writeFiles(copy: Copy, files: Replacement[], tell?: (moved: Moved) => void): Map<string, SeenFolder> {
+/**
+ * Removals first, so that a file can take a folder's place and the other way round. `becomes` is the file list that the
+ * folder is to show.
+ */
+function writeFiles(
+  copy: Copy,
+  files: Replacement[],
+  becomes: string,
+  tell?: (moved: Moved) => void,
+): { seen: Map<string, SeenFolder>; left: string[] } {
   const moved: Moved = { path: '', files: 0, deleted: 0, bytes: 0, all: files }
   let told = 0
   const done = (file: Replacement) => {
@@ -196,11 +226,15 @@ function writeFiles(copy: Copy, files: Replacement[], tell?: (moved: Moved) => v
   mkdirSync(scratch, { recursive: true })
   const ready = new Set<string>()
   const written: Replacement[] = []
+  const left: string[] = []
   for (const [index, file] of files.entries()) {
     // Content erased from the history leaves its file out.
     if (file.hash === undefined || !hasPiece(copy.store, file.hash)) continue
     const folder = folderOf(file.path)
-    if (!ready.has(folder)) makeFolder(copy, folder)
+    if (!hasRoom(copy, file.path, becomes) || !(ready.has(folder) || isTaken(() => makeFolder(copy, folder)))) {
+      left.push(file.path)
+      continue
+    }
     ready.add(folder)
     const target = join(copy.folder, file.path)
     const incoming = join(scratch, String(index))
@@ -208,7 +242,11 @@ function writeFiles(copy: Copy, files: Replacement[], tell?: (moved: Moved) => v
     stopIfChanged(copy, file)
     setAside(copy, file)
     clearWay(copy, file.path)
-    renameSync(incoming, target)
+    if (!isTaken(() => renameSync(incoming, target))) {
+      left.push(file.path)
+      continue
+    }
+    noteWritten(copy, file.path)
     written.push(file)
     done(file)
   }
@@ -219,15 +257,45 @@ function writeFiles(copy: Copy, files: Replacement[], tell?: (moved: Moved) => v
     else folderSeen(folderOf(path)).delete(nameOf(path))
   }
   rmSync(scratch, { recursive: true, force: true })
-  return seen
+  return { seen, left }
+}
+
+/** Drives made for other systems refuse some names that this system allows. */
+function isTaken(write: () => void): boolean {
+  try {
+    write()
+    return true
+  } catch (error) {
+    const { code = '', dest, path = '' } = error as NodeJS.ErrnoException & { dest?: string }
+    if (!NAME_REFUSED.has(code) || !existsSync(dirname(dest ?? path))) throw error
+    return false
+  }
+}
+
+const NAME_REFUSED = new Set(['EINVAL', 'ENOENT', 'EILSEQ', 'ENAMETOOLONG'])
+
+/**
+ * Whether the disk can hold a file of a save beside the others. On one that folds letter case, a folder spelled otherwise is
+ * given the save's spelling, unless the save has both.
+ */
+function hasRoom(copy: Copy, path: string, becomes: string): boolean {
+  if (!canBeHere(path)) return false
+  const there = inPlaceOf(copy, path)
+  if (there === undefined) return true
+  if (!entryAt(copy, there)?.isDirectory() || folderAt(copy.store, becomes, there)) return false
+  respell(copy, there, path)
+  return hasRoom(copy, path, becomes)
 }
 
 /** A person may save a file while others are being replaced. */
-function stopIfChanged(copy: Copy, { path, looked, size }: Replacement): void {
+function stopIfChanged(copy: Copy, { path, looked, size, was }: Replacement): void {
   if (looked === undefined) return
   const now = fileOnDisk(copy, path)
   const same = looked
-    ? now?.mtimeMs === looked.mtimeMs && now.ctimeMs === looked.ctimeMs && now.size === looked.size
+    ? now?.mtimeMs === looked.mtimeMs &&
+      now.ctimeMs === looked.ctimeMs &&
+      now.size === looked.size &&
+      (!isFresh(now) || hashOnDisk(copy, path) === was?.hash)
     : !now
   if (!same) throw localChanges([{ path, incoming: size }])
 }
@@ -253,6 +321,7 @@ function makeFolder(copy: Copy, folder: string): void {
     }
     if (stats) unlinkSync(join(copy.folder, at))
     mkdirSync(join(copy.folder, at))
+    noteWritten(copy, at)
   }
 }
 
@@ -271,6 +340,7 @@ function removeFile(copy: Copy, path: string): void {
   if (!fileOnDisk(copy, path)) return
   unlinkSync(target)
   dropEmptyFolders(copy.folder, dirname(target))
+  noteRemoved(copy, path)
 }
 
 function readView(copy: Copy): string | undefined {

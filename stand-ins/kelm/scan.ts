@@ -1,16 +1,18 @@
 import { type Dirent, readdirSync, type Stats } from 'node:fs'
 import { VIEW_START, type ViewState } from '../../src/vault/rules/view-matcher.ts'
-import { type FileEntry, fileAt, filesBelow, folderAt, readList } from '../store/file-lists.ts'
+import { type FileEntry, type FileList, fileAt, filesBelow, folderAt, readList } from '../store/file-lists.ts'
 import { isMistakable, isOwnName } from '../store/own-names.ts'
 import { measureFile } from '../store/pieces.ts'
 import { type ContentRules, inView, outOfViewWhole, viewOf } from './content-rules.ts'
 import { type Copy, DOT } from './copy.ts'
 import { entryAt, isFolderOfOurs } from './disk-files.ts'
-import { isAsSeen, isExecutable, keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
+import { executableAt } from './file-mode.ts'
+import { isAsSeen, keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
 /** A path whose file on disk is not that of the working save. */
 export type DiskChange = { path: string; before: FileEntry | undefined; after: DiskFile | undefined }
-export type DiskFile = { hash: string; size: number; executable: boolean }
+/** `executable` is undefined where neither the disk nor the save tells it. */
+export type DiskFile = { hash: string; size: number; executable: boolean | undefined }
 
 /**
  * A file or folder that no save can take: the system lets nobody read it (what a save holds of it stays as it is), its
@@ -98,21 +100,25 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
   if (viewOf(rules.view, view, path, name, false).excluded || (!before && rules.ignored(path, false))) return
   const folder = path.slice(0, -name.length - 1)
   const seen = found.seen.get(folder) ?? seenFolder(copy.store, folder)
-  const after = lookAt(scanner, path, stats, seen, seen, before?.hash)
+  const after = lookAt(scanner, path, stats, seen, seen, before)
   found.seen.set(folder, seen)
-  if (after && after.hash !== before?.hash) found.changes.push({ path, before, after })
+  if (after && isChanged(before, after)) found.changes.push({ path, before, after })
 }
 
 /** Every file that the save has at this path, or below it, is gone from the disk. */
 function lose({ copy, rules, found }: Scanner, files: string, path: string): void {
   const file = fileAt(copy.store, files, path)
-  if (file && inView(rules, path)) found.changes.push({ path, before: file, after: undefined })
+  if (file) loseFile(rules, found, path, file)
   const folder = folderAt(copy.store, files, path)
   if (folder) loseFolder(rules, found, filesBelow(copy.store, folder.list, `${path.replace(/\/$/, '')}/`))
 }
 
 function loseFolder(rules: ContentRules, found: Scan, files: Iterable<[string, FileEntry]>): void {
-  for (const [path, before] of files) if (inView(rules, path)) found.changes.push({ path, before, after: undefined })
+  for (const [path, before] of files) loseFile(rules, found, path, before)
+}
+
+function loseFile(rules: ContentRules, found: Scan, path: string, before: FileEntry): void {
+  if (inView(rules, path) && !rules.leftOut.has(path)) found.changes.push({ path, before, after: undefined })
 }
 
 function scanFolder(scanner: Scanner, folder: string, files: string | undefined, view: ViewState): void {
@@ -141,7 +147,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
   const foldersHere = new Set<string>()
   let fresh = false
   for (const entry of entries) {
-    const { name } = entry
+    const name = savedName(entry.name, list)
     const path = prefix + name
     if (isMistakable(name) && !rules.ignored(path, entry.isDirectory())) found.unheld.push({ path, why: 'name' })
     if (isOwnName(name)) continue
@@ -168,8 +174,8 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
       filesHere.delete(name)
       continue
     }
-    const after = lookAt(scanner, path, stats, seen, now, before?.hash)
-    if (after && after.hash !== before?.hash) found.changes.push({ path, before, after })
+    const after = lookAt(scanner, path, stats, seen, now, before)
+    if (after && isChanged(before, after)) found.changes.push({ path, before, after })
     if (now.get(name) !== seen.get(name)) fresh = true
   }
   if (fresh || now.size !== seen.size) found.seen.set(folder, now)
@@ -177,18 +183,18 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
   for (const [name, before] of list.files) {
     const path = prefix + name
     if (filesHere.has(name) || viewOf(rules.view, view, path, name, false).excluded) continue
-    // The disk took it and another file of the save for one, as they differ in letter case alone.
-    if (
-      entryAt(copy, path) &&
-      [...filesHere].some(one => list.files.has(one) && one.toLowerCase() === name.toLowerCase())
-    )
-      continue
-    found.changes.push({ path, before, after: undefined })
+    if (!rules.leftOut.has(path)) found.changes.push({ path, before, after: undefined })
   }
   for (const [name, below] of list.folders) {
     if (foldersHere.has(name) || rules.notOurs.has(prefix + name)) continue
     loseFolder(rules, found, filesBelow(store, below.list, `${prefix}${name}/`))
   }
+}
+
+/** macOS writes an accent as a letter of its own, and finds the file under either form; saves have the short one. */
+function savedName(name: string, list: FileList | undefined): string {
+  if (process.platform !== 'darwin' || list?.files.has(name) || list?.folders.has(name)) return name
+  return name.normalize()
 }
 
 /** A link may stand for a folder, so rules for folders keep it out as well. */
@@ -202,6 +208,10 @@ function isNoText(name: string): boolean {
   return name.includes('\uFFFD')
 }
 
+export function isChanged(before: FileEntry | undefined, after: DiskFile): boolean {
+  return before?.hash !== after.hash || (before.executable === true) !== (after.executable ?? false)
+}
+
 /** What a file holds: as seen before when nothing about it changed, else read. */
 function lookAt(
   scanner: Scanner,
@@ -209,12 +219,12 @@ function lookAt(
   stats: Stats,
   seen: SeenFolder,
   now: SeenFolder,
-  saved: string | undefined,
+  saved: FileEntry | undefined,
 ): DiskFile | undefined {
   const name = path.slice(path.lastIndexOf('/') + 1)
-  const executable = isExecutable(stats)
+  const executable = executableAt(scanner.copy, stats, saved && saved.executable === true)
   const known = seen.get(name)
-  if (known && isAsSeen(stats, known) && (known[4] === saved || !scanner.reader.mustRead(known[4]))) {
+  if (known && isAsSeen(stats, known) && (known[4] === saved?.hash || !scanner.reader.mustRead(known[4]))) {
     now.set(name, known)
     return { hash: known[4], size: stats.size, executable }
   }

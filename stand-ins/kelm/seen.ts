@@ -8,8 +8,9 @@ import { type Store, sql } from '../store/database.ts'
 export type SeenFolder = Map<string, SeenFile>
 export type SeenFile = [name: string, size: number, modified: number, changed: number, hash: string]
 
-/** Two changes within one tick of the file system's clock leave the same times. */
+/** Two changes within one tick of the file system's clock leave the same times. Some drives count whole seconds, or two. */
 const CLOCK_TICK_MS = 20
+const COARSE_TICK_MS = 2500
 
 export function seenFolder(store: Store, folder: string): SeenFolder {
   const row = sql<{ files: string }>(store, 'select files from seen where folder = ?').get(folder)
@@ -30,10 +31,12 @@ export function isAsSeen(stats: Stats, seen: SeenFile): boolean {
 
 /** The record of a file just read; none for one so fresh that a change after the read could go unseen. */
 export function seenNow(name: string, stats: Stats, hash: string): SeenFile | undefined {
-  if (Math.max(stats.mtimeMs, stats.ctimeMs) > Date.now() - CLOCK_TICK_MS) return undefined
+  if (isFresh(stats)) return undefined
   return [name, stats.size, stats.mtimeMs, stats.ctimeMs, hash]
 }
 
-export function isExecutable(stats: Stats): boolean {
-  return process.platform !== 'win32' && (stats.mode & 0o100) !== 0
+/** Whether another change could leave the same times as the last one did. */
+export function isFresh({ mtimeMs, ctimeMs }: Pick<Stats, 'mtimeMs' | 'ctimeMs'>, now = Date.now()): boolean {
+  const isCoarse = mtimeMs % 1000 === 0 || ctimeMs % 1000 === 0
+  return Math.max(mtimeMs, ctimeMs) > now - (isCoarse ? COARSE_TICK_MS : CLOCK_TICK_MS)
 }

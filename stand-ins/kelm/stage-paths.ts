@@ -5,9 +5,9 @@ import { type ContentRules, contentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { fileOnDisk } from './disk-files.ts'
 import { Failure } from './failure.ts'
+import { executableAt } from './file-mode.ts'
 import { workingFiles } from './position.ts'
-import { type DiskChange, keepScan, type Reader, scan, type Unheld } from './scan.ts'
-import { isExecutable } from './seen.ts'
+import { type DiskChange, isChanged, keepScan, type Reader, scan, type Unheld } from './scan.ts'
 import { forgetChanged, noteChanged, stagedRows, stageFile, unstageFile } from './staged.ts'
 
 /**
@@ -82,9 +82,10 @@ function stageSettled(copy: Copy, { path, base, mine, theirs }: OpenClash): void
   const kept = stats && keepFile(copy.store, `${copy.folder}/${path}`, stats.size)
   if (!stats || !kept) {
     if (mine) stageFile(copy, path, undefined, { merged: true })
-  } else if (kept.hash !== mine?.hash) {
+  } else {
     const id = mine?.id ?? theirs?.id ?? base?.id
-    stageFile(copy, path, { ...kept, executable: isExecutable(stats) }, { id, merged: true })
+    const after = { ...kept, executable: executableAt(copy, stats, (mine ?? theirs)?.executable === true) }
+    if (isChanged(mine, after)) stageFile(copy, path, after, { id, merged: true })
   }
   settleClash(copy.store, path)
 }

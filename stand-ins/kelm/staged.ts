@@ -7,7 +7,7 @@ import type { DiskFile } from './scan.ts'
 
 /** What the next save takes. A file without an id is new, or has moved here from a path that is gone. */
 export type Staged = { path: string; before: FileEntry | undefined; after: StagedFile | undefined }
-export type StagedFile = { hash: string; size: number; id: string | undefined; executable: boolean }
+export type StagedFile = { hash: string; size: number; id: string | undefined; executable: boolean | undefined }
 
 type Row = {
   path: string
@@ -26,7 +26,12 @@ export function stagedFiles(copy: Copy): Staged[] {
     after:
       row.hash === null
         ? undefined
-        : { hash: row.hash, size: row.size ?? 0, id: row.id ?? undefined, executable: row.executable === 1 },
+        : {
+            hash: row.hash,
+            size: row.size ?? 0,
+            id: row.id ?? undefined,
+            executable: row.executable === null ? undefined : row.executable === 1,
+          },
   }))
 }
 
@@ -42,7 +47,7 @@ export function stageFile(
     after?.hash ?? null,
     after?.size ?? null,
     id ?? null,
-    after?.executable ? 1 : 0,
+    after?.executable === undefined ? null : Number(after.executable),
     merged ? 1 : 0,
   )
 }

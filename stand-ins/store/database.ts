@@ -44,7 +44,7 @@ export function openStore(file: string, tables = '', version = 1): Store {
   const database = openDatabase(file, WAIT_MS)
   const store: Store = { file, database, statements: new Map() }
   try {
-    if (database.pragma('user_version', { simple: true }) !== version) {
+    if (Number(database.pragma('user_version', { simple: true })) < version) {
       database.pragma('page_size = 8192')
       database.pragma('journal_mode = wal')
       atomically(store, () => {

@@ -4,6 +4,7 @@ import { newId } from '../../store/hashes.ts'
 import { holds, needSave } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
+import { tellLeftOut } from '../left-out.ts'
 import { fillLinks } from '../links.ts'
 import { tellSave } from '../make-save.ts'
 import { abortMerge, mergeInto } from '../merge-into.ts'
@@ -109,6 +110,7 @@ async function switchTo(run: Run, copy: Copy): Promise<void> {
     else moveCopy(copy, target, save, 'stop', tellMoved(run.out))
   })
   await fillLinks(run, copy)
+  tellLeftOut(run.out, copy)
   run.out.record('branchSwitchEnd', { name })
   if (!run.out.json) run.out.line(`Switched to branch ${name}`)
 }

@@ -10,6 +10,7 @@ import { askVault } from '../../store/vault-client.ts'
 import { type Copy, closeCopy, DOT, layCopy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
+import { tellLeftOut } from '../left-out.ts'
 import { fillLinks } from '../links.ts'
 import { latestSave, moveCopy } from '../move-copy.ts'
 import { positionOf, setPosition } from '../position.ts'
@@ -38,6 +39,7 @@ export async function clone(run: Run): Promise<void> {
       if (run.call.flags.has('--bare')) return
       await changing(run, copy, () => moveCopy(copy, on, save, 'clean', tellMoved(run.out)))
       await fillLinks(run, copy)
+      tellLeftOut(run.out, copy)
     } finally {
       closeCopy(copy)
     }

@@ -4,6 +4,7 @@ import { openClashes } from '../clashes.ts'
 import { contentRules } from '../content-rules.ts'
 import type { Copy } from '../copy.ts'
 import { asFailure, type Failure } from '../failure.ts'
+import { tellLeftOut } from '../left-out.ts'
 import { positionOf, waitingMerge, workingFiles } from '../position.ts'
 import { recover } from '../replace-files.ts'
 import { isOnline, type Run } from '../run.ts'
@@ -21,7 +22,10 @@ export async function status(run: Run): Promise<void> {
     const remote = isOnline(run) && !heard.authorized ? undefined : positionOf(copy).branch.remote
     if (run.out.json) record(run, copy, heard, remote)
     else lines(run, copy, remote)
-    if (run.call.flags.has('--scan')) tellUnheld(run.out, lookForUnheld(copy))
+    if (run.call.flags.has('--scan')) {
+      tellUnheld(run.out, lookForUnheld(copy))
+      tellLeftOut(run.out, copy)
+    }
     if (heard.isBranchGone && !run.out.json) run.out.line('Remote branch does not exist')
     if (heard.failure) throw heard.failure
   })

@@ -4,6 +4,7 @@ import type { Learnt } from '../../store/vault-asks.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
+import { tellLeftOut } from '../left-out.ts'
 import { fillLinks } from '../links.ts'
 import { type MergeResult, mergeInto } from '../merge-into.ts'
 import { type Edits, latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
@@ -32,6 +33,7 @@ export async function sync(run: Run): Promise<void> {
       return flags.has('--forward-changes') ? forward(run, copy) : follow(run, copy)
     })
     const linksMoved = await fillLinks(run, copy)
+    tellLeftOut(run.out, copy)
     run.out.line(linksMoved && done.startsWith(ALREADY) ? 'Calculating deltas of links' : done)
   })
 }

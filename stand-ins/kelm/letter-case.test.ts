@@ -1,0 +1,59 @@
+import { cpSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { type EngineCopy, engineCopy, newProject } from '../../test/support/engine.ts'
+import { foldingFolder } from '../../test/support/folding-folder.ts'
+
+const folder = foldingFolder()
+let copy: EngineCopy
+
+/** Saves made where letter case tells files apart, in a copy where it does not. */
+beforeAll(async () => {
+  if (!folder) return
+  const project = await newProject()
+  await project.save('1', { 'Readme.md': 'readme', 'docs/a': 'a', '.quarnignore': '*.o' })
+  await project.save('2', { 'Readme.md': null, 'README.md': 'readme', docs: null, 'Docs/a': 'a' })
+  await project.save('3', { 'notes.txt': 'small', 'Notes.txt': 'large', 'docs/b': 'b', 'what now?.txt': '?' })
+  await project.save('4', { 'Notes.txt': null, Docs: null })
+  copy = engineCopy(folder)
+  cpSync(join(project.root, '.quarn'), join(folder, '.quarn'), { recursive: true })
+  await copy.run('sync', '1', '--reset')
+})
+
+const top = () => copy.names().filter(name => name !== '.quarnignore')
+const changed = async () => (await copy.run('diff')).out
+
+test.skipIf(!folder)('what others renamed by letter case alone is renamed here', async () => {
+  copy.write({ 'docs/made.o': 'made here' })
+  await copy.run('sync', '2')
+  expect([top(), copy.names('Docs'), await changed()]).toEqual([['Docs', 'README.md'], ['a', 'made.o'], ''])
+  await copy.run('sync', '1')
+  expect([top(), copy.names('docs'), await changed()]).toEqual([['Readme.md', 'docs'], ['a', 'made.o'], ''])
+})
+
+test.skipIf(!folder)('files that have no room beside others are named, and come once there is some', async () => {
+  await copy.run('sync', '3', '--reset')
+  const { out } = await copy.run('status', '--scan')
+  expect(out.match(/(?<=beside the others: ).*/g)).toEqual(['Docs/a', 'notes.txt', 'what now?.txt'])
+  expect([copy.read('Notes.txt'), await changed()]).toEqual(['large', ''])
+  await copy.run('sync', '4')
+  expect([top(), copy.read('notes.txt'), await changed()]).toEqual([['README.md', 'docs', 'notes.txt'], 'small', ''])
+})
+
+test.skipIf(!folder)('a rename by letter case alone is saved as one, also when both names are told', async () => {
+  await copy.run('sync', '1', '--reset')
+  await copy.run('sync', '4', '--reset')
+  copy.write({ 'README.md': null, 'ReadMe.md': 'readme' })
+  await copy.run('dirty', 'README.md', 'ReadMe.md')
+  expect((await copy.run('stage', '.')).out).toBe('1 files (0 modified, 0 added, 0 deleted, 1 moved)')
+  await copy.run('commit', '5')
+  expect(await changed()).toBe('')
+})
+
+test.skipIf(!folder)('an edit right after a save is seen although the drive tells the same time', async () => {
+  for (const text of ['1', '2', '3']) {
+    await copy.save(text, { 'a.txt': text })
+    copy.write({ 'a.txt': 'x' })
+    expect(await changed()).toBe('modify a.txt')
+  }
+})
