@@ -1,4 +1,4 @@
-import { cpSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, cpSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type EngineCopy, newProject } from '../../test/support/engine.ts'
@@ -150,6 +150,20 @@ test('a switch turns folders into files and back, and keeps other edits', async 
   expect([copy.names('x'), copy.read('n')]).toEqual([['y.txt', 'z.txt'], '1'])
   await copy.run('branch', 'switch', 'other')
   expect([copy.read('x'), copy.read('n/m'), copy.read('own.txt')]).toEqual(['now a file', '2', 'unsaved'])
+})
+
+test('who may run a file is merged apart from what it holds', async () => {
+  const copy = await newProject()
+  await copy.save('base', { 'run.sh': '1', 'b.txt': 'b' })
+  await copy.run('branch', 'create', 'other')
+  chmodSync(join(copy.root, 'run.sh'), 0o755)
+  await copy.save('marked')
+  const marks = () => statSync(join(copy.root, 'run.sh')).mode & 0o111
+  await copy.run('branch', 'switch', 'other')
+  expect(marks()).toBe(0)
+  await copy.save('changed', { 'run.sh': '2' })
+  expect((await copy.run('branch', 'merge', 'main')).out).toContain('0 conflicted')
+  expect([copy.read('run.sh'), marks(), (await copy.run('diff')).out]).toEqual(['2', 0o111, ''])
 })
 
 test('no file is written or removed through a link that leads out of the copy', async () => {

@@ -1,5 +1,5 @@
 import type { Store } from './database.ts'
-import { compareLists, type FileChange, type FileEntry, fileAt, filesBelow, folderAt } from './file-lists.ts'
+import { compareLists, type FileChange, type FileEntry, fileAt, filesBelow, folderAt, sameFile } from './file-lists.ts'
 import type { Link } from './saves.ts'
 
 export type Clash = {
@@ -25,13 +25,24 @@ export function mergeLists(store: Store, base: string, mine: string, theirs: str
   for (const { path, before, after } of compareLists(store, base, theirs)) {
     const own = ours.get(path)
     if (!own) merged.edits.set(path, after)
-    else if (own.after && after && own.after.hash === after.hash) {
-      // Two people who added the same file gave it two ids: both sides must settle on the same one.
-      if (after.id < own.after.id) merged.edits.set(path, after)
+    else if (own.after && after) {
+      const both = mergeFiles(before, own.after, after)
+      if (!both) merged.clashes.push({ path, base: before, mine: own.after, theirs: after })
+      else if (!sameFile(both, own.after)) merged.edits.set(path, both)
     } else if (own.after || after) merged.clashes.push({ path, base: before, mine: own.after, theirs: after })
   }
   merged.blocked = fileAndFolder(store, mine, merged)
   return merged
+}
+
+/** One side may have changed the content, and the other whether the file can be run. Undefined when the content clashes. */
+function mergeFiles(base: FileEntry | undefined, mine: FileEntry, theirs: FileEntry): FileEntry | undefined {
+  if (mine.hash !== theirs.hash && mine.hash !== base?.hash && theirs.hash !== base?.hash) return undefined
+  const { hash, size } = mine.hash === base?.hash ? theirs : mine
+  const { executable } = mine.executable === base?.executable ? theirs : mine
+  // Two people who added the same file gave it two ids: both sides must settle on the same one.
+  const [id = mine.id] = [mine.id, theirs.id].sort()
+  return executable ? { hash, id, size, executable } : { hash, id, size }
 }
 
 /** A path that this side, the merge done, would hold as a file and as a folder. */

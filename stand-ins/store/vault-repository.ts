@@ -72,7 +72,7 @@ function openRepository(id: string, file: string): VaultRepository {
     folder: (save, path) => oneLevel(store, save, path),
     file(save, path) {
       const entry = fileAt(store, needSave(store, save).files, path)
-      return entry && { path, id: entry.id, hash: entry.hash, size: entry.size }
+      return entry && { path, ...entry }
     },
     read: (entry, start, end) => readPiece(store, entry.hash, start, end),
     size: save => sizeOfList(store, needSave(store, save).files),
@@ -97,12 +97,7 @@ function findSave(store: Store, word: string): VaultSave | undefined {
 }
 
 function allFiles(store: Store, save: string): VaultFile[] {
-  const files = [...filesBelow(store, needSave(store, save).files)].map(([path, { id, hash, size }]) => ({
-    path,
-    id,
-    hash,
-    size,
-  }))
+  const files = [...filesBelow(store, needSave(store, save).files)].map(([path, file]) => ({ path, ...file }))
   return files.sort((a, b) => (a.path < b.path ? -1 : 1))
 }
 
@@ -113,7 +108,7 @@ function oneLevel(store: Store, save: string, path: string): VaultFolder | undef
   const list = readList(store, folder.list)
   return {
     folders: [...list.folders].map(([name, { size }]) => ({ path: prefix + name, size })),
-    files: [...list.files].map(([name, { id, hash, size }]) => ({ path: prefix + name, id, hash, size })),
+    files: [...list.files].map(([name, file]) => ({ path: prefix + name, ...file })),
   }
 }
 

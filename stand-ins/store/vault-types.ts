@@ -154,7 +154,7 @@ export type VaultSave = {
   metadata: Record<string, string>
 }
 
-export type VaultFile = { path: string; id: string; hash: string; size: number }
+export type VaultFile = { path: string; id: string; hash: string; size: number; executable?: true }
 export type VaultFolder = { folders: { path: string; size: number }[]; files: VaultFile[] }
 export type VaultChange = { path: string; action: 'add' | 'modify' | 'delete' | 'move'; from?: string; id: string }
 export type VaultLink = { path: string; project: string; source: string; branch: string; pin: string | undefined }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -13,6 +13,7 @@ const FILES: ArchivedFile[] = Object.entries(CONTENT).map(([path, text]) => {
   const bytes = Buffer.from(text)
   return { path, size: bytes.length, read: (start, end) => bytes.subarray(start, end) }
 })
+FILES[0]!.executable = true
 const TIME = Date.UTC(2026, 4, 1)
 
 test.each([
@@ -36,3 +37,11 @@ test.each([
     for (const [path, text] of Object.entries(CONTENT)) expect(readFileSync(join(out, path), 'utf8')).toBe(text)
   },
 )
+
+test('a program stays one in an archive', () => {
+  const folder = tempFolder('tar')
+  writeFileSync(join(folder, 'archive'), Buffer.concat([...archiveFrom(tarOf(FILES, TIME), 0)]))
+  execFileSync('tar', ['xf', join(folder, 'archive'), '-C', folder])
+  const isProgram = (path: string) => (statSync(join(folder, path)).mode & 0o100) !== 0
+  expect(['a.txt', 'empty.txt'].map(isProgram)).toEqual([true, false])
+})

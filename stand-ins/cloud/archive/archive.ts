@@ -5,7 +5,16 @@
 export type Archive = { total: number; parts: ArchivePart[] }
 export type ArchivePart = { size: number; read(start: number, end: number): Iterable<Buffer> }
 
-export type ArchivedFile = { path: string; size: number; read(start: number, end: number): Buffer }
+export type ArchivedFile = {
+  path: string
+  size: number
+  executable?: true
+  read(start: number, end: number): Buffer
+}
+
+export function modeOf({ executable }: ArchivedFile): number {
+  return executable ? 0o755 : 0o644
+}
 
 /** The store keeps large content in parts of this size, and reads each of them whole. */
 const CHUNK = 4 * 1024 * 1024

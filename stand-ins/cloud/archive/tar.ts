@@ -1,4 +1,4 @@
-import { type Archive, type ArchivedFile, archiveOf, filePart, madePart } from './archive.ts'
+import { type Archive, type ArchivedFile, archiveOf, filePart, madePart, modeOf } from './archive.ts'
 
 const BLOCK = 512
 const NAME_MOST = 100
@@ -20,10 +20,13 @@ function isPlain({ path, size }: ArchivedFile): boolean {
 
 function headerOf(file: ArchivedFile, time: number): Buffer {
   const name = Buffer.from(file.path)
-  if (isPlain(file)) return block(name, file.size, time, '0')
+  if (isPlain(file)) return block(name, file.size, time, '0', modeOf(file))
   const records = Buffer.from(record('path', file.path) + record('size', String(file.size)))
   const extended = [block(Buffer.from('extended'), records.length, time, 'x'), records, fill(records.length)]
-  return Buffer.concat([...extended, block(name.subarray(0, NAME_MOST), Math.min(file.size, SIZE_MOST), time, '0')])
+  return Buffer.concat([
+    ...extended,
+    block(name.subarray(0, NAME_MOST), Math.min(file.size, SIZE_MOST), time, '0', modeOf(file)),
+  ])
 }
 
 /** A record tells its own length, the digits of that length included. */
@@ -35,10 +38,10 @@ function record(key: string, value: string): string {
   return `${length}${rest}`
 }
 
-function block(name: Buffer, size: number, time: number, type: string): Buffer {
+function block(name: Buffer, size: number, time: number, type: string, mode = 0o644): Buffer {
   const bytes = Buffer.alloc(BLOCK)
   name.copy(bytes, 0)
-  bytes.write('0000644\0', 100)
+  bytes.write(`${mode.toString(8).padStart(7, '0')}\0`, 100)
   bytes.write('0000000\0', 108)
   bytes.write('0000000\0', 116)
   bytes.write(`${size.toString(8).padStart(11, '0')}\0`, 124)

@@ -1,9 +1,12 @@
 import { crc32 } from 'node:zlib'
-import { type Archive, type ArchivedFile, type ArchivePart, archiveOf, filePart, madePart } from './archive.ts'
+import { type Archive, type ArchivedFile, type ArchivePart, archiveOf, filePart, madePart, modeOf } from './archive.ts'
 
 const LOCAL_HEADER = 30
 const LISTED_HEADER = 46
 const END = 22
+/** Only then do programs read who may run a file. */
+const MADE_ON_UNIX = 3
+const REGULAR_FILE = 0o100000
 const BYTES_MOST = 0xffff_ffff
 const ENTRIES_MOST = 0xffff
 
@@ -40,8 +43,9 @@ export function zipOf(files: ArchivedFile[], time: number): Archive | undefined 
   const local = (index: number) => Buffer.concat([signature(0x04034b50), about(index), names[index]!])
   const listed = (index: number) => {
     const rest = Buffer.alloc(14)
+    rest.writeUInt32LE(((REGULAR_FILE | modeOf(files[index]!)) << 16) >>> 0, 6)
     rest.writeUInt32LE(places[index]!, 10)
-    return Buffer.concat([signature(0x02014b50), Buffer.from([20, 0]), about(index), rest, names[index]!])
+    return Buffer.concat([signature(0x02014b50), Buffer.from([20, MADE_ON_UNIX]), about(index), rest, names[index]!])
   }
   const end = Buffer.concat([signature(0x06054b50), Buffer.alloc(END - 4)])
   end.writeUInt16LE(files.length, 8)

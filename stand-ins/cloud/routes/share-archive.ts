@@ -10,7 +10,10 @@ import { type Linked, linkedSave } from './share-link.ts'
 /** All files of a link as one archive, planned first and then downloaded, from anywhere on. */
 export const shareArchive: Route[] = [
   open('share', 'GET', '/f/:slug/.vault/zip.json', planArchive),
-  open('share', 'GET', '/f/:slug/.vault/archive/:save/:kind', sendArchive),
+  open('share', 'GET', '/f/:slug/.vault/archive/:save/:kind', (cloud, ask) =>
+    sendArchive(cloud, ask, ask.params.save!, ask.params.kind!),
+  ),
+  open('share', 'GET', '/f/:slug/.vault/all.tar', (cloud, ask) => sendArchive(cloud, ask, ask.query.get('at'), 'tar')),
 ]
 
 function planArchive(cloud: Cloud, ask: Ask): Answer {
@@ -32,10 +35,9 @@ function planArchive(cloud: Cloud, ask: Ask): Answer {
   return ok({ ...planned('zip'), tar: planned('tar'), save: save.id, entries })
 }
 
-function sendArchive(cloud: Cloud, ask: Ask): Answer {
-  const found = linkedSave(cloud, ask, ask.params.save!)
+function sendArchive(cloud: Cloud, ask: Ask, save: string | null, kind: string): Answer {
+  const found = linkedSave(cloud, ask, save)
   if (!found.ok) return found.answer
-  const { kind = '' } = ask.params
   const archive = archiveAs(kind, archivedFiles(found), found.save)
   if (!archive) return refuse(404, 'not_found', `there is no ${kind} of this save`)
   const etag = `"${found.save.id.slice(0, 16)}-${kind}"`
@@ -59,7 +61,7 @@ function sendArchive(cloud: Cloud, ask: Ask): Answer {
 function archivedFiles({ saves, save }: Linked): ArchivedFile[] {
   return saves.files(save.id).flatMap(file => {
     const read = (start: number, end: number) => saves.read(file, start, end) ?? Buffer.alloc(end - start)
-    return saves.read(file, 0, 0) === undefined ? [] : [{ path: file.path, size: file.size, read }]
+    return saves.read(file, 0, 0) === undefined ? [] : [{ ...file, read }]
   })
 }
 

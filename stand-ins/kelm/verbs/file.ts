@@ -139,7 +139,7 @@ function write(run: Run, copy: Copy): void {
   if (isErased(copy, file.hash)) throw new Failure(`the content of ${path} was erased from the history`)
   needPieces(copy, [file.hash])
   if (existsSync(output)) rmSync(output)
-  writePiece(copy.store, file.hash, output)
+  writePiece(copy.store, file.hash, output, file.executable ? 0o777 : 0o666)
 }
 
 /** The pieces that make up a file of the working save: one for each file. */
