@@ -6,6 +6,7 @@ import { kelm, kelmRunOnce } from '../engine/kelm.ts'
 import { LINK_LOCKED_FLAG } from '../engine/locked-links.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { hasDot } from '../engine/vault-paths.ts'
+import { isPublished } from './projects-file.ts'
 
 /** A folder of a project that the engine fills from another project. */
 export type ProjectLink = {
@@ -65,7 +66,8 @@ export async function addProjectLink(
   const pinned = pin ? ['--pin', pin] : []
   const { ok, out } = await kelm(root, ['link', 'add', at, project, from, ...pinned], {
     timeoutMs: 180_000,
-    alsoRepos: [project],
+    // The cloud gives no token for a project that it doesn't have yet.
+    ...(isPublished(root) ? { alsoRepos: [project] } : { repoHint: project }),
   })
   if (ok) return { ok: true, project }
   const said = lastLine(out)

@@ -16,9 +16,11 @@ import { scrubKelm } from '../engine/scrub.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
 import { forgetProjectCaches } from '../folders/forget-project.ts'
 import { hasOwnFiles, rootReachable } from '../folders/root-clash.ts'
-import { forgetAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
+import { forgetAddress, recordAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
+import { addProjectLink, linksListed } from '../projects/links.ts'
 import { freeName } from '../projects/project-names.ts'
 import {
+  changeProject,
   loadProjects,
   type ProjectRecord,
   type ProjectsSaved,
@@ -31,6 +33,7 @@ import { runtimeOf, waitForCycleSlot } from '../turns/runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
+import { deleteFolder } from './delete-folder.ts'
 import { moveOut } from './move-out.ts'
 import { type Hosted, publishToHosted } from './publish-hosted.ts'
 import { takeUpAgain } from './take-up-again.ts'
@@ -63,7 +66,8 @@ export async function republishFresh(
   const restorable = fresh ? null : restorableWords(record)
   if (restorable) return { ok: false, code: 'restorable', error: restorable }
   // The history is not set aside for a publish that cannot begin.
-  const notReady = existsSync(join(folder, DOT)) ? await notReadyWords() : null
+  const hasHistory = existsSync(join(folder, DOT))
+  const notReady = hasHistory ? await notReadyWords() : null
   if (notReady) return notReady
   const busy: Refused = { ok: false, error: 'busy, try again in a moment' }
   if (!(await waitForCycleSlot(folder, 0))) return busy
@@ -72,9 +76,17 @@ export async function republishFresh(
   const entry = runtimeOf(folder)
   entry.busy = true
   try {
+    const unlisted = hasHistory ? await noteLinks(record) : null
+    if (unlisted) return unlisted
+    const slug = projectsNow().slugs?.[repoIdAt(folder) ?? '']
     const before = await underSaveLock(folder, () => leaveOldCopy(record), LOCK_MS)
     if (before === CYCLE_LOCKED) return busy
-    return 'error' in before ? before : await startAnew(folder, intent, before)
+    if ('error' in before) return before
+    const made = await newHistory(folder)
+    if (!made.ok) return { ...made, ...before }
+    const unlinked = await linkAgain(folder)
+    if (unlinked) return await comeBack(record, before, slug, unlinked)
+    return { ...(await publishToHosted(folder, intent)), ...before }
   } finally {
     entry.busy = false
     takeUpAgain(folder, watched)
@@ -93,6 +105,61 @@ async function notReadyWords(): Promise<Refused | null> {
   if (signedIn) return null
   if (signedIn === false) return { ok: false, code: SIGNED_OUT, error: SIGNED_OUT_WORDS }
   return (await floorRefusal()) ?? { ok: false, error: 'the cloud cannot be reached right now: nothing was changed' }
+}
+
+/** Notes the project's subprojects, which its new history must have before its first save. */
+async function noteLinks({ path: folder, linksToPutBack }: ProjectRecord): Promise<Refused | null> {
+  // One that was cut short has noted them already, and what it began has none.
+  if (linksToPutBack) return null
+  const listed = await linksListed(folder)
+  if (!listed.ok)
+    return { ok: false, error: `its subprojects could not be listed, so nothing was changed: ${listed.error}` }
+  // The folder of a locked link is empty, and nobody can link a project that they may not open.
+  const links = listed.links.filter(link => !link.locked)
+  if (links.length === 0) return null
+  return keptOr(folder, record => {
+    record.linksToPutBack = links.map(({ path, project, source, pin }) => ({ path, project, source, pin }))
+  })
+}
+
+function keptOr(folder: string, change: (record: ProjectRecord) => void): Refused | null {
+  const kept = changeProject(folder, change)
+  return kept.ok ? null : kept
+}
+
+/** Links the subprojects again; answers what kept one out. */
+async function linkAgain(folder: string): Promise<Refused | null> {
+  for (const { path, project, source, pin } of projectOf(projectsNow(), folder)?.linksToPutBack ?? []) {
+    const linked = await addProjectLink(folder, path, project, source, pin || undefined)
+    if (!linked.ok) return { ok: false, error: `the subproject ${path} could not be linked again: ${linked.error}` }
+  }
+  return keptOr(folder, record => {
+    delete record.linksToPutBack
+  })
+}
+
+/** Gives the project its old history and its old cloud copy back. */
+async function comeBack(
+  { path: folder, linksToPutBack: _, ...old }: ProjectRecord,
+  { previousId, archivedHistory }: Before,
+  slug: string | undefined,
+  refusal: Refused,
+): Promise<Refused> {
+  await deleteFolder(join(folder, DOT))
+  if (!archivedHistory) return refusal
+  await moveOut(archivedHistory, join(folder, DOT))
+  const file = loadProjects()
+  const record = projectOf(file, folder)
+  if (record) {
+    delete record.linksToPutBack
+    Object.assign(record, Object.fromEntries(OF_OLD_COPY.map(field => [field, old[field]])))
+  }
+  forgetRepoIdMemo(folder)
+  if (previousId && slug) recordAddress(file, previousId, slug)
+  else saveProjects(file)
+  forgetProjectCaches(folder)
+  runtimeOf(folder)
+  return { ...refusal, error: `${refusal.error}; the project is as it was` }
 }
 
 /** Moves the history out of the project's folder and forgets the cloud copy that it belongs to. */
@@ -139,10 +206,10 @@ function forgetCloudCopy(folder: string, previousId: string | null): ProjectsSav
   return saved
 }
 
-async function startAnew(folder: string, intent: PublishIntent, before: Before): Promise<Republished> {
+async function newHistory(folder: string): Promise<{ ok: true } | Refused> {
   const address = `${keptOrigins().vault}/${slugFor(folder)}`
   const made = await kelm(folder, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
-  if (!made.ok && !/already exists/i.test(made.out))
-    return { ok: false, error: scrubKelm(made.out).slice(0, 200), ...before }
-  return { ...(await publishToHosted(folder, intent)), ...before }
+  return made.ok || /already exists/i.test(made.out)
+    ? { ok: true }
+    : { ok: false, error: scrubKelm(made.out).slice(0, 200) }
 }

@@ -8,6 +8,7 @@ import { compileModule, runModule } from '../../../test/support/module-process.t
 import { become } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { kelm } from '../engine/kelm.ts'
+import { kelmRows } from '../engine/kelm-rows.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { projectStatus } from '../history/project-status.ts'
 import { projectLinks } from '../projects/links.ts'
@@ -16,6 +17,7 @@ import { markUnpushed } from '../projects/push-records.ts'
 import { startVault } from '../start.ts'
 import { uninstallLocal } from './offload.ts'
 import { placeSubproject } from './place-subproject.ts'
+import { republishFresh } from './republish.ts'
 import { createSubproject } from './subproject.ts'
 
 process.env.VELLORAN_MIN_FREE_BYTES = '0'
@@ -103,6 +105,15 @@ test('what was written since the subproject took its files is still there', asyn
   const id = repoIdAt(join(ann.home, 'Velloran', 'game-art-raw')) ?? ''
   expect(await placeSubproject(project, 'sound', id, { folder: copy, files: ['d.txt'] })).toEqual({ ok: true })
   expect([read('sound/b.txt'), read('sound/d.txt')]).toEqual(['two\n', 'four, and more\n'])
+})
+
+test('a project published anew goes on having its subprojects, and takes none of their files for its own', async () => {
+  const { links } = (await projectLinks(project)) as { links: unknown[] }
+  expect(links).toHaveLength(2)
+  expect(await republishFresh(project)).toMatchObject({ ok: true })
+  expect(await projectLinks(project)).toEqual({ ok: true, links })
+  const held = await kelm(project, ['--json', 'file', 'info', 'a.txt', 'art/raw/b.txt'])
+  expect(kelmRows(held.out, 'fileInfo')).toMatchObject([{ path: 'a.txt' }])
 })
 
 test.each([

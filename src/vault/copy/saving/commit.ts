@@ -10,7 +10,7 @@ import { engineSaid } from '../../engine/said.ts'
 import { underNamed } from '../../engine/staged-status.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { hasUnreadHeld, setUnreadHeld } from '../../never-share/unread-held.ts'
-import { isPublished } from '../../projects/projects-file.ts'
+import { isPublished, recordAt } from '../../projects/projects-file.ts'
 import { holdPrivateKeys } from './private-keys.ts'
 import { saveTag } from './save-tag.ts'
 import { type TargetList, targetList } from './target-list.ts'
@@ -28,6 +28,8 @@ export type CommitOptions = {
 
 /** One save of everything staged, or of the named paths only. Private keys stay out of it. */
 export async function commitVersion(root: string, message: string, options: CommitOptions = {}): Promise<KelmResult> {
+  if (recordAt(root)?.linksToPutBack)
+    return notMade('its subprojects are not linked to its new history yet (`quarn republish` goes on with that)')
   const holdId = `${process.pid}-${randomBytes(6).toString('hex')}`
   try {
     if (options.paths) return await commitNamed(root, holdId, message, options, options.paths)
