@@ -1,0 +1,117 @@
+import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { member } from '../../../test/support/member.ts'
+import { compileModule, startModule } from '../../../test/support/module-process.ts'
+import { become } from '../../../test/support/person.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import type { ThreadEntry } from './board-records.ts'
+import {
+  type Drained,
+  drainThreadSpool,
+  pendingThreadCalls,
+  type Sent,
+  spooledThreadCalls,
+  spoolThreadCall,
+  type WriteCall,
+} from './outbox.ts'
+import { boardDirOf } from './team-board.ts'
+import { teamThreadRead } from './thread-read.ts'
+import { teamThreadWrite } from './thread-write.ts'
+
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+become(ann)
+
+const call = (at: number, text = String(at)): WriteCall => ({ op: `op-${at}`, on: {}, by: 'person', text, at })
+const lands = (calls: WriteCall[]): Sent => ({ answers: calls.map(({ op }) => ({ ok: true, id: `entry-${op}` })) })
+
+test('what waits goes up in batches, in the order it was written', async () => {
+  const dir = tempFolder('board')
+  for (let at = 130; at > 0; at--) spoolThreadCall(dir, call(at))
+  writeFileSync(join(dir, 'outbox', '000000000000000-torn.json'), '{"op": "x')
+  const batches: WriteCall[][] = []
+  const drained = await drainThreadSpool(dir, 'team', async calls => {
+    batches.push(calls)
+    return lands(calls)
+  })
+  // What cannot be read is neither sent nor thrown away.
+  expect(drained).toEqual({ sent: 130, left: 1, offline: false, refused: [], dropped: [] })
+  expect(batches.map(batch => batch.length)).toEqual([64, 64, 2])
+  expect(batches.flat().map(({ at }) => at)).toEqual(Array.from({ length: 130 }, (_, at) => at + 1))
+})
+
+test.each<[string, (calls: WriteCall[]) => Sent, Partial<Drained>]>([
+  ['is out of reach', () => ({ unreachable: 'no answer' }), { sent: 0, left: 3, offline: true, refused: [] }],
+  ['refuses them all', () => ({ error: 'sign in first' }), { sent: 0, left: 3, refused: ['sign in first'] }],
+  [
+    'refuses one',
+    calls => ({ answers: calls.map(({ at }) => (at === 2 ? { message: 'too long' } : { ok: true, id: `e${at}` })) }),
+    { sent: 2, left: 0, refused: ['too long'], dropped: [{ call: call(2), error: 'too long' }] },
+  ],
+  ['answers only some', calls => lands(calls.slice(0, 1)), { sent: 3, left: 0 }],
+])('a board that %s', async (_, answer, expected) => {
+  const dir = tempFolder('board')
+  for (const at of [1, 2, 3]) spoolThreadCall(dir, call(at))
+  expect(await drainThreadSpool(dir, 'team', async calls => answer(calls))).toMatchObject(expected)
+})
+
+test('a refused post that waited stays until a drain has told of it, and holds up no other', async () => {
+  const team = cloud.team('Refused', 'ann@example.com:admin')
+  const dir = boardDirOf(team)
+  spoolThreadCall(dir, { ...call(1, 'lost?'), on: { project: 'f'.repeat(32) } })
+  for (let at = 2; at <= 70; at++) spoolThreadCall(dir, { ...call(at), op: `${team}-${at}` })
+  expect(await teamThreadWrite(team, {}, 'the last')).toMatchObject({ ok: true })
+  const read = await teamThreadRead(team, {}, { limit: 500 })
+  expect(read.ok && read.entries.map(({ text }) => text).slice(-3)).toEqual(['69', '70', 'the last'])
+  expect(spooledThreadCalls(dir, 9).map(({ call }) => call.text)).toEqual(['lost?'])
+  expect(await drainThreadSpool(dir, team)).toMatchObject({ left: 0, dropped: [{ call: { text: 'lost?' } }] })
+})
+
+const WRITER = `
+  import { setTimeout as pause } from 'node:timers/promises'
+  import { teamThreadWrite } from './src/vault/team/thread-write.ts'
+  const [, , team, name] = process.argv
+  for (let number = 1; number <= 25; number++) {
+    const { ok, queued, error } = await teamThreadWrite(team, {}, name + ' ' + number)
+    process.stdout.write(ok ? name + ' ' + number + (queued ? ' queued' : ' posted') + '\\n' : 'refused: ' + error + '\\n')
+    await pause(Math.random() * 80)
+  }
+`
+
+test('eight processes post while the cloud comes and goes and some are killed: each post lands once, in order', async () => {
+  const team = cloud.team('Busy', 'ann@example.com:admin')
+  const program = compileModule(WRITER)
+  let said = ''
+  const writers = Array.from({ length: 8 }, (_, index) => {
+    const writer = startModule(program, [team, `writer${index}`], ann.env)
+    writer.stdout!.on('data', chunk => (said += chunk))
+    return { writer, ended: once(writer, 'close') }
+  })
+  for (const killed of [1, 4, 6]) {
+    await pause(500)
+    await cloud.kill()
+    await pause(300)
+    writers[killed]!.writer.kill('SIGKILL')
+    await cloud.start()
+  }
+  await Promise.all(writers.map(({ ended }) => ended))
+
+  const drained = await drainThreadSpool(boardDirOf(team), team)
+  expect(drained).toMatchObject({ left: 0, offline: false, refused: [] })
+  expect(pendingThreadCalls(boardDirOf(team))).toBe(0)
+  const read = await teamThreadRead(team, {}, { limit: 500 })
+  const landed = (read.ok ? (read.entries as ThreadEntry[]) : []).map(({ text }) => text)
+  const answered = said.trim().split('\n')
+  expect(answered.filter(line => line.startsWith('refused'))).toEqual([])
+  expect(answered.some(line => line.endsWith('queued'))).toBe(true)
+  expect(new Set(landed).size).toBe(landed.length)
+  expect(landed).toEqual(expect.arrayContaining(answered.map(line => line.replace(/ \w+$/, ''))))
+  for (let index = 0; index < 8; index++) {
+    const own = landed.filter(text => text.startsWith(`writer${index} `)).map(text => Number(text.split(' ')[1]))
+    expect(own).toEqual([...own].sort((a, b) => a - b))
+  }
+}, 120_000)
