@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { type IncomingMessage, request } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -316,6 +317,8 @@ test('a public link is read without an account, listed folder by folder when it 
     bytes: 7,
     files: [{ path: 'a.txt', size: 3 }, { path: 'art/b.txt' }],
   })
+  const all = Buffer.from(await (await fetch(`${cloud.origin}${files}/all.tar`)).arrayBuffer())
+  expect(execFileSync('tar', ['-t'], { input: all, encoding: 'utf8' })).toBe('a.txt\nart/b.txt\n')
   await cloud.switches({ listingMost: 1 })
   expect((await ask(null, 'GET', `${files}/index.json`)).status).toBe(413)
   expect((await ask(null, 'GET', `${files}/index.json?depth=1`)).json).toMatchObject({
@@ -332,6 +335,18 @@ test('a public link is read without an account, listed folder by folder when it 
   expect([rest.status, rest.headers.get('content-range')]).toEqual([206, `bytes 10-${total - 1}/${total}`])
   const changed = await fetch(url, { headers: { range: 'bytes=10-', 'if-range': '"other"' } })
   expect(changed.status).toBe(200)
+})
+
+test('a browser shows a public link, whatever its files are called, and says of a private one that it is private', async () => {
+  const open = await publish(ann, { '<script>alert(1)</script>.txt': 'one' }, { publicLink: true })
+  const page = await ask(null, 'GET', `/s/${open.address}`)
+  expect(page.status).toBe(200)
+  expect(page.text).toContain('&lt;script&gt;alert(1)')
+  expect(page.text).not.toContain('<script>')
+  const closed = await publish(ann, { 'a.txt': 'one' })
+  expect((await ask(null, 'GET', `/s/${closed.address}`)).text).toContain('this link is private: sign in')
+  const index = await ask(null, 'GET', `/f/${closed.address}/.vault/index.json`)
+  expect(index).toMatchObject({ status: 401, json: { code: 'private' } })
 })
 
 test('erased content leaves every save and cannot be read any more', async () => {

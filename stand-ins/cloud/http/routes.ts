@@ -114,7 +114,7 @@ export function savesFor(
 export function projectRefusal(why: Refusal): Answer {
   switch (why.kind) {
     case 'unauthenticated':
-      return refuse(401, 'unauthenticated', 'not authenticated: this token is not one of ours')
+      return refuse(401, 'unauthenticated', 'not authenticated: sign in first')
     case 'token_stale':
       return refuse(401, 'token_stale', why.message ?? 'token_stale', { retry_after: why.retryAfter })
     case 'taken_down':

@@ -16,6 +16,7 @@ import { secrets } from './secrets.ts'
 import { session } from './session.ts'
 import { shareArchive } from './share-archive.ts'
 import { shareLink } from './share-link.ts'
+import { sharePage } from './share-page.ts'
 import { signedFiles } from './signed-files.ts'
 import { sizes } from './sizes.ts'
 import { tags } from './tags.ts'
@@ -42,6 +43,7 @@ export const ROUTES: Route[] = [
   ...usage,
   // share site
   ...addresses,
+  ...sharePage,
   ...shareLink,
   ...shareArchive,
   // vault

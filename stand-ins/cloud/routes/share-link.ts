@@ -67,7 +67,8 @@ export function linkedSave(cloud: Cloud, ask: Ask, at: string | null): Linked | 
   if (!project.publicLink) {
     const entry = enterProject(cloud, { token: bearer(ask), repository: project.id, purpose: 'read' })
     const closed = refuse(401, 'private', 'this link is private: sign in with an account that may open it')
-    if (!entry.ok) return { ok: false, answer: entry.why.kind === 'no_access' ? closed : projectRefusal(entry.why) }
+    const isStranger = !entry.ok && (entry.why.kind === 'no_access' || entry.why.kind === 'unauthenticated')
+    if (!entry.ok) return { ok: false, answer: isStranger ? closed : projectRefusal(entry.why) }
   }
   const saves = cloud.vault.repository(project.id)
   const save = saves?.save(at ?? saves.branch('main')?.latest ?? '')
