@@ -1,0 +1,94 @@
+// How each agent is run for one turn without a person, with a model on this machine.
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+const PROMPT = 'Change the file.'
+const NEW_TEXT = 'changed by the agent\n'
+
+/**
+ * `folder` makes the agent count as present,
+ * `install` is what the registry has, `program` is looked for in its packages, `calls` are what the model asks for, and
+ * `setUp` writes what the agent needs besides the hooks. `news` are the events whose answers must reach the model.
+ */
+export const AGENTS = [
+  {
+    id: 'claude-code',
+    install: '@anthropic-ai/claude-code@2.1.358',
+    program: `@anthropic-ai/claude-code-${process.platform}-${process.arch}/claude`,
+    folder: '.claude',
+    args: () => ['-p', PROMPT, '--permission-mode', 'acceptEdits', '--model', 'claude-sonnet-4-5'],
+    env: port => ({
+      ANTHROPIC_BASE_URL: `http://127.0.0.1:${port}`,
+      ANTHROPIC_API_KEY: 'none',
+      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+      DISABLE_AUTOUPDATER: '1',
+    }),
+    calls: file => [
+      { tool: 'Read', input: { file_path: file } },
+      { tool: 'Write', input: { file_path: file, content: NEW_TEXT } },
+    ],
+    setUp() {},
+    news: ['SessionStart', 'UserPromptSubmit', 'PostToolUse'],
+  },
+  {
+    id: 'codex',
+    install: '@openai/codex@0.177.4',
+    program: '@openai/codex/bin/codex.js',
+    folder: '.codex',
+    args: () => ['exec', '--skip-git-repo-check', '--sandbox', 'danger-full-access', PROMPT],
+    env: () => ({}),
+    calls: file => [
+      {
+        tool: 'apply_patch',
+        input: `*** Begin Patch\n*** Update File: ${file}\n@@\n-old\n+${NEW_TEXT}*** End Patch\n`,
+      },
+    ],
+    setUp(home, port) {
+      writeFileSync(
+        join(home, '.codex', 'config.toml'),
+        `model = "gpt-5.5"
+model_provider = "trial"
+
+[model_providers.trial]
+name = "trial"
+base_url = "http://127.0.0.1:${port}/v1"
+wire_api = "responses"
+`,
+      )
+    },
+    /** What "Trust all" in the agent's terminal writes. */
+    trust(home, trustDigest) {
+      const file = join(home, '.codex', 'hooks.json')
+      for (const [event, groups] of Object.entries(JSON.parse(readFileSync(file, 'utf8')).hooks)) {
+        const name = event.replace(/(?<=[a-z])(?=[A-Z])/g, '_').toLowerCase()
+        const state = `\n[hooks.state."${file}:${name}:0:0"]\ntrusted_hash = "${trustDigest(event, groups[0].hooks[0])}"\n`
+        appendFileSync(join(home, '.codex', 'config.toml'), state)
+      }
+    },
+    news: ['SessionStart', 'UserPromptSubmit', 'PostToolUse'],
+  },
+  {
+    id: 'opencode',
+    install: 'opencode-ai@1.19.5',
+    program: `opencode-${process.platform}-${process.arch}/bin/opencode`,
+    folder: '.config/opencode',
+    args: () => ['run', '--model', 'trial/trial', PROMPT],
+    // It fetches a package of its own before it loads any plugin, and waits over a minute for it without a network.
+    env: () => ({ OPENCODE_DISABLE_AUTOUPDATE: '1', OPENCODE_DISABLE_MODELS_FETCH: '1', HTTPS_PROXY: '' }),
+    calls: file => [
+      { tool: 'read', input: { filePath: file } },
+      { tool: 'write', input: { filePath: file, content: NEW_TEXT } },
+    ],
+    setUp(home, port) {
+      const provider = {
+        npm: '@ai-sdk/openai-compatible',
+        name: 'trial',
+        options: { baseURL: `http://127.0.0.1:${port}/v1`, apiKey: 'none' },
+        models: { trial: { name: 'trial' } },
+      }
+      const config = { provider: { trial: provider }, permission: { '*': 'allow' } }
+      writeFileSync(join(home, '.config', 'opencode', 'opencode.json'), JSON.stringify(config))
+    },
+    news: ['chat.system', 'tool.execute.after'],
+  },
+]
