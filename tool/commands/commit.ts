@@ -2,8 +2,10 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/vault/cloud/shell-word.ts'
-import { commitPaths } from '../../src/vault/index.ts'
+import { type GoneBack, goneBack } from '../../src/vault/copy/saving/gone-back.ts'
+import { commitPaths, stagedChanges } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answer.ts'
+import { goneBackWords } from '../gone-back-words.ts'
 import { drawProgress } from '../progress-line.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 import { unheldWords } from '../unheld-words.ts'
@@ -21,6 +23,8 @@ export function commit(command: Command): void {
     .action((words: string[], { message, all, yes }: Options) =>
       inProjectAt(words, async asked => {
         const paths = asked.rest.length > 0 ? projectPaths(asked, asked.rest) : undefined
+        const back = paths ? null : await undoneBySave(asked.root)
+        if (back) advise(goneBackWords(asked.project.name, back))
         drawProgress('saving')
         const saved = await commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true })
         answer(saved, ({ saved: made, number, signature = '', parts, staged, message: said }) => {
@@ -38,6 +42,13 @@ export function commit(command: Command): void {
         ])
       }),
     )
+}
+
+/** What a save of every change takes back, when there is one to make. */
+async function undoneBySave(root: string): Promise<GoneBack | null> {
+  const back = await goneBack(root)
+  const changes = back && (await stagedChanges(root))
+  return changes && changes.staged.length === 0 && changes.unstaged.length > 0 ? back : null
 }
 
 /** A text in the place of the paths is mostly meant as the message. */

@@ -2,6 +2,7 @@ import type { Command } from 'commander'
 import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import { superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
 import { waitingMerge } from '../../src/vault/copy/clashes/waiting-merge.ts'
+import { goneBack } from '../../src/vault/copy/saving/gone-back.ts'
 import { type StagedChanges, stagedChanges } from '../../src/vault/copy/saving/staging-list.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
 import { unheldWhy } from '../../src/vault/engine/unheld.ts'
@@ -10,6 +11,7 @@ import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
 import { answer, count, shown } from '../answer.ts'
+import { goneBackWords } from '../gone-back-words.ts'
 import { inProject } from '../project-named.ts'
 
 export function status(command: Command): void {
@@ -28,12 +30,25 @@ export function status(command: Command): void {
         // A merge that waits has changed files.
         const merging = changes.staged.length + changes.unstaged.length > 0 && (await waitingMerge(root))
         const { open } = superpositionsOf(root)
+        const back = await goneBack(root)
         const { ok, ...listed } = changes
-        const read = { ok, name, path: root, position, ...listed, outgoing: sent, open, merging, freshness }
+        const read = {
+          ok,
+          name,
+          path: root,
+          position,
+          ...listed,
+          outgoing: sent,
+          open,
+          merging,
+          goneBack: back,
+          freshness,
+        }
         answer(read, () => [
           `${shown(name)}  ${shown(root)}`,
           place(position, sent, freshness),
           ...changed(changes),
+          back ? goneBackWords(name, back) : undefined,
           merging
             ? `a merge is waiting: \`quarn resolve ${shellWord(name)} mine|theirs|file\` finishes it, \`abort\` undoes it`
             : undefined,

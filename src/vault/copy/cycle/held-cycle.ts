@@ -95,7 +95,7 @@ async function syncStageAndSave(root: string, project: ProjectRuntime, asked: Cy
     !first.ok && engineSaid(first.out, 'branch moved on meanwhile')
       ? await commitOverTip(root, project, cycle, first)
       : first
-  if (commit === 'conflict') return
+  if (commit === 'ended') return
   const save = saveIn(commit)
   if (save) project.lastSave = save
   if (commit.ok) await afterSave(root, project, vault, startedAt)
@@ -178,9 +178,10 @@ function commitOptions(paths: readonly string[] | undefined) {
 async function commitOverTip(
   root: string,
   project: ProjectRuntime,
-  { message, namedPaths }: Cycle,
+  cycle: Cycle,
   first: KelmResult,
-): Promise<KelmResult | 'conflict'> {
+): Promise<KelmResult | 'ended'> {
+  const { message, namedPaths } = cycle
   await unstageAll(root)
   const refused = (secret: string) => ({ ok: false, out: `Commit failed: ${secret}` })
   const secret = await secretInTheWay(root, 'tip')
@@ -189,11 +190,18 @@ async function commitOverTip(
   const moved = await kelmTransfer(root, ['sync', '--forward-changes'])
   await putBackRewound(root, aside, moved.ok)
   if (!moved.ok) {
-    if (await detectConflict(root, project, { markOnly: true })) return 'conflict'
+    if (await detectConflict(root, project, { markOnly: true })) return 'ended'
     const secretThere = await secretInTheWay(root, 'remote')
     return secretThere ? refused(secretThere) : first
   }
-  if (!namedPaths) await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: RESTAGE_MS })
+  if (!namedPaths) {
+    const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: RESTAGE_MS })
+    // What came after the save that the copy stood on counts as deleted only now.
+    if (!cycle.yes && (await refuseMassDelete(root, project, cycle, staged))) {
+      tellTreeChanged(root)
+      return 'ended'
+    }
+  }
   await holdSwapped(root, { stage: !namedPaths })
   return commitVersion(root, message, commitOptions(namedPaths))
 }

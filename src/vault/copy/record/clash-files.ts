@@ -1,4 +1,4 @@
-import { SUPERPOSED_FILE, VERSIONS_DIR } from '../record/superposition-record.ts'
+import { SUPERPOSED_FILE, VERSIONS_DIR } from './superposition-record.ts'
 
 /**
  * Whether a file tells of the project's open clashes. Taken from an earlier save, it would settle clashes that are open,
