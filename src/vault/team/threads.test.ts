@@ -1,0 +1,169 @@
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { hostedProject } from '../../../test/support/hosted-project.ts'
+import { member, writeAt } from '../../../test/support/member.ts'
+import { become, type Person } from '../../../test/support/person.ts'
+import { BOARD_CLOSED, boardFetch } from '../cloud/team-requests.ts'
+import { clearVaultJwt } from '../cloud/token-cache.ts'
+import { commitPaths } from '../index.ts'
+import { resetForTests as forgetTeams } from '../projects/hosted-project.ts'
+import { threadBy } from './thread-by.ts'
+import { threadClock, threadDelete, threadPin, threadRemove } from './thread-changes.ts'
+import { projectThreads, projectThreadsKept } from './thread-lists.ts'
+import { teamThreadRead, threadRead, threadsUphill } from './thread-read.ts'
+import { threadWait } from './thread-wait.ts'
+import { teamThreadWrite, threadWrite } from './thread-write.ts'
+import { sendWaitingPosts } from './waiting-posts.ts'
+
+const cloud = await startCloud()
+const [ann, bob, vera] = ['Ann', 'Bob', 'Vera'].map(name => member(cloud, name)) as [Person, Person, Person]
+const team = cloud.team('Pumps', 'ann@example.com:admin', 'bob@example.com:editor', 'vera@example.com:visitor')
+let root = ''
+let id = ''
+
+beforeAll(async () => {
+  ;({ folder: root, id } = await hostedProject(cloud, ann, 'pump', { 'src/app/main.c': 'x\n' }, { team }))
+})
+
+/** What somebody wrote in a thread; fails when it was not posted. */
+async function posted(target: Parameters<typeof threadWrite>[1], text: string, options = {}): Promise<string> {
+  const written = await threadWrite(root, target, text, options)
+  expect(written).toMatchObject({ ok: true, seq: expect.any(Number) })
+  expect(written).not.toHaveProperty('queued')
+  return written.ok ? written.id : ''
+}
+
+const texts = (read: Awaited<ReturnType<typeof threadRead>>) =>
+  read.ok ? read.entries.map(({ text }) => text) : read.error
+
+test('threads lie on the team, the project, its folders and files, and a path hears of all above it', async () => {
+  const places = [{ path: 'src/app/main.c' }, { path: 'src/app' }, { path: 'src' }, { project: true }, {}]
+  for (const place of places) await posted(place, JSON.stringify(place))
+  for (const place of places) expect(texts(await threadRead(root, place))).toEqual([JSON.stringify(place)])
+  const lines = await threadsUphill(root, 'src/app/main.c')
+  expect(lines.map(line => /on (.*), Ann \(person\), branch main save 1: /.exec(line)?.[1])).toEqual([
+    'src/app/main.c',
+    'src/app',
+    'src',
+    'the project',
+  ])
+  const listed = await projectThreads(root)
+  expect(listed.ok && listed.threads.map(({ level }) => level).sort()).toEqual(
+    ['file', 'folder', 'folder', 'project', 'team'].sort(),
+  )
+})
+
+test('a post is pinned, ended, hidden and erased, and a thread named and deleted', async () => {
+  const target = { path: 'life.txt' }
+  const [a, b, c, d] = [
+    await posted(target, 'a', { title: 'Life' }),
+    await posted(target, 'b'),
+    await posted(target, 'c'),
+    await posted(target, 'd', { expires: '90m' }),
+  ]
+  for (const post of [a, b, c]) await threadPin(root, target, post, true)
+  expect(await threadPin(root, target, ` ${d} `, true)).toMatchObject({ pinned: [d, c, b], unpinned: a })
+  expect(await threadClock(root, target, { expire: true }, { entry: a })).toMatchObject({ ok: true })
+  expect(await threadDelete(root, target, b)).toMatchObject({ ok: true })
+  expect(await threadRemove(root, target, c)).toMatchObject({ removed: true, note: expect.stringContaining('erased') })
+  const read = await threadRead(root, target)
+  expect(read).toMatchObject({ thread: { meta: { title: 'Life' }, pinned: [d] }, more: false })
+  expect(texts(read)).toEqual(['d'])
+  expect(texts(await threadRead(root, target, { hidden: true }))).toEqual(['a', 'b', 'd'])
+  expect(await threadRemove(root, target, c)).toMatchObject({ ok: false, code: 'no_entry' })
+  expect(await threadDelete(root, target)).toMatchObject({ thread: { hidden: true } })
+  expect(texts(await threadRead(root, target))).toEqual([])
+})
+
+test.each<[string, () => Promise<unknown>, string]>([
+  ['no text', () => threadWrite(root, {}, ' \n'), "say something: the entry's text"],
+  ['59 seconds', () => threadWrite(root, {}, 'x', { expires: '59s' }), '"59s" is not a time an entry can last'],
+  ['half a ms', () => threadWrite(root, {}, 'x', { expires: 90_000.5 }), '"90000.5" is not a time an entry can last'],
+  ['401 days', () => threadClock(root, {}, { expires: '401d' }), '"401d" is not a time a thread can last'],
+  ['no post', () => threadPin(root, {}, ' ', true), 'name the post to pin'],
+  ['a path outside', () => threadRead(root, { path: '../x' }), '../x is not inside this project'],
+  ['a long name', () => threadBy(root, 'x'.repeat(81)), "--by takes an author's name"],
+  ['no project', () => threadRead('/tmp', {}), "the board is the team's of a hosted project"],
+  ['no team', () => teamThreadRead('a.b', {}), "a.b is not a team's id"],
+])('%s is refused in words', async (_, ask, words) => {
+  expect(await ask()).toMatchObject({ ok: false, error: expect.stringContaining(words) })
+})
+
+test('while the vault is out of reach for longer than a token lives, posts wait here and threads are read as kept', async () => {
+  const target = { path: 'away.txt' }
+  await posted(target, 'before')
+  expect(texts(await threadRead(root, target))).toEqual(['before'])
+  await cloud.kill()
+  clearVaultJwt()
+  forgetTeams()
+  const written = await threadWrite(root, target, 'meanwhile')
+  expect(written).toMatchObject({ queued: true, waiting: 1, thread: { level: 'file', key: `${id}:away.txt` } })
+  const read = await threadRead(root, target)
+  expect(read).toMatchObject({ offline: { fetchedAt: expect.any(Number) } })
+  expect(texts(read)).toEqual(['before'])
+  expect(await threadRead(root, target, { before: '1' })).toMatchObject({ ok: false })
+  await cloud.start()
+
+  expect(await sendWaitingPosts(root)).toMatchObject({ sent: 1, left: 0 })
+  expect(await sendWaitingPosts(root)).toBeNull()
+  const after = await threadRead(root, target)
+  expect(texts(after)).toEqual(['before', 'meanwhile'])
+  // Its writer knows the post by the id that it had while it waited.
+  expect(after.ok && after.entries[1]!.sentAs).toBe(written.ok && written.id)
+  const kept = await projectThreadsKept(root)
+  expect(kept.ok && kept.threads.map(({ thread }) => thread.label)).toContain('away.txt')
+})
+
+test('a visitor of the team reads and writes nothing on its board, and nothing waits', async () => {
+  become(vera)
+  const refusal = { ok: false, error: BOARD_CLOSED }
+  expect(await teamThreadWrite(team, {}, 'may I?')).toEqual(refusal)
+  expect(await teamThreadRead(team, {})).toEqual(refusal)
+  become(ann)
+})
+
+test('a token that has just become stale is asked for again', async () => {
+  await cloud.switches({ staleTokens: { times: 1, changed: false, retryAfterS: null } })
+  await posted({}, 'with a fresh one')
+})
+
+test('what a copy lacks is said of the posts that were written about it', async () => {
+  const target = { path: 'src' }
+  writeAt(join(root, 'new.txt'), 'new\n')
+  expect(await commitPaths(root, undefined, 'new')).toMatchObject({ ok: true, number: 2 })
+  await posted(target, 'about #2')
+  const read = await threadRead(root, target)
+  expect(read.ok && read.entries.at(-1)).toMatchObject({ save: { number: 2 } })
+  expect(read.ok && read.entries.at(-1)).not.toHaveProperty('notHere')
+  const fromElsewhere = {
+    op: 'elsewhere',
+    on: { project: id, path: 'src' },
+    by: 'person',
+    text: 'about #9',
+    at: Date.now(),
+    position: { signature: 'f'.repeat(64), number: 9 },
+  }
+  await boardFetch(team, { method: 'POST', body: { calls: [fromElsewhere] } })
+  const again = await threadRead(root, target)
+  expect(again.ok && again.entries.at(-1)).toMatchObject({ notHere: expect.stringMatching(/^written at save 9 on/) })
+})
+
+test('a wait ends with what somebody else wrote, within a second of it', async () => {
+  const target = { path: 'wait.txt' }
+  const bobWrites = async (text: string) => {
+    become(bob)
+    await teamThreadWrite(team, { project: id, path: 'wait.txt' }, text)
+    become(ann)
+  }
+  await posted(target, 'mine')
+  await bobWrites('an answer')
+  expect(await threadWait(root, target, { forMs: 5000 })).toMatchObject({ entries: [{ text: 'an answer' }] })
+  expect(await threadWait(root, target, { forMs: 1000 })).toMatchObject({ entries: [], timedOut: true })
+  const waiting = threadWait(root, target, { forMs: 20_000 })
+  await new Promise(resolve => setTimeout(resolve, 1000))
+  const at = Date.now()
+  await bobWrites('another\u001b[2J')
+  expect(await waiting).toMatchObject({ entries: [{ text: 'another', author: { name: 'Bob' } }] })
+  expect(Date.now() - at).toBeLessThan(1000)
+})
