@@ -10,7 +10,11 @@ export {
   agentLabel,
   agentName,
   agentStable,
+  presenceSessionOf,
+  sameAgent,
+  sessionKeyOf,
 } from '../install/agent-names.ts'
+export { keptAgentNumber, noteAgentNumbers } from '../install/agent-numbers.ts'
 export { AI_KEYS, aiTag, detectedAgent, tagSession } from '../install/ai-tag.ts'
 export {
   AUTHOR_DOMAIN,
@@ -208,6 +212,7 @@ export { suggestIgnorePreset } from './never-share/suggest-preset.ts'
 export { hostedAccess, myRung, projectPeople, projectProtect, RUNG_KEPT_MS } from './projects/access.ts'
 export { atSaveOf, atSavePath, STREAM_AT_BYTES } from './projects/at-save-address.ts'
 export { copyOfPath } from './projects/copy-of-path.ts'
+export { projectTeamOf } from './projects/hosted-project.ts'
 export { addProjectLink, projectLinks, removeProjectLink } from './projects/links.ts'
 export {
   markOpened,
@@ -267,14 +272,17 @@ export { projectTagColour } from './tags/tag-colours.ts'
 export { expandTagTargets, normalTagPath } from './tags/tag-paths.ts'
 export { drainTagSpool, pendingTagCalls } from './tags/tag-spool.ts'
 export { boardOfProject, boardOfTeam } from './team/board-header.ts'
+export { boardConcerns, THREAD_PINS, threadEntryGone } from './team/board-records.ts'
 export { applyThreadRing } from './team/board-ring.ts'
 export { claimLine, projectClaim, projectClaims, serviceClaim } from './team/claims.ts'
+export { projectSeen } from './team/last-seen.ts'
 export { drainThreadSpool, pendingThreadCalls } from './team/outbox.ts'
 export { projectPresence } from './team/presence.ts'
 export { projectSaveRunLog, projectSaveRuns } from './team/save-runs.ts'
 export { decodeCursor, encodeCursor } from './team/since-cursor.ts'
 export { projectSince } from './team/since-feed.ts'
-export { setSwarmOfProject, setTeamRules, swarmOfProject, teamRules } from './team/team-rules.ts'
+export { boardDirOf } from './team/team-board.ts'
+export { projectSwarmRule, setSwarmOfProject, setTeamRules, swarmOfProject, teamRules } from './team/team-rules.ts'
 export { teamThreadBy, threadBy } from './team/thread-by.ts'
 export {
   teamThreadClock,
