@@ -4,16 +4,31 @@ import { fileAtRevision } from '../src/vault/history/shadow-cache.ts'
 import { isMergeableText } from '../src/vault/rules/mergeable-text.ts'
 import { unifiedDiff } from '../src/vault/rules/unified-diff.ts'
 import { shown } from './answer.ts'
+import type { Changed } from './changed-files.ts'
 
-/** What changed in a file from one save to another, or to the file on disk. */
-export async function textDiff(root: string, path: string, from: string, to: string | undefined): Promise<string> {
-  const before = await bytesAt(root, path, from)
+/** What changed in a file from one save to another, or to the file on disk, as other programs take it for a patch. */
+export async function textDiff(root: string, file: Changed, from: string, to: string | undefined): Promise<string> {
+  const { path, change } = file
+  const was = file.from ?? path
+  const before = await bytesAt(root, was, from)
   const after = to ? await bytesAt(root, path, to) : onDisk(root, path)
-  const name = shown(path)
-  if (!isMergeableText(before) || !isMergeableText(after)) return `${name}: not a text, and changed`
-  const names = { from: `a/${name}`, to: `b/${name}` }
+  const names = { from: `a/${shown(was)}`, to: `b/${shown(path)}` }
+  const header = [`diff --git ${names.from} ${names.to}`]
+  if (file.from) header.push(`rename from ${shown(was)}`, `rename to ${shown(path)}`)
+  if (change === 'A') {
+    header.push('new file mode 100644')
+    names.from = '/dev/null'
+  }
+  if (change === 'D') {
+    header.push('deleted file mode 100644')
+    names.to = '/dev/null'
+  }
+  const above = `${header.join('\n')}\n`
+  // Only its header tells of a file that was moved as it was, or that came or went empty.
+  if (before.equals(after)) return change === 'M' ? '' : above
+  if (!isMergeableText(before) || !isMergeableText(after)) return `${above}${shown(path)}: not a text, and changed`
   const made = unifiedDiff(before.toString(), after.toString(), names)
-  return made ? made.text : `${name}: too much of it changed to show it line by line`
+  return above + (made ? made.text : `${shown(path)}: too much of it changed to show it line by line`)
 }
 
 /** Empty for a save that lacks the file. */

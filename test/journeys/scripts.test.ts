@@ -1,8 +1,10 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeAt } from '../support/member.ts'
 import { atTerminal, ended } from '../support/quarn.ts'
+import { tempFolder } from '../support/temp-folder.ts'
 
 /** Nobody answers there. */
 const NO_CLOUD = { VELLORAN_AUTH_ORIGIN: 'http://127.0.0.1:9', VELLORAN_HUB_ORIGIN: 'http://127.0.0.1:9' }
@@ -40,4 +42,31 @@ test('scripts get one JSON text, also of a refusal, and words beside it', async 
   expect(JSON.parse(first.out)).toMatchObject({ ok: true, rows: [{ version: 2 }, { version: 1 }] })
   expect(first.err).toContain('both versions are kept')
   expect((await run('log plans')).err).toBe('')
+})
+
+test('what `diff` prints is a patch, also of files that were moved, made or emptied', async () => {
+  const ann = atTerminal('Ann', NO_CLOUD)
+  const plans = join(ann.home, 'plans')
+  const old = { 'moved.txt': '1\n2\n3\n', 'gone.txt': 'gone\n', 'a.txt': 'one\n' }
+  for (const [path, text] of Object.entries(old)) writeAt(join(plans, path), text)
+  await ann.quarn('init plans')
+  renameSync(join(plans, 'moved.txt'), join(plans, 'there.txt'))
+  rmSync(join(plans, 'gone.txt'))
+  await ann.quarn('commit plans')
+  writeFileSync(join(plans, 'there.txt'), '1\ntwo\n3\n')
+  for (const [path, text] of [
+    ['empty.txt', ''],
+    ['new.txt', 'new\n'],
+    ['a.txt', ''],
+  ])
+    writeAt(join(plans, path!), text!)
+  const patch = await ann.quarn('diff plans --from 1')
+  const before = tempFolder('before')
+  for (const [path, text] of Object.entries(old)) writeAt(join(before, path), text)
+  execFileSync('git', ['apply'], { cwd: before, input: patch })
+  const now = ['a.txt', 'empty.txt', 'new.txt', 'there.txt']
+  expect(readdirSync(before).sort()).toEqual(now)
+  for (const path of now) expect(readFileSync(join(before, path), 'utf8')).toBe(readFileSync(join(plans, path), 'utf8'))
+  expect(await ann.quarn('diff plans moved.txt --from 1 --names')).toBe('R  there.txt  (was moved.txt)\n')
+  expect(await ann.refused('diff plans nowhere.txt')).toBe('nowhere.txt is not here, and no save holds it\n')
 })

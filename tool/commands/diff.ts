@@ -1,11 +1,13 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Command } from 'commander'
 import { fewAtATime } from '../../src/base/few-at-a-time.ts'
 import { diffBlocks, type FileBlocks } from '../../src/vault/copy/saving/block-listing.ts'
+import { fileHistoryPage } from '../../src/vault/history/file-history.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
-import { projectStatus } from '../../src/vault/history/project-status.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
-import { versionDiff } from '../../src/vault/history/version-diff.ts'
 import { answer, count, meanwhile, refuse, shown } from '../answer.ts'
+import { type Changed, changedFiles } from '../changed-files.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
 import { textDiff } from '../text-diff.ts'
 
@@ -49,15 +51,22 @@ function saveId(root: string, named: string): Promise<string | null> {
   return saveSignature(root, named.replace(/^#/, ''))
 }
 
-async function listDiffs(root: string, paths: string[], sides: Sides, names: boolean): Promise<void> {
-  const changed = await changedFiles(root, sides)
+async function listDiffs(root: string, paths: string[], { from, to }: Sides, names: boolean): Promise<void> {
+  const changed = await changedFiles(root, from, to)
   if (!changed.ok) return answer(changed, () => [])
-  const files = changed.files.filter(({ path }) => paths.length === 0 || paths.some(named => isAtOrBelow(path, named)))
-  if (names) return answer({ ok: true, files }, () => files.map(({ path, change }) => `${change}  ${shown(path)}`))
+  const isNamed = (file: Changed, named: string) =>
+    isAtOrBelow(file.path, named) || (file.from !== undefined && isAtOrBelow(file.from, named))
+  for (const named of paths) {
+    if (changed.files.some(file => isNamed(file, named)) || existsSync(join(root, named))) continue
+    const { entries } = await fileHistoryPage(root, named, { limit: 1, gone: true, merged: true })
+    if (entries.length === 0) return refuse(`${shown(named)} is not here, and no save holds it`)
+  }
+  const files = changed.files.filter(file => paths.length === 0 || paths.some(named => isNamed(file, named)))
+  if (names) return answer({ ok: true, files }, () => files.map(nameLine))
   const diffs = new Map<unknown, string>()
   let shownUpTo = 0
   const listed = await fewAtATime(files, READS_AT_ONCE, async file => {
-    const diff = await textDiff(root, file.path, sides.from, sides.to)
+    const diff = await textDiff(root, file, from, to)
     diffs.set(file, diff)
     while (diffs.has(files[shownUpTo])) meanwhile(diffs.get(files[shownUpTo++])!.trimEnd())
     return { ...file, diff }
@@ -65,20 +74,8 @@ async function listDiffs(root: string, paths: string[], sides: Sides, names: boo
   answer({ ok: true, files: listed }, () => [])
 }
 
-type Changed = { ok: true; files: { path: string; change: string }[] } | { ok: false; error: string }
-
-async function changedFiles(root: string, { from, to }: Sides): Promise<Changed> {
-  const here = (await vaultPosition(root))?.revision ?? from
-  const end = to ?? here
-  const between = from === end ? { ok: true as const, files: [] } : await versionDiff(root, from, end)
-  if (!between.ok) return between
-  const files = new Map<string, string>(between.files.map(({ path, change }) => [path, change]))
-  if (!to) {
-    const status = await projectStatus(root)
-    if (!status.ok) return status
-    for (const { rel, change } of status.files) files.set(rel, change)
-  }
-  return { ok: true, files: [...files].map(([path, change]) => ({ path, change })) }
+function nameLine({ path, change, from }: Changed): string {
+  return `${change}  ${shown(path)}${from ? `  (was ${shown(from)})` : ''}`
 }
 
 function isAtOrBelow(path: string, named: string): boolean {
