@@ -51,12 +51,6 @@ export { accountSummary } from './cloud/account-summary.ts'
 export { resolveAuthors } from './cloud/accounts.ts'
 export { doorbellRestartDelay, nextDoorbellFailures } from './cloud/doorbell.ts'
 export {
-  DOWNLOAD_LIMIT_DEFAULT,
-  downloadLimitGet,
-  downloadLimitSet,
-  unknownSizeFloor,
-} from './cloud/engine-settings.ts'
-export {
   notOnItHow,
   notOnItWords,
   REMOTE_GONE,
@@ -130,6 +124,12 @@ export { sparseSet } from './copy/view/sparse-set.ts'
 export { readViewSync } from './copy/view/view-dry-run.ts'
 export { intersectionRules, viewChangeOf } from './copy/view/view-judgement.ts'
 export { downloadVerdict, keptWeight, unknownSizeVerdict } from './downloads/download-check.ts'
+export {
+  DOWNLOAD_LIMIT_DEFAULT,
+  downloadLimitGet,
+  downloadLimitSet,
+  unknownSizeFloor,
+} from './downloads/download-limit.ts'
 export { dropPartialDownload, partialClone, partialDownloads } from './downloads/partial-downloads.ts'
 export { keepPieceIndex } from './downloads/piece-index.ts'
 export { engineStamp } from './engine/build-stamp.ts'

@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
-import { downloadLimitGet, downloadLimitSet, engineSettingsPath, readEngineSettings } from '../cloud/engine-settings.ts'
 import { downloadVerdict, keptWeight, unknownSizeVerdict } from './download-check.ts'
+import { downloadLimitGet, downloadLimitSet, engineSettingsPath, readEngineSettings } from './download-limit.ts'
 
 const GIB = 1024 ** 3
 

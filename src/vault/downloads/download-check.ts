@@ -2,12 +2,12 @@ import { statfs } from 'node:fs/promises'
 import { foldersAbove } from '../../base/folders-above.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { fmtSize } from '../../base/sizes.ts'
-import { downloadLimitGet, unknownSizeFloor } from '../cloud/engine-settings.ts'
 import { asFields, fieldsOf } from '../cloud/json-of.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
 import { type RouteReader, treeLevel } from '../cloud/vault-tree.ts'
 import { freeSpacePathFor } from '../engine/free-space.ts'
 import { pathInProject } from '../rules/path-in-project.ts'
+import { downloadLimitGet, unknownSizeFloor } from './download-limit.ts'
 
 /** Whether a download may start, and if not, why. */
 export type DownloadVerdict =

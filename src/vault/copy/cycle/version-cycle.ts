@@ -3,6 +3,7 @@ import { forgetWalk } from '../../never-share/local-walk.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { type CYCLE_LOCKED, underSaveLock } from '../../turns/save-lock.ts'
 import { readPick } from '../saving/pick.ts'
+import { automaticSaveMessage } from './automatic-save-message.ts'
 import { type CYCLE_BUSY, type CycleOptions, heldCycle } from './held-cycle.ts'
 import {
   addChanges,
@@ -36,7 +37,7 @@ export function fireCheckpoint(root: string): void {
 
 async function saveChanges(root: string, changes: PendingChanges, names: string[] | null): Promise<void> {
   try {
-    const answer = await versionCycle(root, names, `checkpoint: ${changesInWords(changes)}`)
+    const answer = await versionCycle(root, names, automaticSaveMessage(changes))
     if (answer) tryAgain(root, changes)
     // The next save looks only at the names it has. Those that could not be saved wait for it as if they were new.
     else if (runtime.has(root) && !isReady(root)) addChanges(root, { ...changes, firstAt: undefined })
@@ -59,12 +60,6 @@ function tryAgain(root: string, changes: PendingChanges): void {
   if (!runtime.has(root)) return
   addChanges(root, changes)
   armTimer(root, () => fireCheckpoint(root))
-}
-
-function changesInWords({ names, overflow }: PendingChanges): string {
-  if (overflow === 'watch') return 'files changed faster than the watch could name them'
-  if (overflow === 'most') return 'more than 100,000 files'
-  return names.length === 1 ? '1 file' : `${names.length} files`
 }
 
 /**

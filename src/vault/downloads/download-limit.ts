@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { fieldsOf } from './json-of.ts'
+import { fieldsOf } from '../cloud/json-of.ts'
 
 const GIB = 1024 ** 3
 
