@@ -1,11 +1,15 @@
 import { Command, InvalidArgumentError } from 'commander'
 import { replaceFile } from '../../src/base/replace-file.ts'
+import { invitation } from './invitation.ts'
 import { serveCloud } from './serve.ts'
 import { accountByEmail, makeAccount } from './state/accounts.ts'
-import { type CloudState, openCloudState } from './state/cloud-state.ts'
-import { projectAt, shareProject } from './state/projects.ts'
+import { type CloudState, openCloudState, readSetting } from './state/cloud-state.ts'
+import { type Project, projectAt, projectsCalled, shareProject } from './state/projects.ts'
 import { makeEnrollCode } from './state/runners.ts'
 import { addMember, BADGES, type Badge, makeTeam, teamById, teamByName } from './state/teams.ts'
+import { usualFolder } from './usual-folder.ts'
+
+const DATA = 'where the cloud keeps its state'
 
 const program = new Command('cloud')
   .description('A small cloud on this machine: accounts, teams, shares and the vault')
@@ -33,7 +37,7 @@ program
 program
   .command('account <name> <email>')
   .description('makes an account, or finds the one of this address, and prints a credential of it')
-  .requiredOption('--data <folder>')
+  .option('--data <folder>', DATA, usualFolder())
   .action((name: string, email: string, options: { data: string }) => {
     change(options.data, state => makeAccount(state, name, email).credential)
   })
@@ -41,7 +45,7 @@ program
 program
   .command('enroll <email>')
   .description('prints a one-time code that switches on a machine without the application, for actions')
-  .requiredOption('--data <folder>')
+  .option('--data <folder>', DATA, usualFolder())
   .action((email: string, options: { data: string }) => {
     change(options.data, state => makeEnrollCode(state, accountNamed(state, email).id))
   })
@@ -49,7 +53,7 @@ program
 program
   .command('team <name> <members...>')
   .description(`makes a team, or adds to it; a member is an e-mail address with its badge, as in ann@x.org:admin`)
-  .requiredOption('--data <folder>')
+  .option('--data <folder>', DATA, usualFolder())
   .action((name: string, members: string[], options: { data: string }) => {
     change(options.data, state => {
       const team = teamByName(state, name) ?? teamById(state, name) ?? makeTeam(state, name)
@@ -63,16 +67,28 @@ program
   })
 
 program
+  .command('invite <project> <email> [role]')
+  .description('shares a project with somebody, who gets an account, and prints what they type to take it')
+  .option('--name <name>', 'their name, for a new account')
+  .option('--data <folder>', DATA, usualFolder())
+  .action((named: string, email: string, role: string | undefined, options: { data: string; name?: string }) => {
+    change(options.data, state => {
+      const project = projectNamed(state, named)
+      const { credential } = makeAccount(state, options.name ?? email.split('@', 1)[0]!, email)
+      shareProject(state, project.id, accountNamed(state, email).id, roleNamed(role ?? 'write'))
+      return invitation(Number(readSetting(state, 'port')), project.displayName, credential)
+    })
+  })
+
+program
   .command('share <project> <email> [role]')
   .description('lets somebody outside its team read a project, or write to it')
-  .requiredOption('--data <folder>')
+  .option('--data <folder>', DATA, usualFolder())
   .action((address: string, email: string, role: string | undefined, options: { data: string }) => {
     change(options.data, state => {
-      const project = projectAt(state, address)
-      if (!project) throw new Error(`there is no project at ${address}`)
-      if (role !== undefined && role !== 'read' && role !== 'write') throw new Error('the role is read or write')
-      shareProject(state, project.id, accountNamed(state, email).id, role ?? 'read')
-      return project.id
+      const { id } = projectNamed(state, address)
+      shareProject(state, id, accountNamed(state, email).id, roleNamed(role ?? 'read'))
+      return id
     })
   })
 
@@ -96,6 +112,18 @@ function change(data: string, make: (state: CloudState) => string): void {
   } finally {
     state.close()
   }
+}
+
+function projectNamed(state: CloudState, name: string): Project {
+  const found = projectAt(state, name) ? [projectAt(state, name)!] : projectsCalled(state, name)
+  if (found.length === 0) throw new Error(`there is no project at ${name}`)
+  if (found.length > 1) throw new Error(`say which: ${found.map(({ address }) => address).join(', ')}`)
+  return found[0]!
+}
+
+function roleNamed(role: string): 'read' | 'write' {
+  if (role !== 'read' && role !== 'write') throw new Error('the role is read or write')
+  return role
 }
 
 function accountNamed(state: CloudState, email: string) {

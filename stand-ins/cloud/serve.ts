@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { openVault, type Vault } from '../store/vault-side.ts'
 import { keepActionsGoing } from './actions/upkeep.ts'
+import { addressesOf } from './addresses-of.ts'
 import { openBells } from './bells.ts'
 import type { Cloud } from './cloud-context.ts'
 import { engineAccess, landPush } from './engine-access.ts'
@@ -54,23 +55,9 @@ export async function serveCloud(data: string, options: { port?: number; forTest
     vault?.close()
     state.close()
   }
-  const env = environment(cloud.origin)
+  const env = addressesOf(cloud.origin)
   if (control) env.VELLORAN_CLOUD_CONTROL = `${cloud.origin}/control/${control.key}`
   return { origin: cloud.origin, env, close }
-}
-
-/** The variables that point a process at this cloud. */
-function environment(origin: string): Record<string, string> {
-  return {
-    VELLORAN_AUTH_ORIGIN: origin,
-    VELLORAN_API_ORIGIN: origin,
-    VELLORAN_LINK_ORIGIN: origin,
-    VELLORAN_SHARE_ORIGIN: origin,
-    VELLORAN_HUB_ORIGIN: origin,
-    VELLORAN_VAULT_URL: origin.replace('http:', 'velloran:'),
-    VELLORAN_UI_MANIFEST: `${origin}/ui/latest.json`,
-    VORNIDE_API_BASE: origin,
-  }
 }
 
 async function listen(server: Server, port: number): Promise<number> {

@@ -18,7 +18,13 @@ function resolve(cloud: Cloud, ask: Ask): Answer {
     const until = project.restoreUntil === null ? {} : { restore_until: Math.floor(project.restoreUntil / 1000) }
     return refuse(410, 'deleted', "that link's project was deleted", until)
   }
-  if (!project || !(project.publicLink || access?.reads)) return refuse(404, 'unknown', 'no project at that address')
+  if (!project || !(project.publicLink || access?.reads)) {
+    // Whether there is a private one is not told.
+    const message = account
+      ? 'no project at that address'
+      : 'nothing there is open to everybody: if the project is private, sign in first (`quarn auth login`)'
+    return refuse(404, 'unknown', message)
+  }
   if (project.takenDown !== null) return refuse(403, 'taken_down', project.takenDown)
   const { id, address: slug, publicLink } = project
   return ok({ repository: id, slug, publicLink, manages: access?.manages ?? false })

@@ -60,6 +60,12 @@ export function projectAt(state: CloudState, address: string): Project | undefin
   return project(state.prepare('SELECT * FROM projects WHERE address = ?').get(word)) ?? projectById(state, word)
 }
 
+/** By the name that people read, which several projects may have. */
+export function projectsCalled(state: CloudState, name: string): Project[] {
+  const rows = state.prepare('SELECT * FROM projects WHERE display_name = ? COLLATE NOCASE AND deleted_at IS NULL')
+  return rows.all(name).map(row => project(row)!)
+}
+
 export function accessOf(state: CloudState, project: Project, account: Account): Access {
   const badge = badgeOf(state, project.team, account.id)
   const share = state

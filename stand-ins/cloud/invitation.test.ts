@@ -1,0 +1,33 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { HOUSE } from '../../test/support/person.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { serveCloud } from './serve.ts'
+import { makeAccount } from './state/accounts.ts'
+import { newId, openCloudState } from './state/cloud-state.ts'
+import { insertProject } from './state/projects.ts'
+
+test('whoever is invited has a key, the address of the cloud, and a right to the project', async () => {
+  const data = tempFolder('cloud')
+  const running = await serveCloud(data, {})
+  const state = openCloudState(data)
+  onTestFinished(async () => {
+    state.close()
+    await running.close()
+  })
+  const { account } = makeAccount(state, 'Ann', 'ann@example.com')
+  const project = { id: newId(), address: 'plans-000000000001', displayName: 'Plans', region: 'weur' }
+  insertProject(state, { ...project, owner: account.id, team: account.ownTeam, publicLink: false })
+
+  const words = ['invite', 'plans', 'ben@example.com', '--name', 'Ben', '--data', data]
+  const said = execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...words], { encoding: 'utf8' })
+  const [, origin] = /export VELLORAN_AUTH_ORIGIN=(\S+)/.exec(said)!
+  const [, key] = /nobody else: (\w+)/.exec(said)!
+  const ask = async (route: string) => {
+    const answer = await fetch(origin + route, { headers: { authorization: `Bearer ${key}` } })
+    return answer.json()
+  }
+  expect(await ask('/api/auth/get-session')).toMatchObject({ user: { name: 'Ben' } })
+  expect(await ask(`/api/vault/role?repository=${project.id}`)).toMatchObject({ role: 'write' })
+})
