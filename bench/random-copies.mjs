@@ -7,30 +7,35 @@ import { fileURLToPath } from 'node:url'
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const RUNS = 4
 const AT_ONCE = 4
-const STEPS = process.env.VELLORAN_TEST_STEPS ?? '250'
 
 export default async function randomCopies() {
+  await randomRuns('random-copies', 250)
+  console.log('no text was lost')
+}
+
+/** Runs a random test of the folder `test/` with several seeds at once; fails when any of them does. */
+export async function randomRuns(name, usualSteps) {
+  const steps = process.env.VELLORAN_TEST_STEPS ?? String(usualSteps)
   const first = Number(process.env.VELLORAN_TEST_SEED ?? Math.floor(Math.random() * 1_000_000))
   const seeds = Array.from({ length: RUNS }, (_, run) => first + run)
   let failed = 0
   const work = async () => {
     for (let seed = seeds.shift(); seed !== undefined; seed = seeds.shift()) {
-      const { ok, out } = await run(seed)
+      const { ok, out } = await run(name, seed, steps)
       console.log(ok ? `  ${/^seed .*/m.exec(out)?.[0] ?? `seed ${seed}`}` : `  seed ${seed} failed:\n${out}`)
       if (!ok) failed++
     }
   }
-  console.log(`${RUNS} runs of ${STEPS} steps:`)
+  console.log(`${RUNS} runs of ${steps} steps:`)
   await Promise.all(Array.from({ length: AT_ONCE }, work))
-  if (failed > 0) throw new Error(`text was lost in ${failed} of ${RUNS} runs`)
-  console.log('no text was lost')
+  if (failed > 0) throw new Error(`${failed} of ${RUNS} runs failed`)
 }
 
-function run(seed) {
+function run(name, seed, steps) {
   const program = join(HOUSE, 'node_modules', 'vitest', 'vitest.mjs')
-  const child = spawn(process.execPath, [program, 'run', 'test/random-copies/random-copies.test.ts'], {
+  const child = spawn(process.execPath, [program, 'run', `test/${name}/${name}.test.ts`], {
     cwd: HOUSE,
-    env: { ...process.env, NO_COLOR: '1', VELLORAN_TEST_SEED: String(seed), VELLORAN_TEST_STEPS: STEPS },
+    env: { ...process.env, NO_COLOR: '1', VELLORAN_TEST_SEED: String(seed), VELLORAN_TEST_STEPS: steps },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let out = ''

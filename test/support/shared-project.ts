@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect } from 'vitest'
 import { addFromLink } from '../../src/vault/publishing/add-from-link.ts'
 import type { TestCloud } from './cloud.ts'
-import { hostedProject } from './hosted-project.ts'
+import { type HostedProject, hostedProject } from './hosted-project.ts'
 import { member, writeAt } from './member.ts'
 import { become, type Person } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
@@ -24,17 +24,48 @@ export async function sharedProject(
   files: Record<string, string>,
   ...people: string[]
 ): Promise<SharedCopy[]> {
-  const [owner, ...others] = people.map(person => member(cloud, person))
-  const { folder: root, id, url } = await hostedProject(cloud, owner!, name, files, { publicLink: true })
+  const members = people.map(person => member(cloud, person))
+  return copiesFor(
+    members,
+    await hostedProject(cloud, members[0]!, name, files, { publicLink: true }),
+    ({ id }, email) => cloud.share(id, email, 'write'),
+  )
+}
+
+/** The same in a team of theirs, whose board all of them read. */
+export async function teamProject(
+  cloud: TestCloud,
+  name: string,
+  files: Record<string, string>,
+  ...people: string[]
+): Promise<SharedCopy[]> {
+  const members = people.map(person => member(cloud, person))
+  const team = cloud.team(
+    name,
+    ...people.map((person, index) => `${emailOf(person)}:${index === 0 ? 'admin' : 'editor'}`),
+  )
+  return copiesFor(members, await hostedProject(cloud, members[0]!, name, files, { team, publicLink: true }))
+}
+
+async function copiesFor(
+  [owner, ...others]: Person[],
+  project: HostedProject,
+  share?: (project: HostedProject, email: string) => void,
+): Promise<SharedCopy[]> {
+  const { folder: root, url } = project
   const copies = [sharedCopy(owner!, root)]
   for (const person of others) {
-    cloud.share(id, `${person.name.toLowerCase()}@example.com`, 'write')
+    share?.(project, emailOf(person.name))
     become(person)
     const clone = await addFromLink(url, tempFolder(`copy-${person.name}`), { take: 'all' })
     expect(clone, JSON.stringify(clone)).toMatchObject({ ok: true })
     copies.push(sharedCopy(person, clone.ok ? clone.path : ''))
   }
   return copies
+}
+
+function emailOf(person: string): string {
+  return `${person.toLowerCase()}@example.com`
 }
 
 function sharedCopy(person: Person, root: string): SharedCopy {
