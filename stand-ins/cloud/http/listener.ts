@@ -41,6 +41,11 @@ async function serve(cloud: Cloud, find: FindRoute, request: IncomingMessage, re
   for (const name of rule?.without ?? []) delete headers[name]
   const ruled = rule && ruledAnswer(rule)
   if (isTransfer && !ruled) return handleVaultTransfer(request, response, cloud.vault, cloud.access)
+  if (ruled) {
+    // Tests look at what was sent also where they choose the answer.
+    const body = isTransfer ? undefined : await readBody(request, found?.route.bodyMost ?? 0)
+    if (body?.ok) seen.body = body.fields
+  }
   const ask: Ask = { method, path, params: found?.params ?? {}, query, headers, body: {} }
   const answer = ruled ?? (await answerOf(cloud, found?.route, ask, request, seen))
   return send(request, response, { ...answer, headers: { ...answer.headers, ...rule?.headers } }, rule?.cutAfter)
