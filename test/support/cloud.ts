@@ -29,6 +29,8 @@ export type TestCloud = {
   /** Makes a team, or adds to it; members are e-mail addresses with a badge, as in "ann@example.com:admin". */
   team(name: string, ...members: string[]): string
   share(project: string, email: string, role: 'read' | 'write'): void
+  /** A one-time code that switches a machine of this account on as a runner. */
+  enroll(email: string): string
   /** Forces what the cloud does, see `stand-ins/cloud/test-control.ts` and `switches.ts`: rules, switches, changes. */
   rule(rule: Record<string, unknown>): Promise<void>
   switches(switches: Record<string, unknown>): Promise<void>
@@ -97,6 +99,7 @@ export async function startCloud(): Promise<TestCloud> {
       return { name, email, credential, env: { ...cloud.env, VELLORAN_TOKEN: credential } }
     },
     team: (name, ...members) => command('team', name, ...members),
+    enroll: email => command('enroll', email),
     share: (project, email, role) => void command('share', project, email, role),
     rule: async rule => void (await control('rules', rule)),
     switches: async switches => void (await control('switches', switches)),

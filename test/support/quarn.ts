@@ -15,8 +15,8 @@ export type Terminal = {
   home: string
   /** Where the programs keep what they know of this person. */
   userData: string
-  /** Runs a command there, or in a folder below it, and answers what it printed; fails the test when it fails. */
-  quarn(words: string, folder?: string, env?: Record<string, string>): Promise<string>
+  /** Runs a command there, or in a folder below it, and answers what it printed; fails the test when it fails. `input` is typed. */
+  quarn(words: string, folder?: string, env?: Record<string, string>, input?: string): Promise<string>
   /** Runs a command that is to fail, and answers what it said. */
   refused(words: string, folder?: string, env?: Record<string, string>): Promise<string>
   /** Begins a command and leaves it running, in a process group of its own. */
@@ -31,20 +31,24 @@ export function atTerminal(name: string, shell: Record<string, string> = {}): Te
   const { env, userData } = newPerson(name)
   const own = { ...env, ...shell }
   const home = tempFolder(name)
-  const begin = (words: string, folder = '.', env = {}) =>
-    spawn(process.execPath, [PROGRAM, ...argumentsIn(words)], {
+  const begin = (words: string, folder = '.', env = {}, input?: string) => {
+    const child = spawn(process.execPath, [PROGRAM, ...argumentsIn(words)], {
       cwd: join(home, folder),
       env: { ...process.env, ...own, ...env },
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       detached: true,
     })
-  const run = async (words: string, folder?: string, env?: Record<string, string>) => ended(begin(words, folder, env))
+    child.stdin?.end(input)
+    return child
+  }
+  const run = async (words: string, folder?: string, env?: Record<string, string>, input?: string) =>
+    ended(begin(words, folder, env, input))
   return {
     home,
     userData,
     begin,
-    async quarn(words, folder, env) {
-      const { status, out, err } = await run(words, folder, env)
+    async quarn(words, folder, env, input) {
+      const { status, out, err } = await run(words, folder, env, input)
       expect(status, `quarn ${words}\n${out}${err}`).toBe(0)
       return out
     },

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { pidAlive } from '../../base/process-alive.ts'
 import { boundedLog } from './bounded-log.ts'
 import { runStep } from './run-step.ts'
@@ -46,6 +47,18 @@ test('a step that never ends is ended with everything it started', async () => {
   step.kill()
   expect(await step.ended).toBe(1)
   await until(() => !pidAlive(child))
+})
+
+test('a step ends with its runner, however that ends', async () => {
+  const file = join(folder, 'pid')
+  const program = compileModule(`
+    import { runStep } from './src/vault/actions/run-step.ts'
+    const where = { folder: ${JSON.stringify(folder)}, env: { PATH: process.env.PATH } }
+    runStep('/bin/sh', 'echo $$ > pid; sleep 600', where, { piece() {}, note() {} })`)
+  const runner = startModule(program)
+  await until(() => existsSync(file) && readFileSync(file, 'utf8').trim() !== '')
+  runner.kill('SIGKILL')
+  await until(() => !pidAlive(Number(readFileSync(file, 'utf8'))))
 })
 
 test('what a step leaves running neither holds the run nor outlives the step', async () => {

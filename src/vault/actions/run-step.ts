@@ -27,6 +27,7 @@ export function runStep(
 ): StepRun {
   const isWindows = process.platform === 'win32'
   const { args, verbatim } = shellArguments(shell, text)
+  const guard = isWindows ? undefined : groupGuard()
   const child = spawn(shell, args, {
     cwd: where.folder,
     env: where.env,
@@ -37,10 +38,11 @@ export function runStep(
     windowsVerbatimArguments: verbatim,
   })
   const kill = () => killTree(child, isWindows)
-  const guard = isWindows || child.pid === undefined ? undefined : killWhenGone(child.pid)
+  guard?.watch(child.pid)
   pass(child, output)
   const ended = new Promise<number>(resolve => {
     child.on('error', error => {
+      guard?.end()
       output.note(`could not start: ${error.message}`)
       resolve(127)
     })
@@ -54,7 +56,7 @@ export function runStep(
       child.on('close', () => {
         clearTimeout(late)
         if (!isWindows) kill()
-        guard?.kill('SIGKILL')
+        guard?.end()
         resolve(code ?? 1)
       })
     })
@@ -87,16 +89,17 @@ function killTree(child: ChildProcess, isWindows: boolean): void {
 }
 
 /**
- * A process that ends a process group when this one is gone, however it went: its end of the pipe closes then. Without
- * it a step would go on in the working folder while another machine, or the next runner here, has the run.
+ * A process that ends a step's process group when this one is gone, however it went: its end of the pipe closes then.
+ * Without it a step would go on in the working folder while another machine, or the next runner here, has the run. It
+ * starts before the step, which is unguarded only until its number is written.
  */
-function killWhenGone(group: number): ChildProcess {
-  const script = 'read -r _; kill -9 -- "-$1"'
-  const guard = spawn('/bin/sh', ['-c', script, 'sh', String(group)], {
-    detached: true,
-    stdio: ['pipe', 'ignore', 'ignore'],
-  })
+function groupGuard(): { watch(group: number | undefined): void; end(): void } {
+  const script = 'read -r group && { read -r _; kill -s KILL -- "-$group"; }'
+  const guard = spawn('/bin/sh', ['-c', script], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
   guard.on('error', () => {})
   guard.stdin.on('error', () => {})
-  return guard
+  return {
+    watch: group => void (group !== undefined && guard.stdin.write(`${group}\n`)),
+    end: () => void guard.kill('SIGKILL'),
+  }
 }
