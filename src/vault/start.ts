@@ -12,9 +12,10 @@ import { joinHeldRuns } from './folders/resume.ts'
 import { linkedHere } from './projects/links.ts'
 import { isServiceLinked } from './service-calls/service-link.ts'
 import { startReading } from './start-reading.ts'
+import { stopWatching } from './watching/folder-watch.ts'
 import { armFollow, disarmAllFollows } from './watching/follow-tick.ts'
 import { stopAllDoorbells } from './watching/project-doorbell.ts'
-import { closeAllWatches, isWatched } from './watching/watched.ts'
+import { isWatched } from './watching/watched.ts'
 
 let started = false
 
@@ -41,7 +42,7 @@ function joinParts(): void {
     hearsOfEveryMove: root => isServiceLinked() && isWatched(root),
   })
   setAroundRuns(AROUND_ENGINE_RUNS)
-  joinStopVault('folder watches', closeAllWatches)
+  joinStopVault('folder watches', stopWatching)
   joinStopVault('quiet times', stopQuietTimes)
   joinStopVault('follow timers', disarmAllFollows)
   joinStopVault('doorbells', stopAllDoorbells)

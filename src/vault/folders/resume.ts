@@ -1,14 +1,12 @@
 import { existsSync } from 'node:fs'
+import { saveChangesWhileAway } from '../copy/cycle/changes-while-away.ts'
 import { restorePartialBackups } from '../copy/cycle/partial-save.ts'
-import { versionCycle } from '../copy/cycle/version-cycle.ts'
-import { readPick } from '../copy/saving/pick.ts'
 import { hasDot } from '../engine/vault-paths.ts'
-import { refreshVersionCount } from '../history/version-count.ts'
 import { needsManifest, writeManifest } from '../projects/manifest.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
-import { runtime, runtimeOf, waitForCycleSlot } from '../turns/runtime.ts'
+import { runtime, runtimeOf } from '../turns/runtime.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
 import { armFollow } from '../watching/follow-tick.ts'
 import { importRoot } from './import-root.ts'
@@ -47,8 +45,7 @@ async function resumeProject(record: ProjectRecord): Promise<void> {
   if (entry.status === 'importing') return
   await restorePartialBackups(path).catch(() => {})
   if (hasDot(path)) {
-    if (readPick(path).length === 0)
-      inBackground(`[vault] ${path}: changes made while away`, saveChangesWhileAway(path))
+    inBackground(`[vault] ${path}: changes made while away`, saveChangesWhileAway(path))
     startWatcher(spec)
     if (record.autoPush && record.unpushedAt && record.vaultAt) {
       entry.pushPending = true
@@ -59,12 +56,6 @@ async function resumeProject(record: ProjectRecord): Promise<void> {
   }
   if (needsManifest(path)) writeManifest(record)
   if (!record.repoId) inBackground(`[vault] ${path}: its repository id`, ensureRepoId(path))
-}
-
-async function saveChangesWhileAway(path: string): Promise<void> {
-  await waitForCycleSlot(path)
-  await versionCycle(path, null, 'auto: changes while away')
-  await refreshVersionCount(path)
 }
 
 function inBackground(what: string, work: Promise<unknown>): void {

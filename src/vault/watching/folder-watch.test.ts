@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -14,7 +14,10 @@ beforeEach(() => {
   path = tempFolder()
   for (const folder of ['src', 'node_modules', 'src/node_modules']) mkdirSync(join(path, folder))
 })
-afterEach(resetForTests)
+afterEach(() => {
+  resetForTests()
+  vi.useRealTimers()
+})
 
 const settled = () => new Promise(done => setTimeout(done, 400))
 
@@ -47,5 +50,22 @@ test('a project whose saves are made by hand only tells that its files changed, 
   await settled()
   await settled()
   expect(told).toHaveBeenCalledTimes(1)
+  off()
+})
+
+test('a folder whose drive went away and came back is heard again', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  const told = vi.fn()
+  const off = onTreeChanged(told)
+  startWatcher({ path, autoVersion: false })
+  await settled()
+  renameSync(path, `${path}-away`)
+  vi.advanceTimersByTime(5000)
+  mkdirSync(path)
+  vi.advanceTimersByTime(5000)
+  await settled()
+  told.mockClear()
+  writeFileSync(join(path, 'a.txt'), '')
+  await vi.waitFor(() => expect(told).toHaveBeenCalled(), 5000)
   off()
 })

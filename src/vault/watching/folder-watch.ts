@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { NO_WORK_FOLDERS } from '../../base/folder-tree.ts'
+import { saveChangesWhileAway } from '../copy/cycle/changes-while-away.ts'
 import {
   changesAreHeard,
   IDLE_CEIL_MS,
@@ -16,7 +17,7 @@ import { runtimeOf } from '../turns/runtime.ts'
 import { armFollow, disarmFollow } from './follow-tick.ts'
 import { startDoorbell, stopDoorbell } from './project-doorbell.ts'
 import { watchTree } from './watch-tree.ts'
-import { closeWatch, watches } from './watched.ts'
+import { closeAllWatches, closeWatch, watches } from './watched.ts'
 
 /** How a project's folder is watched. */
 export type WatchSpec = { path: string; autoVersion: boolean; idleMs?: number | undefined }
@@ -24,7 +25,13 @@ export type WatchSpec = { path: string; autoVersion: boolean; idleMs?: number | 
 const SKIPPED: ReadonlySet<string> = new Set(NO_WORK_FOLDERS)
 const SKIPPED_ENDS = /\.(?:log|tmp)$/
 
+/** How often each folder is looked for: that of a drive may go away, and come back as another one. */
+const LOOK_MS = 5000
+
 const specs = new Map<string, WatchSpec>()
+/** Which folder of the disk each watch is on. */
+const watchedFolders = new Map<string, string | undefined>()
+let looks: NodeJS.Timeout | undefined
 
 /**
  * Keeps a project alive: its folder is watched, an owed push is retried, and its news from the vault are heard. A
@@ -39,21 +46,54 @@ export function startWatcher(spec: WatchSpec): void {
   // One that another process has just made or moved has no record here yet, and only what has one is saved.
   runtimeOf(path)
   if (!watches.has(path)) watchFolder(path)
+  looks ??= setInterval(renewWatches, LOOK_MS).unref()
   if (autoVersion) armFollow(path)
   startDoorbell(path)
 }
 
+/** When the vault ends. */
+export function stopWatching(): void {
+  clearInterval(looks)
+  looks = undefined
+  closeAllWatches()
+}
+
 export function stopWatcher(path: string): void {
   closeWatch(path)
+  watchedFolders.delete(path)
   specs.delete(path)
   stopQuietTimer(path)
   disarmFollow(path)
   stopDoorbell(path)
 }
 
+/** A watch hears nothing of the folder that has taken the place of its own. */
+function renewWatches(): void {
+  for (const [path, { autoVersion }] of specs) {
+    const folder = folderOnDisk(path)
+    if (folder === watchedFolders.get(path)) continue
+    closeWatch(path)
+    watchFolder(path)
+    if (!folder) continue
+    startDoorbell(path)
+    if (autoVersion) void saveChangesWhileAway(path).catch(error => console.warn(`[watch] ${path}: ${error.message}`))
+  }
+}
+
+function folderOnDisk(path: string): string | undefined {
+  try {
+    const { dev, ino } = statSync(path, { bigint: true })
+    return `${dev}-${ino}`
+  } catch {
+    return undefined
+  }
+}
+
 /** A folder that cannot be watched is saved on other occasions. */
 function watchFolder(path: string): void {
-  if (!existsSync(path)) return
+  const folder = folderOnDisk(path)
+  watchedFolders.set(path, folder)
+  if (!folder) return
   try {
     watches.set(
       path,
@@ -79,4 +119,5 @@ function heard(path: string, changed: string | undefined): void {
 
 export function resetForTests(): void {
   for (const path of [...specs.keys()]) stopWatcher(path)
+  stopWatching()
 }

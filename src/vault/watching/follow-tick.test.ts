@@ -73,6 +73,15 @@ test.each([
   if (pending) expect(entry).toMatchObject({ retryAt: NOW + 15_000, detail: expect.stringContaining('sign-in') })
 })
 
+test('a save that another process could not send is sent, unless the vault refused it', async () => {
+  listed({ autoPush: true, vaultAt: 1 })
+  delete entry.pushPending
+  answers({ out: 'main_protected' })
+  await followTick('/a')
+  await followTick('/a')
+  expect(autoPush).toHaveBeenCalledTimes(1)
+})
+
 test('nothing is tried while the project is busy or the vault out of reach', async () => {
   listed()
   entry.busy = true

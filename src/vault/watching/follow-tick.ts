@@ -4,6 +4,7 @@ import { pushFailDetail, pushRetryAfter } from '../copy/transfer/push-words.ts'
 import { detailSaid } from '../engine/older-saves.ts'
 import { engineSaid } from '../engine/said.ts'
 import type { LastPush } from '../projects/project-record.ts'
+import { recordAt } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush, markUnpushed } from '../projects/push-records.ts'
 import { vaultReachable } from '../projects/reachability.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
@@ -12,6 +13,8 @@ import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 const FOLLOW_MS = 15_000
 
 const timers = new Map<string, NodeJS.Timeout>()
+/** Since when saves wait that the vault refused for good, by project. */
+const givenUp = new Map<string, number | undefined>()
 /** Projects whose owed push is being tried now. */
 const pushing = new Set<string>()
 
@@ -36,6 +39,7 @@ export function disarmAllFollows(): void {
 
 export async function followTick(path: string): Promise<void> {
   const entry = runtime.get(path)
+  if (entry && isOwed(path)) entry.pushPending = true
   if (!entry || !isDue(entry) || pushing.has(path)) return
   pushing.add(path)
   try {
@@ -52,6 +56,12 @@ export async function followTick(path: string): Promise<void> {
   } finally {
     pushing.delete(path)
   }
+}
+
+/** Whether saves wait that another process made while the vault was away; those that were refused wait for a new push. */
+function isOwed(path: string): boolean {
+  const { autoPush: sends, vaultAt, unpushedAt } = recordAt(path) ?? {}
+  return sends === true && vaultAt !== undefined && unpushedAt !== undefined && givenUp.get(path) !== unpushedAt
 }
 
 function isDue(entry: ProjectRuntime): boolean {
@@ -81,6 +91,7 @@ async function failed(path: string, entry: ProjectRuntime, push: PushResult): Pr
   const delay = pushRetryAfter(tries, push.conflicted === true, refused)
   if (delay === null) {
     entry.pushPending = false
+    givenUp.set(path, recordAt(path)?.unpushedAt)
     noMoreTries(entry)
   } else {
     entry.retryTries = tries
@@ -105,4 +116,5 @@ function recordAgain(path: string, push: Omit<LastPush, 'at'>): void {
 export function resetForTests(): void {
   disarmAllFollows()
   pushing.clear()
+  givenUp.clear()
 }
