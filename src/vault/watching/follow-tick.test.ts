@@ -6,7 +6,7 @@ import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, resetForTests, saveProjects } from '../projects/projects-file.ts'
 import { vaultReachable } from '../projects/reachability.ts'
 import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
-import { followTick } from './follow-tick.ts'
+import { followTick, resetForTests as forgetFollows } from './follow-tick.ts'
 
 // The push and the network answer what each case needs; both have their own tests against the real cloud.
 vi.mock('../copy/transfer/auto-push.ts', () => ({ autoPush: vi.fn() }))
@@ -19,6 +19,7 @@ beforeEach(() => {
   vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
   vi.useFakeTimers({ toFake: ['Date'], now: NOW })
   resetForTests()
+  forgetFollows()
   vi.mocked(autoPush).mockReset()
   entry = { status: 'ready', pushPending: true }
   runtime.set('/a', entry)
