@@ -57,12 +57,14 @@ async function onlyWhenThere(found: Asked | string, work: (asked: Asked) => Prom
 /** Why nothing can be done in a project whose folder, or the history in it, is gone; with the way on. */
 function missingWords({ path, name, vaultAt }: ProjectRecord): string | undefined {
   const forget = `\`quarn forget ${shellWord(path)}\``
+  const drive = 'If it lies on a drive that was taken out, connect that again'
   if (!existsSync(path)) {
-    return `the folder of ${shown(name)} is not there: ${shown(path)}. If it was moved, \`quarn init <its new place>\` takes it up there; ${forget} takes it off the list`
+    return `the folder of ${shown(name)} is not there: ${shown(path)}. ${drive}; if it was moved, \`quarn init <its new place>\` takes it up there; ${forget} takes it off the list`
   }
   if (hasDot(path)) return undefined
-  if (vaultAt) return `${shown(path)} holds no history any more: after ${forget}, \`quarn clone\` brings it back`
-  return `${shown(path)} holds no history: \`quarn init ${shellWord(path)}\` begins one`
+  if (vaultAt)
+    return `${shown(path)} holds no history now. ${drive}; else, after ${forget}, \`quarn clone\` brings it back`
+  return `${shown(path)} holds no history now. ${drive}; else \`quarn init ${shellWord(path)}\` begins a new one`
 }
 
 async function onlyWhenFound(found: Asked | string, work: (asked: Asked) => Promise<void>): Promise<void> {

@@ -77,17 +77,21 @@ test('without its folder a long step runs unlocked and a short one is refused at
   expect(() => withFileLock(file, () => {})).toThrow('its folder does not exist')
 })
 
-test('in a folder that cannot be written to nobody waits for a lock', async () => {
-  const folder = tempFolder()
-  chmodSync(folder, 0o555)
-  const program = compileModule(`
+test.each(['linux', 'win32'])(
+  'on %s nobody waits long for a lock in a folder that cannot be written to',
+  async system => {
+    const folder = tempFolder()
+    chmodSync(folder, 0o555)
+    const program = compileModule(`
     import { withFileLock, withHeldFileLock } from './src/base/file-lock.ts'
     if (process.getuid() === 0) process.setuid(65_534)
-    const file = process.argv[2]
+    const [, , file, system] = process.argv
+    Object.defineProperty(process, 'platform', { value: system })
     try { withFileLock(file, () => {}) } catch (error) { console.log(error.message) }
     await withHeldFileLock(file, async () => {}, 60_000).catch(error => console.log(error.message))
   `)
-  const file = join(folder, 'state')
-  const refused = `${file}'s lock was not had: its folder cannot be written to (EACCES)`
-  expect(await runModule(program, [file])).toBe(`${refused}: not written\n${refused}\n`)
-})
+    const file = join(folder, 'state')
+    const refused = `${file}'s lock was not had: its folder cannot be written to (EACCES)`
+    expect(await runModule(program, [file, system])).toBe(`${refused}: not written\n${refused}\n`)
+  },
+)

@@ -11,6 +11,8 @@ const SPIN_MS = 3
 const HELD_STALE_MS = 60_000
 const HEARTBEAT_MS = 10_000
 const POLL_MS = 150
+/** Windows also refuses a new lock for the moment in which the last one is deleted, and in folders that are closed to us. */
+const PASSING_MS = 3000
 
 /** What a lock file holds. */
 export type LockHolder = { pid: number; at: number; token: string }
@@ -30,6 +32,7 @@ export function withFileLock(file: string, step: () => void): void {
   const lock = `${file}.lock`
   const token = newToken()
   const deadline = Date.now() + GIVE_UP_MS
+  const isHopeless = hopeless()
   for (;;) {
     const refused = tryCreate(lock, token)
     if (!refused) break
@@ -57,6 +60,7 @@ export async function withHeldFileLock<T>(file: string, step: () => Promise<T>, 
   const lock = `${file}.lock`
   const token = newToken()
   const deadline = Date.now() + waitMs
+  const isHopeless = hopeless()
   for (;;) {
     const refused = tryCreate(lock, token)
     if (!refused) break
@@ -99,9 +103,15 @@ function tryCreate(lock: string, token: string): string | undefined {
   }
 }
 
-/** Whether waiting won't help. Windows also refuses a new lock for the moment in which the last one is deleted. */
-function isHopeless(refused: string): boolean {
-  return refused === 'ENOENT' || (refused !== 'EEXIST' && process.platform !== 'win32')
+/** Tells for one wait whether going on with it won't help. */
+function hopeless(): (refused: string) => boolean {
+  const passingMs = process.platform === 'win32' ? PASSING_MS : 0
+  let closedSince: number | undefined
+  return refused => {
+    if (refused === 'EEXIST') closedSince = undefined
+    else closedSince ??= Date.now()
+    return refused === 'ENOENT' || (closedSince !== undefined && Date.now() - closedSince >= passingMs)
+  }
 }
 
 function whyHopeless(refused: string): string {

@@ -69,4 +69,9 @@ test('what `diff` prints is a patch, also of files that were moved, made or empt
   for (const path of now) expect(readFileSync(join(before, path), 'utf8')).toBe(readFileSync(join(plans, path), 'utf8'))
   expect(await ann.quarn('diff plans moved.txt --from 1 --names')).toBe('R  there.txt  (was moved.txt)\n')
   expect(await ann.refused('diff plans nowhere.txt')).toBe('nowhere.txt is not here, and no save holds it\n')
+
+  // A history that can't be read is not told as none.
+  writeFileSync(join(plans, '.quarn/store.db'), 'no database')
+  for (const words of ['log plans', 'log plans a.txt', 'status plans', 'show plans a.txt 1'])
+    expect(await ann.refused(words)).toMatch(/^the history of plans could not be read: .*damaged/)
 })

@@ -5,6 +5,7 @@ import type { SaveRow } from '../../src/vault/engine/history-records.ts'
 import { type FileHistoryEntry, fileHistoryPage } from '../../src/vault/history/file-history.ts'
 import { historyPage } from '../../src/vault/history/history-page.ts'
 import { getHistoryWindow } from '../../src/vault/history/history-window.ts'
+import { unreadHistory } from '../../src/vault/history/unread-history.ts'
 import { answer, refuse, shown } from '../answer.ts'
 import { localTime } from '../local-time.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
@@ -27,12 +28,14 @@ export function log(command: Command): void {
         if (path && path !== '.') {
           const page = await fileHistoryPage(root, path, { limit: number, before, gone: true, merged: true })
           if (page.entries.length > 0) answer({ ok: true, ...page }, () => page.entries.map(entryLine))
-          else refuse(noHistoryWords(root, path))
+          else refuse((await unreadHistory(root)) ?? noHistoryWords(root, path))
           return
         }
         const page = all
           ? await getHistoryWindow(root, 'all', number)
           : await historyPage(root, before === undefined ? null : before - 1, number)
+        const unread = page.rows.length === 0 ? await unreadHistory(root) : null
+        if (unread) return refuse(unread)
         answer({ ok: true, ...page }, () => page.rows.map(row => saveLine(row, all)))
       }),
     )

@@ -10,7 +10,8 @@ import { type Freshness, projectFreshness } from '../../src/vault/history/freshn
 import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
-import { answer, count, shown } from '../answer.ts'
+import { unreadHistory } from '../../src/vault/history/unread-history.ts'
+import { answer, count, refuse, shown } from '../answer.ts'
 import { goneBackWords } from '../gone-back-words.ts'
 import { inProject } from '../project-named.ts'
 
@@ -22,6 +23,8 @@ export function status(command: Command): void {
     .action((project: string | undefined, { cloud }: { cloud?: true }) =>
       inProject([project], async ({ root, project: { name } }) => {
         const position = await vaultPosition(root)
+        const unread = position ? null : await unreadHistory(root)
+        if (unread) return refuse(unread)
         const [changes, sent, freshness] = await Promise.all([
           stagedChanges(root),
           outgoing(root),

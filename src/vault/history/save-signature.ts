@@ -1,7 +1,11 @@
 import { readSaves } from './read-saves.ts'
 import { saveAt } from './save-at.ts'
+import { unreadHistory } from './unread-history.ts'
 
-/** The 64-digit id of a save as a person names it: a number, the first digits of its id or the whole id. */
+/**
+ * The 64-digit id of a save as a person names it: a number, the first digits of its id or the whole id. Null when there
+ * is no such save; throws when the history can't be read, which would look the same.
+ */
 export async function saveSignature(copy: string, named: string): Promise<string | null> {
   const name = named.trim().toLowerCase()
   if (/^[0-9a-f]{64}$/.test(name)) return name
@@ -13,5 +17,7 @@ export async function saveSignature(copy: string, named: string): Promise<string
     const { rows } = await readSaves(copy, { count: 1, revision: name }, { offline, timeoutMs: 30_000 })
     if (rows[0]) return rows[0].signature.toLowerCase()
   }
+  const unread = await unreadHistory(copy)
+  if (unread) throw new Error(unread)
   return null
 }
