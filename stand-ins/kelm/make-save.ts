@@ -4,7 +4,7 @@ import { newId } from '../store/hashes.ts'
 import { makeSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 import type { Output } from './output.ts'
-import { linksNow, positionOf, setPosition, waitingMerge, workingFiles } from './position.ts'
+import { linksNow, mergeParents, positionOf, setPosition, waitingMerge, workingFiles } from './position.ts'
 import { pairMoves, stagedFiles } from './staged.ts'
 
 /** Makes the next save of the branch out of what is staged, and stands on it. Runs inside one transaction. */
@@ -28,7 +28,7 @@ export function saveStaged(
   const incoming = waitingMerge(copy)?.incoming
   const marks = JSON.parse(fact(store, 'marks') ?? '[]') as [string, string][]
   const save = makeSave(store, {
-    parents: [working?.id, incoming].filter(id => id !== undefined),
+    parents: working && incoming ? mergeParents(copy, working.id, incoming) : working ? [working.id] : [],
     branch: branch.id,
     files: editList(store, workingFiles(copy), edits),
     links: linksNow(copy),

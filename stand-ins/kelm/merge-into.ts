@@ -13,7 +13,7 @@ import { Failure } from './failure.ts'
 import { needPieces } from './missing.ts'
 import { forgetStaged } from './move-copy.ts'
 import { planChanges, restoring, stopAtEdits } from './plan-move.ts'
-import { positionOf, setPosition, waitingMerge } from './position.ts'
+import { mergeParents, positionOf, setPosition, waitingMerge } from './position.ts'
 import { type Replacement, replaceFiles } from './replace-files.ts'
 import { stageFile } from './staged.ts'
 import { savedSide, textOfFile } from './text-of-file.ts'
@@ -45,7 +45,8 @@ export function mergeInto(copy: Copy, incoming: Save, message: string, author?: 
   let made: Save | undefined
   const state = () => {
     const by = author ?? metadataOf(mine, 'created-by')
-    made = saveMerge(copy.store, merge, { branch: branch.id, message, by })
+    const parents = mergeParents(copy, mine.id, incoming.id)
+    made = saveMerge(copy.store, merge, { branch: branch.id, message, by, parents })
     setPosition(copy, { ...branch, latest: made.id }, made.id)
   }
   const becomes = atomically(copy.store, () => editList(copy.store, mine.files, merged.edits))

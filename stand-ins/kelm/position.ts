@@ -1,7 +1,7 @@
 import { type Branch, branchById, keepBranch } from '../store/branches.ts'
 import { fact, setFact } from '../store/database.ts'
 import { EMPTY_LIST } from '../store/file-lists.ts'
-import { type Link, needSave, type Save } from '../store/saves.ts'
+import { holds, type Link, needSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 import { damagedStore } from './failure.ts'
 
@@ -32,6 +32,16 @@ export function workingFiles(copy: Copy): string {
 export function linksNow(copy: Copy): Link[] {
   const changed = fact(copy.store, 'links')
   return changed === undefined ? (positionOf(copy).save?.links ?? []) : (JSON.parse(changed) as Link[])
+}
+
+/**
+ * What a merge follows, and what comes in from the side. Saves that the vault has are known to people by their numbers and
+ * keep them, so that its line goes first.
+ */
+export function mergeParents(copy: Copy, working: string, incoming: string): string[] {
+  const { remote } = positionOf(copy).branch
+  const isPull = holds(copy.store, remote, incoming) && !holds(copy.store, remote, working)
+  return isPull ? [incoming, working] : [working, incoming]
 }
 
 /** A merge that waits for its clashes to be settled. */

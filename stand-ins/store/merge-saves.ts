@@ -17,10 +17,15 @@ export function mergeSaves(store: Store, mine: Save, theirs: Save): Merge {
 export function saveMerge(
   store: Store,
   { base, mine, theirs, merged }: Merge,
-  { branch, message, by }: { branch: string; message: string; by: string | number | undefined },
+  {
+    branch,
+    message,
+    by,
+    parents = [mine.id, theirs.id],
+  }: { branch: string; message: string; by: string | number | undefined; parents?: string[] },
 ): Save {
   return makeSave(store, {
-    parents: [mine.id, theirs.id],
+    parents,
     branch,
     files: editList(store, mine.files, merged.edits),
     links: mergeLinks(base?.links ?? [], mine.links, theirs.links),

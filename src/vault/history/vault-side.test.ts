@@ -95,20 +95,22 @@ test('own saves beside incoming ones make a copy diverged, whatever its other br
   expect(await savesHeld(desk.root, incoming)).toEqual(new Set())
 })
 
-test('after the merge the history shows the saves of the other side', async () => {
+test('after a pull that merges, the history shows both sides, and what the vault had keeps its number', async () => {
   await online(desk.root, 'sync')
   const rows = await getHistoryQuiet(desk.root)
   const main = rows.filter(row => row.branch === 'main')
   expect(main.map(row => row.message).toSorted()).toEqual(['first', 'merge', 'mine', 'second', 'third'])
-  expect(
-    main
-      .filter(row => row.side)
-      .map(row => row.message)
-      .toSorted(),
-  ).toEqual(['second', 'third'])
-  // The first save is this line's own, below the page.
+  expect(main.filter(row => row.side).map(row => row.message)).toEqual(['mine'])
+  const numbered = main.filter(row => !row.side).map(row => [row.version, row.message])
+  expect(numbered).toEqual([
+    [4, 'merge'],
+    [3, 'third'],
+    [2, 'second'],
+    [1, 'first'],
+  ])
+  // What lies below the page is the line's own, and not added to it.
   const { rows: page } = await historyPageQuiet(desk.root, null, 2)
-  expect(page.map(row => row.message).toSorted()).toEqual(['merge', 'mine', 'second', 'third'])
+  expect(page.map(row => row.message).toSorted()).toEqual(['merge', 'mine', 'third'])
   expect(await projectFreshness(desk.root)).toMatchObject({ state: 'ahead', ahead: 2 })
   // A check that runs since before the merge answers first.
   await expect.poll(() => refreshIncoming(desk.root)).toMatchObject({ ok: true, incoming: [] })
