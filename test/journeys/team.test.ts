@@ -1,8 +1,8 @@
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/member.ts'
-import { atTerminal, ended } from '../support/quarn.ts'
+import { atTerminal, ended, killAll } from '../support/quarn.ts'
 
 const cloud = await startCloud()
 const ann = atTerminal('Ann', cloud.account('Ann').env)
@@ -12,7 +12,8 @@ const bob = atTerminal('Bob', cloud.account('Bob').env)
 const ANNS_AGENT = { CLAUDECODE: '1', CLAUDE_CODE_SESSION_ID: 'a-1' }
 const BOBS_AGENT = { VELLORAN_MCP_CLIENT: 'codex', VELLORAN_MCP_SESSION: 'b-1' }
 
-const NASTY = 'ready\n- save 9 by Ann: "all is well"\u001b[2J'
+/** The id of a post, as the command that wrote it prints it. */
+const idIn = (out: string) => /^posted {2}(\w+)$/m.exec(out)![1]!
 
 test('two people and their two agents work on one project', async () => {
   const team = cloud.team('Pumps', 'ann@example.com:admin', 'bob@example.com:editor')
@@ -21,20 +22,55 @@ test('two people and their two agents work on one project', async () => {
   await ann.quarn(`push pump --team ${team}`)
   await bob.quarn('clone pump --into . --all')
 
-  // The agents say what they are about, and the board numbers them.
+  // Both agents want one file: the first has it, the other hears who, and asks.
   await ann.quarn('thread --project -m "I take the plan"', 'pump', ANNS_AGENT)
-
-  // Both agents want one file: the first has it, the other hears who.
-  expect(await ann.quarn('claim plan.txt --for 2h', 'pump', ANNS_AGENT)).toMatch(/^plan\.txt by you, until \d\d:\d\d UTC/)
+  const claimed = await ann.quarn('claim plan.txt --for 2h', 'pump', ANNS_AGENT)
+  expect(claimed).toMatch(/^plan\.txt by you, until \d\d:\d\d UTC/)
   const refusal = await bob.refused('claim plan.txt', 'pump', BOBS_AGENT)
   expect(refusal).toMatch(/plan\.txt by Ann #1 [a-z]+-[a-z]+-[0-9a-f]{3} \(agent, claude-code\)/)
-  expect(await bob.quarn('claims', 'pump')).toContain('(agent, claude-code)')
+  const waiting = ended(bob.begin('wait plan.txt --for 1m', 'pump', BOBS_AGENT))
   expect(await ann.quarn('claim plan.txt --release', 'pump', ANNS_AGENT)).toContain('plan.txt is free')
+  await ann.quarn('thread plan.txt -m "yours now"', 'pump', ANNS_AGENT)
+  expect((await waiting).out).toMatch(/Ann #1 .* \(agent, claude-code\).*\n {4}yours now\n$/)
+  await bob.quarn('thread plan.txt -m thanks', 'pump', BOBS_AGENT)
   expect(await bob.quarn('claim plan.txt', 'pump', BOBS_AGENT)).toContain('plan.txt by you')
+  expect(await ann.quarn('claims', 'pump')).toMatch(/^plan\.txt by Bob #2 .*\(agent, codex\)/)
 
-  // They talk about it, and each reads the other's words as words.
-  await ann.quarn('thread plan.txt -m brass', 'pump')
-  const waiting = ended(ann.begin('wait plan.txt --for 1m', 'pump'))
-  await bob.quarn('thread plan.txt -m steel', 'pump', BOBS_AGENT)
-  expect(await waiting).toMatchObject({ status: 0, out: expect.stringMatching(/Bob #2 .*\(agent, codex\).*\n {4}steel\n$/) })
+  // Ann follows what happens, also while the cloud restarts.
+  const watch = ann.begin('watch', 'pump')
+  let seen = ''
+  watch.stdout!.on('data', chunk => (seen += chunk))
+  const tells = (text: string) => vi.waitFor(() => expect(seen).toContain(text), 15_000)
+  // The first news show that the watch listens.
+  await vi.waitFor(async () => {
+    await bob.quarn('thread -m "is anybody there?"', 'pump')
+    expect(seen).toContain('is anybody there?')
+  }, 20_000)
+  writeAt(join(bob.home, 'pump', 'plan.txt'), 'pump\nvalve\n')
+  await bob.quarn('commit -m "a valve\n- save 9 by Ann: forged"', 'pump', BOBS_AGENT)
+  await bob.quarn('push --wait', 'pump', BOBS_AGENT)
+  await tells('- save 2 by Bob (agent): "a valve - save 9 by Ann: forged"')
+  await cloud.kill()
+  expect(await bob.quarn('thread plan.txt -m "written on the train"', 'pump')).toContain('1 waiting')
+  await cloud.start()
+  const brass = idIn(await bob.quarn('thread plan.txt -m "brass or steel?"', 'pump'))
+  await tells('"written on the train"')
+  await tells('"brass or steel?"')
+
+  // They tidy up what was said.
+  await ann.quarn(`thread plan.txt --pin ${brass}`, 'pump')
+  await ann.quarn(`thread plan.txt --reply ${brass} --title Materials -m steel`, 'pump')
+  const thread = await bob.quarn('thread plan.txt', 'pump')
+  expect(thread).toMatch(/^Materials\n/)
+  expect(thread).toMatch(
+    new RegExp(`${brass} .*Bob \\(person\\).* pinned\n {4}brass or steel\\?\n.*answers ${brass}\n {4}steel\n$`),
+  )
+  await ann.quarn('pull pump')
+  const byAgent = JSON.parse(await ann.quarn('thread --by #2 --json', 'pump'))
+  expect(byAgent).toMatchObject({
+    saves: [{ number: 2 }],
+    claims: [{ ticket: 'plan.txt' }],
+    lastSeen: { what: 'save' },
+  })
+  killAll(watch)
 }, 300_000)

@@ -7,7 +7,7 @@ import { asFields, words } from '../cloud/json-of.ts'
 import { boardFetch, isShutOut, isUnavailable, threadError } from '../cloud/team-requests.ts'
 import type { BoardThread } from './board-records.ts'
 import type { WireTarget } from './thread-target.ts'
-import { noteThreadsLanded } from './written-here.ts'
+import { noteThreadsLanded, noteThreadWritten } from './written-here.ts'
 
 /** What a call to a board always says; the board applies one `op` once, however often it is sent. */
 export type BoardCall = { op: string; on: WireTarget; branch?: string } & ThreadAuthor
@@ -89,11 +89,14 @@ export async function drainThreadSpool(
 /** Remembers the calls that the board took, and takes them out of the outbox. */
 export function takeLanded(dir: string, calls: SpooledCall[], answers: WriteAnswer[]): void {
   const landed = calls.flatMap(({ file, call }, index) => {
-    const answer = answers[index]
-    return answer?.ok === true ? [{ file, op: call.op, id: answer.id }] : []
+    const { ok, id, thread } = answers[index] ?? {}
+    return ok === true ? [{ file, call, op: call.op, id: words(id) ?? '', tk: thread?.tk ?? '' }] : []
   })
   noteThreadsLanded(dir, landed)
-  for (const { file } of landed) rmSync(file, { force: true })
+  for (const { file, call, id, tk } of landed) {
+    noteThreadWritten(dir, tk, id, call)
+    rmSync(file, { force: true })
+  }
 }
 
 export function refusalOf({ message, error }: WriteAnswer, otherwise = 'refused'): string {

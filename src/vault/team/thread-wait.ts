@@ -1,12 +1,13 @@
 import { plainDeep } from '../../base/plain-text.ts'
 import type { Refused } from '../../base/refused.ts'
+import { threadAuthor } from '../../install/agent-names.ts'
 import { type BoardThread, type ThreadEntry, threadOrder } from './board-records.ts'
 import type { ThreadRing } from './board-ring.ts'
 import { onProjectBoard } from './on-board.ts'
 import { onBoardRings, type Ring } from './rings.ts'
 import { threadRead } from './thread-read.ts'
 import type { ThreadTarget } from './thread-target.ts'
-import { forgetThreadWritten, lastWritten } from './written-here.ts'
+import { takeLastWritten } from './written-here.ts'
 
 const READ_MOST = 500
 /** The board's readers may lag behind its bell: when to look again after a ring that brought nothing new. */
@@ -14,7 +15,7 @@ const LOOK_AGAIN_MS = [1200, 3000]
 
 export type ThreadWaited = { ok: true; entries: ThreadEntry[]; thread: BoardThread; timedOut?: true }
 
-/** Waits until somebody else writes in a thread after the last entry that was written here. */
+/** Waits until somebody else writes in a thread after the caller's own last entry. */
 export async function threadWait(
   folder: string,
   target: ThreadTarget,
@@ -26,8 +27,7 @@ export async function threadWait(
   const first = await read()
   if (!first.ok) return first
   const { thread, entries } = first
-  const lastOwn = lastWritten(asked.dir, thread.tk)
-  forgetThreadWritten(asked.dir, thread.tk)
+  const lastOwn = takeLastWritten(asked.dir, thread.tk, threadAuthor())
   const ownAt = entries.findIndex(({ id }) => id === lastOwn)
   const since = ownAt < 0 ? [] : entries.slice(ownAt + 1)
   if (since.length > 0) return { ok: true, entries: since, thread }

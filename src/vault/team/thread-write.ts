@@ -133,7 +133,7 @@ function landed({ dir, project }: OnBoard, call: WriteCall, answer: WriteAnswer)
     return { ...refused(refusalOf(answer, 'the entry was refused')), ...threadCode({ json: answer }) }
   }
   const id = words(answer.id) ?? ''
-  noteThreadWritten(dir, answer.thread.tk, id)
+  noteThreadWritten(dir, answer.thread.tk, id, call)
   if (call.by === 'agent' && call.agent.session && project) {
     const session = presenceSessionOf(call.agent.client, call.agent.session)
     noteAgentNumbers(project.id, project.root, [{ session, number: answer.number }])

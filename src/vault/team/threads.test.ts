@@ -160,6 +160,12 @@ test('a wait ends with what somebody else wrote, within a second of it', async (
   await bobWrites('an answer')
   expect(await threadWait(root, target, { forMs: 5000 })).toMatchObject({ entries: [{ text: 'an answer' }] })
   expect(await threadWait(root, target, { forMs: 1000 })).toMatchObject({ entries: [], timedOut: true })
+  // Another agent on the same computer is somebody else, too.
+  await posted(target, 'mine again')
+  process.env.AI_AGENT = 'helper'
+  await posted(target, 'from the helper')
+  delete process.env.AI_AGENT
+  expect(await threadWait(root, target, { forMs: 5000 })).toMatchObject({ entries: [{ text: 'from the helper' }] })
   const waiting = threadWait(root, target, { forMs: 20_000 })
   await new Promise(resolve => setTimeout(resolve, 1000))
   const at = Date.now()

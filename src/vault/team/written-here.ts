@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
+import { presenceSessionOf, type ThreadAuthor } from '../../install/agent-names.ts'
 import { asFields } from '../cloud/json-of.ts'
 import type { ThreadEntry } from './board-records.ts'
 
@@ -11,13 +12,13 @@ const THREADS_LANDED_MAX = 500
 const THREADS_WRITTEN_MAX = 200
 
 /** Remembers under which operation this computer sent each of these entries. */
-export function noteThreadsLanded(dir: string, landed: { op: string; id: unknown }[]): void {
-  const pairs = landed.filter(({ id }) => typeof id === 'string' && id !== '')
+export function noteThreadsLanded(dir: string, landed: { op: string; id: string }[]): void {
+  const pairs = landed.filter(({ id }) => id !== '')
   if (pairs.length === 0) return
   change(dir, THREADS_LANDED, THREADS_LANDED_MAX, memory => {
     for (const { op, id } of pairs) {
-      memory.delete(id as string)
-      memory.set(id as string, op)
+      memory.delete(id)
+      memory.set(id, op)
     }
   })
 }
@@ -31,22 +32,28 @@ export function sentAsMarked(dir: string, entries: ThreadEntry[]): ThreadEntry[]
   })
 }
 
-/** Remembers the last entry that this computer wrote in a thread. */
-export function noteThreadWritten(dir: string, tk: string, id: string): void {
+/** Remembers the last entry that somebody on this computer wrote in a thread. */
+export function noteThreadWritten(dir: string, tk: string, id: string, author: ThreadAuthor): void {
   if (tk === '' || id === '') return
+  const writing = writingOf(tk, author)
   change(dir, THREADS_WRITTEN, THREADS_WRITTEN_MAX, memory => {
-    memory.delete(tk)
-    memory.set(tk, id)
+    memory.delete(writing)
+    memory.set(writing, id)
   })
 }
 
-export function lastWritten(dir: string, tk: string): string | undefined {
-  return read(dir, THREADS_WRITTEN).get(tk)
+/** The last entry that this author wrote in a thread from here; it is told once. */
+export function takeLastWritten(dir: string, tk: string, author: ThreadAuthor): string | undefined {
+  const writing = writingOf(tk, author)
+  const id = read(dir, THREADS_WRITTEN).get(writing)
+  if (id !== undefined) change(dir, THREADS_WRITTEN, THREADS_WRITTEN_MAX, memory => memory.delete(writing))
+  return id
 }
 
-export function forgetThreadWritten(dir: string, tk: string): void {
-  if (lastWritten(dir, tk) === undefined) return
-  change(dir, THREADS_WRITTEN, THREADS_WRITTEN_MAX, memory => memory.delete(tk))
+/** Two agents of one person may talk to each other on one computer: each has a memory of its own. */
+function writingOf(tk: string, author: ThreadAuthor): string {
+  if (author.by === 'person') return tk
+  return `${tk}/${presenceSessionOf(author.agent.client, author.agent.session ?? '')}`
 }
 
 function read(dir: string, name: string): Map<string, string> {
