@@ -1,12 +1,12 @@
 import { resolve } from 'node:path'
 import type { SaveRow, SaveRowTag } from '../engine/history-records.ts'
 import { liveTagsOf, tagRefsOf } from './live-tags.ts'
-import { readCopy } from './tag-copy.ts'
-import type { TagColours, TagCopy, TaggedSave } from './tag-records.ts'
+import { readSaves, type SavesKept } from './tag-copy.ts'
+import type { TagColours, TaggedSave } from './tag-records.ts'
 
 /** History rows with the words of their saves, in their colours. */
 export async function withSaveTags(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
-  const kept = readCopy(resolve(copy))
+  const kept = readSaves(resolve(copy))
   if (!kept || kept.saves.length === 0) return rows
   const saves = savesOf(kept)
   const now = Date.now()
@@ -17,9 +17,9 @@ export async function withSaveTags(copy: string, rows: SaveRow[]): Promise<SaveR
   })
 }
 
-const bySave = new WeakMap<TagCopy, Map<string, TaggedSave>>()
+const bySave = new WeakMap<SavesKept, Map<string, TaggedSave>>()
 
-function savesOf(copy: TagCopy): Map<string, TaggedSave> {
+function savesOf(copy: SavesKept): Map<string, TaggedSave> {
   const known = bySave.get(copy)
   if (known) return known
   const made = new Map(copy.saves.map(entry => [entry.save, entry]))

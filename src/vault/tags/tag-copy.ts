@@ -1,7 +1,9 @@
-import { readFileSync, statSync } from 'node:fs'
+import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
+import { readJsonOr } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
+import { asFields, jsonOf } from '../cloud/json-of.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import type { TagCopy } from './tag-records.ts'
 
@@ -9,6 +11,14 @@ export const SIDECAR = 'velloran-tags'
 
 /** The last copy read of each project, as long as its file stays as it was. */
 const read = new Map<string, { mark: string; copy: TagCopy | null }>()
+/** The same for what a copy keeps of saves. */
+const savesRead = new Map<string, { mark: string; saves: SavesKept | null }>()
+
+export type SavesKept = Pick<TagCopy, 'saves' | 'colours'>
+
+/** What follows the tags of saves in the file. In a text the quotes would stand behind backslashes. */
+const FILES_BEGIN = ',"files":['
+const CHUNK = 65_536
 
 /** The tags kept in a project, or null when it has none that can be read. An unchanged file gives the same object. */
 export function readCopy(root: string): TagCopy | null {
@@ -20,9 +30,50 @@ export function readCopy(root: string): TagCopy | null {
   }
   const known = read.get(file)
   if (known?.mark === mark) return known.copy
-  const copy = copyIn(textOf(file))
+  const copy = copyIn(file)
   read.set(file, { mark, copy })
   return copy
+}
+
+/** The tags of a project's saves alone. Every history asks for them, and those of its files may be many times more. */
+export function readSaves(root: string): SavesKept | null {
+  const file = fileOf(root)
+  const mark = markOf(file)
+  if (mark === null) return null
+  const whole = read.get(file)
+  if (whole?.mark === mark) return whole.copy
+  const known = savesRead.get(file)
+  if (known?.mark === mark) return known.saves
+  const saves = savesAtHead(file) ?? readCopy(root)
+  savesRead.set(file, { mark, saves })
+  return saves
+}
+
+function savesAtHead(file: string): SavesKept | null {
+  const head = textBefore(file, FILES_BEGIN)
+  const found = head === null ? null : asFields(jsonOf(`${head}}`))
+  return found?.v === 1 && Array.isArray(found.saves) ? (found as SavesKept) : null
+}
+
+function textBefore(file: string, mark: string): string | null {
+  let open: number | undefined
+  try {
+    open = openSync(file, 'r')
+    let text = Buffer.alloc(0)
+    for (;;) {
+      const chunk = Buffer.alloc(CHUNK)
+      const size = readSync(open, chunk)
+      if (size === 0) return null
+      const searched = Math.max(0, text.length - mark.length)
+      text = Buffer.concat([text, chunk.subarray(0, size)])
+      const at = text.indexOf(mark, searched)
+      if (at >= 0) return text.toString('utf8', 0, at)
+    }
+  } catch {
+    return null
+  } finally {
+    if (open !== undefined) closeSync(open)
+  }
 }
 
 /**
@@ -33,7 +84,7 @@ export function changeCopy(root: string, change: (now: TagCopy | null) => TagCop
   withFileLock(file, () => {
     const copy = change(readCopy(root))
     if (!copy) return
-    replaceFile(file, JSON.stringify(copy))
+    replaceFile(file, textOf(copy))
     // Nobody replaces it while the lock is held, so this is what a read would give.
     read.set(file, { mark: markOf(file) ?? '', copy })
   })
@@ -67,21 +118,12 @@ function markOf(file: string): string | null {
   return found ? `${found.mtimeMs}:${found.size}:${found.ino}` : null
 }
 
-function textOf(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return ''
-  }
+function textOf({ v, etag, version, fetchedAt, saves, colours, files, ...rest }: TagCopy): string {
+  return JSON.stringify({ v, etag, version, fetchedAt, saves, colours, files, ...rest })
 }
 
-function copyIn(text: string): TagCopy | null {
-  let found: Partial<TagCopy> | null
-  try {
-    found = JSON.parse(text) as Partial<TagCopy> | null
-  } catch {
-    return null
-  }
+function copyIn(file: string): TagCopy | null {
+  const found = readJsonOr<Partial<TagCopy> | null>(file, null)
   if (found?.v !== 1 || !Array.isArray(found.files) || !Array.isArray(found.folders)) return null
   const { saves, colours, here } = found
   return {
@@ -95,4 +137,5 @@ function copyIn(text: string): TagCopy | null {
 
 export function resetForTests(): void {
   read.clear()
+  savesRead.clear()
 }
