@@ -11,8 +11,8 @@ import { show } from './commands/show.ts'
 import { status } from './commands/status.ts'
 import { quarn } from './program.ts'
 
-/** Actions come with the background service; until then nothing can list their runs. */
-const LATER = new Set(['runs'])
+/** The cloud tells other people's services of pushes; nothing here sets that up yet. */
+const LATER = 'auth webhooks '
 
 /** Every command that a message of the vault tells people to type, with a word wherever a name is filled in. */
 function commandsInMessages(): string[] {
@@ -21,7 +21,7 @@ function commandsInMessages(): string[] {
     .filter(file => file.endsWith('.ts') && !file.endsWith('.test.ts'))
     .map(file => readFileSync(join(HOUSE, 'src', file), 'utf8'))
   const found = texts.flatMap(text =>
-    [...filled(text).matchAll(/\bquarn ([a-z][^`\\';)\n]*)/g)].map(match => match[1]!),
+    [...filled(text).matchAll(/(?<!\.)\bquarn ([a-z][^`\\';)\n]*)/g)].map(match => match[1]!),
   )
   return [...new Set(found.map(words => words.replace(/\s{3}.*| and .*/, '').trim()))].sort()
 }
@@ -49,7 +49,7 @@ test('the messages name commands', () => {
   expect(commands).toEqual(expect.arrayContaining(['push --wait', 'resolve word mine', 'cache --drop "word"']))
 })
 
-test.each(commands.filter(command => !LATER.has(command.split(' ')[0]!)))('quarn %s', async command => {
+test.each(commands.filter(command => !command.startsWith(LATER)))('quarn %s', async command => {
   const words = command.split(' ').map(word => word.replaceAll('"', ''))
   const program = quarn(EVERY)
   let ran = false

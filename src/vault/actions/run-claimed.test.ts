@@ -1,0 +1,126 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { hostedProject } from '../../../test/support/hosted-project.ts'
+import { member, writeAt } from '../../../test/support/member.ts'
+import { become } from '../../../test/support/person.ts'
+import { pidAlive } from '../../base/process-alive.ts'
+import { createBranch } from '../history/create-branch.ts'
+import { startVault } from '../start.ts'
+import { claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.ts'
+import { type RunCalls, runClaimed, runOne } from './run-claimed.ts'
+import { askVault, type CloudAnswer } from './runner-cloud.ts'
+import { runnerHost } from './runner-host.ts'
+import { startAction } from './start-action.ts'
+
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+const host = runnerHost()
+const WRITES = `
+on: manual
+needs: { read: [src], write: [out, gone.txt] }
+steps:
+  - run: mkdir -p out; echo "$QUARN_BRANCH" >> out/branch.txt; rm -f gone.txt
+`
+const WAITS = `
+on: manual
+steps: [{ run: "echo $$ > pid; sleep 600" }]
+`
+let id = ''
+let root = ''
+
+beforeAll(async () => {
+  become(ann)
+  startVault()
+  const files = {
+    '.velloran/actions/writes.yml': WRITES,
+    '.velloran/actions/waits.yml': WAITS,
+    'src/a.txt': 'a',
+    'gone.txt': 'soon',
+  }
+  ;({ id, folder: root } = await hostedProject(cloud, ann, 'plans', files))
+}, 60_000)
+
+/** The newest saves of the vault's branches, by their names. */
+async function tips(): Promise<Record<string, string>> {
+  const answer = await askVault(host, id, '/branches')
+  const branches = answer.branches as { name: string; latest: string }[]
+  return Object.fromEntries(branches.map(({ name, latest }) => [name, latest]))
+}
+
+test('a run saves to the branch it is for, also where another one stands on the same save', async () => {
+  expect(await createBranch(root, 'side')).toMatchObject({ ok: true })
+  expect(await host.kelm(root, ['branch', 'push', 'side'], { timeoutMs: 60_000 })).toMatchObject({ ok: true })
+  const before = await tips()
+  expect(before.side).toBe(before.main)
+  for (const branch of ['side', 'main', 'side']) {
+    const { [branch]: _, ...others } = await tips()
+    expect(await startAction(host, id, 'writes', { branch })).toMatchObject({ ok: true })
+    const result = await runOne(host, id, 'writes', branch)
+    expect(result).toMatchObject({ ran: true, outcome: 'ok' })
+    expect(await tips()).toEqual({ ...others, [branch]: result.ran && result.made })
+  }
+  const folder = join(host.dataDir(), 'runner', 'work', id, 'writes')
+  // The second run on the branch found what the first had made.
+  expect(readFileSync(join(folder, 'out/branch.txt'), 'utf8')).toBe('side\nside\n')
+  expect(existsSync(join(folder, 'gone.txt'))).toBe(false)
+}, 120_000)
+
+/** A claimed run whose step waits without end, under another lease or another cloud; `said` answers its beats. */
+async function waitingRun({ said, ...change }: Partial<RunClaim> & { said?: CloudAnswer }) {
+  const pidFile = join(host.dataDir(), 'runner/work', id, 'waits', 'pid')
+  rmSync(pidFile, { force: true })
+  expect(await startAction(host, id, 'waits')).toMatchObject({ ok: true })
+  const claim = await claimRun(host, id, 'waits', 'default')
+  if (!claim.ok) throw new Error(claim.error)
+  const reports: RunReport[] = []
+  const result = await runClaimed(
+    host,
+    id,
+    { ...claim, ...change },
+    {
+      beatMs: 200,
+      beat: async () => (said && existsSync(pidFile) ? said : { ok: true }),
+      finish: async report => {
+        reports.push(report)
+        return { ok: true }
+      },
+    },
+  )
+  expect(pidAlive(Number(readFileSync(pidFile, 'utf8')))).toBe(false)
+  await finishRun(host, id, 'waits', 'default', { ...claim, outcome: 'failed', seconds: 0, log: '' })
+  return { result, reports }
+}
+
+test('a branch that moves on stops the step, and the run is stale', async () => {
+  const { result } = await waitingRun({ said: { ok: true, save: 'f'.repeat(64) } })
+  expect(result).toMatchObject({ outcome: 'stale', why: 'the branch moved while the run was going' })
+}, 60_000)
+
+test('a machine whose lease has passed on stops, and leaves the report to the other', async () => {
+  const { result, reports } = await waitingRun({ said: { ok: false, code: 'lease_gone', error: 'gone' } })
+  expect(result).toMatchObject({ outcome: 'failed', why: expect.stringContaining('another machine has it now') })
+  expect(reports).toEqual([])
+}, 60_000)
+
+test('a step that never ends is stopped in time for the report', async () => {
+  const { result, reports } = await waitingRun({ expires_at: Date.now() / 1000 + 30 + 8 })
+  expect(result).toMatchObject({ outcome: 'failed', why: 'it ran past its 60 minute timeout and was stopped' })
+  expect(reports).toMatchObject([{ outcome: 'failed', log: expect.stringContaining('$ echo $$ > pid') }])
+}, 60_000)
+
+test('names from the cloud that must not form a folder run nothing and delete nothing', async () => {
+  const kept = join(host.dataDir(), 'runner', 'kept.txt')
+  writeAt(kept, 'mine')
+  expect(await startAction(host, id, 'waits')).toMatchObject({ ok: true })
+  const claim = await claimRun(host, id, 'waits', 'default')
+  if (!claim.ok) throw new Error(claim.error)
+  const finish: RunCalls['finish'] = async () => ({ ok: true })
+  for (const ask of [{ action: '../..' }, { action: '..' }, { save: '../..' }]) {
+    const result = await runClaimed(host, id, { ...claim, ask: { ...claim.ask, ...ask } }, { finish })
+    expect(result).toMatchObject({ outcome: 'failed', why: expect.stringContaining('nothing was run') })
+  }
+  expect(await runClaimed(host, '../'.repeat(3), claim, { finish })).toMatchObject({ outcome: 'failed' })
+  expect(readFileSync(kept, 'utf8')).toBe('mine')
+}, 60_000)
