@@ -4,12 +4,13 @@ import { advise, count } from './answer.ts'
 import type { Asked } from './project-named.ts'
 
 /** Does what may bring other people's changes, and tells how many files are in two versions since. */
-export async function tellingOfClashes(asked: Asked, work: () => Promise<void>): Promise<void> {
+export async function tellingOfClashes<T>(asked: Asked, work: () => Promise<T>): Promise<T> {
   const openNow = () => superpositionsOf(asked.root).open.map(({ path }) => path)
   const before = new Set(openNow())
-  await work()
+  const done = await work()
   const added = openNow().filter(path => !before.has(path))
-  if (added.length === 0) return
+  if (added.length === 0) return done
   const list = `\`quarn swap ${shellWord(asked.project.name)}\` lists them`
   advise(`others changed the same: ${count(added.length, 'file')} in two versions now, both kept (${list})`)
+  return done
 }

@@ -6,6 +6,7 @@ import { type GoneBack, goneBack } from '../../src/vault/copy/saving/gone-back.t
 import { commitPaths, stagedChanges } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answer.ts'
 import { goneBackWords } from '../gone-back-words.ts'
+import { tellingOfClashes } from '../new-clashes.ts'
 import { drawProgress } from '../progress-line.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 import { unheldWords } from '../unheld-words.ts'
@@ -26,7 +27,9 @@ export function commit(command: Command): void {
         const back = paths ? null : await undoneBySave(asked.root)
         if (back) advise(goneBackWords(asked.project.name, back))
         drawProgress('saving')
-        const saved = await commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true })
+        const saved = await tellingOfClashes(asked, () =>
+          commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true }),
+        )
         answer(saved, ({ saved: made, number, signature = '', parts, staged, message: said }) => {
           if (!made) return said ?? 'nothing has changed since the last save'
           const files = staged === undefined ? '' : `, ${count(staged, 'file')}`

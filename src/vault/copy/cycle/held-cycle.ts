@@ -9,6 +9,7 @@ import { engineSaid } from '../../engine/said.ts'
 import { stagedDeletions } from '../../engine/stage-summary.ts'
 import { unheldIn } from '../../engine/unheld.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
+import { readPositionNow } from '../../history/position.ts'
 import { forgetHeldBack } from '../../never-share/held-back.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
@@ -91,10 +92,7 @@ async function syncStageAndSave(root: string, project: ProjectRuntime, asked: Cy
   const cycle = await withFormerPlaces(root, asked)
   await holdSwapped(root, { stage: !cycle.namedPaths })
   const first = await commitOnce(root, project, cycle, sync.merged, staged)
-  const commit =
-    !first.ok && engineSaid(first.out, 'branch moved on meanwhile')
-      ? await commitOverTip(root, project, cycle, first)
-      : first
+  const commit = await commitPast(root, project, cycle, first)
   if (commit === 'ended') return
   const save = saveIn(commit)
   if (save) project.lastSave = save
@@ -169,6 +167,35 @@ async function commitOnce(
 
 function commitOptions(paths: readonly string[] | undefined) {
   return { timeoutMs: COMMIT_MS, offline: true, paths }
+}
+
+/** Goes on where a commit met something that can be got over; the first answer stands where nothing can. */
+async function commitPast(
+  root: string,
+  project: ProjectRuntime,
+  cycle: Cycle,
+  first: KelmResult,
+): Promise<KelmResult | 'ended'> {
+  if (first.ok) return first
+  if (engineSaid(first.out, 'branch moved on meanwhile')) return commitOverTip(root, project, cycle, first)
+  if (engineSaid(first.out, 'still in conflict')) return commitPastClash(root, project, cycle)
+  return first
+}
+
+/** A merge waited here. Once its clash is kept side by side, the save that does so has taken what was staged. */
+async function commitPastClash(
+  root: string,
+  project: ProjectRuntime,
+  { message, namedPaths }: Cycle,
+): Promise<KelmResult | 'ended'> {
+  delete project.superposed
+  if (await detectConflict(root, project)) return 'ended'
+  if (!namedPaths) await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: RESTAGE_MS })
+  await holdSwapped(root, { stage: !namedPaths })
+  const rest = await commitVersion(root, message, commitOptions(namedPaths))
+  const position = project.superposed && engineSaid(rest.out, 'nothing to save') ? await readPositionNow(root) : null
+  if (!position) return rest
+  return { ok: true, out: `Revision : ${position.revisionNumber}\nSignature : ${position.revision}` }
 }
 
 /**
@@ -250,7 +277,6 @@ async function afterNoSave(
     if (!project.pushPending) delete project.detail
     return nothingWaits(root)
   }
-  if (engineSaid(commit.out, 'still in conflict') && (await detectConflict(root, project))) return
   fail(project, await commitFailDetail(root, commit.out))
 }
 

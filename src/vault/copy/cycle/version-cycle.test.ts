@@ -113,3 +113,18 @@ test('a folder that is gone is said to be unreachable', async () => {
   await versionCycle(copy.root, null, 'x')
   expect(project).toMatchObject({ status: 'error', detail: expect.stringContaining('Nothing was deleted.') })
 })
+
+test('a save that ends a waiting merge is told as made', async () => {
+  const { copy, project } = quietCopy('merging')
+  copy.save('first', { 'a.txt': 'first' })
+  copy.kelm('branch', 'create', 'side')
+  copy.kelm('branch', 'switch', 'side')
+  copy.save('theirs', { 'a.txt': 'theirs' })
+  copy.kelm('branch', 'switch', 'main')
+  copy.save('mine', { 'a.txt': 'mine' })
+  copy.kelm('branch', 'merge', 'side')
+  copy.write({ 'b.txt': 'my work' })
+  await versionCycle(copy.root, null, 'my work')
+  expect(project).toMatchObject({ status: 'ready', superposed: ['a.txt'], lastSave: { number: 3 } })
+  expect(copy.saved('b.txt')).toBe('my work')
+})
