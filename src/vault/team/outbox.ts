@@ -78,7 +78,7 @@ export async function drainThreadSpool(
         const error = refusalOf(one)
         refused.push(error)
         dropped.push({ call, error })
-        rmSync(file, { force: true })
+        takeOut(file)
       }
     }
     if (answered.length === 0) break
@@ -95,8 +95,15 @@ export function takeLanded(dir: string, calls: SpooledCall[], answers: WriteAnsw
   noteThreadsLanded(dir, landed)
   for (const { file, call, id, tk } of landed) {
     noteThreadWritten(dir, tk, id, call)
-    rmSync(file, { force: true })
+    takeOut(file)
   }
+}
+
+/** Where a call cannot be taken out, as another process reads it, it is sent again and the board answers as before. */
+function takeOut(file: string): void {
+  try {
+    rmSync(file, { force: true })
+  } catch {}
 }
 
 export function refusalOf({ message, error }: WriteAnswer, otherwise = 'refused'): string {
