@@ -13,8 +13,10 @@ export async function startModel(calls) {
     asked.push({ url: request.url, text, body })
     // A model without tools is asked for a title or a summary.
     const call = body.tools?.length ? calls[protocol.answered(body)] : undefined
+    const events = call ? protocol.call(call, body) : protocol.say('Done.', body)
+    if (/:generateContent/.test(request.url)) return response.end(JSON.stringify(events[0]))
     response.writeHead(200, { 'content-type': 'text/event-stream' })
-    for (const event of call ? protocol.call(call, body) : protocol.say('Done.', body)) {
+    for (const event of events) {
       if (event.type) response.write(`event: ${event.type}\n`)
       response.write(`data: ${typeof event === 'string' ? event : JSON.stringify(event)}\n\n`)
     }
@@ -82,17 +84,13 @@ const responses = {
 const chat = {
   path: /\/chat\/completions$/,
   answered: body => body.messages.filter(({ role }) => role === 'tool').length,
-  call: ({ tool, input }) =>
-    chat.chunks('tool_calls', {
-      tool_calls: [
-        {
-          index: 0,
-          id: `call_${Date.now()}`,
-          type: 'function',
-          function: { name: tool, arguments: JSON.stringify(input) },
-        },
-      ],
-    }),
+  call: ({ tool: name, input }) => {
+    const call =
+      typeof input === 'string'
+        ? { type: 'custom', custom: { name, input } }
+        : { type: 'function', function: { name, arguments: JSON.stringify(input) } }
+    return chat.chunks('tool_calls', { tool_calls: [{ index: 0, id: `call_${Date.now()}`, ...call }] })
+  },
   say: content => chat.chunks('stop', { content }),
   chunks: (finish_reason, delta) => {
     const chunk = choice => ({
@@ -106,4 +104,12 @@ const chat = {
   },
 }
 
-const PROTOCOLS = [anthropic, responses, chat]
+const gemini = {
+  path: /:(streamGenerateContent|generateContent)/,
+  answered: body => body.contents.flatMap(({ parts }) => parts).filter(part => part.functionResponse).length,
+  call: ({ tool, input }) => gemini.part({ functionCall: { name: tool, args: input } }),
+  say: text => gemini.part({ text }),
+  part: part => [{ candidates: [{ content: { role: 'model', parts: [part] }, finishReason: 'STOP', index: 0 }] }],
+}
+
+const PROTOCOLS = [anthropic, responses, chat, gemini]

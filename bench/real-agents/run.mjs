@@ -64,13 +64,15 @@ function libraryProgram(place) {
   return bundleText(contents, join(place, 'library.mjs'))
 }
 
-/** Stands in for the real hook command: it tells which event it was called for. */
+/** Stands in for the real hook command: it tells which event it was called for, and which file was edited. */
 function hookProgram(place) {
   const contents = `
+    import { basename } from 'node:path'
     import { parseEvent, readStdin, shape } from './src/vault/plovertack/index.ts'
     const [client, name] = process.argv.slice(3)
     const event = parseEvent(client, name, await readStdin())
-    if (event) process.stdout.write(shape(event, { context: 'Velloran: news at ' + name + '.' }))`
+    const edited = event?.kind === 'edit' ? ' of ' + basename(event.file) : ''
+    if (event) process.stdout.write(shape(event, { context: 'Velloran: news at ' + name + edited + '.' }))`
   return bundleText(contents, join(place, 'hook.mjs'))
 }
 
@@ -109,6 +111,7 @@ async function oneTurn(program, agent, home, project, port) {
   const words = program.endsWith('.js') ? [process.execPath, program] : [program]
   const env = {
     HOME: home,
+    TMPDIR: home,
     PATH: process.env.PATH,
     // Nothing but the model on this machine is to be reached.
     HTTPS_PROXY: 'http://127.0.0.1:9',

@@ -7,6 +7,7 @@ test.each([
   ['claude-code', '', { hook_event_name: 'PostToolUse', tool_name: 'Edit', tool_input: { file_path: 'a/../b.txt' } }],
   ['codex', 'posttooluse', { tool_name: 'apply_patch', tool_input: { command: 'x\n*** Add File: b.txt \n+1' } }],
   ['copilot', 'PostToolUse', { toolName: 'create', toolArgs: { path: '"/work/b.txt"' } }],
+  ['copilot', 'PostToolUse', { tool_name: 'Edit', tool_input: '*** Begin Patch\n*** Update File: /work/b.txt\n@@' }],
   ['gemini-cli', 'AfterTool', { tool_name: 'write_file', tool_input: { file_path: '/work/b.txt' } }],
   ['cursor', 'afterFileEdit', { file_path: '/work/b.txt' }],
   ['antigravity', 'PostToolUse', { toolCall: { name: 'write_to_file', args: { TargetFile: '/work/b.txt' } } }],

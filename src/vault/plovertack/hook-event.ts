@@ -110,9 +110,10 @@ function readPayload(payload: unknown): Members | undefined {
 
 function toolInput(said: Members): Members {
   const call = members(said.toolCall)
-  const input = members(
-    said.tool_input ?? said.toolInput ?? said.toolArgs ?? said.tool_args ?? call.args ?? said.args ?? said.input,
-  )
+  const given =
+    said.tool_input ?? said.toolInput ?? said.toolArgs ?? said.tool_args ?? call.args ?? said.args ?? said.input
+  // Copilot sends a patch as it is, without a name.
+  const input = typeof given === 'string' ? { patch: given } : members(given)
   return Object.fromEntries(Object.entries(input).map(([name, value]) => [name, decoded(value)]))
 }
 
@@ -138,7 +139,7 @@ function fileOf(said: Members, input: Members, tool: string): string {
     said.filePath,
     said.file,
   )
-  if (named || tool !== 'apply_patch') return named
+  if (named || !EDIT_TOOLS.has(tool)) return named
   return PATCHED_FILE.exec(firstText(input.command, input.input, input.patch))?.[1]?.trim() ?? ''
 }
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { parseEvent } from '../hook-event.ts'
 import { install } from '../hooks.ts'
 
 // The plugin is imported and called as the agent does it. The hook command writes down what it was asked.
@@ -60,7 +61,13 @@ test('news of an edit follows the output of the tool', async () => {
   const output = { output: 'done' }
   await handlers['tool.execute.after']!({ tool: 'edit', sessionID: 's', args: { filePath: '/work/a' } }, output)
   expect(output.output).toBe('done\n\nnews of opencode tool.execute.after --mytool-hook')
-  expect(asked()).toMatchObject([{ session_id: 's', tool_name: 'edit', tool_input: { file_path: '/work/a' } }])
+  const patchText = '*** Begin Patch\n*** Update File: b\n'
+  await handlers['tool.execute.after']!({ tool: 'apply_patch', sessionID: 's', args: { patchText } }, output)
+  const events = asked().map(said => parseEvent('opencode', '', said, { env: {} }))
+  expect(events).toMatchObject([
+    { kind: 'edit', session: 's', tool: 'edit', file: '/work/a' },
+    { kind: 'edit', session: 's', tool: 'apply_patch', file: '/work/b' },
+  ])
 })
 
 test('events are told with their session, or not at all', async () => {

@@ -92,11 +92,13 @@ export const PloverTack = async ({ directory: cwd }) => {
     'tool.execute.after': quietly(async (input, output) => {
       const args = input.args ?? {}
       const file = args.filePath ?? args.path ?? args.file
+      // Some models edit by a patch, which names its files itself.
+      const named = file ? { file_path: file } : args.patchText ? { patch: args.patchText } : {}
       const answer = await ask('tool.execute.after', {
         session_id: input.sessionID,
         cwd,
         tool_name: input.tool,
-        tool_input: file ? { file_path: file } : {},
+        tool_input: named,
         model: models.get(input.sessionID),
       })
       if (answer && typeof output.output === 'string') output.output += '\n\n' + answer
