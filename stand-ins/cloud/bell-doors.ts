@@ -55,7 +55,7 @@ function projectDoor(cloud: Cloud, request: IncomingMessage, id: string): Door |
   return {
     rooms: [...door.rooms, `people/${project.id}`],
     lastWord,
-    entered: send => send({ v: 1, kind: 'presence', machines: presenceOf(cloud, project.id) }),
+    entered: send => send({ v: 1, kind: 'presence', machines: presenceOf(cloud, project) }),
     heard: (frame, send) => {
       if (frame.kind === 'presence') sayPresence(cloud, project, holder, frame, send)
       else hearTags(cloud, entry, frame, send)

@@ -1,4 +1,5 @@
 import { Command, InvalidArgumentError } from 'commander'
+import { pidAlive } from '../../src/base/process-alive.ts'
 import { replaceFile } from '../../src/base/replace-file.ts'
 import { invitation } from './invitation.ts'
 import { serveCloud } from './serve.ts'
@@ -101,7 +102,9 @@ program.parseAsync().catch((error: Error) => {
 /** A cloud for tests must not outlive them, however they ended. */
 function endWithStarter(): void {
   const starter = process.ppid
-  setInterval(() => process.ppid !== starter && process.exit(0), 1000).unref()
+  // Windows goes on naming a parent that has ended.
+  const isGone = () => process.ppid !== starter || !pidAlive(starter)
+  setInterval(() => isGone() && process.exit(0), 1000).unref()
 }
 
 /** Makes one change to the state, all of it or nothing, and prints what it gave. */

@@ -129,7 +129,7 @@ function moved(cloud: Cloud, move: BranchMove): void {
   moveTaggedFiles(cloud, move)
   for (const save of superposed)
     cloud.bells.ring(repository, { kind: 'superposed', save, paths: superposedPaths, head })
-  runActionsAfter(cloud, move)
+  cloud.state.transaction(() => runActionsAfter(cloud, move)).immediate()
 }
 
 function accepted(cloud: Cloud, push: AcceptedPush): void {

@@ -1,17 +1,40 @@
 import { agentWords, noteAgent } from './agent-words.ts'
 import type { Cloud } from './cloud-context.ts'
 import { text } from './http/answer.ts'
-import { numbersByPresence } from './state/agent-numbers.ts'
-import type { Project } from './state/projects.ts'
+import { numbersByPresence, presenceKey } from './state/agent-numbers.ts'
+import { type Project, projectsOfTeam } from './state/projects.ts'
 
 /** Which agents are at work, by project and machine. It lives as long as the sockets on which it was said. */
-export type Presence = Map<string, Map<string, { holder: object; told: Machine }>>
+export type Presence = Map<string, Map<string, { holder: object; said: Machine }>>
 type Machine = { machine: string; name?: string; sessions: Record<string, unknown>[] }
 
 const SAID_MOST = 64 * 1024
 
-export function presenceOf(cloud: Cloud, project: string): Machine[] {
-  return [...(cloud.presence.get(project)?.values() ?? [])].map(({ told }) => told)
+export function presenceOf(cloud: Cloud, project: Project): Machine[] {
+  return numbered(
+    cloud,
+    project,
+    [...(cloud.presence.get(project.id)?.values() ?? [])].map(({ said }) => said),
+  )
+}
+
+/** The sessions with the numbers that they have on their team's board. */
+function numbered(cloud: Cloud, { team }: Project, machines: Machine[]): Machine[] {
+  const numbers = machines.length === 0 ? new Map<string, number>() : numbersByPresence(cloud.state, team)
+  const withNumber = (session: Record<string, unknown>) => {
+    const number = numbers.get(text(session.session))
+    return number === undefined ? session : { ...session, number }
+  }
+  return machines.map(machine => ({ ...machine, sessions: machine.sessions.map(withNumber) }))
+}
+
+/** An agent got its number while people see it at work. */
+export function tellNumber(cloud: Cloud, team: string, client: string, session: string): void {
+  const key = presenceKey(client, session)
+  for (const project of projectsOfTeam(cloud.state, team)) {
+    const changed = presenceOf(cloud, project).filter(({ sessions }) => sessions.some(one => one.session === key))
+    if (changed.length > 0) cloud.bells.ringPeople(project.id, { v: 1, kind: 'presence', changed })
+  }
 }
 
 /** Takes what a machine says of its agents, the whole of it each time, and tells everybody. */
@@ -30,11 +53,7 @@ export function sayPresence(
     send({ v: 1, kind: 'presence-refused', reason, cap: SAID_MOST, bytes })
     return
   }
-  const numbers = numbersByPresence(cloud.state, project.team)
-  const sessions = (Array.isArray(said.sessions) ? said.sessions : []).filter(isRecord).map(session => {
-    const number = numbers.get(text(session.session))
-    return number === undefined ? session : { ...session, number }
-  })
+  const sessions = (Array.isArray(said.sessions) ? said.sessions : []).filter(isRecord)
   const known = cloud.presence.get(project.id) ?? new Map()
   cloud.presence.set(project.id, known)
   if (sessions.length === 0) {
@@ -42,9 +61,9 @@ export function sayPresence(
     return
   }
   for (const session of sessions) noteAgent(cloud, project.id, agentWords(session), 'presence')
-  const told = { machine, ...(text(said.name) && { name: text(said.name) }), sessions }
-  known.set(machine, { holder, told })
-  cloud.bells.ringPeople(project.id, { v: 1, kind: 'presence', changed: [told] })
+  const now = { machine, ...(text(said.name) && { name: text(said.name) }), sessions }
+  known.set(machine, { holder, said: now })
+  cloud.bells.ringPeople(project.id, { v: 1, kind: 'presence', changed: numbered(cloud, project, [now]) })
 }
 
 /** A socket closed: what was said on it no longer holds, unless the machine has said it on another one since. */

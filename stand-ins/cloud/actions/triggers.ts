@@ -92,17 +92,21 @@ function schedulesOf(cloud: Cloud, defs: ActionDefinition[], account: string): S
 
 /** Starts what is due by the clock, for main as it is now. */
 export function startScheduled(cloud: Cloud): void {
-  for (const { project, action, account } of dueSchedules(cloud.state, now(cloud))) {
-    const saves = cloud.vault.repository(project)
-    const main = saves?.branch('main')
-    const defs = main?.latest === undefined ? [] : definitionsAt(saves!, main.latest)
-    keepSchedules(cloud.state, project, schedulesOf(cloud, defs, account))
-    const def = defs.find(({ id, on }) => id === action && on.schedule !== undefined)
-    if (!def || !main) continue
-    setOff(cloud, {
-      ...{ project, branch: main.id, branchName: main.name, def, save: main.latest!, saveNumber: main.number },
-      trigger: 'schedule',
-      account,
-    })
+  for (const due of dueSchedules(cloud.state, now(cloud))) {
+    cloud.state.transaction(() => startDue(cloud, due)).immediate()
   }
+}
+
+function startDue(cloud: Cloud, { project, action, account }: Schedule & { project: string }): void {
+  const saves = cloud.vault.repository(project)
+  const main = saves?.branch('main')
+  const defs = main?.latest === undefined ? [] : definitionsAt(saves!, main.latest)
+  keepSchedules(cloud.state, project, schedulesOf(cloud, defs, account))
+  const def = defs.find(({ id, on }) => id === action && on.schedule !== undefined)
+  if (!def || !main) return
+  setOff(cloud, {
+    ...{ project, branch: main.id, branchName: main.name, def, save: main.latest!, saveNumber: main.number },
+    trigger: 'schedule',
+    account,
+  })
 }

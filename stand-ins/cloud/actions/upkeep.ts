@@ -9,7 +9,7 @@ const OFFERED_MOST_MS = 7 * 24 * 60 * 60 * 1000
 /** Starts what is due, and takes runs off machines that are gone. */
 export function keepActionsGoing(cloud: Cloud): void {
   try {
-    cloud.state.transaction(() => startScheduled(cloud)).immediate()
+    startScheduled(cloud)
     for (const run of openRuns(cloud.state)) reviewRun(cloud, run)
   } catch (error) {
     // It is tried again in a second.

@@ -4,7 +4,8 @@ import { branchOnBoard, placeOf, projectOfPlace } from '../board-places.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import { batchOf, type Call } from '../http/batch.ts'
-import { giveAgentNumber } from '../state/agent-numbers.ts'
+import { tellNumber } from '../presence.ts'
+import { agentNumber, giveAgentNumber } from '../state/agent-numbers.ts'
 import { answerOf, keepAnswer } from '../state/answered.ts'
 import { type Author, hideAllEntries, writeEntry } from '../state/board-entries.ts'
 import { noteChange, type Place, type Thread, threadAt } from '../state/board-threads.ts'
@@ -102,6 +103,9 @@ function authorOf(cloud: Cloud, { team, account }: OnBoard, call: Call): Author 
   if (call.by !== 'agent') return { kind: 'person', name: account.name }
   const agent = agentWords(call.agent)
   const { client, session } = agent
-  const number = session === undefined ? {} : { number: giveAgentNumber(cloud.state, team, client, session) }
-  return { kind: 'agent', ...agent, ...number, of: account.name }
+  if (session === undefined) return { kind: 'agent', ...agent, of: account.name }
+  const isNew = agentNumber(cloud.state, team, client, session) === undefined
+  const number = giveAgentNumber(cloud.state, team, client, session)
+  if (isNew) tellNumber(cloud, team, client, session)
+  return { kind: 'agent', ...agent, number, of: account.name }
 }

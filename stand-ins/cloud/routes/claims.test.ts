@@ -43,29 +43,25 @@ test('a claim is renewed without being shortened, lapses, and is released by its
 })
 
 test('who is at work is said on the sockets, numbered, and gone with the socket that said it', async () => {
-  const post = { op: 'a post', on: { project: id }, text: 'hello', ...otter }
-  const jwt = await token(ann, { team })
-  const posted = await ask(jwt, 'POST', `/v1/teams/${team}/board`, { calls: [post] })
-  const { number } = (posted.json.answers as Json[])[0]!
-  const [first, second, stranger] = [
-    await listen(hers, id),
-    await listen(his, id),
-    await listen(await token(cloud.account('Eve'), { repository: id }), id),
-  ]
+  const eve = await token(cloud.account('Eve'), { repository: id })
+  const [first, second, stranger] = [await listen(hers, id), await listen(his, id), await listen(eve, id)]
   // The first 16 digits of SHA-256 of "coder:s1".
   const session = { session: 'e18a221857ffd441', name: 'amber-otter-3f2', client: 'coder', status: 'running', at: 1 }
   first.send({ v: 1, kind: 'presence', machine: '00112233445566aa', name: 'Ann', sessions: [session] })
-  const { changed } = await second.until('presence', frame => frame.changed !== undefined)
-  expect(changed).toMatchObject([{ machine: '00112233445566aa', sessions: [{ ...session, number }] }])
-  const late = await listen(his, id)
-  expect(await late.until('presence')).toMatchObject({ machines: changed })
+  await second.until('presence', frame => frame.changed !== undefined)
+  const post = { op: 'a post', on: { project: id }, text: 'hello', ...otter }
+  const posted = await ask(await token(ann, { team }), 'POST', `/v1/teams/${team}/board`, { calls: [post] })
+  const { number } = (posted.json.answers as Json[])[0]!
+  const machines = [{ machine: '00112233445566aa', name: 'Ann', sessions: [{ ...session, number }] }]
+  await second.until('presence', frame => JSON.stringify(frame.changed) === JSON.stringify(machines))
+  expect(await (await listen(his, id)).until('presence')).toMatchObject({ machines })
   first.close()
   expect(await second.until('presence', frame => frame.gone !== undefined)).toMatchObject({
     gone: ['00112233445566aa'],
   })
   expect(stranger.heard.filter(({ kind }) => kind === 'presence')).toEqual([])
   const { seen } = (await ask(his, 'GET', `/v1/repositories/${id}/seen?name=amber-otter`)).json
-  expect(seen).toMatchObject([{ name: 'amber-otter-3f2', client: 'coder', what: 'presence' }])
+  expect(seen).toMatchObject([{ name: 'amber-otter-3f2', client: 'coder', what: 'post' }])
 })
 
 test('tag calls over the socket count once with those sent to the route', async () => {

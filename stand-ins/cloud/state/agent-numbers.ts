@@ -20,9 +20,10 @@ export function agentNumber(state: CloudState, team: string, client: string, ses
 /** The numbers of a team's agents by the short key under which their presence is said. */
 export function numbersByPresence(state: CloudState, team: string): Map<string, number> {
   const agents = state.prepare('SELECT client, session, number FROM agents WHERE team = ?').all(team)
-  return new Map(
-    (agents as { client: string; session: string; number: number }[]).map(({ client, session, number }) => {
-      return [createHash('sha256').update(`${client}:${session}`).digest('hex').slice(0, 16), number]
-    }),
-  )
+  const rows = agents as { client: string; session: string; number: number }[]
+  return new Map(rows.map(({ client, session, number }) => [presenceKey(client, session), number]))
+}
+
+export function presenceKey(client: string, session: string): string {
+  return createHash('sha256').update(`${client}:${session}`).digest('hex').slice(0, 16)
 }
