@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileDiff } from '../src/vault/history/file-diff.ts'
 import { fileAtRevision } from '../src/vault/history/shadow-cache.ts'
 import { isMergeableText } from '../src/vault/rules/mergeable-text.ts'
 import { unifiedDiff } from '../src/vault/rules/unified-diff.ts'
@@ -25,10 +26,16 @@ export async function textDiff(root: string, file: Changed, from: string, to: st
   }
   const above = `${header.join('\n')}\n`
   // Only its header tells of a file that was moved as it was, or that came or went empty.
-  if (before.equals(after)) return change === 'M' ? '' : above
+  if (before.equals(after)) return change === 'M' ? above + (await modeLines(root, path, from, to)) : above
   if (!isMergeableText(before) || !isMergeableText(after)) return `${above}${shown(path)}: not a text, and changed`
   const made = unifiedDiff(before.toString(), after.toString(), names)
   return above + (made ? made.text : `${shown(path)}: too much of it changed to show it line by line`)
+}
+
+/** The engine alone knows who may run a file. */
+async function modeLines(root: string, path: string, from: string, to: string | undefined): Promise<string> {
+  const made = await fileDiff(root, path, from, to)
+  return made.ok ? `${made.diff}\n` : ''
 }
 
 /** Empty for a save that lacks the file. */

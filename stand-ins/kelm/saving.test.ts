@@ -1,4 +1,4 @@
-import { closeSync, mkdirSync, openSync, symlinkSync, writeFileSync, writeSync } from 'node:fs'
+import { chmodSync, closeSync, mkdirSync, openSync, symlinkSync, writeFileSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { engineCopy, kelm, newProject } from '../../test/support/engine.ts'
@@ -235,6 +235,19 @@ test('a project in a folder of this one is left alone, whatever this one’s sav
   expect((await copy.run('reset', 'lib/a.txt', '--revision', '2')).out).toContain('lib is a project of its own')
   expect((await copy.run('sync', '3', '--reset')).status).toBe(0)
   expect([copy.read('b.txt'), copy.read('lib/a.txt')]).toEqual(['2', 'edited there'])
+})
+
+test('the changes of a file are those since its old place, and tell that it became a program', async () => {
+  const copy = await newProject()
+  const one = await copy.save('one', { 'old.sh': '1\n2\n' })
+  await copy.save('two', { 'old.sh': null, 'new.sh': '1\n2\n' })
+  copy.write({ 'new.sh': '1\n3\n', empty: '' })
+  chmodSync(join(copy.root, 'new.sh'), 0o755)
+  expect((await copy.run('diff', 'new.sh', '--source', one)).out.split('\n')).toEqual([
+    ...['move from old.sh', 'move to new.sh', 'old mode 100644', 'new mode 100755'],
+    ...['--- old.sh', '+++ new.sh', '@@ -1,2 +1,2 @@', ' 1', '-2', '+3'],
+  ])
+  expect((await copy.run('diff', 'empty')).out).toBe('--- /dev/null\n+++ empty')
 })
 
 test('a file too large to be compared line by line is said to differ', async () => {

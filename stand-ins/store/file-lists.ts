@@ -188,6 +188,12 @@ export function* compareLists(store: Store, before: string, after: string, prefi
   }
 }
 
+/** Where a file lies in one list that is not at the same place in another, by its id. */
+export function placeOf(store: Store, files: string, other: string, id: string): string | undefined {
+  for (const { path, before } of compareLists(store, files, other)) if (before?.id === id) return path
+  return undefined
+}
+
 export function sameFile(a: FileEntry, b: FileEntry): boolean {
   return a.hash === b.hash && a.id === b.id && a.executable === b.executable
 }

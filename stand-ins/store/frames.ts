@@ -28,7 +28,7 @@ export function frame(head: FrameHead, bytes: Uint8Array | string = ''): Buffer 
   return Buffer.concat([lengths, text, body])
 }
 
-export async function* readFrames(chunks: AsyncIterable<Buffer>): AsyncGenerator<Frame> {
+export async function* readFrames(chunks: AsyncIterable<Buffer>, most = MOST_BYTES): AsyncGenerator<Frame> {
   let waiting: Buffer[] = []
   let length = 0
   let needed = 8
@@ -38,7 +38,7 @@ export async function* readFrames(chunks: AsyncIterable<Buffer>): AsyncGenerator
     if (length < needed) continue
     let all = waiting.length === 1 ? chunk : Buffer.concat(waiting)
     for (;;) {
-      needed = all.length < 8 ? 8 : frameLength(all)
+      needed = all.length < 8 ? 8 : frameLength(all, most)
       if (all.length < needed) break
       const end = 8 + all.readUInt32LE(0)
       yield { head: JSON.parse(all.toString('utf8', 8, end)) as FrameHead, bytes: all.subarray(end, needed) }
@@ -50,9 +50,9 @@ export async function* readFrames(chunks: AsyncIterable<Buffer>): AsyncGenerator
   if (length > 0) throw new Error('the transfer broke off')
 }
 
-function frameLength(bytes: Buffer): number {
+function frameLength(bytes: Buffer, most: number): number {
   const [head, body] = [bytes.readUInt32LE(0), bytes.readUInt32LE(4)]
-  if (head > MOST_HEAD || body > MOST_BYTES) throw new Error('this is no transfer of saves')
+  if (head > MOST_HEAD || body > most) throw new Error('this is no transfer of saves')
   return 8 + head + body
 }
 

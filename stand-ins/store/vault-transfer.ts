@@ -12,6 +12,8 @@ import { landPush, refusalOf } from './vault-push.ts'
 import { storeOf } from './vault-repository.ts'
 import type { Refusal, Vault, VaultAccess, Visit } from './vault-types.ts'
 
+const STRANGERS_MOST = 1024 * 1024
+
 /** Answers one request of the engine. Never rejects: a refusal or a defect becomes an answer of its own. */
 export async function handleVaultTransfer(
   request: IncomingMessage,
@@ -24,7 +26,8 @@ export async function handleVaultTransfer(
     const job = Object.hasOwn(JOBS, what) ? JOBS[what] : undefined
     if (!job || request.method !== 'POST')
       return refuse(response, { kind: 'other', message: 'the vault knows no such request' })
-    const frames = readFrames(request)
+    const isKnown = access.knows?.(tokenOf(request)) ?? true
+    const frames = isKnown ? readFrames(request) : readFrames(request, STRANGERS_MOST)
     const first = await frames.next()
     const ask = JSON.parse(first.done ? '{}' : first.value.bytes.toString()) as Ask
     const visit = visitOf(request, what, ask)
@@ -51,8 +54,12 @@ type Job = {
 
 const JOBS: Record<string, (job: Job) => Promise<void>> = { create, learn, pieces, offer, land }
 
+function tokenOf({ headers }: IncomingMessage): string | undefined {
+  return /^Bearer (.+)$/i.exec(headers.authorization ?? '')?.[1]
+}
+
 function visitOf(request: IncomingMessage, what: string, { repository, address }: Ask): Visit {
-  const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1]
+  const token = tokenOf(request)
   const purpose = what === 'create' ? 'create' : what === 'offer' || what === 'land' ? 'push' : 'read'
   return { token, purpose, ...(repository ? { repository } : {}), ...(address ? { address } : {}) }
 }

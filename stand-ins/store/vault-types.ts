@@ -15,6 +15,8 @@ export type Vault = {
 /* What the cloud answers while the engine asks */
 
 export type VaultAccess = {
+  /** Whether a token was made by this cloud; from anybody else only a short question is read. */
+  knows?(token: string | undefined): boolean
   /** Who holds this token, and may it do this? Asked at the start of every request, for linked projects too. */
   enter(visit: Visit): Entry | Promise<Entry>
   /** May this push land, and what happens when its branch has moved on? Asked once the saves are known. */

@@ -1,6 +1,6 @@
 import { existsSync, rmSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { compareLists, EMPTY_LIST, type FileEntry, fileAt, folderAt } from '../../store/file-lists.ts'
+import { EMPTY_LIST, type FileEntry, fileAt, folderAt, placeOf } from '../../store/file-lists.ts'
 import { obliteratePaths, obliteratePiece } from '../../store/obliterate.ts'
 import { isOwnName } from '../../store/own-names.ts'
 import { writePiece } from '../../store/pieces.ts'
@@ -116,16 +116,10 @@ function stepFrom(copy: Copy, save: Save, parent: string | undefined, path: stri
   const before = fileAt(store, older, path)
   const after = fileAt(store, save.files, path)
   if (before?.hash === after?.hash && before?.id === after?.id) return undefined
-  const from = after && before?.id !== after.id ? pathOf(copy, older, save.files, after.id) : undefined
-  const away = before && !after && pathOf(copy, save.files, older, before.id) !== undefined
+  const from = after && before?.id !== after.id ? placeOf(store, older, save.files, after.id) : undefined
+  const away = before && !after && placeOf(store, save.files, older, before.id) !== undefined
   const action = from !== undefined || away ? 'move' : after ? (before ? 'modify' : 'add') : 'delete'
   return { save, action, path, from }
-}
-
-/** Where a file that one list has lies in another one, found among what differs between them. */
-function pathOf(copy: Copy, files: string, other: string, id: string): string | undefined {
-  for (const { path, before } of compareLists(copy.store, files, other)) if (before?.id === id) return path
-  return undefined
 }
 
 function write(run: Run, copy: Copy): void {
