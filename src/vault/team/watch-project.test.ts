@@ -1,0 +1,42 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { hostedProject } from '../../../test/support/hosted-project.ts'
+import { member } from '../../../test/support/member.ts'
+import { projectClaim } from './claims.ts'
+import { threadWrite } from './thread-write.ts'
+import { watchProject } from './watch-project.ts'
+
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+const team = cloud.team('Pumps', 'ann@example.com:admin')
+
+test('a watch tells each post once, in order, also of a burst and after a failed look', async () => {
+  const { folder } = await hostedProject(cloud, ann, 'pump', { 'a.txt': 'x\n' }, { team })
+  // The board tells its news in pages, which a watch has to follow.
+  await cloud.switches({ boardPage: 2 })
+  const lines: string[] = []
+  const watching = watchProject(folder, line => lines.push(line), { forMs: 12_000 })
+  const told = () => lines.map(line => /"(.*)"$/.exec(line)?.[1])
+  const heard = (texts: string[]) => vi.waitFor(() => expect(told()).toEqual(texts), { timeout: 10_000, interval: 20 })
+  await pause(1500)
+
+  const burst = ['1', '2', '3', '4', '5']
+  for (const text of burst) await threadWrite(folder, {}, text)
+  const at = Date.now()
+  await heard(burst)
+  expect(Date.now() - at).toBeLessThan(1000)
+
+  await cloud.rule({ path: '/history', times: 1, status: 500, json: { message: 'not now' } })
+  await threadWrite(folder, { path: 'a.txt' }, 'after a failure')
+  await heard([...burst, 'after a failure'])
+  // A claim rings too, and is no news of the feed.
+  await projectClaim(folder, 'a.txt')
+  expect(await watching).toEqual({ ok: true, lines })
+  expect(told()).toEqual([...burst, 'after a failure'])
+})
+
+test('only a hosted project can be watched', async () => {
+  const error = 'watch listens to a hosted project: push it first (`quarn push`)'
+  expect(await watchProject('/tmp', () => {})).toEqual({ ok: false, error })
+})
