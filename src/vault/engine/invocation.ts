@@ -14,6 +14,9 @@ import { runTokenOf } from './run-tokens.ts'
 import { vaultRemoteRefusal } from './vault-address.ts'
 import { type Verb, verbIndex, verbOf } from './verbs.ts'
 
+/** What reads or fills linked folders. The vault knows of a copy's own links only once they are pushed. */
+const MEETS_LINKS = new Set(['push', 'sync', 'link', 'reset'])
+
 export type InvocationOptions = {
   offline?: boolean
   /** The repository the vault token is for, when the folder is not, or not yet, a copy of it. */
@@ -67,9 +70,9 @@ async function tokenFor(root: string, { verb }: Verb, options: InvocationOptions
   if (preset) return { token: preset, minted: {} }
   const id = /^[0-9a-f]{32}$/.test(options.repoHint ?? '') ? options.repoHint! : (repoIdAt(root) ?? undefined)
   const given = options.alsoRepos ?? []
-  const also = given.length > 0 ? given : id && verb === 'push' ? await fromAbove().linkedHere(root) : []
+  const also = given.length > 0 ? given : id && MEETS_LINKS.has(verb) ? await fromAbove().linkedHere(root) : []
   try {
-    const token = id && also.length > 0 ? await vaultJwtAlso(id, also) : await vaultJwt(id)
+    const token = (id && also.length > 0 && (await vaultJwtAlso(id, also))) || (await vaultJwt(id))
     if (token) return { token, minted: id ? { repository: id } : {}, remint: successorsFor(id, also) }
     return signInRefused() ? { mintError: SIGNED_OUT_WORDS } : {}
   } catch (error) {

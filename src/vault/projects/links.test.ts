@@ -69,6 +69,8 @@ test('a folder is filled from another project and can be given up again', async 
   const project = repoIdAt(art)!
   expect(await addProjectLink(main, '/art\\', 'ART-0123456789ab')).toEqual({ ok: true, project })
   expect(readFileSync(join(main, 'art', 'art.txt'), 'utf8')).toBe('art')
+  // The vault hears of the link only with the next push.
+  await must(main, 'sync')
   expect(await projectLinks(main)).toMatchObject({
     ok: true,
     links: [{ path: 'art', project, source: '/', locked: false }],
@@ -103,7 +105,6 @@ test('a link without access stays empty until access is given, and is then fille
   })
 
   cloud.share(repoIdAt(art)!, bob.account.email, 'read')
-  clearVaultJwt()
   await must(copy, 'sync')
   expect(readFileSync(join(copy, 'art', 'art.txt'), 'utf8')).toBe('art')
   expect(existsSync(join(copy, '.quarn', 'velloran-locked'))).toBe(false)
