@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -78,6 +78,22 @@ test('a watched project hears the vault’s news and follows its head', async ()
   vi.mocked(syncNow).mockClear()
   startWatcher({ path, autoVersion: false })
   await vi.waitFor(() => expect(syncNow).toHaveBeenCalledWith(path, undefined), 10_000)
+  off()
+})
+
+test('a project that was published anew hears its new cloud copy', async () => {
+  startWatcher({ path, autoVersion: false })
+  rmSync(join(path, '.quarn'), { recursive: true })
+  const address = `${cloud.env.VELLORAN_VAULT_URL}/anew-0123456789ab`
+  await kelm(path, ['repository', 'create', address])
+  await kelm(tempFolder(), ['repository', 'create', address, '--id', repoIdAt(path)!])
+  startWatcher({ path, autoVersion: false })
+  const news = vi.fn()
+  const off = onTreeChanged(news)
+  await vi.waitFor(async () => {
+    await cloud.change('ring', { project: repoIdAt(path), frame: { kind: 'claims' } })
+    expect(news).toHaveBeenCalledWith(path)
+  }, 10_000)
   off()
 })
 

@@ -18,16 +18,18 @@ import { followOnOpen, noteRingBefore, syncOnRing } from './ring-sync.ts'
 import { watches } from './watched.ts'
 
 /** A project's bell. It is here before its socket is, which asks at once whether it is still wanted. */
-type Bell = { socket?: Doorbell }
+type Bell = { repository: string; socket?: Doorbell }
 
 const bells = new Map<string, Bell>()
 
 /** Opens the socket on which the vault tells a project's news, when the project is to have one. */
 export function startDoorbell(path: string): void {
-  if (bells.has(path) || !watches.has(path) || isServiceLinked() || !isPublished(path)) return
   const repository = repoIdAt(path)
+  // Published anew, also by another process, the project has another cloud copy, with news of its own.
+  if (bells.has(path) && bells.get(path)?.repository !== repository) stopDoorbell(path)
+  if (bells.has(path) || !watches.has(path) || isServiceLinked() || !isPublished(path)) return
   if (!repository || addressRefusal(vaultBaseFor(path), 'vault')) return
-  const bell: Bell = {}
+  const bell: Bell = { repository }
   bells.set(path, bell)
   bell.socket = openDoorbell({
     url: `${vaultHttpsBase().replace(/^http/, 'ws')}/v1/repositories/${repository}/doorbell`,
