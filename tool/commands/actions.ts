@@ -1,4 +1,5 @@
 import type { Command } from 'commander'
+import { plainLine, plainText } from '../../src/base/plain-text.ts'
 import type { ActionRow } from '../../src/vault/actions/action-files.ts'
 import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
 import { shellWord } from '../../src/vault/cloud/shell-word.ts'
@@ -58,7 +59,9 @@ function actionLines(action: ActionRow): string[] {
 }
 
 function problemLines(action: ActionRow): string[] {
-  return action.ok ? [] : action.problems.map(({ line, message }) => `${shown(action.file)}:${line}: ${message}`)
+  return action.ok
+    ? []
+    : action.problems.map(({ line, message }) => `${shown(action.file)}:${line}: ${plainLine(message)}`)
 }
 
 function check(root: string): void {
@@ -93,7 +96,7 @@ async function approve(project: string, name: string, { branch, yes }: Options):
   if (waiting.length > 1) return refuse(`${shown(name)} waits on several branches: say one with --branch (${branches})`)
   const commands = await commandsOfRun(all.project, row)
   if (!commands.ok) return answer(commands, () => [])
-  advise([`${shown(name)} run ${row.run} on ${branches} runs:`, ...commands.steps.map(step => `  $ ${step}`)])
+  advise([`${shown(name)} run ${row.run} on ${branches} runs:`, ...commands.steps.map(stepLines)])
   if (commands.script) {
     advise(
       `${commands.script} comes with save #${row.number}: \`quarn show ${shellWord(commands.script)} ${row.number}\``,
@@ -102,4 +105,9 @@ async function approve(project: string, name: string, { branch, yes }: Options):
   if (!(await agreed("it runs on the machine of whoever takes it, with that person's rights", yes))) return
   const approved = await projectActionApprove(project, name, { branch: row.branch_name ?? row.branch, save: row.save })
   answer(approved, () => `${shown(name)} run ${row.run} is approved`)
+}
+
+/** A step as its shell will read it, with nothing in it that could hide a part of it from a terminal. */
+function stepLines(step: string): string {
+  return `  $ ${plainText(step).replaceAll('\n', '\n    ')}`
 }

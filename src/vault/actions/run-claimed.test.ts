@@ -6,10 +6,13 @@ import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { member, writeAt } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
 import { pidAlive } from '../../base/process-alive.ts'
+import { saveNow } from '../copy/cycle/save-cycle.ts'
+import { pushNow } from '../copy/transfer/push-now.ts'
 import { createBranch } from '../history/create-branch.ts'
 import { startVault } from '../start.ts'
 import { claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.ts'
 import { type RunCalls, runClaimed, runOne } from './run-claimed.ts'
+import { runLogOf } from './run-log.ts'
 import { askVault, type CloudAnswer } from './runner-cloud.ts'
 import { runnerHost } from './runner-host.ts'
 import { startAction } from './start-action.ts'
@@ -26,6 +29,11 @@ steps:
 const WAITS = `
 on: manual
 steps: [{ run: "echo $$ > pid; sleep 600" }]
+`
+const LOUD = `
+on: push
+needs: { read: [src] }
+steps: [{ run: 'printf "$QUARN_CHANGED" | wc -l; head -c 30000000 /dev/zero | tr "\\0" x; echo; echo last' }]
 `
 let id = ''
 let root = ''
@@ -109,6 +117,19 @@ test('a step that never ends is stopped in time for the report', async () => {
   expect(result).toMatchObject({ outcome: 'failed', why: 'it ran past its 60 minute timeout and was stopped' })
   expect(reports).toMatchObject([{ outcome: 'failed', log: expect.stringContaining('$ echo $$ > pid') }])
 }, 60_000)
+
+test('a save of very many files, and very much output, still run and are told', async () => {
+  writeAt(join(root, '.velloran/actions/loud.yml'), LOUD)
+  for (let at = 0; at < 3000; at++) writeAt(join(root, `src/${'long-name-'.repeat(5)}${at}.txt`), `${at}`)
+  expect(await saveNow(root, 'many')).toMatchObject({ ok: true })
+  expect(await pushNow(root)).toMatchObject({ ok: true })
+  const result = await runOne(host, id, 'loud', 'default')
+  expect(result).toMatchObject({ ran: true, outcome: 'ok' })
+  const kept = await runLogOf(host, id, result.ran ? result.run : 0)
+  const log = kept.ok ? kept.log : kept.error
+  expect(log).toMatch(/QUARN_CHANGED names the first \d{4} of 300\d changed files/)
+  expect(log).toMatch(/the middle of this log was not kept.*\nx+\nlast\n$/)
+}, 120_000)
 
 test('names from the cloud that must not form a folder run nothing and delete nothing', async () => {
   const kept = join(host.dataDir(), 'runner', 'kept.txt')

@@ -11,7 +11,7 @@ import { runStep, type StepRun } from './run-step.ts'
 import type { CloudAnswer } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost, type Say } from './runner-host.ts'
 import { saveResults, writableFolders } from './save-results.ts'
-import { type StepEnvironment, stepEnvironment } from './step-environment.ts'
+import { changedInEnvironment, type StepEnvironment, stepEnvironment } from './step-environment.ts'
 import { hasTool, shellOf } from './step-shell.ts'
 
 export type RunResult =
@@ -127,7 +127,10 @@ async function carryOut(work: Work): Promise<RunEnd> {
   try {
     const changed = changedFiles(claim, folder)
     const before = writableFolders(def, folder)
-    const stopped = await runSteps(work, shell, changed, stepEnvironment(claim, changed, outputFile))
+    const named = changedInEnvironment(changed)
+    if (named.length < changed.length)
+      book.note(`QUARN_CHANGED names the first ${named.length} of ${changed.length} changed files: no more fit in it`)
+    const stopped = await runSteps(work, shell, changed, stepEnvironment(claim, named, outputFile))
     if (stopped) return stopped
     if (def.needs.write.length === 0) return { outcome: 'ok' }
     // A message is read by everybody who has the project.

@@ -44,6 +44,16 @@ export function stepEnvFrom(env: Record<string, string | undefined>): StepEnviro
   return Object.fromEntries(kept) as StepEnvironment
 }
 
+/** No system starts a program with a longer variable. */
+const LONGEST_VARIABLE = process.platform === 'win32' ? 30_000 : 120_000
+
+/** As many of the changed files as the steps' environment can name. */
+export function changedInEnvironment(changed: readonly string[], most = LONGEST_VARIABLE): string[] {
+  let length = 0
+  const beyond = changed.findIndex(path => (length += Buffer.byteLength(path) + 1) > most)
+  return beyond < 0 ? [...changed] : changed.slice(0, beyond)
+}
+
 /** What the steps of a run find in their environment; later members stand over earlier ones of the same name. */
 export function stepEnvironment(
   { run, ask, secrets = {} }: RunClaim,

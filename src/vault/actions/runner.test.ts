@@ -1,0 +1,68 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { hostedProject } from '../../../test/support/hosted-project.ts'
+import { member } from '../../../test/support/member.ts'
+import { become } from '../../../test/support/person.ts'
+import { vaultHost } from '../../install/vault-host.ts'
+import { startVault } from '../start.ts'
+import { resetForTests, runnerResume, runnerStart, runnerStatus, runnerStop } from './runner.ts'
+import { type RunnerAsk, setAskInApp, setRunnerConsent } from './runner-consent.ts'
+
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+let id = ''
+let root = ''
+
+beforeAll(async () => {
+  become(ann)
+  startVault()
+  ;({ id, folder: root } = await hostedProject(cloud, ann, 'plans', { 'a.txt': 'a' }))
+}, 60_000)
+afterAll(resetForTests)
+
+const held = () => JSON.parse(readFileSync(join(vaultHost().userDataDir(), 'runner', 'held.json'), 'utf8'))
+
+test("a machine becomes a runner only with its person's yes, which is asked for once", async () => {
+  expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'needs_app' })
+  setAskInApp(async () => ({ shown: false, timedOut: true }))
+  expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'not_confirmed' })
+  const asks: RunnerAsk[] = []
+  let says: 'yes' | 'no' = 'no'
+  setRunnerConsent(async ask => {
+    asks.push(ask)
+    return says
+  })
+  expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'not_confirmed' })
+  expect(await runnerStatus({ project: id })).toMatchObject({ ok: true, here: false, listening: false })
+
+  says = 'yes'
+  const started = await runnerStart({ project: root }, { name: 'My box!', hold: true })
+  expect(started).toMatchObject({ ok: true, here: true, listening: true, name: 'My-box-' })
+  expect(asks.at(-1)).toMatchObject({ confirm: 'runner-on', place: 'plans', kind: 'project', machine: 'My-box-' })
+  expect(asks.at(-1)?.warning).toContain('anyone who can push to this project can make a step run here')
+  const again = await runnerStart({ project: id }, { hold: true })
+  expect(again.loop).toBe(started.loop)
+  expect(asks).toHaveLength(2)
+  expect(held()).toEqual({ v: 1, places: [{ project: id }] })
+}, 60_000)
+
+test('a held place is taken up at the next start, until it is switched off', async () => {
+  resetForTests()
+  expect(await runnerResume()).toEqual([{ place: { project: id }, ok: true }])
+  expect(await runnerResume()).toEqual([])
+  expect(await runnerStatus({ project: id })).toMatchObject({ here: true, listening: true })
+  expect(await runnerStop({ project: id })).toMatchObject({ ok: true, stopped: true })
+  // The cloud knows nothing of it any more.
+  expect(await runnerStop({ project: id })).toMatchObject({ ok: true, stopped: true })
+  expect(await runnerStatus({ project: id })).toMatchObject({ here: false, listening: false })
+  expect(held()).toEqual({ v: 1, places: [] })
+}, 60_000)
+
+test.each([{ team: 'a b' }, { team: 'x'.repeat(129) }, { project: '/nowhere' }, { project: 'A'.repeat(32) }, {}])(
+  '%j is no place',
+  async place => {
+    expect(await runnerStart(place)).toMatchObject({ ok: false, code: 'not_published' })
+  },
+)
