@@ -14,7 +14,7 @@ import {
 } from '../../src/vault/index.ts'
 import { dayAndTime } from '../../src/vault/team/agent-text.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
-import { refusedPosts, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
+import { postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
 import { advise, answer, refuse, shown } from '../answer.ts'
 import { entryLines, postedLines, threadLine } from '../board-lines.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
@@ -171,7 +171,7 @@ async function setClock({ root }: Asked, target: ThreadTarget, options: Options)
 /** Sends the posts that wait on this computer, and tells of those that the board refused. */
 async function sendWaiting({ root }: Asked): Promise<void> {
   const sent = await sendWaitingPosts(root)
-  if (sent) advise(refusedPosts(sent))
+  if (sent) advise(postsNotSent(sent))
 }
 
 function pageOf({ before, limit, hidden }: Options) {

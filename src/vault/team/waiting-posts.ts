@@ -11,9 +11,17 @@ export async function sendWaitingPosts(folder: string): Promise<Drained | null> 
   return drainThreadSpool(board.dir, board.team)
 }
 
-/** Tells the writer of posts that waited what the board did not take, with the text, as it is kept nowhere else now. */
-export function refusedPosts({ dropped, refused }: Drained): string[] {
+/**
+ * Tells the writer of posts that waited which of them the board did not take, with their texts, as those are kept
+ * nowhere else now, and whether any wait on.
+ */
+export function postsNotSent({ dropped, refused, left, offline }: Drained): string[] {
   const told = dropped.map(({ call, error }) => `a post that waited was refused (${said(error)}): "${said(call.text)}"`)
-  const whole = refused.length > dropped.length ? [`posts wait on this computer: ${said(refused.at(-1))}`] : []
-  return [...told, ...whole]
+  const why = offline
+    ? 'the vault cannot be reached'
+    : refused.length > dropped.length
+      ? said(refused.at(-1))
+      : undefined
+  const posts = left === 1 ? '1 post waits' : `${left} posts wait`
+  return why ? [...told, `${posts} on this computer: ${why}`] : told
 }

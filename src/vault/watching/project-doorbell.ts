@@ -12,7 +12,7 @@ import { isPublished } from '../projects/projects-file.ts'
 import { isServiceLinked } from '../service-calls/service-link.ts'
 import { applyTagRing } from '../tags/refresh-tags.ts'
 import { tagIO } from '../tags/tag-link.ts'
-import { refusedPosts, sendWaitingPosts } from '../team/waiting-posts.ts'
+import { postsNotSent, sendWaitingPosts } from '../team/waiting-posts.ts'
 import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { followOnOpen, noteRingBefore, syncOnRing } from './ring-sync.ts'
 import { watches } from './watched.ts'
@@ -61,7 +61,7 @@ function opened(path: string): void {
 async function sendPosts(path: string): Promise<void> {
   try {
     const sent = await sendWaitingPosts(path)
-    for (const line of sent ? refusedPosts(sent) : []) console.warn(`[board] ${path}: ${line}`)
+    for (const line of sent ? postsNotSent(sent) : []) console.warn(`[board] ${path}: ${line}`)
   } catch (error) {
     console.warn(`[board] ${path}: posts wait on this computer: ${(error as Error).message}`)
   }
