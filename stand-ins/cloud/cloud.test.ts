@@ -379,6 +379,9 @@ test('nobody has a body read before the cloud knows them, and no web page reache
   expect(await status(`/v1/repositories/${id}/tags`, 'nobody', large)).toBe(401)
   expect(await status('/nowhere', 'nobody', large)).toBe(404)
   expect(await status('/token/scoped', ann.credential, large)).toBe(413)
+  const frame = Buffer.concat([Buffer.from([2, 0, 0, 0, 0, 0, 0, 16]), Buffer.from('{}')])
+  const learn = await fetch(`${cloud.origin}/v1/engine/learn`, { method: 'POST', body: frame })
+  expect(await learn.text()).toContain('this is no transfer of saves')
   expect(await status('/token/scoped', ann.credential, { host: 'page.example.com' })).toBe(421)
 })
 

@@ -31,6 +31,7 @@ import { moveTaggedFiles } from './tag-rings.ts'
 /** What the cloud answers while an engine clones, syncs or pushes. */
 export function engineAccess(cloud: () => Cloud): VaultAccess {
   return {
+    knows: token => tokenHolder(cloud(), token).ok,
     enter: visit => enter(cloud(), visit),
     judge: push => judge(cloud(), push),
     moved: move => moved(cloud(), move),
