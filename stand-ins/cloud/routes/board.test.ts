@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { cloudClient, type Json } from '../../../test/support/cloud-client.ts'
@@ -106,6 +107,29 @@ test('the news since a batch, read page by page, are whole and told once, and ou
     threads: [{}, {}],
     next: expect.any(String),
   })
+})
+
+test('posts sent again and again while the cloud is killed land once each, in order', async () => {
+  const on = { project: id, path: 'kills' }
+  const send = async (place: number) => {
+    const batch = [0, 1, 2].map(part => ({ op: `kill ${place} ${part}`, on, text: `${place} ${part}`, by: 'person' }))
+    for (;;) {
+      const answer = await ask(his, 'POST', board, { calls: batch }).catch(() => undefined)
+      if (answer?.status === 200) return
+      await wait(20)
+    }
+  }
+  const all = (async () => {
+    for (let place = 0; place < 40; place++) await send(place)
+  })()
+  for (let kills = 0; kills < 4; kills++) {
+    await wait(30)
+    await cloud.kill()
+    await cloud.start()
+  }
+  await all
+  const sent = Array.from({ length: 120 }, (_, place) => `${Math.floor(place / 3)} ${place % 3}`)
+  expect(await textsOf(`project=${id}&path=kills&limit=500`)).toEqual(sent)
 })
 
 test('an author is found by the name of one session or of all, by number, and as a person', async () => {
