@@ -28,11 +28,11 @@ const TABLES = `
   create table if not exists left_out (path text primary key) without rowid;
 `
 
-export function openCopy(folder: string): Copy {
+export function openCopy(folder: string, open = openStore): Copy {
   const dot = join(folder, DOT)
   if (!existsSync(join(dot, 'id'))) throw new Failure(`there is no repository in ${folder}`)
   const repository = readFileSync(join(dot, 'id')).subarray(0, 16).toString('hex')
-  return { folder, dot, repository, store: openStore(storeFile(dot), TABLES, VERSION), diskNames: namesOfDisk(dot) }
+  return { folder, dot, repository, store: open(storeFile(dot), TABLES, VERSION), diskNames: namesOfDisk(dot) }
 }
 
 /** A new copy's vault, view and first state. */

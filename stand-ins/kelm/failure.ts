@@ -41,6 +41,8 @@ export function asFailure(error: unknown): Failure {
   if (code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL' || code === 'SQLITE_IOERR_SHMSIZE')
     return new Failure('no space left on this disk')
   if (code === 'SQLITE_NOTADB' || code?.startsWith('SQLITE_CORRUPT')) return damagedStore()
+  if (code?.startsWith('SQLITE_READONLY') || code === 'SQLITE_CANTOPEN')
+    return new Failure('the .quarn folder of this copy can only be read: nothing was changed')
   if (code === 'EBUSY' || code === 'ETXTBSY') {
     return new Failure(`${path} is held open by another program: close it and sync again`)
   }

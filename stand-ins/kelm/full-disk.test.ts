@@ -49,7 +49,8 @@ test.skipIf(!isMounted)('a full disk is named, and nothing is lost or half done'
   expect((await copy.run('stage', '.', '--scan')).out).toContain('[Error] no space left on this disk')
   rmSync(join(disk, 'filling'))
   fill(0)
-  expect((await copy.run('status')).out).toContain('[Error] no space left on this disk')
+  expect((await copy.run('status')).out).toBe(before)
+  expect((await copy.run('stage', '.')).out).toContain('[Error] no space left on this disk')
 
   rmSync(join(disk, 'filling'))
   rmSync(join(copy.root, 'new.bin'))

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { branches } from '../store/branches.ts'
+import { openStore, openToRead } from '../store/database.ts'
 import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
 import { Failure } from './failure.ts'
 import { missingFrom } from './missing.ts'
@@ -13,10 +14,11 @@ type Work<T> = (copy: Copy) => T | Promise<T>
 
 /** Opens the run's copy to read it. */
 export async function readCopy<T>(run: Run, work: Work<T>): Promise<T> {
-  return inCopy(run, async copy => {
+  const read = async (copy: Copy) => {
     recover(copy)
     return fetching(run, copy, () => work(copy))
-  })
+  }
+  return inCopy(run, read, openToRead)
 }
 
 /**
@@ -27,8 +29,8 @@ export async function changeCopy<T>(run: Run, work: Work<T>): Promise<T> {
   return inCopy(run, copy => changing(run, copy, work))
 }
 
-export async function inCopy<T>(run: Run, work: Work<T>): Promise<T> {
-  const copy = openCopy(resolve(run.folder, run.call.values.get('--repository') ?? '.'))
+export async function inCopy<T>(run: Run, work: Work<T>, open = openStore): Promise<T> {
+  const copy = openCopy(resolve(run.folder, run.call.values.get('--repository') ?? '.'), open)
   try {
     return await work(copy)
   } finally {

@@ -1,3 +1,4 @@
+import { readFileSync, statSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import Database from 'better-sqlite3-multiple-ciphers'
 
@@ -31,7 +32,7 @@ const TABLES = `
 const NATIVE = 'better-sqlite3-multiple-ciphers/build/Release/better_sqlite3.node'
 let native: string | undefined
 
-export function openDatabase(file: string, timeout: number): Database.Database {
+export function openDatabase(file: string | Buffer, timeout: number): Database.Database {
   native ??= createRequire(import.meta.url).resolve(NATIVE)
   return new Database(file, { timeout, nativeBinding: native })
 }
@@ -60,6 +61,34 @@ export function openStore(file: string, tables = '', version = 1): Store {
     database.close()
     throw error
   }
+}
+
+/**
+ * Opens a store to read it, also where nothing can be written, on a full disk or one that can only be read: SQLite itself
+ * would need room beside the store.
+ */
+export function openToRead(file: string, tables = '', version = 1): Store {
+  try {
+    return openStore(file, tables, version)
+  } catch (error) {
+    const journal = statSync(`${file}-wal`, { throwIfNoEntry: false })?.size ?? 0
+    const isWhole = journal === 0 && statSync(file).size <= MOST_IN_MEMORY
+    if (!isWriteRefused(error) || !isWhole) throw error
+    const bytes = readFileSync(file)
+    // As a store without a journal.
+    bytes.fill(1, 18, 20)
+    const database = openDatabase(bytes, 0)
+    database.exec(TABLES + tables)
+    database.pragma('query_only = on')
+    return { file, database, statements: new Map() }
+  }
+}
+
+const MOST_IN_MEMORY = 1024 * 1024 * 1024
+
+/** Whether the disk is full, or lets nobody write. */
+export function isWriteRefused(error: unknown): boolean {
+  return /^SQLITE_(?:CANTOPEN|READONLY|FULL|IOERR_SHM)/.test(String((error as { code?: string }).code))
 }
 
 export function closeStore(store: Store): void {

@@ -1,4 +1,4 @@
-import { whenFree } from '../../store/database.ts'
+import { openToRead, whenFree } from '../../store/database.ts'
 import { getSave, holds, NO_SAVE } from '../../store/saves.ts'
 import { openClashes } from '../clashes.ts'
 import { contentRules } from '../content-rules.ts'
@@ -15,7 +15,7 @@ import { learn, OutOfReach, withVault } from '../vault.ts'
 import { inCopy } from '../with-copy.ts'
 
 export async function status(run: Run): Promise<void> {
-  await inCopy(run, async copy => {
+  const tell = async (copy: Copy) => {
     recover(copy)
     const heard: Heard = isOnline(run) ? await hear(run, copy) : { available: 0, authorized: 0 }
     // Online, the vault's save is named only on the vault's own word: copies are removed on it.
@@ -28,7 +28,8 @@ export async function status(run: Run): Promise<void> {
     }
     if (heard.isBranchGone && !run.out.json) run.out.line('Remote branch does not exist')
     if (heard.failure) throw heard.failure
-  })
+  }
+  await inCopy(run, tell, openToRead)
 }
 
 /** Goes through the whole folder, which most callers of `status` have no time for. */
