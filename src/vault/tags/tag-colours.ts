@@ -5,15 +5,17 @@ import { setTags } from './set-tags.ts'
 import { readCopy } from './tag-copy.ts'
 import { tagIO } from './tag-link.ts'
 import type { ColourTarget } from './tag-records.ts'
+import { normalTag } from './tag-words.ts'
 
 /** Gives a word, or a parent word, its colour; null takes it away. */
 export async function projectTagColour(
   folder: string,
-  target: ColourTarget,
+  named: ColourTarget,
   colour: string | null,
 ): Promise<{ ok: true; colour: string | null } | Refused> {
   const project = tagsRoot(folder)
   if (!project.ok) return project
+  const target = 'tag' in named ? { tag: normalTag(named.tag) } : { parent: normalTag(named.parent) }
   const wanted = colour === null ? null : hexColour(colour)
   if (wanted === undefined) return refused(`"${colour}" is not a colour: #rrggbb (like #22c55e), or none`)
   const before = wanted === null ? colourNow(project.root, target) : undefined

@@ -1,0 +1,53 @@
+import { beforeAll, expect, test } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
+import { type SharedCopy, teamProject } from '../../../test/support/shared-project.ts'
+import { saveNow } from '../copy/cycle/save-cycle.ts'
+import { syncNow } from '../copy/moves/pull.ts'
+import { pushNow } from '../copy/transfer/push-now.ts'
+import { readPositionNow } from '../history/position.ts'
+import { startVault } from '../start.ts'
+import { projectStickyTags, saveTagsWait } from './sticky-tags.ts'
+import { readCopy } from './tag-copy.ts'
+
+const cloud = await startCloud()
+beforeAll(() => {
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+})
+
+/** The words of every tagged save, by the message of the save. */
+async function taggedSaves(copy: SharedCopy, saves: Map<string, string>): Promise<unknown> {
+  expect(await copy.does(syncNow)).toMatchObject({ ok: true })
+  return readCopy(copy.root)!.saves.map(({ save, tags }) => [saves.get(save), tags])
+}
+
+test.each([
+  ['at once', {}],
+  ['later', { pushes: { times: 1, whenBehind: 'later' }, landAfterMs: 500 }],
+])(
+  'sticky words land on the save they were made for when its push is merged %s',
+  async (_, switches) => {
+    const copies = await teamProject(cloud, 'Words', { 'a.txt': 'a\n', 'b.txt': 'b\n' }, 'Ann', 'Bob')
+    const [ann, bob] = copies as [SharedCopy, SharedCopy]
+    const saves = new Map<string, string>()
+    const save = async (copy: SharedCopy, path: string) => {
+      copy.write(path, `by ${copy.name}\n`)
+      expect(await copy.does(root => saveNow(root, copy.name))).toMatchObject({ ok: true, saved: true })
+      saves.set((await copy.does(readPositionNow))!.revision, copy.name)
+    }
+    expect(bob.does(root => projectStickyTags(root, { words: ['By Bob'], parents: ['who'] }))).toMatchObject({
+      sticky: [{ word: 'by bob', parents: ['who'] }],
+    })
+    await save(ann, 'a.txt')
+    expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+    await save(bob, 'b.txt')
+    await cloud.switches(switches)
+    expect(await bob.does(pushNow)).toMatchObject({ ok: true })
+    await cloud.clear()
+    expect(saveTagsWait(bob.root)).toBe(false)
+    expect(await taggedSaves(ann, saves)).toEqual([['Bob', []]])
+    expect(readCopy(ann.root)!.saves[0]!.parented).toMatchObject([{ parents: ['who'], tags: ['by bob'] }])
+  },
+  60_000,
+)
