@@ -38,6 +38,8 @@ export function onBoardRings(team: string, onRing: OnRing): Promise<() => void> 
   return listen(onRing, {
     relayed: ({ news }) => {
       const { kind, msg } = asFields(news)
+      // The service's lines to the vault were cut, and this board's may have missed something as well.
+      if (kind === 'open') return { kind }
       return kind === 'threads' && asFields(msg).team === team ? (msg as Ring) : undefined
     },
     bell: `/v1/teams/${encodeURIComponent(team)}/board/bell`,

@@ -51,8 +51,7 @@ export async function threadWait(
       if (now?.ok && found.length > 0) end({ entries: found, thread: now.thread })
     }
     const hear = async (ring: Ring) => {
-      if (ring.kind === 'open') return look()
-      if (ring.kind !== 'threads') return
+      if (ring.kind !== 'threads' && ring.kind !== 'open') return
       const { threads, entries: rung = [] } = ring as ThreadRing
       if (Array.isArray(threads) && thread.tk && !threads.includes(thread.tk)) return
       const told = unseen(rung.filter(({ tk }) => tk === thread.tk).map(({ entry }) => entry))
