@@ -6,6 +6,7 @@ import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-throu
 import { piecesAfterRun } from './downloads/piece-index.ts'
 import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './engine/around-runs.ts'
 import { merges, movesFiles } from './engine/verbs.ts'
+import { renewNeverShare } from './history/never-share-of-save.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
 import { tagsAfterTransfer } from './team/tags-after-transfer.ts'
@@ -34,6 +35,12 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     concerns: merges,
     before: recordBeforeMerge,
     succeeded: (run, _, before) => keepEveryRecord(run.root, before),
+  }),
+  aroundStep({
+    name: 'never-share list',
+    concerns: run => movesFiles(run) || run.verb === 'clone',
+    before: run => run.verb !== 'clone' && keepsSecretsOut(run.root),
+    succeeded: async (run, _, secretsStay) => void (await renewNeverShare(run.copy, secretsStay)),
   }),
   { name: 'synced mark', concerns: merges, succeeded: markSynced, failed: forgetFollowing },
   { name: 'linked push', concerns: onlineRun('push'), succeeded: run => afterLinkedPush(run.copy) },

@@ -68,6 +68,7 @@ test('the steps around a sync keep their order', async () => {
     'before swaps',
     'before secrets',
     'before superposition record',
+    'before never-share list',
     'before synced mark',
     'before links',
     'before tags',
@@ -78,6 +79,7 @@ test('the steps around a sync keep their order', async () => {
     'swaps',
     'secrets',
     'superposition record',
+    'never-share list',
     'synced mark',
     'links',
     'tags',
@@ -90,7 +92,7 @@ test('the steps around a sync keep their order', async () => {
 test.each([
   [
     ['branch', 'switch', 'x'],
-    ['swaps', 'secrets', 'branch switch moved /copy', 'piece index'],
+    ['swaps', 'secrets', 'never-share list', 'branch switch moved /copy', 'piece index'],
   ],
   [
     ['--debug', 'push'],

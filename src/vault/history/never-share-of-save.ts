@@ -1,0 +1,55 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { lastLine } from '../../base/last-line.ts'
+import { replaceFile } from '../../base/replace-file.ts'
+import { kelm } from '../engine/kelm.ts'
+import { engineSaid } from '../engine/said.ts'
+import { DOT, hasDot } from '../engine/vault-paths.ts'
+import { keepSecretsOut, keepsSecretsOut } from '../never-share/holds-secrets.ts'
+import { DOT_IGNORE, ignoreText } from '../never-share/ignore-file.ts'
+import { rulesOfText } from '../rules/never-share-rules.ts'
+import { viewVerdict } from './view-rules-file.ts'
+
+/** The list as it was last brought here: what differs from it was written here. */
+const BROUGHT = 'velloran-never-share'
+
+/**
+ * The never-share list holds also in a copy whose view leaves it out, where no sync writes it: it is read from the save.
+ * Answers why it could not be.
+ */
+export async function needNeverShare(copy: string): Promise<string | null> {
+  return existsSync(join(copy, DOT_IGNORE)) ? null : renewNeverShare(copy, keepsSecretsOut(copy))
+}
+
+/** The same after the copy has moved to another save, whose list may be another one. */
+export async function renewNeverShare(copy: string, secretsStay: boolean): Promise<string | null> {
+  if (!hasDot(copy) || viewVerdict(copy, DOT_IGNORE).inView) return null
+  const saved = await savedList(copy)
+  if (!saved.ok) return saved.error
+  if (saved.text === null) return null
+  const brought = join(copy, DOT, BROUGHT)
+  const before = new Set(existsSync(brought) ? rulesOfText(readFileSync(brought, 'utf8')) : [])
+  const known = new Set(rulesOfText(saved.text))
+  const own = rulesOfText(ignoreText(copy) ?? '').filter(rule => !before.has(rule) && !known.has(rule))
+  replaceFile(join(copy, DOT_IGNORE), `${[saved.text.replace(/\n$/, ''), ...own].join('\n')}\n`)
+  replaceFile(brought, saved.text)
+  if (secretsStay) keepSecretsOut(copy)
+  return null
+}
+
+/** The text is null when the save has no list. */
+async function savedList(copy: string): Promise<{ ok: true; text: string | null } | { ok: false; error: string }> {
+  const scratch = join(copy, DOT, `velloran-read-${process.pid}-${randomBytes(6).toString('hex')}`)
+  const args = ['--json', 'file', 'write', '--path', DOT_IGNORE, '--output', scratch]
+  try {
+    let run = await kelm(copy, args, { offline: true })
+    if (engineSaid(run.out, 'piece not here')) run = await kelm(copy, args)
+    if (run.ok) return { ok: true, text: readFileSync(scratch, 'utf8') }
+    return engineSaid(run.out, 'not in that save') && !engineSaid(run.out, 'piece not here')
+      ? { ok: true, text: null }
+      : { ok: false, error: lastLine(run.out, 200) }
+  } finally {
+    rmSync(scratch, { force: true })
+  }
+}
