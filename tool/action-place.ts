@@ -1,6 +1,6 @@
-import type { AskedPlace } from '../src/vault/actions/runner-place.ts'
-import { isRepositoryId } from '../src/vault/actions/runner-place.ts'
-import { refuse } from './answer.ts'
+import { type AskedPlace, isRepositoryId, NOT_PUBLISHED } from '../src/vault/actions/runner-place.ts'
+import { isPublished } from '../src/vault/projects/projects-file.ts'
+import { answer, refuse } from './answer.ts'
 import { inProject } from './project-named.ts'
 
 /**
@@ -21,7 +21,7 @@ export async function atPlace(
 /** The same for what only projects have; a project is given by its folder, or by its repository id. */
 export async function inActionProject(words: string[], work: (project: string) => Promise<void>): Promise<void> {
   if (words.length === 1 && isRepositoryId(words[0])) await work(words[0])
-  else await inProject(words, ({ root }) => work(root))
+  else await inProject(words, async ({ root }) => (isPublished(root) ? work(root) : answer(NOT_PUBLISHED, () => [])))
 }
 
 export type CutWords = { place: string[]; verb: string | undefined; rest: string[] }

@@ -50,7 +50,7 @@ test("a push has a colleague's machine build, and the result comes back", async 
 
   write('.velloran/actions/build.yml', BUILD)
   write('src/b.txt', 'two\n')
-  expect(await ann.quarn('actions pump')).toContain('after: a save on main touching src; by hand')
+  expect(await ann.quarn('actions pump')).toContain('a save on main touching src; by hand  (runs on team)')
   await ann.quarn('commit pump -m two')
   await ann.quarn('push pump --wait')
   await runner.says(/build run 1: ok/)

@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { plainLine, plainText } from '../../src/base/plain-text.ts'
+import { plainText } from '../../src/base/plain-text.ts'
 import type { ActionRow } from '../../src/vault/actions/action-files.ts'
 import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
 import { shellWord } from '../../src/vault/cloud/shell-word.ts'
@@ -55,13 +55,15 @@ function list(root: string): void {
 function actionLines(action: ActionRow): string[] {
   if (!action.ok) return problemLines(action)
   const title = action.title === action.name ? '' : `  ${shown(action.title)}`
-  return [`${action.name}${title}`, `  runs on ${action.runsOn}, after: ${shown(action.when)}`]
+  return [`${action.name}${title}`, `  ${shown(action.when)}  (runs on ${action.runsOn})`]
 }
 
 function problemLines(action: ActionRow): string[] {
   return action.ok
     ? []
-    : action.problems.map(({ line, message }) => `${shown(action.file)}:${line}: ${plainLine(message)}`)
+    : action.problems.map(
+        ({ line, message }) => `${shown(action.file)}:${line}: ${plainText(message).replaceAll('\n', ' ')}`,
+      )
 }
 
 function check(root: string): void {
@@ -79,7 +81,7 @@ async function run(project: string, name: string, { branch, input }: Options): P
   answer(started, ({ run: number, state }) =>
     state === 'waiting'
       ? `${shown(name)} runs once the run before it has ended`
-      : `${shown(name)}${typeof number === 'number' ? ` run ${number}` : ''} is offered: \`quarn runs\` tells how it goes`,
+      : `${shown(name)}${typeof number === 'number' ? ` run ${number}` : ''} is offered to its runners, which \`quarn runner start\` makes of machines: \`quarn runs\` tells how it goes`,
   )
 }
 

@@ -1,0 +1,49 @@
+import { writeFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import type { RunClaim } from './run-claim.ts'
+import { dropOutputFile, filledMessage, makeOutputFile, readOutputs } from './run-outputs.ts'
+import { stepEnvironment } from './step-environment.ts'
+
+test('steps see what programs need, their secrets and their run, and nothing else of this machine', () => {
+  const claim = {
+    run: 3,
+    secrets: { API_TOKEN: 'x', PATH: '/theirs' },
+    ask: {
+      action: 'build',
+      branch: 'b1',
+      branch_name: 'main',
+      save: 'f'.repeat(64),
+      number: 7,
+      inputs: { 'build-mode': 1, build_mode: 'fast' },
+    },
+  } as unknown as RunClaim
+  const machine = { Path: 'a', PATH: 'b', HOME: '/home/ann', VELLORAN_TOKEN: 'key', AWS_SECRET: 'key', LANG: '' }
+  expect(stepEnvironment(claim, ['a.txt', 'b c.txt'], '/tmp/out', machine)).toEqual({
+    Path: 'a',
+    PATH: '/theirs',
+    HOME: '/home/ann',
+    API_TOKEN: 'x',
+    QUARN_ACTION: 'build',
+    QUARN_RUN: '3',
+    QUARN_BRANCH: 'main',
+    QUARN_SAVE: 'f'.repeat(64),
+    QUARN_SAVE_NUMBER: '7',
+    QUARN_OUTPUT: '/tmp/out',
+    QUARN_CHANGED: 'a.txt\nb c.txt',
+    QUARN_TRIGGER: 'push',
+    CI: 'true',
+    QUARN_INPUT_BUILD_MODE: 'fast',
+  })
+})
+
+test('outputs fill a message; what no output names stays', () => {
+  const file = makeOutputFile()
+  writeFileSync(file, 'version=1.1\n=none\nno value\n version = 1.2=b \n')
+  const outputs = readOutputs(file)
+  dropOutputFile(file)
+  expect([...outputs]).toEqual([['version', '1.2=b']])
+  expect(filledMessage('Build {version} ({count} files) {other} {a b}', outputs, 3)).toBe(
+    'Build 1.2=b (3 files) {other} {a b}',
+  )
+  expect(readOutputs(file).size).toBe(0)
+})
