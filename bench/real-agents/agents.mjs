@@ -6,9 +6,9 @@ const PROMPT = 'Change the file.'
 const NEW_TEXT = 'changed by the agent\n'
 
 /**
- * `folder` makes the agent count as present,
- * `install` is what the registry has, `program` is looked for in its packages, `calls` are what the model asks for, and
- * `setUp` writes what the agent needs besides the hooks. `news` are the events whose answers must reach the model.
+ * `install` is what the registry has, `program` is looked for in its packages, and `folder` in the home folder makes the
+ * agent count as installed. `calls` are what the model asks for, `setUp` writes what the agent needs besides the hooks,
+ * and `news` are the events whose answers must reach the model.
  */
 export const AGENTS = [
   {

@@ -1,5 +1,5 @@
 // Tries our hooks in the real agents: each is installed from the registry, edits one file with a model that this
-// program plays, and must pass on to it what the hook command prints. It takes about a gigabyte and some minutes.
+// program plays, and must pass on to it what the hook command prints. All of them take two gigabytes and some minutes.
 //
 //   node bench/real-agents/run.mjs [--agent ID]... [--packages FOLDER] [--project FOLDER] [--expect TEXT] [-- COMMAND...]
 //

@@ -31,7 +31,7 @@ export function stoodEmpty(text: string, path: string[]): boolean {
 
 const STOOD_EMPTY = ' '
 /** The value that a blank file is taken for, and by which it is known again. */
-const BLANK_FILE = '{  }'
+const BLANK_FILE = '{   }'
 
 type Layout = { eol: string; unit: string; gap: string }
 type Node = { start: number; end: number; items?: Item[] }

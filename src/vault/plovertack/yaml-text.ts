@@ -51,29 +51,34 @@ export function eolOf(text: string): string {
 }
 
 /**
- * Makes room below a key whose value is empty. A word for null goes, and blanks as many as its letters, with one more,
- * stay behind: by them `closeKey` knows what stood there.
+ * Makes room below a key whose value is empty. A word for null goes, and blanks as many as its letters stay; behind a
+ * key without a word come some more. By them `closeKey` knows what stood there.
  */
 export function openKey(text: string, pair: Pair): string {
   const colon = text.indexOf(':', rangeOf(pair.key)[1])
   const [start, end] = pair.value ? rangeOf(pair.value) : [colon + 1, colon + 1]
-  const word = text.slice(start, end)
-  if (word) return text.slice(0, start) + ' '.repeat(word.length) + text.slice(end)
-  return `${text.slice(0, colon + 1)} ${text.slice(colon + 1)}`
+  if (end > start) return text.slice(0, start) + ' '.repeat(end - start) + text.slice(end)
+  // A line with a comment stays in any case.
+  if (text.slice(colon, lineEnd(text, colon)).includes('#')) return text
+  return text.slice(0, colon + 1) + STOOD_BARE + text.slice(colon + 1)
 }
 
+/** More blanks than a blank and the longest word for null leave. */
+const STOOD_BARE = ' '.repeat(6)
+const STOOD = new Map([
+  [' '.repeat(2), ' ~'],
+  [' '.repeat(5), ' null'],
+])
 const BARE_KEY = /^(\s*(?:"[^"]*"|'[^']*'|[^#\s:]+):)([ \t]*)(\r?\n?)$/
-/** What stood behind the colon, by the number of blanks that are there now. */
-const STOOD = ['', '', ' ~', '', '', ' null']
 
 /** Takes away the line of a key below which nothing is left, unless it stood there before us or says more. */
 export function closeKey(text: string, pair: Pair): string {
   const start = lineStart(text, rangeOf(pair.key)[0])
   const end = lineEnd(text, start)
   const [, key, blanks, eol] = BARE_KEY.exec(text.slice(start, end)) ?? []
-  if (key === undefined) return text
-  const line = blanks ? key + (STOOD[blanks.length] ?? '') + eol : ''
-  return text.slice(0, start) + line + text.slice(end)
+  if (key === undefined || blanks === undefined) return text
+  const stood = blanks.startsWith(STOOD_BARE) ? blanks.slice(STOOD_BARE.length) : STOOD.get(blanks)
+  return text.slice(0, start) + (stood === undefined ? '' : key + stood + eol) + text.slice(end)
 }
 
 /** The changed text, ending without a line end when the old one did. */

@@ -86,7 +86,7 @@ export function trustDigest(event: string, handler: JsonRecord, matcher?: unknow
 }
 
 /** JSON without blanks, members sorted by name. */
-export function canonical(value: unknown): string {
+function canonical(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonical).join(',')}]`
   if (!isObj(value)) return JSON.stringify(value)
   const members = Object.keys(value).sort()

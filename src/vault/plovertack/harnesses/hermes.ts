@@ -13,7 +13,7 @@ import { addEntries, removeEntries } from '../yaml-hooks.ts'
 const traits = traitsOf('hermes')
 const file = (context: HarnessContext) => join(dir(context), 'config.yaml')
 
-export const APPROVE =
+const APPROVE =
   'Hermes asks you to approve each hook the first time you run `hermes chat`; the gateway runs them only after that'
 
 /** Hermes Agent reads its hooks from the configuration that the person writes, comments and all. */
