@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { ignoreTest, rulesOfText } from '../../src/vault/rules/never-share-rules.ts'
 import {
-  compileViewLines,
+  compileView,
   inViewUnder,
   stepView,
   type ViewRule,
@@ -45,7 +45,7 @@ export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): Conten
 }
 
 export function viewRules(text: string): ViewRule[] {
-  return compileViewLines(text.split(/\r?\n/))
+  return compileView(text.split(/\r?\n/))
 }
 
 export function inView(rules: ContentRules, path: string): boolean {

@@ -13,7 +13,7 @@ import { projectStatusQuiet } from '../history/project-status.ts'
 import { versionDiffQuiet } from '../history/version-diff.ts'
 import { viewRulesOf } from '../history/view-rules-file.ts'
 import { localWalk } from '../never-share/local-walk.ts'
-import { compileViewLines, inViewUnder } from '../rules/view-matcher.ts'
+import { compileView, inViewUnder } from '../rules/view-matcher.ts'
 import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
 import { isServiceProcess } from '../service-calls/service-process.ts'
 import {
@@ -77,7 +77,7 @@ export async function indexCopyPieces(index: string, copy: string): Promise<void
   if (!view.ok) return
   const { changed, removed } = await changesSince(copy, indexedAt, save)
   // What a narrower view left on disk may be older, or edited: no list of changes tells.
-  const rules = compileViewLines(view.rules)
+  const rules = compileView(view.rules)
   // Stamped before the copy's changes are read: a file edited meanwhile shows by its stamp.
   const stamped = changed.filter(rel => inViewUnder(rules, rel)).flatMap(rel => stampedFile(copy, rel))
   const unsaved = await unsavedPaths(copy)

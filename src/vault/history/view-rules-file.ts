@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { cleanViewRules, readViewText, type ViewRules, viewMeaning, wholeView } from '../rules/view-lines.ts'
-import { compileViewLines, inViewUnder } from '../rules/view-matcher.ts'
+import { compileView, inViewUnder } from '../rules/view-matcher.ts'
 
 export type { ViewRules } from '../rules/view-lines.ts'
 
@@ -61,7 +61,7 @@ export type ViewVerdict = { ok: boolean; hasView: boolean; inView: boolean; erro
 export function viewVerdict(copy: string, path: string, isDir = false): ViewVerdict {
   const view = viewRulesOf(copy)
   if (!view.ok) return { ok: false, hasView: false, inView: true, ...(view.error ? { error: view.error } : {}) }
-  const rules = view.mode === 'whole' ? [] : compileViewLines(view.rules)
+  const rules = view.mode === 'whole' ? [] : compileView(view.rules)
   if (rules.length === 0) return { ok: true, hasView: false, inView: true }
   return { ok: true, hasView: true, inView: inViewUnder(rules, path, isDir) }
 }

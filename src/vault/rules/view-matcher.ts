@@ -27,6 +27,15 @@ export function compileViewLines(lines: string[]): ViewRule[] {
   return lines.flatMap(compileLine)
 }
 
+/** What every copy takes in: the project's record of clashes, with the versions that were set aside. */
+const ALWAYS_IN = compileViewLines(['!/.velloran/'])
+
+/** The rules of a copy's view. */
+export function compileView(lines: string[]): ViewRule[] {
+  const rules = compileViewLines(lines)
+  return rules.length > 0 ? [...rules, ...ALWAYS_IN] : rules
+}
+
 /** The state of a path, given its parent's. Path and name come in lower case. */
 export function stepView(
   rules: ViewRule[],

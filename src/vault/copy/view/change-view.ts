@@ -1,7 +1,7 @@
 import type { DownloadRefused } from '../../downloads/download-refused.ts'
 import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
 import { cleanViewRules, explicitRule, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
-import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
+import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { narrowOrWiden } from './narrow-view.ts'
 import type { SetAsideRun } from './set-aside.ts'
 import { BOTH_WAYS_WORDS } from './view-dry-run.ts'
@@ -79,7 +79,7 @@ async function changeBothWays(
 
 /** The view stands between the two: says what left it and what is still to come. */
 function halfWayWords(error: string, before: string[], after: string[]): string {
-  const [from, to] = [compileViewLines(before), compileViewLines(after)]
+  const [from, to] = [compileView(before), compileView(after)]
   const paths = [...new Set(rulePathsOf([...before, ...after]).map(rule => rule.path))]
   const left = paths.filter(path => inViewUnder(from, path, true) && !inViewUnder(to, path, true)).slice(0, 5)
   const coming = paths.filter(path => inViewUnder(to, path, true) && !inViewUnder(from, path, true)).slice(0, 5)

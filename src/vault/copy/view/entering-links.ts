@@ -3,7 +3,7 @@ import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
 import { projectLinks } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
+import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 
 type WeighedLink = { project?: unknown; via?: unknown; locked?: unknown; bytes?: unknown }
 
@@ -11,8 +11,8 @@ type WeighedLink = { project?: unknown; via?: unknown; locked?: unknown; bytes?:
 export async function enteringLinksWeight(copy: string, oldMeaning: string[], newMeaning: string[]): Promise<number> {
   if (!isPublished(copy)) return 0
   const listed = await projectLinks(copy)
-  const from = compileViewLines(oldMeaning)
-  const to = compileViewLines(newMeaning)
+  const from = compileView(oldMeaning)
+  const to = compileView(newMeaning)
   const entering = (listed.ok ? listed.links : []).filter(
     link => !link.locked && !inViewUnder(from, link.path, true) && inViewUnder(to, link.path, true),
   )

@@ -13,7 +13,7 @@ import {
   type ViewRules,
   viewLinesForEntries,
 } from '../../rules/view-lines.ts'
-import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
+import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { changeViewNow, type ViewChange, type ViewRefused } from './change-view.ts'
 import { pathKinds } from './saved-files.ts'
 import { setAsideWords } from './set-aside.ts'
@@ -47,7 +47,7 @@ async function getPathsNow(copy: string, paths: string[], yes: boolean): Promise
   const view = viewRulesOf(copy)
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
   const folders: Folders = (view.mode === 'whole' ? null : await pathKinds(copy, asked)) ?? new Map()
-  const rules = compileViewLines(view.rules)
+  const rules = compileView(view.rules)
   const isInside = (path: string) => inViewUnder(rules, path, isFolder(path, folders))
   const [inside, outside] = [asked.filter(isInside), asked.filter(path => !isInside(path))]
   let change: Extract<ViewChange, { ok: true }> | undefined

@@ -1,5 +1,5 @@
 import { explicitRule, rulePathsOf } from '../../rules/view-lines.ts'
-import { compileViewLines } from '../../rules/view-matcher.ts'
+import { compileView } from '../../rules/view-matcher.ts'
 import { readNarrowed } from './narrowed-record.ts'
 import { diskHashes, savedHashes } from './saved-files.ts'
 import { walkEntering } from './walk-entering.ts'
@@ -15,7 +15,7 @@ export async function staleLeftovers(copy: string, oldMeaning: string[], newMean
   if (readNarrowed(copy).length === 0) return { files: [], capped: false }
   const lines = [...oldMeaning, ...newMeaning]
   const scope = lines.every(explicitRule) ? rulePathsOf(lines).map(rule => rule.path) : undefined
-  const views = { from: compileViewLines(oldMeaning), to: compileViewLines(newMeaning) }
+  const views = { from: compileView(oldMeaning), to: compileView(newMeaning) }
   const { files, capped } = await walkEntering(copy, views, scope)
   if (files.length === 0) return { files, capped }
   const held = await savedHashes(copy, undefined, files)

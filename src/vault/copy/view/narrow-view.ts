@@ -2,7 +2,7 @@ import { readPositionNow } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { isView, setViewRules } from '../../history/view-rules-file.ts'
 import { literalViewPath, viewMeaning } from '../../rules/view-lines.ts'
-import { compileViewLines, inViewUnder } from '../../rules/view-matcher.ts'
+import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import type { ViewChange, ViewRefused } from './change-view.ts'
 import { recordNarrowed } from './narrowed-record.ts'
 import { withTempLines } from './temp-list.ts'
@@ -59,7 +59,7 @@ async function narrowView(
 ): Promise<{ ok: true; unsavedLeaving: string[] } | ViewRefused> {
   const save = (await readPositionNow(copy))?.revision
   const status = await projectStatusQuiet(copy)
-  const [from, to] = [compileViewLines(oldMeaning), compileViewLines(viewMeaning(lines))]
+  const [from, to] = [compileView(oldMeaning), compileView(viewMeaning(lines))]
   const leaving = (status.ok ? status.files : [])
     .map(file => file.rel)
     .filter(path => inViewUnder(from, path) && !inViewUnder(to, path))

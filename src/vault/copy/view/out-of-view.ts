@@ -5,7 +5,7 @@ import { type SizeOnDisk, sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { viewRulesOf, viewVerdict } from '../../history/view-rules-file.ts'
 import { viewGlobToRegExp } from '../../rules/view-glob.ts'
 import type { ViewMode } from '../../rules/view-lines.ts'
-import { compileViewLines, inViewUnder, type ViewRule } from '../../rules/view-matcher.ts'
+import { compileView, inViewUnder, type ViewRule } from '../../rules/view-matcher.ts'
 import { unsavedOutside } from './unsaved-outside.ts'
 
 export type ViewDrift = { ok: boolean; mode: ViewMode; stillOnDisk: string[]; error?: string }
@@ -15,7 +15,7 @@ export function viewDrift(copy: string): ViewDrift {
   const view = viewRulesOf(copy)
   if (!view.ok) return { ok: false, mode: 'whole', stillOnDisk: [], ...errorOf(view) }
   if (view.mode === 'whole') return { ok: true, mode: 'whole', stillOnDisk: [] }
-  const rules = compileViewLines(view.rules)
+  const rules = compileView(view.rules)
   const putBacks = rules.filter(rule => rule.negated)
   const stillOnDisk = topLevel(copy).filter(name => {
     const isDir = isFolder(join(copy, name))

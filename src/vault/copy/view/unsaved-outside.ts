@@ -1,7 +1,7 @@
 import { readPositionNow } from '../../history/position.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { madeAgainTest } from '../../never-share/made-again.ts'
-import { compileViewLines } from '../../rules/view-matcher.ts'
+import { compileView } from '../../rules/view-matcher.ts'
 import { uneditedSince } from './leftovers.ts'
 import { savedHashes } from './saved-files.ts'
 import { withTempLines } from './temp-list.ts'
@@ -24,7 +24,7 @@ export async function unsavedOutside(copy: string): Promise<Outside> {
   if (view.ok && view.mode === 'whole') return { ok: true, replaceable: [], unsaved: [] }
   const save = (await readPositionNow(copy))?.revision
   if (!view.ok || !save) return { ok: false, error: 'could not read which save this copy is on: nothing was deleted' }
-  const walked = await walkEntering(copy, { from: compileViewLines(view.rules), to: [] })
+  const walked = await walkEntering(copy, { from: compileView(view.rules), to: [] })
   const { files, copies, capped } = walked
   if (capped) return { ok: false, error: 'too many files lie out of view to tell which of them are saved' }
   const isMade = madeAgainTest(copy)

@@ -1,6 +1,6 @@
 import { readPositionNow } from '../../history/position.ts'
 import { byDepthThenName, cleanViewRules, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
-import { compileViewLines, inViewUnder, PROBE_CHILD } from '../../rules/view-matcher.ts'
+import { compileView, inViewUnder, PROBE_CHILD } from '../../rules/view-matcher.ts'
 import { withTempLines } from './temp-list.ts'
 import { DONE, isStagedRefusal, STAGED_WORDS, STOPPED_BY_FILES, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 
@@ -11,7 +11,7 @@ export type Probe = { path: string; isDir: boolean }
 
 /** Judges two views by themselves, which plain paths allow. */
 export function viewChangeOf(oldMeaning: string[], newMeaning: string[]): Extract<ViewJudgement, { widens: boolean }> {
-  const [from, to] = [compileViewLines(oldMeaning), compileViewLines(newMeaning)]
+  const [from, to] = [compileView(oldMeaning), compileView(newMeaning)]
   const judgement = { widens: false, narrows: false }
   for (const { path, isDir } of probePaths(oldMeaning, newMeaning)) {
     const [before, after] = [inViewUnder(from, path, isDir), inViewUnder(to, path, isDir)]
@@ -38,7 +38,7 @@ function probePaths(oldMeaning: string[], newMeaning: string[]): Probe[] {
 
 /** Rules that keep exactly what both views keep, or nothing when no list of plain paths says that. */
 export function intersectionRules(oldMeaning: string[], newMeaning: string[]): string[] | undefined {
-  const [from, to] = [compileViewLines(oldMeaning), compileViewLines(newMeaning)]
+  const [from, to] = [compileView(oldMeaning), compileView(newMeaning)]
   const keptByBoth = ({ path, isDir }: Probe) => inViewUnder(from, path, isDir) && inViewUnder(to, path, isDir)
   const folders = new Map<string, boolean>()
   for (const { path, dir } of rulePathsOf([...oldMeaning, ...newMeaning]))
@@ -49,7 +49,7 @@ export function intersectionRules(oldMeaning: string[], newMeaning: string[]): s
     lines.push(`${keptByBoth({ path, isDir }) ? '!/' : '/'}${path}${isDir ? '/' : ''}`)
   const clean = cleanViewRules(lines)
   if (!clean.ok) return undefined
-  const rules = compileViewLines(viewMeaning(clean.cleaned))
+  const rules = compileView(viewMeaning(clean.cleaned))
   const isExact = probePaths(oldMeaning, newMeaning).every(
     probe => inViewUnder(rules, probe.path, probe.isDir) === keptByBoth(probe),
   )

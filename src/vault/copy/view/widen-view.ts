@@ -1,6 +1,5 @@
 import { lstatSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { shellWord } from '../../cloud/shell-word.ts'
 import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/vault-words.ts'
 import { downloadVerdict } from '../../downloads/download-check.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
@@ -16,7 +15,6 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { liveSwaps } from '../record/swaps-record.ts'
 import type { ViewChange, ViewRefused } from './change-view.ts'
 import { enteringLinksWeight } from './entering-links.ts'
 import { staleLeftovers } from './leftovers.ts'
@@ -89,8 +87,6 @@ async function clearTheWay(
   if (leftovers.capped) widening.leftoversUnchecked = true
   let inTheWay = leftovers.files
   for (let round = 0; ; round++) {
-    const shown = shownAmong(copy, inTheWay)
-    if (shown) return { ok: false, code: 'in_use', error: shownWords(shown) }
     const stuck = moveAside(widening, inTheWay)
     if (stuck.length > 0) return { ok: false, code: 'in_use', error: inUseWords(stuck) }
     const reading = await viewSyncDry(copy, save, viewFile)
@@ -103,15 +99,6 @@ async function clearTheWay(
     const canClear = reading.status === STOPPED_BY_FILES && inTheWay.length > 0 && reading.leavingUnsaved.length === 0
     if (!canClear || round === SET_ASIDE_ROUNDS) return { ok: false, ...viewSyncRefusal(reading) }
   }
-}
-
-/** A clashing path that shows one of these set-aside versions: each engine run writes the path's edits there again. */
-function shownAmong(copy: string, files: string[]): string | undefined {
-  return Object.entries(liveSwaps(copy).paths).find(([, { at }]) => at !== undefined && files.includes(at))?.[0]
-}
-
-function shownWords(path: string): string {
-  return `${path} shows another version here, with edits that no save has: swap the saved version back (\`quarn swap ${shellWord(path)} --to kept\`), then ask again; nothing moved`
 }
 
 /** Judges the download, linked projects that come into view included. */
