@@ -9,10 +9,10 @@ import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
 import { isErased } from './missing.ts'
 import { planChanges, stopAtEdits } from './plan-move.ts'
-import { linksNow } from './position.ts'
+import { linksNow, positionOf } from './position.ts'
 import { replaceFiles } from './replace-files.ts'
 import { isOnline, type Run } from './run.ts'
-import { answerIn, bringPieces, OutOfReach, withVault } from './vault.ts'
+import { answerIn, bringPieces, OutOfReach, onlyAnswer, withVault } from './vault.ts'
 import { changing } from './with-copy.ts'
 
 /** What lies in a link's folder now: the save that filled it, and which of its folders; or that it is locked. */
@@ -55,6 +55,8 @@ export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Li
   const known = afresh ? undefined : filledLinks(copy)[link.path]
   const save = await linkedSave(copy, vault, link, known?.save)
   if (save === undefined) {
+    // Tokens open the linked projects that the vault knows of: they tell nothing of a link that was not sent yet.
+    if (!isSent(copy, link)) return known?.save !== undefined
     await changing(run, copy, () =>
       keepFilled(copy, link.path, { ...known, project: link.project, source: link.source, locked: true }),
     )
@@ -86,6 +88,46 @@ export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Li
   return true
 }
 
+function isSent(copy: Copy, { path, project }: Link): boolean {
+  const { remote } = positionOf(copy).branch
+  const sent = remote === undefined ? [] : needSave(copy.store, remote).links
+  return sent.some(link => link.path === path && link.project === project)
+}
+
+/** The folders whose project the run's token does not open now; without the vault, those that the last sync found locked. */
+export async function lockedLinks(run: Run, copy: Copy): Promise<Set<string>> {
+  const links = linksNow(copy)
+  const known = filledLinks(copy)
+  const locked = new Set(links.flatMap(({ path }) => (known[path]?.locked ? [path] : [])))
+  const sent = links.filter(link => isSent(copy, link))
+  if (sent.length === 0 || !isOnline(run)) return locked
+  try {
+    await withVault(run, copy, async vault => {
+      for (const { path, project } of sent) {
+        if (await isOpen(vault, project)) locked.delete(path)
+        else locked.add(path)
+      }
+    })
+  } catch (error) {
+    if (!(error instanceof OutOfReach)) throw error
+  }
+  return locked
+}
+
+async function isOpen(vault: Connection, project: string): Promise<boolean> {
+  try {
+    await onlyAnswer(askVault(vault, 'learn', { repository: project }))
+    return true
+  } catch (error) {
+    if (isClosed(error)) return false
+    throw error
+  }
+}
+
+function isClosed(error: unknown): boolean {
+  return error instanceof VaultRefused && ['no_access', 'unknown', 'deleted', 'taken_down'].includes(error.why.kind)
+}
+
 async function linkedSave(
   copy: Copy,
   vault: Connection,
@@ -102,8 +144,7 @@ async function linkedSave(
     if (found === undefined) throw new Failure(`the linked project has no ${link.pin ? `save ${link.pin}` : 'saves'}`)
     return found
   } catch (error) {
-    if (error instanceof VaultRefused && ['no_access', 'unknown', 'deleted', 'taken_down'].includes(error.why.kind))
-      return undefined
+    if (isClosed(error)) return undefined
     throw error
   }
 }

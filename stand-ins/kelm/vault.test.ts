@@ -312,6 +312,10 @@ test('a linked project fills its folder for those who may open it, and is locked
   mine.write({ 'vendor/lib/own.txt': 'never a change of this project' })
   expect((await mine.run('stage', '.', '--scan')).out).toBe('2 files (0 modified, 1 added, 1 deleted, 0 moved)')
   await mine.run('commit', 'linked')
+  // The vault gives a token for the links that it knows, and this one it has still to learn of.
+  const early = await vaultToken(cloud, ann, id)
+  expect((await mine.online(early, 'sync')).out).not.toContain('locked')
+  expect(recordsOf('linkListEntry', await mine.online(early, '--json', 'link', 'list'))).toMatchObject([{ flags: 0 }])
   expect((await mine.online(both, 'push')).status).toBe(0)
 
   const locked = await theirs.online(await vaultToken(cloud, bob, id), 'sync')
@@ -324,7 +328,11 @@ test('a linked project fills its folder for those who may open it, and is locked
   ])
   expect(await theirs.records('fileDiff', 'diff')).toEqual([])
   cloud.share(library.id, 'bob@example.com', 'read')
-  expect((await theirs.online(await vaultToken(cloud, bob, id), 'reset', 'vendor/lib')).status).toBe(0)
+  const opened = await vaultToken(cloud, bob, id)
+  expect(recordsOf('linkListEntry', await theirs.online(opened, '--json', 'link', 'list'))).toMatchObject([
+    { flags: 0 },
+  ])
+  expect((await theirs.online(opened, 'reset', 'vendor/lib')).status).toBe(0)
   expect(theirs.names('vendor/lib')).toEqual(['a.c'])
 
   await mine.online(both, 'link', 'remove', 'vendor/lib')

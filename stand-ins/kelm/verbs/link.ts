@@ -3,7 +3,7 @@ import { isOwnName } from '../../store/own-names.ts'
 import type { Link } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
-import { emptyLink, filledLinks, fillLink } from '../links.ts'
+import { emptyLink, fillLink, lockedLinks } from '../links.ts'
 import { projectPath } from '../named-paths.ts'
 import { linksNow } from '../position.ts'
 import type { Run } from '../run.ts'
@@ -21,10 +21,11 @@ export async function link(run: Run): Promise<void> {
   else throw new Failure(`kelm has no verb "link ${what ?? ''}"`)
 }
 
-function list({ out }: Run, copy: Copy): void {
-  const filled = filledLinks(copy)
+async function list(run: Run, copy: Copy): Promise<void> {
+  const { out } = run
+  const locked = await lockedLinks(run, copy)
   for (const { path, project, source, branch, pin } of linksNow(copy)) {
-    const flags = filled[path]?.locked ? LOCKED : 0
+    const flags = locked.has(path) ? LOCKED : 0
     const tracking = pin === undefined ? 1 : 0
     const row = { link_path: path, link: project, source_path: source, branch, tracking, revision: pin ?? '', flags }
     if (out.json) out.record('linkListEntry', row)
