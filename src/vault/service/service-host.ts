@@ -45,9 +45,24 @@ export type ServiceBell = {
   close(): void
 }
 
-/** A command run for another process. */
-export type ServiceCall = { argv: string[]; cwd: string; env: Record<string, string> }
+/** A command run for another process, with what it was checked by. */
+export type ServiceCall = {
+  argv: string[]
+  cwd: string
+  env: Record<string, string>
+  /** The caller's vault data folder. */
+  dataDir: string
+  /** The engine program that the caller would run. */
+  engine?: string
+  /** The sign-in that the caller works as. */
+  identity?: string
+  build?: string
+  kelm?: string | null
+}
 export type CallResult = { code: number; stdout: string; stderr: string }
+
+/** How the service's push of one project ended. */
+export type ServicePushed = { ok: boolean; outcome?: string; error?: string }
 
 /** What an answer to an agent's hook is built from, beside the event. */
 export type HookContext = {
@@ -71,9 +86,10 @@ export type ServiceHost = {
   teamBoards?(): Promise<string[] | null>
   holdTeam?(team: string, news: (news: RingNews) => void): void
   releaseTeam?(team: string): void
-  push?(root: string): Promise<unknown>
+  push?(root: string): Promise<ServicePushed>
   stamp?(): BuildStamp
-  run?(call: ServiceCall): Promise<CallResult>
+  /** Ends the command when `gone` aborts: nobody waits for it any more. */
+  run?(call: ServiceCall, gone: AbortSignal): Promise<CallResult>
   engine?(): string | null
   startedWith?: Record<string, string | undefined>
   identity?(): string
