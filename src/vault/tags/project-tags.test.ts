@@ -1,0 +1,82 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { hostedProject } from '../../../test/support/hosted-project.ts'
+import { member, writeAt } from '../../../test/support/member.ts'
+import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { clearVaultJwt } from '../cloud/vault-tokens.ts'
+import { saveNow } from '../copy/cycle/save-cycle.ts'
+import { switchBranch } from '../copy/moves/branch-switch.ts'
+import { createBranch } from '../history/create-branch.ts'
+import { startVault } from '../start.ts'
+import { fileIdsAt } from './file-ids.ts'
+import { filterProjectTags, pathTags, projectHiddenTags } from './project-tag-reads.ts'
+import { setProjectTags } from './project-tags.ts'
+import { projectSaveTags } from './save-tags.ts'
+import { sendWaitingTags } from './send-waiting-tags.ts'
+
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+let root = ''
+
+beforeAll(async () => {
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+  root = (await hostedProject(cloud, ann, 'Words', { 'a.txt': 'a', 'docs/b.txt': 'b' })).folder
+})
+beforeEach(cloud.clear)
+
+test('a stale token is replaced, and a reading that lags behind does not undo what was written', async () => {
+  await cloud.switches({ staleTokens: { times: 1, changed: true, retryAfterS: 0 }, tagsLag: 1 })
+  expect(await setProjectTags(root, ['a.txt'], ['lag'], [])).toMatchObject({ ok: true, changed: 1 })
+  const found = await filterProjectTags(root, { all: ['lag'] }, { fresh: true })
+  expect(found).toMatchObject({ ok: true, answer: { files: [{ path: 'a.txt', tags: ['lag'] }] } })
+})
+
+test('away from the cloud for longer than a token lives, words wait, and land', async () => {
+  await cloud.kill()
+  clearVaultJwt()
+  const away = await setProjectTags(root, ['docs'], ['later'], [], { expires: '2d' })
+  expect(away).toMatchObject({ ok: true, changed: 0, queued: true, expiresIn: 172_800_000 })
+  expect(await pathTags(root, 'a.txt')).toMatchObject({ ok: true, kind: 'file' })
+  await cloud.start()
+  expect(await sendWaitingTags(root)).toEqual({ ok: true, sent: 1, left: 0, offline: false })
+  await filterProjectTags(root, {}, { fresh: true })
+  expect(await pathTags(root, 'docs')).toMatchObject({ kind: 'folder', parented: [{ tags: ['later'] }] })
+  await setProjectTags(root, ['docs'], [], [], { clear: true })
+  expect(await projectHiddenTags(root)).toMatchObject({ hidden: [{ kind: 'folder', path: 'docs', tags: ['later'] }] })
+})
+
+test('on a branch that the vault does not know, only files that its default branch has too are tagged', async () => {
+  expect(await createBranch(root, 'draft')).toMatchObject({ ok: true })
+  expect(await switchBranch(root, 'draft')).toMatchObject({ ok: true })
+  writeAt(`${root}/new.txt`, 'new')
+  expect(await saveNow(root, 'a file of the branch')).toMatchObject({ saved: true })
+  const set = await setProjectTags(root, ['a.txt', 'new.txt'], ['both'], [])
+  expect(set).toMatchObject({ ok: true, changed: 1, missing: ['new.txt'] })
+  expect(set).toMatchObject({ note: expect.stringContaining('this branch is not on the vault') })
+  expect(await projectSaveTags(root, ['2'], ['mine'], [])).toMatchObject({
+    ok: true,
+    tagged: [],
+    missing: [expect.stringMatching(/^\w{64}$/)],
+  })
+})
+
+test.each([
+  [['a.txt'], { set: ['done'] }, '"done" is not key:value'],
+  [['a.txt'], { expires: '30s' }, '"30s" is not a time a tag can last'],
+  [['a.txt'], { expires: 1.5 }, '"1.5" is not a time a tag can last'],
+])('%j with %j is refused before anything is sent', async (paths, options, words) => {
+  expect(await setProjectTags(root, paths, [], [], options)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining(words),
+  })
+  expect(await setProjectTags(tempFolder('plain'), paths, ['x'], [])).toMatchObject({
+    error: 'tags live on a hosted project: push it first (`quarn push`)',
+  })
+})
+
+test('a path that the vault names cannot ask the engine for another file', async () => {
+  const ids = await fileIdsAt(root, ['a.txt', 'x\na.txt', '../a.txt', '/etc/passwd', ''])
+  expect([...ids.keys()]).toEqual(['a.txt'])
+})
