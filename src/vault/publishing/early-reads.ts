@@ -1,18 +1,18 @@
-import { eventList } from '../../base/event-list.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { askBranchesEarly, branchesAsked } from '../history/branches-asked.ts'
+import { askTagsEarly, dropEarlyTags } from '../tags/early-tags.ts'
+import { askBatchEarly, dropEarlyBatch } from '../team/board-batch.ts'
 
-/** A copy is on its way: who reads the vault for a new copy can ask beside its clone. */
-export const copyComing = eventList<[copy: string, repository: string]>()
-/** A copy that was announced does not come. */
-export const copyFailed = eventList<[copy: string]>()
-
+/** A copy is on its way: what it reads of the vault first is asked beside its clone. */
 export function copyOnItsWay(copy: string, repository: string): void {
   askBranchesEarly(copy, repository)
-  copyComing.tell(copy, repository)
+  askBatchEarly(copy, repository)
+  void askTagsEarly(copy, repository)
 }
 
+/** A copy that was announced does not come: nothing is to take the answers. */
 export function copyNotComing(copy: string): void {
   branchesAsked.delete(pathKey(copy))
-  copyFailed.tell(copy)
+  dropEarlyBatch(copy)
+  dropEarlyTags(copy)
 }

@@ -27,6 +27,11 @@ export function askBatchEarly(root: string, repository: string): void {
   threadsAsked.set(pathKey(root), { at: Date.now(), got })
 }
 
+/** The transfer failed: nothing is to take the answer. */
+export function dropEarlyBatch(root: string): void {
+  threadsAsked.delete(pathKey(root))
+}
+
 /** The batch as it was when the transfer began, else as it is now. */
 export function batchAtTransfer(root: string, repository: string): Promise<number> {
   const key = pathKey(root)

@@ -1,5 +1,5 @@
 import { askTagsEarly, dropEarlyTags } from '../../tags/early-tags.ts'
-import { askBatchEarly } from '../../team/board-batch.ts'
+import { askBatchEarly, dropEarlyBatch } from '../../team/board-batch.ts'
 
 /** What was asked of the vault while a transfer runs, so that the reads after it need not ask again. */
 export type EarlyReads = {
@@ -13,5 +13,9 @@ export type EarlyReads = {
 export function transferBegins(root: string, repository: string | null): EarlyReads | undefined {
   if (!repository) return undefined
   askBatchEarly(root, repository)
-  return { tags: askTagsEarly(root, repository), drop: () => dropEarlyTags(root) }
+  const drop = () => {
+    dropEarlyBatch(root)
+    dropEarlyTags(root)
+  }
+  return { tags: askTagsEarly(root, repository), drop }
 }
