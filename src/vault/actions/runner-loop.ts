@@ -20,12 +20,15 @@ export type RunnerLoop = {
   idle(): Promise<void>
 }
 
+/** A team, and how its projects are found. */
+export type ServedTeam = { id: string; projects(): Promise<string[]> }
+
 type Wanted = { repository: string; action: string; branch: string }
 
 /** Listens for the runs of some projects or of a team, and carries them out one at a time. */
 export function runnerLoop(
   host: RunnerHost,
-  { projects, team, once = false }: { projects: readonly string[]; team?: string; once?: boolean },
+  { projects, team, once = false }: { projects: readonly string[]; team?: ServedTeam; once?: boolean },
 ): RunnerLoop {
   const machine = machineOf(host)
   const ran: RunnerLoop['ran'] = []
@@ -77,6 +80,11 @@ export function runnerLoop(
     }
   }
 
+  /** The team's socket tells only of what is offered from now on. */
+  async function sweepTeam(): Promise<void> {
+    for (const repository of (await team?.projects()) ?? []) await sweep(repository)
+  }
+
   /** A ring names the run that waits; what it doesn't say of the project is known by whose bell it is. */
   function heard({ kind, project, action, branch, state }: BellMessage, of?: string): void {
     const repository = of ?? project
@@ -100,19 +108,20 @@ export function runnerLoop(
       )
     }
     if (team !== undefined) {
-      const query = `team=${encodeURIComponent(team)}&machine=${machine.id}`
+      const query = `team=${encodeURIComponent(team.id)}&machine=${machine.id}`
       bells.push(
         openDoorbell({
           url: asSocket(`${host.apiOrigin()}/api/runners/bell?${query}`),
           token: async () => host.session() || null,
           forgetToken: () => {},
           wanted,
+          onOpen: () => void sweepTeam(),
           onMessage: message => heard(message),
         }),
       )
     }
   }
-  const swept = Promise.all(projects.map(sweep))
+  const swept = Promise.all([...projects.map(sweep), sweepTeam()])
 
   return {
     ran,

@@ -9,6 +9,7 @@ import { vaultHost } from '../../install/vault-host.ts'
 import { startVault } from '../start.ts'
 import { resetForTests, runnerResume, runnerStart, runnerStatus, runnerStop } from './runner.ts'
 import { type RunnerAsk, setAskInApp, setRunnerConsent } from './runner-consent.ts'
+import { projectActionStart } from './start-action.ts'
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
@@ -58,6 +59,26 @@ test('a held place is taken up at the next start, until it is switched off', asy
   expect(await runnerStop({ project: id })).toMatchObject({ ok: true, stopped: true })
   expect(await runnerStatus({ project: id })).toMatchObject({ here: false, listening: false })
   expect(held()).toEqual({ v: 1, places: [] })
+}, 60_000)
+
+test('a machine that serves a team runs the actions of all its projects', async () => {
+  const team = cloud.team('Works', 'ann@example.com:owner')
+  const files = { '.velloran/actions/hi.yml': 'on: manual\nruns-on: team\nsteps: [{ run: "echo hi" }]\n' }
+  const early = await hostedProject(cloud, ann, 'early', files, { team })
+  const late = await hostedProject(cloud, ann, 'late', files, { team })
+  expect(await projectActionStart(early.folder, 'hi')).toMatchObject({ ok: true })
+  const asks: RunnerAsk[] = []
+  setRunnerConsent(async ask => {
+    asks.push(ask)
+    return 'yes'
+  })
+  const { loop } = await runnerStart({ team })
+  expect(asks).toMatchObject([{ kind: 'team', place: 'Works' }])
+  const ran = () => loop!.ran.map(({ action, outcome }) => `${action} ${outcome}`)
+  await expect.poll(ran, { timeout: 20_000 }).toEqual(['hi ok'])
+  expect(await projectActionStart(late.id, 'hi')).toMatchObject({ ok: true })
+  await expect.poll(ran, { timeout: 20_000 }).toEqual(['hi ok', 'hi ok'])
+  loop!.close()
 }, 60_000)
 
 test.each([{ team: 'a b' }, { team: 'x'.repeat(129) }, { project: '/nowhere' }, { project: 'A'.repeat(32) }, {}])(

@@ -6,7 +6,7 @@ import { heldPlaces, holdPlace, releasePlace, runnerKey } from './held-places.ts
 import type { CloudAnswer, CloudRefusal } from './runner-cloud.ts'
 import { askRunnerConsent } from './runner-consent.ts'
 import { runnerHost, type Say } from './runner-host.ts'
-import { type RunnerLoop, runnerLoop } from './runner-loop.ts'
+import { type RunnerLoop, runnerLoop, type ServedTeam } from './runner-loop.ts'
 import { machineOf } from './runner-machine.ts'
 import { type AskedPlace, isRepositoryId, NOT_PUBLISHED, type RunnerPlace, runnerPlaceOf } from './runner-place.ts'
 import { isListed, listRunners, registerRunner, runnerWarning, unregisterRunner } from './runners.ts'
@@ -97,13 +97,23 @@ function listen(place: RunnerPlace, { hold, once, say }: RunnerOptions): RunnerL
     if (said.length > MOST_SAID) said.splice(0, SAID_DROPPED)
     say?.(line)
   })
-  const served = 'team' in place ? { projects: [], team: place.team } : { projects: [place.project] }
+  const served = 'team' in place ? { projects: [], team: servedTeam(place.team) } : { projects: [place.project] }
   const loop = runnerLoop(host, { ...served, ...(once !== undefined && { once }) })
   if (hold) {
     runnerLoops.set(runnerKey(place), { loop, said })
     holdPlace(host.dataDir(), place)
   }
   return loop
+}
+
+function servedTeam(id: string): ServedTeam {
+  return {
+    id,
+    async projects() {
+      const header = await boardOfTeam(id)
+      return header.ok ? header.projects.map(project => project.id).filter(isRepositoryId) : []
+    },
+  }
 }
 
 export async function runnerStop(asked: AskedPlace): Promise<CloudAnswer> {
