@@ -7,6 +7,7 @@ import type { ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
 import { NAME_MAX } from './add-folder.ts'
 import { beginImport, registerProject } from './register.ts'
+import { ownDataRefusal } from './root-clash.ts'
 
 export type Created = { ok: true; path: string } | { ok: false; error: string }
 
@@ -38,6 +39,8 @@ export function createProject(name: string, folder?: string): Created {
 
 function chosenRefusal(file: ProjectsFile, folder: string): string | undefined {
   if (!isAbsolute(folder)) return 'give a full path for the folder'
+  const ownData = ownDataRefusal(folder)
+  if (ownData) return ownData
   const key = pathKey(folder)
   if (file.projects.some(record => pathKey(record.path) === key)) return 'a project already lives in that folder'
   try {

@@ -1,16 +1,23 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { resolve, sep } from 'node:path'
 import { hasDot } from '../engine/vault-paths.ts'
+import { ownDataInside } from '../never-share/own-data.ts'
 import type { ProjectsFile } from '../projects/project-record.ts'
 
-/** Why a folder cannot become a project: it is one, lies in one, or holds one. */
+/** Why a folder cannot become a project: it is one, lies in one, or holds one, or this program's own data. */
 export function rootClash(file: Readonly<ProjectsFile>, folder: string): string | undefined {
   const path = resolve(folder)
   const others = file.projects.map(record => record.path)
   if (others.includes(path)) return 'already a project'
-  return others.some(other => isInside(path, other) || isInside(other, path))
-    ? 'overlaps a folder that is already a project'
-    : undefined
+  if (others.some(other => isInside(path, other) || isInside(other, path)))
+    return 'overlaps a folder that is already a project'
+  return ownDataRefusal(path)
+}
+
+export function ownDataRefusal(folder: string): string | undefined {
+  const [data] = ownDataInside(folder)
+  if (data === undefined) return undefined
+  return `it holds your sign-in and what else Velloran keeps for you${data && ` (${data})`}, which nobody else may get: choose another folder`
 }
 
 /** Whether a path lies below a folder, by their texts. */

@@ -1,11 +1,13 @@
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { rootClash } from '../folders/root-clash.ts'
 import { NOTHING_MARKER } from '../rules/never-share-rules.ts'
 import { heldKeysOf, writeHeldKeys } from './held-keys.ts'
 import { setIgnoreRules } from './ignore-rules.ts'
 import { LOCK_BEGIN, LOCK_END, lockEssentials } from './lock-block.ts'
+import { neverSharedByName } from './never-shared-test.ts'
 import { setUnreadHeld, unreadHeldOf } from './unread-held.ts'
 
 const KEY = '-----BEGIN OPENSSH PRIVATE KEY-----\n'
@@ -66,4 +68,14 @@ test('the Nothing preset locks version control only', async () => {
   const { root, ignore } = copyWith({ '.quarn/private-keys': '"a.pem"\n', 'a.pem': KEY })
   expect(await setIgnoreRules(root, [NOTHING_MARKER, ' ', 7])).toEqual({ ok: true, rules: [NOTHING_MARKER, '7'] })
   expect(ignore()).toEqual([LOCK_BEGIN, '.git/', '.svn/', '.hg/', LOCK_END, ''])
+})
+
+test("the program's own data below a project is locked out, with the sign-in that lies there", async () => {
+  const { root, ignore } = copyWith({ '.quarn/id': 'x', 'data/velloran/cli-token.json': '{}' })
+  vi.stubEnv('VELLORAN_USER_DATA', join(root, 'data/velloran'))
+  await lockEssentials(root)
+  expect(ignore()).toContain('/data/velloran/')
+  expect(neverSharedByName(root)('data/velloran/cli-token.json', false)).toBe(true)
+  expect(rootClash({ version: 8, projects: [] }, root)).toContain('(data/velloran)')
+  vi.unstubAllEnvs()
 })

@@ -6,6 +6,7 @@ import { contentLocksOf } from './held-keys.ts'
 import { forgetSecretsNote, holdsSecretsAt, isMarked } from './holds-secrets.ts'
 import { neverShareLines, textOrEmpty } from './ignore-file.ts'
 import { putBackMovingRules } from './moving-rules.ts'
+import { ownDataLocks } from './own-data.ts'
 
 /** The lock block at the end of the engine's ignore file stands between these two lines. */
 export const LOCK_BEGIN =
@@ -23,7 +24,11 @@ export async function lockEssentials(root: string): Promise<void> {
   const text = textOrEmpty(file)
   if (!isMarked(root)) forgetSecretsNote(root)
   const nothingMarked = holdsSecretsAt(root)
-  const locked = [...locksFor(neverShareLines(root) ?? [], nothingMarked), ...contentLocksOf(root, nothingMarked)]
+  const locked = [
+    ...locksFor(neverShareLines(root) ?? [], nothingMarked),
+    ...ownDataLocks(root),
+    ...contentLocksOf(root, nothingMarked),
+  ]
   const body = lockedBody(text, locked)
   if (body !== text) replaceFile(file, body)
 }

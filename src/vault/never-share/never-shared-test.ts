@@ -9,6 +9,7 @@ import {
 import { holdsSecretsAt } from './holds-secrets.ts'
 import { neverShareLines } from './ignore-file.ts'
 import { keyHeadAt } from './key-head.ts'
+import { ownDataLocks } from './own-data.ts'
 
 /**
  * Whether a path of a project is kept out of every save: by its name or, for key files, by its content. The project's
@@ -24,6 +25,7 @@ export function neverSharedTest(root: string): PathTest {
 /** The same by name only; no file of the project is opened. */
 export function neverSharedByName(root: string): PathTest {
   const rules = neverShareLines(root) ?? []
-  const test = ignoreTest(rules, { locked: [...KELM_OWN, ...locksFor(rules, holdsSecretsAt(root))] })
+  const locked = [...KELM_OWN, ...locksFor(rules, holdsSecretsAt(root)), ...ownDataLocks(root)]
+  const test = ignoreTest(rules, { locked })
   return (path, isFolder) => test(projectPath(path), isFolder)
 }
