@@ -1,6 +1,8 @@
 import type { Shares } from '../cloud/cloud-list.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { writeManifest } from '../projects/manifest.ts'
+import { uniqueNameIn } from '../projects/project-names.ts'
+import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 
 /**
@@ -15,14 +17,22 @@ export function takeCloudNames(shares: Shares): void {
   )
   if (names.size === 0) return
   const file = loadProjects()
-  const renamed = file.projects.filter(record => {
+  const renamed = file.projects.flatMap(record => {
     const given = record.vaultAt ? names.get(repoIdAt(record.path) ?? '') : undefined
-    if (given === undefined) return false
-    const name = record.copyLabel ? `${given} (${record.copyLabel})` : given
-    if (name === record.name || given === record.lastCloudName) return false
+    if (given === undefined) return []
+    const name = freeFor(file, record, record.copyLabel ? `${given} (${record.copyLabel})` : given)
+    if (name === record.name || given === record.lastCloudName) return []
     record.name = name
     record.lastCloudName = given
-    return true
+    // The file travels with the project, which is called otherwise only here.
+    return [{ path: record.path, name: given }]
   })
-  if (renamed.length > 0 && saveProjects(file).ok) for (const record of renamed) writeManifest(record)
+  if (renamed.length > 0 && saveProjects(file).ok) for (const project of renamed) writeManifest(project)
+}
+
+/** Two people may call their projects the same, and commands go by the name. */
+function freeFor(file: ProjectsFile, record: ProjectRecord, name: string): string {
+  const projects = file.projects.filter(other => other !== record)
+  const isTaken = projects.some(other => other.name.toLowerCase() === name.toLowerCase())
+  return isTaken ? uniqueNameIn({ ...file, projects }, name) : name
 }

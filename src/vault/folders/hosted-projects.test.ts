@@ -11,6 +11,7 @@ import { stopVault } from '../engine/stopping.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { changeProject, loadProjects } from '../projects/projects-file.ts'
 import { addFolder } from './add-folder.ts'
+import { takeCloudNames } from './cloud-names.ts'
 import { getProjectsState } from './projects-state.ts'
 import { renameProject } from './rename-project.ts'
 
@@ -82,6 +83,15 @@ test('a folder whose repository is hosted is taken up as that project, and its n
   expect(await renameProject(path, 'Mine')).toEqual({ ok: false, code: 'no_write', error: 'not yours' })
   expect(recordOf(path)?.name).toBe('Plans 2027 (desk)')
   await cloud.clear()
+})
+
+test('a project keeps a name of its own here when the cloud calls two the same', async () => {
+  const paths = [await hostedCopy('twins'), await hostedCopy('twins-b')]
+  for (const path of paths) await addFolder(path, { awaitImport: true })
+  const body = { projects: paths.map(path => ({ repositoryId: repoIdAt(path)!, displayName: 'Twins' })) }
+  for (let times = 0; times < 2; times++) takeCloudNames(body)
+  expect(paths.map(path => recordOf(path)?.name).toSorted()).toEqual(['Twins', 'Twins-2'])
+  expect(JSON.parse(readFileSync(join(paths[1]!, '.velloran.json'), 'utf8'))).toEqual({ name: 'Twins' })
 })
 
 test('a folder whose cloud copy was deleted is taken up as such', async () => {

@@ -82,7 +82,10 @@ type CloudProject = SharesEntry & { repositoryId: string; name: string }
 
 type Found = { ok: true; project: CloudProject; folderName: string } | Refused
 
-/** The account's project with that address, its random tail left out or not, else the one that people call so. */
+/**
+ * The account's project with that address, its random tail left out or not, else the one that people call so, else the
+ * one whose address begins so.
+ */
 async function findProject(name: string): Promise<Found> {
   const credential = currentShareCredential()
   if (credential === '') return refused('sign in first')
@@ -97,7 +100,8 @@ async function findProject(name: string): Promise<Found> {
   const exact = all.filter(entry => entry.name.toLowerCase() === wanted)
   const tailed = all.filter(entry => folderNameFor(entry.name).toLowerCase() === wanted)
   const called = all.filter(({ displayName }) => displayName?.trim().toLowerCase() === wanted)
-  const matches = [exact, tailed, called].find(({ length }) => length > 0) ?? []
+  const begun = all.filter(entry => entry.name.toLowerCase().startsWith(`${wanted}-`))
+  const matches = [exact, tailed, called, begun].find(({ length }) => length > 0) ?? []
   const [project] = matches
   if (!project) {
     return refused(

@@ -150,10 +150,9 @@ test('links that lead nowhere say why, and no address that the rules refuse is c
 
 test('a project of the account is installed by its name, and further copies on request', async () => {
   become(ann)
-  for (const name of ['shared-notes', 'Shared Notes'])
+  for (const name of ['shared-notes', 'Shared Notes', 'shared'])
     expect(await installFromVault(name)).toMatchObject({ ok: false, code: 'copy_here' })
-  // One whose address only begins so is another project.
-  for (const name of ['nothing', 'shared'])
+  for (const name of ['nothing', 'share'])
     expect(await installFromVault(name)).toMatchObject({ error: expect.stringContaining('`quarn list`') })
   const parent = join(tempFolder('further'), 'work')
   const copy = await installFromVault('shared-notes', parent, { further: true, take: 'all', at: '1' })
