@@ -1,4 +1,4 @@
-import type { AgentSession } from './agent-session.ts'
+import type { AgentSession } from '../agents/agent-session.ts'
 import { fine, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
 
 /** What the service's status tells of the agents it has heard. */

@@ -1,4 +1,4 @@
-import type { AgentSession } from './agent-session.ts'
+import type { AgentSession } from '../agents/agent-session.ts'
 import type { RingNews, ServiceBell, ServiceHost, ServiceProject } from './service-host.ts'
 
 /** A published project that the running service hears. */

@@ -1,8 +1,8 @@
+import type { AgentSession, HookContext } from '../agents/agent-session.ts'
 import type { BellMessage } from '../cloud/doorbell.ts'
 import type { BuildStamp } from '../engine/build-stamp.ts'
 import type { HookAnswer } from '../plovertack/hook-answer.ts'
 import type { HookEvent } from '../plovertack/hook-event.ts'
-import type { AgentSession, SessionFiles } from './agent-session.ts'
 
 /** One published project that the service hears. */
 export type ServiceProject = {
@@ -63,18 +63,6 @@ export type CallResult = { code: number; stdout: string; stderr: string }
 
 /** How the service's push of one project ended. */
 export type ServicePushed = { ok: boolean; outcome?: string; error?: string }
-
-/** What an answer to an agent's hook is built from, beside the event. */
-export type HookContext = {
-  /** Copies of every other live session. */
-  sessions: AgentSession[]
-  /** This session's own record, in which the answer keeps how far the session has heard. */
-  own?: SessionFiles
-  /** How often a heard project's bell has rung, by its folder. */
-  rings(root: string): number
-  /** The event names a file that this client had not touched before. */
-  firstTouch?: boolean
-}
 
 /** Everything the service works through: it knows nothing else of the vault. */
 export type ServiceHost = {

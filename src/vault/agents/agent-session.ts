@@ -22,3 +22,15 @@ export type AgentSession = {
 
 /** The files that a session's events named, and how far the session has heard its project's news. */
 export type SessionFiles = { touched: string[]; seq?: number }
+
+/** What an answer to an agent's hook is built from, beside the event. */
+export type HookContext = {
+  /** Copies of every other live session. */
+  sessions: AgentSession[]
+  /** This session's own record, in which the answer keeps how far the session has heard. */
+  own?: SessionFiles | undefined
+  /** How often a heard project's bell has rung, by its folder; only the background service hears them. */
+  rings?: ((root: string) => number) | undefined
+  /** The event names a file that this client had not touched before. */
+  firstTouch?: boolean
+}
