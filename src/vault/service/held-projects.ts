@@ -1,0 +1,87 @@
+import { isInFolder, pathKey } from '../../install/path-key.ts'
+import { mergePresence, sayPresence } from './presence.ts'
+import type { HeldProject, RunningService } from './running-service.ts'
+import type { RingNews, ServiceProject } from './service-host.ts'
+import type { SubprojectLists } from './subproject-lists.ts'
+
+/** News that concerns presence alone: nothing else of the project has moved. */
+const OF_PRESENCE = new Set(['presence', 'presence-refused', 'presence-ask'])
+
+/** Answers what brings the heard projects up to the projects file. */
+export function projectScan(service: RunningService, subprojects: SubprojectLists): () => void {
+  const { host, projects } = service
+  let saidPresence = true
+
+  return () => {
+    const saysPresence = host.presenceOn?.() ?? true
+    if (saysPresence !== saidPresence) {
+      saidPresence = saysPresence
+      for (const key of projects.keys()) sayPresence(service, key)
+    }
+    let listed: Map<string, ServiceProject>
+    try {
+      listed = new Map(host.projects().map(project => [pathKey(project.path), project]))
+    } catch (error) {
+      host.say(`the project list could not be read: ${(error as Error).message}`)
+      return
+    }
+    for (const [key, held] of projects) {
+      if (listed.get(key)?.repository !== held.p.repository) letGo(service, key, held)
+    }
+    for (const [key, project] of listed) if (!projects.has(key)) hold(service, key, project, subprojects)
+  }
+}
+
+function letGo({ host, projects }: RunningService, key: string, { p, bell }: HeldProject): void {
+  bell.close()
+  projects.delete(key)
+  host.say(`stopped hearing ${p.name}`)
+}
+
+function hold(service: RunningService, key: string, p: ServiceProject, subprojects: SubprojectLists): void {
+  const { host, projects } = service
+  const news = (told: RingNews) => {
+    if (projects.get(key) === held) heard(service, key, held, told, subprojects)
+  }
+  const held: HeldProject = { p, since: Date.now(), rings: 0, last: null, bell: host.openBell(p, news) }
+  projects.set(key, held)
+  host.say(`hearing ${p.name} (${p.repository})`)
+}
+
+function heard(
+  service: RunningService,
+  key: string,
+  held: HeldProject,
+  news: RingNews,
+  subprojects: SubprojectLists,
+): void {
+  const { host, tell } = service
+  const { path, name, repository } = held.p
+  const { kind, msg = {} } = news
+  if (kind === 'presence') {
+    held.presence = mergePresence(held.presence, msg)
+    tell({ kind: 'ring', path, repository, news: { ...news, msg: held.presence } })
+  }
+  if (kind === 'presence-refused') host.say(`presence on ${name} was not taken: ${whyNotTaken(msg)}`)
+  if (kind === 'presence-ask' || kind === 'open') sayPresence(service, key)
+  if (kind === 'head') subprojects.forget(path)
+  if (OF_PRESENCE.has(kind)) return
+  held.rings++
+  const { msg: _, ...last } = news
+  held.last = last
+  tell({ kind: 'ring', path, repository, news })
+  if (kind !== 'outbox') host.rang?.(path, held.rings)
+}
+
+function whyNotTaken({ reason, cap, bytes }: Record<string, unknown>): string {
+  return `${reason ?? 'refused'} (cap ${cap ?? '?'}${bytes === undefined ? '' : `, sent ${bytes} bytes`})`
+}
+
+/** The innermost heard project around a folder. */
+export function projectAround(projects: ReadonlyMap<string, HeldProject>, folder: string): HeldProject | undefined {
+  let inner: string | undefined
+  for (const key of projects.keys()) {
+    if (isInFolder(folder, key) && key.length > (inner?.length ?? 0)) inner = key
+  }
+  return inner === undefined ? undefined : projects.get(inner)
+}

@@ -1,0 +1,73 @@
+import { pathKey } from '../../install/path-key.ts'
+import { serviceAge } from '../engine/build-stamp.ts'
+import { fine, type HeldProject, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
+import type { ServicePushed } from './service-host.ts'
+
+/** The pushes that other processes handed over: at most one a project, and at most one more behind it. */
+export type PushLine = {
+  readonly running: number
+  /** How many have returned. */
+  readonly made: number
+  /** `POST /v1/push` */
+  answer(body: Record<string, unknown>): RouteAnswer
+}
+
+export function pushLine({ host, heardAt }: RunningService): PushLine {
+  const pushes = new Map<string, { again: boolean }>()
+  let made = 0
+
+  async function push({ p }: HeldProject, work: { again: boolean }): Promise<void> {
+    try {
+      do {
+        work.again = false
+        const pushed = await host.push!(p.path)
+        made++
+        host.say(`pushed ${p.name}: ${resultOf(pushed)}`)
+      } while (work.again)
+    } catch (error) {
+      host.say(`a push of ${p.name} failed: ${(error as Error).message}`)
+    } finally {
+      pushes.delete(pathKey(p.path))
+    }
+  }
+
+  return {
+    get running() {
+      return pushes.size
+    },
+    get made() {
+      return made
+    },
+    answer({ path, build, kelm, identity, source }) {
+      const same = host.identity ? identity === host.identity() : source === 'stored'
+      if (!same) {
+        const error = 'this service is signed in as someone else, or to another server: push it yourself'
+        return refusal(409, error, { code: 'identity' })
+      }
+      const stamp = host.stamp?.()
+      const age =
+        stamp && typeof build === 'string'
+          ? serviceAge(stamp, { build, kelm: typeof kelm === 'string' ? kelm : null })
+          : null
+      if (age) return refusal(409, 'this service runs another build', { code: 'build', age, ...stamp })
+      const held = typeof path === 'string' && path !== '' ? heardAt(path) : undefined
+      if (!held) return refusal(404, 'this project is not one the service hears')
+      if (!host.push) return refusal(501, 'this service cannot push')
+      const key = pathKey(held.p.path)
+      const running = pushes.get(key)
+      if (running) {
+        running.again = true
+        return fine({ queued: true, behind: true })
+      }
+      const work = { again: false }
+      pushes.set(key, work)
+      void push(held, work)
+      return fine({ queued: true })
+    },
+  }
+}
+
+function resultOf({ ok, outcome, error }: ServicePushed): string {
+  if (ok) return outcome ?? 'ok'
+  return `${outcome ?? 'failed'}${error ? ` (${error.slice(0, 160)})` : ''}`
+}

@@ -1,0 +1,157 @@
+import { randomBytes } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { writeFileAtomic } from '../../base/replace-file.ts'
+import { pathKey } from '../../install/path-key.ts'
+import { findService, readServiceFile, serviceFileIn } from '../service-calls/service-file.ts'
+import { releaseStartLock, takeStartLock } from '../service-calls/service-start-lock.ts'
+import { agentsHeard } from './agent-sessions.ts'
+import { commandCalls } from './command-calls.ts'
+import { eventStreams } from './event-streams.ts'
+import { projectAround, projectScan } from './held-projects.ts'
+import { checkClaims, claimCheckMs } from './kept-claims.ts'
+import { pushLine } from './push-line.ts'
+import type { RunningService } from './running-service.ts'
+import type { ServiceHost } from './service-host.ts'
+import { type Served, serve } from './service-routes.ts'
+import { type ServiceStatus, serviceStatusOf } from './service-status.ts'
+import { subprojectLists } from './subproject-lists.ts'
+import { teamBoards } from './team-boards.ts'
+import { uiAsks } from './ui-asks.ts'
+
+const RESCAN_MS = 30_000
+const TEAMS_MS = 300_000
+const SERVICE_BEAT_MS = 20_000
+/** How long open connections may hold up the end. */
+const CLOSE_MS = 2000
+
+export type ServiceHandle = {
+  port: number
+  token: string
+  status(): ServiceStatus
+  rescan(): void
+  /** Settles when the service has stopped. */
+  stopped: Promise<void>
+  stop(): void
+}
+
+/** Runs the background service of a data folder in this process. Throws when one runs there, or is starting. */
+export async function runService(host: ServiceHost): Promise<ServiceHandle> {
+  const folder = host.dataDir()
+  const running = await findService(folder)
+  if (running) {
+    throw new Error(`the service is already running (process ${running.file.pid}, port ${running.file.port})`)
+  }
+  const lock = takeStartLock(folder)
+  const token = randomBytes(32).toString('hex')
+  const startedAt = Date.now()
+
+  let stopping = false
+  const streams = eventStreams()
+  const subprojects = subprojectLists(host)
+  const service: RunningService = {
+    host,
+    projects: new Map(),
+    tell: streams.tell,
+    projectAround: path => projectAround(service.projects, path),
+    heardAt(path) {
+      const key = pathKey(path)
+      // It may have been published a moment ago.
+      if (!service.projects.has(key)) rescan()
+      return service.projects.get(key)
+    },
+    subprojectsOf: subprojects.of,
+    knownSubprojectsOf: subprojects.known,
+  }
+  const scan = projectScan(service, subprojects)
+  const rescan = () => {
+    if (!stopping) scan()
+  }
+  const boards = teamBoards(service)
+  const pushes = pushLine(service)
+  const calls = commandCalls(host)
+  let sinceAnswered = 0
+  let port = 0
+  const status = () =>
+    serviceStatusOf(service, pushes, calls, { startedAt, port, sinceAnswered, agents: agentsHeard(service) })
+
+  let hasStopped = () => {}
+  const stopped = new Promise<void>(resolve => {
+    hasStopped = resolve
+  })
+  const timers: NodeJS.Timeout[] = []
+  function stop(): void {
+    if (stopping) return
+    stopping = true
+    for (const timer of timers) clearInterval(timer)
+    boards.close()
+    streams.end()
+    for (const { bell } of service.projects.values()) bell.close()
+    service.projects.clear()
+    const announced = readServiceFile(folder)
+    if (announced?.pid === process.pid && announced.token === token) rmSync(serviceFileIn(folder), { force: true })
+    releaseStartLock(lock)
+    void closed(server).then(() => {
+      host.say('stopped')
+      hasStopped()
+    })
+  }
+
+  const served: Served = {
+    ...{ service, token, streams, asks: uiAsks(), pushes, calls, status, rescan, stop },
+    sinceAnswered: () => void sinceAnswered++,
+  }
+  const server = createServer((request, response) => {
+    serve(served, request, response).catch(error => {
+      host.say(`${request.method} ${request.url?.split('?', 1)[0]} failed: ${(error as Error).message}`)
+      response.destroy()
+    })
+  })
+  const wished = host.port?.() ?? 0
+  try {
+    port = await listen(server, wished)
+    const file = { v: 1, pid: process.pid, port, token, startedAt, ...host.stamp?.() }
+    writeFileAtomic(serviceFileIn(folder), JSON.stringify(file))
+  } catch (error) {
+    server.close()
+    releaseStartLock(lock)
+    throw error
+  }
+  host.say(`listening on 127.0.0.1:${port}`)
+  if (port !== wished) host.onPort?.(port)
+
+  rescan()
+  void boards.sweep()
+  timers.push(
+    // The one timer that keeps the process alive.
+    setInterval(rescan, host.rescanMs ?? RESCAN_MS),
+    setInterval(() => void boards.sweep(), host.teamsMs ?? TEAMS_MS).unref(),
+    setInterval(() => streams.tell({ kind: 'beat', at: Date.now() }), SERVICE_BEAT_MS).unref(),
+    setInterval(() => checkClaims(service), claimCheckMs()).unref(),
+  )
+  return { port, token, status, rescan, stopped, stop }
+}
+
+/** Listens on the wished port, or on any when another program has it. */
+function listen(server: Server, wished: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    server.once('error', error => (wished === 0 ? reject(error) : resolve(listen(server, 0))))
+    server.listen(wished, '127.0.0.1', () => {
+      server.removeAllListeners('error')
+      server.on('error', () => {})
+      resolve((server.address() as AddressInfo).port)
+    })
+  })
+}
+
+function closed(server: Server): Promise<void> {
+  return new Promise(resolve => {
+    setTimeout(() => {
+      server.closeAllConnections()
+      resolve()
+    }, CLOSE_MS).unref()
+    server.close(() => resolve())
+    server.closeIdleConnections()
+  })
+}

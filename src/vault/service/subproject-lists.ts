@@ -1,0 +1,36 @@
+import { pathKey } from '../../install/path-key.ts'
+import type { Subproject } from './running-service.ts'
+import type { ServiceHost } from './service-host.ts'
+
+const KEPT_MS = 60_000
+
+/** The subprojects of heard copies, each copy's asked for at most once a minute. */
+export type SubprojectLists = {
+  of(copy: string): Promise<Subproject[] | null>
+  known(copy: string): Subproject[]
+  forget(copy: string): void
+}
+
+export function subprojectLists({ subprojectsOf }: ServiceHost): SubprojectLists {
+  const lists = new Map<string, { at: number; asked: Promise<Subproject[] | null>; links: Subproject[] }>()
+
+  async function ask(copy: string): Promise<Subproject[] | null> {
+    return (await subprojectsOf?.(copy).catch(() => null)) ?? (subprojectsOf ? null : [])
+  }
+
+  return {
+    async of(copy) {
+      const key = pathKey(copy)
+      const kept = lists.get(key)
+      if (kept && Date.now() - kept.at < KEPT_MS) return kept.asked
+      const list = { at: Date.now(), asked: ask(copy), links: kept?.links ?? [] }
+      lists.set(key, list)
+      const links = await list.asked
+      if (links) list.links = links
+      else if (lists.get(key) === list) lists.delete(key)
+      return links
+    },
+    known: copy => lists.get(pathKey(copy))?.links ?? [],
+    forget: copy => void lists.delete(pathKey(copy)),
+  }
+}
