@@ -8,12 +8,14 @@ import {
   type ViewRule,
   type ViewState,
 } from '../../src/vault/rules/view-matcher.ts'
+import { fileAt } from '../store/file-lists.ts'
 import { isInToolFolder, isToolName } from '../store/own-names.ts'
 import type { Link } from '../store/saves.ts'
 import { openClashes, SIDECARS } from './clashes.ts'
 import type { Copy } from './copy.ts'
 import { leftOut } from './left-out.ts'
-import { linksNow } from './position.ts'
+import { linksNow, workingFiles } from './position.ts'
+import { savedSide } from './text-of-file.ts'
 
 /** What of a folder belongs to the project, as far as names tell. */
 export type ContentRules = {
@@ -29,11 +31,12 @@ export type ContentRules = {
 }
 
 export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): ContentRules {
-  const own = rulesIn(join(copy.folder, '.quarnignore'))
+  const view = viewRules(textOf(join(copy.dot, 'view')))
+  const own = rulesOfText(neverShareText(copy, view))
   const engine = rulesIn(join(copy.dot, 'ignore'))
   const whole = ignoreTest(afterLastPutBack(own), { locked: afterLastPutBack(engine) })
   return {
-    view: viewRules(textOf(join(copy.dot, 'view'))),
+    view,
     ignored: ignoreTest(own, { locked: engine }),
     ignoredWhole: folder => whole(folder, true),
     notOurs: new Set([
@@ -42,6 +45,16 @@ export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): Conten
     ]),
     leftOut: leftOut(copy.store),
   }
+}
+
+const NEVER_SHARE = '.quarnignore'
+
+/** The project's list holds whatever the copy takes in: one that has no place in the folder is read from the save. */
+function neverShareText(copy: Copy, view: ViewRule[]): string {
+  const here = textOf(join(copy.folder, NEVER_SHARE))
+  if (isInView(view, NEVER_SHARE)) return here
+  const saved = savedSide(copy, fileAt(copy.store, workingFiles(copy), NEVER_SHARE))?.read()
+  return `${saved?.toString() ?? ''}\n${here}`
 }
 
 export function viewRules(text: string): ViewRule[] {

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { remotesInConfig } from '../../src/vault/rules/engine-config.ts'
 import { atomically, closeStore, openDatabase, openStore, type Store } from '../store/database.ts'
 import { type DiskNames, namesOfDisk } from './disk-names.ts'
 import { Failure } from './failure.ts'
@@ -79,13 +80,10 @@ function storeFile(dot: string): string {
   return join(dot, 'store.db')
 }
 
-/** Callers judge the address in such a line before they give a run its token: it is read from no other spelling. */
-const REMOTE_LINE = /^[ \t]*remote_url[ \t]*=[ \t]*"([^"\\\r\n]+)"[ \t]*(?:#.*)?$/m
-
 /** The vault that this copy belongs to. */
 export function remoteUrl(copy: Copy): string | undefined {
   try {
-    return REMOTE_LINE.exec(readFileSync(join(copy.dot, 'config.toml'), 'utf8'))?.[1]?.trim()
+    return remotesInConfig(readFileSync(join(copy.dot, 'config.toml'), 'utf8'))?.[0]
   } catch {
     return undefined
   }

@@ -299,6 +299,18 @@ test('a long run goes on with the successor of its token', async () => {
   expect((await kelm(mine.root, ['sync'], { token: ended, env: {} })).out).toMatch(/Not authenticated|token_stale/)
 })
 
+test('the never-share list holds in a copy that does not take it in', async () => {
+  const { id } = await published({ 'docs/a.md': 'a', '.quarnignore': 'diary/\n' })
+  const folder = tempFolder('partial')
+  writeFileSync(join(folder, 'view'), '**\n!/docs/\n')
+  const clone = ['clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy', '--view', 'view']
+  await kelm(folder, clone, { token: await vaultToken(cloud, ann, id) })
+  const copy = engineCopy(join(folder, 'copy'))
+  copy.write({ 'docs/b.md': 'b', 'docs/diary/today.md': 'secret' })
+  await copy.run('stage', '.', '--scan')
+  expect((await copy.run('status')).out.split('\n').slice(4)).toEqual(['A docs/b.md'])
+})
+
 test('a linked project fills its folder for those who may open it, and is locked for others', async () => {
   const library = await published({ 'lib/a.c': 'a', top: 't' })
   const { mine, theirs, id } = await shared({ 'a.txt': 'a', 'vendor/lib/old.c': 'moved to the library' })

@@ -7,6 +7,7 @@ import { isOwnName } from '../../store/own-names.ts'
 import { NO_SAVE, type Save } from '../../store/saves.ts'
 import type { Learnt } from '../../store/vault-asks.ts'
 import { askVault } from '../../store/vault-client.ts'
+import { contentRules } from '../content-rules.ts'
 import { type Copy, closeCopy, DOT, layCopy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
@@ -38,6 +39,8 @@ export async function clone(run: Run): Promise<void> {
       const { on, save } = placeOf(copy, found, { ...first, remote: theirs?.latest }, revision)
       if (run.call.flags.has('--bare')) return
       await changing(run, copy, () => moveCopy(copy, on, save, 'clean', tellMoved(run.out)))
+      // A never-share list out of view must be here for runs without the vault.
+      await changing(run, copy, () => contentRules(copy))
       await fillLinks(run, copy)
       tellLeftOut(run.out, copy)
     } finally {

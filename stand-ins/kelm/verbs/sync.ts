@@ -1,6 +1,7 @@
 import { type Branch, branches } from '../../store/branches.ts'
 import { holds, NO_SAVE, needSave, type Save } from '../../store/saves.ts'
 import type { Learnt } from '../../store/vault-asks.ts'
+import { contentRules } from '../content-rules.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
@@ -32,6 +33,8 @@ export async function sync(run: Run): Promise<void> {
       if (named !== undefined) return goTo(run, copy, findSave(copy, named), 'stop')
       return flags.has('--forward-changes') ? forward(run, copy) : follow(run, copy)
     })
+    // As in a clone.
+    if (isOnline(run)) await changing(run, copy, () => contentRules(copy))
     const linksMoved = await fillLinks(run, copy)
     tellLeftOut(run.out, copy)
     run.out.line(linksMoved && done.startsWith(ALREADY) ? 'Calculating deltas of links' : done)
