@@ -22,6 +22,7 @@ export async function recordSinceAnchor(
   batch: Promise<number> = threadsBatch(repository).catch(() => 0),
 ): Promise<void> {
   const tags = readCopy(root)?.version ?? 0
-  const threads = await batch
+  // A board that could not be read is not told from its beginning because of that.
+  const threads = (await batch) || (readSinceSidecar(root)?.threads ?? 0)
   writeJsonAtomic(join(root, DOT, SINCE_SIDECAR), { v: 1, tags, threads, at: Date.now() })
 }
