@@ -1,4 +1,15 @@
-import type { AgentSession } from '../agents/agent-session.ts'
+import { timingSafeEqual } from 'node:crypto'
+import { pathKey } from '../../install/path-key.ts'
+import type { AgentSession, HookContext } from '../agents/agent-session.ts'
+import { type AgentEvent, carriesContext, hookDeadline, normalize, shaped } from '../agents/hook-talk.ts'
+import { fieldsOf } from '../cloud/json-of.ts'
+import { isHarnessId } from '../plovertack/harness-traits.ts'
+import type { HookAnswer } from '../plovertack/hook-answer.ts'
+import { firstTouches } from './first-touches.ts'
+import { familyOf, hasEndedQuietly, hear, heardAgents, mcpQuietMs, quietEndMs, sessionKey } from './heard-agents.ts'
+import { type HeldContext, heldContext, joined } from './held-context.ts'
+import { checkClaims } from './kept-claims.ts'
+import { sayPresence, sayPresenceIn } from './presence.ts'
 import { fine, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
 
 /** What the service's status tells of the agents it has heard. */
@@ -11,8 +22,36 @@ export type AgentsHeard = {
   hookChars: number
 }
 
-export function agentsHeard(_service: RunningService): AgentsHeard {
-  return { sessions: [], hooks: 0, hookChars: 0 }
+type Answering = {
+  hooks: number
+  hookChars: number
+  held: HeldContext
+  isFirstTouch: ReturnType<typeof firstTouches>
+  /** The last answer took long: the vault is slow, and no agent is to wait for it again and again. */
+  isSlow: boolean
+}
+
+/** So much sooner than the hook's own end an answer must be on its way. */
+const MARGIN_MS = 2000
+const SLOW_MS = 2500
+const WAIT_WHEN_SLOW_MS = 300
+/** Just after a session has ended quietly. */
+const AFTER_QUIET_MS = 50
+
+const answering = new WeakMap<RunningService, Answering>()
+
+function answeringOf(service: RunningService): Answering {
+  let state = answering.get(service)
+  if (!state) {
+    state = { hooks: 0, hookChars: 0, held: heldContext(), isFirstTouch: firstTouches(), isSlow: false }
+    answering.set(service, state)
+  }
+  return state
+}
+
+export function agentsHeard(service: RunningService): AgentsHeard {
+  const { hooks, hookChars } = answeringOf(service)
+  return { sessions: structuredClone([...heardAgents(service).sessions.values()]), hooks, hookChars }
 }
 
 /**
@@ -20,22 +59,149 @@ export function agentsHeard(_service: RunningService): AgentsHeard {
  * is, with status 200; anything else is a refusal.
  */
 export async function answerHttpHook(
-  _service: RunningService,
-  _hook: { key: string; client: string; event: string },
-  _payload: string,
+  service: RunningService,
+  { key, client, event }: { key: string; client: string; event: string },
+  payload: string,
 ): Promise<string | RouteAnswer> {
-  return refusal(401, "not this machine's hook key")
+  if (!sameKey(key, service.host.hookKey?.())) return refusal(401, "not this machine's hook key")
+  if (!isHarnessId(client)) return refusal(404, 'not an agent tool whose hooks Velloran writes')
+  const answer = await answerHook(service, client, event, fieldsOf(payload))
+  return answer.trim().startsWith('{') ? answer : '{}'
 }
 
 /** `POST /v1/hook-cmd`: an event that the command-line tool passes on. */
-export async function answerHookCommand(
-  _service: RunningService,
-  _body: Record<string, unknown>,
-): Promise<RouteAnswer> {
-  return fine({ stdout: '' })
+export async function answerHookCommand(service: RunningService, body: Record<string, unknown>): Promise<RouteAnswer> {
+  const { client, event, payload = {} } = body
+  return fine({ stdout: await answerHook(service, textOf(client), textOf(event), payload) })
 }
 
 /** `POST /v1/agent`: a session that is known through its MCP calls. */
-export function hearMcpSession(_service: RunningService, _body: Record<string, unknown>): RouteAnswer {
-  return refusal(400, 'client, session and cwd')
+export function hearMcpSession(service: RunningService, body: Record<string, unknown>): RouteAnswer {
+  const client = mcpClient(textOf(body.client))
+  const session = textOf(body.session)
+  const cwd = textOf(body.cwd)
+  if (!client || !/^[A-Za-z0-9._:-]{1,128}$/.test(session) || !cwd) return refusal(400, 'client, session and cwd')
+  const kind = body.kind === 'start' || body.kind === 'end' ? body.kind : 'tool'
+  if (kind !== 'end' && isHooked(service, client, cwd)) return fine({ session: null, hooked: true })
+
+  const told = hearAndSay(service, { client, harness: client, event: `mcp:${kind}`, kind, session, cwd })
+  if (kind === 'end') return fine({ session: null })
+  told.via = 'mcp'
+  sayPresenceLater(service, cwd, mcpQuietMs())
+  return fine({ session: structuredClone(told) })
+}
+
+/** Hears an agent's event and answers the text that its hook prints. */
+async function answerHook(
+  service: RunningService,
+  client: string,
+  eventName: string,
+  payload: unknown,
+): Promise<string> {
+  const state = answeringOf(service)
+  const event = normalize(client, eventName, payload)
+  if (!event) return ''
+  const key = sessionKey(event)
+  const { sessions, files } = heardAgents(service)
+  const others = structuredClone([...sessions.values()].filter(other => sessionKey(other) !== key))
+  try {
+    hearAndSay(service, event)
+    state.hooks++
+    if (event.kind === 'end') state.held.drop(key)
+    if (event.kind === 'model') return ''
+    checkClaims(service)
+    const answer = await answerInTime(service, event, {
+      sessions: others,
+      own: files.get(key),
+      rings: root => service.projectAround(root)?.rings ?? 0,
+      firstTouch: state.isFirstTouch(event),
+    })
+    const text = shaped(event, withHeld(state.held, event, answer))
+    state.hookChars += text.length
+    return text
+  } catch (error) {
+    service.host.say(`a hook answer failed: ${(error as Error).message}`)
+    return ''
+  }
+}
+
+/** What there is to say by the time the agent's hook must end. What comes later is held for the next event. */
+async function answerInTime(service: RunningService, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
+  if (!service.host.hook) return {}
+  const state = answeringOf(service)
+  const limit = state.isSlow ? WAIT_WHEN_SLOW_MS : hookDeadline(event.client, event.event) - MARGIN_MS
+  const began = Date.now()
+  let timer: NodeJS.Timeout | undefined
+  let isLate = false
+  const late = new Promise<HookAnswer>(resolve => {
+    timer = setTimeout(() => {
+      isLate = true
+      resolve({})
+    }, limit)
+  })
+  const answer = service.host.hook(event, context).then(answer => {
+    state.isSlow = Date.now() - began > SLOW_MS
+    if (isLate && event.kind !== 'end') state.held.hold(sessionKey(event), answer.context ?? '')
+    return answer
+  })
+  // Its failure is told by whoever waits for it; nobody does once it is late.
+  answer.catch(() => {})
+  try {
+    return await Promise.race([answer, late])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** The answer with what could not be told before; what this event cannot carry is held for the next. */
+function withHeld(held: HeldContext, event: AgentEvent, { context = '', message }: HookAnswer): HookAnswer {
+  const rest = message === undefined ? {} : { message }
+  if (carriesContext(event)) return { ...rest, context: joined(held.take(sessionKey(event)), context) }
+  if (event.kind !== 'end') held.hold(sessionKey(event), context)
+  return rest
+}
+
+function hearAndSay(service: RunningService, event: AgentEvent): AgentSession {
+  const session = hear(service, event)
+  sayPresenceIn(service, session.cwd)
+  if (session.client === 'codex' && session.status === 'done') sayPresenceLater(service, session.cwd, quietEndMs())
+  return session
+}
+
+/** Once more when the session has ended quietly, so that it is said no longer. */
+function sayPresenceLater(service: RunningService, folder: string, quietMs: number): void {
+  setTimeout(() => {
+    const around = service.projectAround(folder)
+    if (around) sayPresence(service, pathKey(around.p.path))
+  }, quietMs + AFTER_QUIET_MS).unref()
+}
+
+/** Whether the agent behind an MCP client is heard through its hooks already. */
+function isHooked(service: RunningService, client: string, cwd: string): boolean {
+  const project = service.projectAround(cwd)
+  return [...heardAgents(service).sessions.values()].some(
+    session =>
+      session.via !== 'mcp' &&
+      familyOf(session.client) === familyOf(client) &&
+      service.projectAround(session.cwd) === project &&
+      !hasEndedQuietly(session),
+  )
+}
+
+function mcpClient(name: string): string {
+  return name
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9._@-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, 40)
+}
+
+function sameKey(given: string, own: string | null | undefined): boolean {
+  const [one, other] = [Buffer.from(given), Buffer.from(own ?? '')]
+  return other.length > 0 && one.length === other.length && timingSafeEqual(one, other)
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
 }

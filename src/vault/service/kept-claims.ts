@@ -1,14 +1,74 @@
-import { type RouteAnswer, type RunningService, refusal } from './running-service.ts'
+import { isInFolder, pathKey } from '../../install/path-key.ts'
+import { familyOf, heardAgents } from './heard-agents.ts'
+import { fine, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
+
+type KeptClaim = {
+  root: string
+  ticket: string
+  family: string
+  agent: { client: string; session: string }
+  /** When it was last renewed; 0 while its agent has not been seen at work there. */
+  renewed: number
+}
+
+const SHORTEST_CHECK_MS = 1000
+
+const kept = new WeakMap<RunningService, Map<string, KeptClaim>>()
 
 /** Renews the claims of agents that still work where they claimed, and gives up the others. */
-export function checkClaims(_service: RunningService): void {}
+export function checkClaims(service: RunningService): void {
+  const { claim, say } = service.host
+  if (!claim) return
+  const claims = claimsOf(service)
+  const now = Date.now()
+  for (const [key, held] of claims) {
+    const { root, ticket, agent, renewed } = held
+    const isWorkedOn = worksIn(service, held.family, root)
+    if (!isWorkedOn && renewed === 0) continue
+    if (isWorkedOn && now - renewed < renewMs()) continue
+    if (isWorkedOn) held.renewed = now
+    else claims.delete(key)
+    claim(root, ticket, agent, !isWorkedOn).catch(error =>
+      say(`claim ${ticket} could not be ${isWorkedOn ? 'renewed' : 'released'}: ${(error as Error).message}`),
+    )
+  }
+}
 
 /** How often the service checks them. */
 export function claimCheckMs(): number {
-  return 150_000
+  return Math.max(renewMs() / 2, SHORTEST_CHECK_MS)
 }
 
 /** `POST /v1/claimed`: an agent's claim to be kept, or kept no longer. */
-export function keepClaim(_service: RunningService, _body: Record<string, unknown>): RouteAnswer {
-  return refusal(400, 'root, ticket, client and session')
+export function keepClaim(service: RunningService, body: Record<string, unknown>): RouteAnswer {
+  const [root, ticket, client, session] = [body.root, body.ticket, body.client, body.session].map(textOf)
+  if (!root || !ticket || !client || !session) return refusal(400, 'root, ticket, client and session')
+  const claims = claimsOf(service)
+  const key = `${pathKey(root)}|${ticket.toLowerCase()}`
+  if (body.release) claims.delete(key)
+  else {
+    const family = familyOf(client)
+    const renewed = worksIn(service, family, root) ? Date.now() : 0
+    claims.set(key, { root, ticket, family, agent: { client, session }, renewed })
+  }
+  return fine({ held: claims.size })
+}
+
+function claimsOf(service: RunningService): Map<string, KeptClaim> {
+  const claims = kept.get(service) ?? new Map<string, KeptClaim>()
+  kept.set(service, claims)
+  return claims
+}
+
+function worksIn(service: RunningService, family: string, root: string): boolean {
+  const sessions = [...heardAgents(service).sessions.values()]
+  return sessions.some(({ client, cwd }) => familyOf(client) === family && isInFolder(cwd, root))
+}
+
+function renewMs(): number {
+  return Number(process.env.VELLORAN_CLAIM_RENEW_MS) || 300_000
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
 }

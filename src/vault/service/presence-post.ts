@@ -1,6 +1,62 @@
+import { relative, sep } from 'node:path'
+import { agentName, presenceSessionOf, sessionKeyOf } from '../../install/agent-names.ts'
+import { machineId, personName } from '../../install/machine-id.ts'
+import { isInFolder, pathKey } from '../../install/path-key.ts'
+import { readPosition } from '../history/position.ts'
+import { workFor } from '../rules/agent-work.ts'
+import { projectSwarmRule } from '../team/team-rules.ts'
 import type { SaidSession, ServiceProject } from './service-host.ts'
 
+type Branch = { id: string; name: string } | null
+
 /** The message that tells a project's vault which agents work on it here. */
-export async function presencePost(_project: ServiceProject, _sessions: SaidSession[]): Promise<object> {
-  return { v: 1, kind: 'presence', sessions: [] }
+export async function presencePost(project: ServiceProject, sessions: SaidSession[]): Promise<object> {
+  const rule = await projectSwarmRule(project.repository)
+  const said = rule === 'off' ? [] : sessions
+  const branches = new Map<string, Branch>()
+  for (const copy of new Set(said.map(session => session.copy ?? project.path))) {
+    branches.set(copy, await branchOf(copy))
+  }
+  const name = personName()
+  return {
+    v: 1,
+    kind: 'presence',
+    machine: machineId(),
+    ...(name && { name }),
+    sessions: said.map(session => {
+      const paths = pathsOf(session, session.root ?? project.path)
+      const work = rule === 'full' && session.work ? workFor(session.work, paths.editing) : undefined
+      const branch = branches.get(session.copy ?? project.path) ?? null
+      return { ...whoOf(session), branch, ...paths, ...(work && { work }) }
+    }),
+  }
+}
+
+function whoOf({ client, session, model, status, at }: SaidSession): object {
+  return {
+    session: presenceSessionOf(client, session),
+    key: sessionKeyOf(session),
+    name: agentName(client, session),
+    ...(model && { model }),
+    client,
+    status,
+    at,
+  }
+}
+
+async function branchOf(copy: string): Promise<Branch> {
+  const position = await readPosition(copy).catch(() => null)
+  const id = position?.branchId?.toLowerCase() ?? ''
+  return position && /^[0-9a-f]{32}$/.test(id) ? { id, name: position.branchName } : null
+}
+
+/** The session's files inside the project, as its paths. */
+function pathsOf({ files, touched, skip = [] }: SaidSession, root: string): { editing: string[]; reading: string[] } {
+  const paths = (of: string[]) =>
+    of
+      .filter(file => isInFolder(file, root) && pathKey(file) !== pathKey(root))
+      .filter(file => !skip.some(folder => isInFolder(file, folder)))
+      .map(file => relative(root, file).split(sep).join('/'))
+  const editing = paths(files)
+  return { editing, reading: paths(touched).filter(path => !editing.includes(path)) }
 }

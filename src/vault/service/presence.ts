@@ -1,10 +1,127 @@
+import { join } from 'node:path'
+import { isInFolder, pathKey } from '../../install/path-key.ts'
+import type { AgentSession } from '../agents/agent-session.ts'
 import type { BellMessage } from '../cloud/doorbell.ts'
-import type { PresenceRecord, RunningService } from './running-service.ts'
+import { hasEndedQuietly, heardAgents, sessionKey } from './heard-agents.ts'
+import type { HeldProject, PresenceRecord, RunningService, Subproject } from './running-service.ts'
+import type { SaidSession } from './service-host.ts'
 
-/** Has a heard project's presence worked out and said soon; any number of calls until then say it once. */
-export function sayPresence(_service: RunningService, _projectKey: string): void {}
+const PAUSE_MS = 500
+
+type Due = { spreads: boolean }
+const due = new WeakMap<RunningService, Map<string, Due>>()
+
+/**
+ * Has a heard project's presence worked out and said soon; any number of calls until then say it once. It `spreads` to
+ * the project's subprojects, but no further: projects may be linked in a ring.
+ */
+export function sayPresence(service: RunningService, projectKey: string, spreads = true): void {
+  const waiting = due.get(service) ?? new Map<string, Due>()
+  due.set(service, waiting)
+  const planned = waiting.get(projectKey)
+  if (planned) {
+    planned.spreads ||= spreads
+    return
+  }
+  const plan = { spreads }
+  waiting.set(projectKey, plan)
+  setTimeout(() => {
+    waiting.delete(projectKey)
+    void say(service, projectKey, plan.spreads)
+  }, PAUSE_MS).unref()
+}
+
+/** The same for the project around a folder in which an agent did something, and for what is linked into it. */
+export function sayPresenceIn(service: RunningService, folder: string): void {
+  const around = service.projectAround(folder)
+  if (!around) return
+  sayPresence(service, pathKey(around.p.path))
+  sayInLinked(service, around, service.knownSubprojectsOf(around.p.path))
+}
 
 /** Takes what the vault says of the machines at work into what is known of them. */
-export function mergePresence(held: PresenceRecord | undefined, _heard: BellMessage): PresenceRecord {
-  return held ?? { v: 1, kind: 'presence', machines: [] }
+export function mergePresence(held: PresenceRecord | undefined, heard: BellMessage): PresenceRecord {
+  const machines = new Map<string, Record<string, unknown>>()
+  const take = (entries: unknown) => {
+    for (const entry of Array.isArray(entries) ? entries : []) {
+      if (typeof entry?.machine === 'string') machines.set(entry.machine, entry)
+    }
+  }
+  if (!Array.isArray(heard.machines)) take(held?.machines)
+  take(heard.machines)
+  take(heard.changed)
+  for (const gone of Array.isArray(heard.gone) ? heard.gone : []) machines.delete(gone)
+  return { v: 1, kind: 'presence', machines: [...machines.values()] }
+}
+
+async function say(service: RunningService, projectKey: string, spreads: boolean): Promise<void> {
+  const { host, projects } = service
+  const held = projects.get(projectKey)
+  if (!held) return
+  try {
+    const isOn = host.presenceOn?.() ?? true
+    const links = await service.subprojectsOf(held.p.path)
+    if (spreads) sayInLinked(service, held, links ?? [])
+    const sessions = [
+      ...ownSessions(service, held, links),
+      ...(await sessionsInLinks(service, held)),
+      ...sessionsInOtherCopies(service, held),
+    ]
+    await held.bell.presence(isOn ? sessions : [])
+  } catch (error) {
+    host.say(`presence of ${held.p.name} was not said: ${(error as Error).message}`)
+  }
+}
+
+function sayInLinked(service: RunningService, held: HeldProject, links: Subproject[]): void {
+  for (const [key, other] of service.projects) {
+    if (other !== held && links.some(({ project }) => project === other.p.repository)) sayPresence(service, key, false)
+  }
+}
+
+/** Files of subprojects are those projects' to tell; when it is not known which they are, none are told. */
+function ownSessions(service: RunningService, held: HeldProject, links: Subproject[] | null): SaidSession[] {
+  const live = liveSessions(service, held)
+  if (!links) return live.map(session => ({ ...session, files: [], touched: [] }))
+  if (links.length === 0) return live
+  const skip = links.map(link => folderOf(held, link))
+  return live.map(session => ({ ...session, skip }))
+}
+
+/** Sessions of other projects that work on this one where it is linked into them. */
+async function sessionsInLinks(service: RunningService, held: HeldProject): Promise<SaidSession[]> {
+  const said: SaidSession[] = []
+  for (const other of [...service.projects.values()]) {
+    if (other === held) continue
+    const links = (await service.subprojectsOf(other.p.path)) ?? []
+    for (const link of links.filter(({ project }) => project === held.p.repository)) {
+      const root = folderOf(other, link)
+      const inside = (file: string) => isInFolder(file, root)
+      for (const session of liveSessions(service, other)) {
+        const [files, touched] = [session.files.filter(inside), session.touched.filter(inside)]
+        if (files.length + touched.length > 0 || inside(session.cwd)) said.push({ ...session, files, touched, root })
+      }
+    }
+  }
+  return said
+}
+
+function sessionsInOtherCopies(service: RunningService, held: HeldProject): SaidSession[] {
+  return [...service.projects.values()]
+    .filter(other => other !== held && other.p.repository === held.p.repository)
+    .flatMap(other => {
+      const { path } = other.p
+      return liveSessions(service, other).map(session => ({ ...session, root: path, copy: path }))
+    })
+}
+
+function liveSessions(service: RunningService, held: HeldProject): (AgentSession & { touched: string[] })[] {
+  const { sessions, files } = heardAgents(service)
+  return [...sessions.values()]
+    .filter(session => service.projectAround(session.cwd) === held && !hasEndedQuietly(session))
+    .map(session => ({ ...session, touched: files.get(sessionKey(session))?.touched ?? [] }))
+}
+
+function folderOf({ p }: HeldProject, { path }: Subproject): string {
+  return join(p.path, ...path.split('/'))
 }

@@ -1,0 +1,35 @@
+import { eventNamed, traitsById } from '../plovertack/harness-traits.ts'
+import { canCarry, DEFAULT_CAP, type HookAnswer, shape } from '../plovertack/hook-answer.ts'
+import { type HookEvent, parseEvent } from '../plovertack/hook-event.ts'
+
+/** An agent's event, with the agent that told it. */
+export type AgentEvent = HookEvent & { client: string }
+
+/** The most characters of context in one answer. */
+export const HOOK_TEXT_CAP = DEFAULT_CAP
+
+const HOOK_DEADLINE_MS = 8000
+const HOOK_START_DEADLINE_MS = 25_000
+
+/** How long an agent's hook may take at this event: less than the agent itself waits for it. */
+export function hookDeadline(client: string, event: string): number {
+  return eventNamed(traitsById(client), event)?.ours === 'start' ? HOOK_START_DEADLINE_MS : HOOK_DEADLINE_MS
+}
+
+/** What an agent sent to its hook; null when it is nothing to hear. */
+export function normalize(client: string, eventName: string, payload: unknown): AgentEvent | null {
+  const event = parseEvent(client, eventName, payload)
+  if (!event) return null
+  const { transcript, ...rest } = event
+  return { ...rest, client, ...(transcript && /\.jsonl$/i.test(transcript) && { transcript }) }
+}
+
+/** The answer as that agent reads it. */
+export function shaped(event: HookEvent, answer: HookAnswer): string {
+  return shape(event, answer, { cap: HOOK_TEXT_CAP })
+}
+
+/** Whether the agent passes text on to its model at this event. */
+export function carriesContext({ harness, kind, event }: HookEvent): boolean {
+  return canCarry(harness, kind, event)
+}

@@ -1,0 +1,37 @@
+import { HOOK_TEXT_CAP } from '../agents/hook-talk.ts'
+
+const HELD_MS = 30 * 60_000
+const HELD_MOST = 2000
+
+/** Texts for agents that could not take them yet, until their next event that can. */
+export type HeldContext = {
+  hold(sessionKey: string, text: string): void
+  /** The session's text, which is then held no longer. */
+  take(sessionKey: string): string
+  drop(sessionKey: string): void
+}
+
+export function heldContext(): HeldContext {
+  const held = new Map<string, { text: string; at: number }>()
+  const take = (key: string) => {
+    const kept = held.get(key)
+    held.delete(key)
+    return kept && Date.now() - kept.at < HELD_MS ? kept.text : ''
+  }
+  return {
+    take,
+    hold(key, text) {
+      if (text.trim() === '') return
+      held.set(key, { text: joined(take(key), text).slice(-HOOK_TEXT_CAP), at: Date.now() })
+      if (held.size > HELD_MOST) held.delete(held.keys().next().value!)
+    },
+    drop: key => void held.delete(key),
+  }
+}
+
+export function joined(...texts: (string | undefined)[]): string {
+  return texts
+    .map(text => text?.trim())
+    .filter(Boolean)
+    .join('\n\n')
+}

@@ -1,0 +1,66 @@
+import { plainLine } from '../../base/plain-text.ts'
+import { isPrompt, lastLines, lineOf, timeOf } from './transcript-lines.ts'
+
+const READ_GAP_MS = 30_000
+const FIRST_TAIL = 2 * 1024 * 1024
+const LATER_TAIL = 256 * 1024
+const RECORDS_MOST = 500
+const TITLE_MOST = 120
+
+type Transcript = { file: string; readAt?: number; title?: string }
+
+/** `promptAt` is when the person's latest prompt came; only the first reading of a file tells it. */
+export type TranscriptNews = { title?: string | undefined; promptAt?: number | undefined }
+
+/** The files in which agents write down their sessions, as far as their events name them. */
+export function transcripts(): {
+  read(sessionKey: string, file: string | undefined, now: number): TranscriptNews
+  fileOf(sessionKey: string): string | undefined
+  forget(sessionKey: string): void
+} {
+  const records = new Map<string, Transcript>()
+
+  function recordFor(key: string, file: string | undefined): Transcript | undefined {
+    const kept = records.get(key)
+    if (!file || kept?.file === file) return kept
+    const record = { file, ...(kept?.title && { title: kept.title }) }
+    records.delete(key)
+    records.set(key, record)
+    if (records.size > RECORDS_MOST) records.delete(records.keys().next().value!)
+    return record
+  }
+
+  return {
+    read(key, file, now) {
+      const record = recordFor(key, file)
+      if (!record) return {}
+      const isFirst = record.readAt === undefined
+      if (!isFirst && now - record.readAt! < READ_GAP_MS) return { title: record.title }
+      record.readAt = now
+      const lines = linesOf(record.file, isFirst ? FIRST_TAIL : LATER_TAIL)
+      const title = titleIn(lines) ?? record.title
+      if (title) record.title = title
+      return { title, promptAt: isFirst ? promptTimeIn(lines) : undefined }
+    },
+    fileOf: key => records.get(key)?.file,
+    forget: key => void records.delete(key),
+  }
+}
+
+function linesOf(file: string, bytes: number): string[] {
+  try {
+    return lastLines(file, bytes)
+  } catch {
+    return []
+  }
+}
+
+function titleIn(lines: string[]): string | undefined {
+  const line = lines.findLast(text => text.includes('"type":"ai-title"'))
+  return line === undefined ? undefined : plainLine(lineOf(line).aiTitle).slice(0, TITLE_MOST) || undefined
+}
+
+function promptTimeIn(lines: string[]): number | undefined {
+  const line = lines.findLast(text => text.includes('"type":"user"') && isPrompt(lineOf(text)))
+  return line === undefined ? undefined : timeOf(lineOf(line))
+}
