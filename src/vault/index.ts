@@ -254,6 +254,12 @@ export { areaOf, workFor } from './rules/agent-work.ts'
 export { ignorePresets } from './rules/ignore-presets.ts'
 export { lockedRulesOf } from './rules/never-share-rules.ts'
 export { viewLinesFor, viewLinesForEntries, viewRulesFor } from './rules/view-lines.ts'
+export { boardBellsHeld } from './service/board-bells.ts'
+export { pushQueued } from './service/push-queued.ts'
+export { rearmAtStart } from './service/service-push.ts'
+export { serviceRun } from './service/service-run.ts'
+export { serviceStart, serviceStatus, serviceStop } from './service/service-start.ts'
+export { serviceRescan } from './service-calls/service-rescan.ts'
 export {
   filterProjectTags,
   pathTags,

@@ -10,6 +10,8 @@ import { startPipeServer } from './engine/pipe-server.ts'
 import { joinStopVault } from './engine/stopping.ts'
 import { joinHeldRuns } from './folders/resume.ts'
 import { linkedHere } from './projects/links.ts'
+import { startWhereAllowed } from './service/push-queued.ts'
+import { joinServiceStart } from './service-calls/hand-to-service.ts'
 import { isServiceLinked } from './service-calls/service-link.ts'
 import { startReading } from './start-reading.ts'
 import { stopWatching } from './watching/folder-watch.ts'
@@ -36,6 +38,7 @@ export function startVault(): void {
 /** Hands the lower parts what they ask of the higher ones. */
 function joinParts(): void {
   joinHeldRuns(takeUpRunners)
+  joinServiceStart(startWhereAllowed)
   joinFromAbove({
     clearRefusedClone,
     linkedHere,

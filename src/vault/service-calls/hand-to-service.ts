@@ -1,32 +1,36 @@
 import { resolve } from 'node:path'
+import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { asFields } from '../cloud/json-of.ts'
-import { askService, findService } from './service-file.ts'
+import { askService, type FoundService, findService } from './service-file.ts'
 import { isServiceProcess } from './service-process.ts'
 
 /** Asks the background service to send a project's waiting tags soon; whether it took that on. */
 export async function handToService(root: string): Promise<boolean> {
   // The service sends them itself.
-  if (isServiceProcess()) return heldSends.get(sendKey(root))?.() ?? false
-  const service = await findService(vaultHost().userDataDir())
+  if (isServiceProcess()) return heldSends.get(pathKey(root))?.() ?? false
+  const service = (await findService(vaultHost().userDataDir())) ?? (await startWhereAllowed())
   const answer = service && (await askService(service.file, 'POST', '/v1/send', { path: resolve(root) }))
   return answer?.status === 200
+}
+
+let startWhereAllowed: () => Promise<FoundService | null> = async () => null
+
+/** Gives what starts the service where this process may, and answers it once it runs. */
+export function joinServiceStart(start: () => Promise<FoundService | null>): void {
+  startWhereAllowed = start
 }
 
 /** In the service: how each project that it hears sends what waits, answering whether it will. */
 const heldSends = new Map<string, () => boolean>()
 
 export function holdSend(root: string, send: () => boolean): void {
-  heldSends.set(sendKey(root), send)
+  heldSends.set(pathKey(root), send)
 }
 
 /** Takes a project's sender back, unless another one took its place. */
 export function releaseSend(root: string, send: () => boolean): void {
-  if (heldSends.get(sendKey(root)) === send) heldSends.delete(sendKey(root))
-}
-
-function sendKey(root: string): string {
-  return resolve(root).toLowerCase()
+  if (heldSends.get(pathKey(root)) === send) heldSends.delete(pathKey(root))
 }
 
 export type ServiceTags = { version: number; since: number; changes: unknown[] }
@@ -43,4 +47,5 @@ export async function serviceTagsSince(root: string, version: number): Promise<S
 
 export function resetForTests(): void {
   heldSends.clear()
+  startWhereAllowed = async () => null
 }

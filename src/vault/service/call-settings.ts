@@ -72,3 +72,11 @@ export function settingsDiffer(service: Setting[], call: Setting[]): string[] {
     .filter(name => there.has(name) || !CALL_ENV_ENGINE_WRITES.has(name))
     .sort()
 }
+
+/** What tells who runs a command, and nothing of the person's settings. */
+const OF_CALLER = /^VELLORAN_(?:MCP_CLIENT|MCP_SESSION|AGENT_NAME|SAVE_BY|AUTHOR|CLIENT_SURFACE)$/
+
+/** An environment for a process that outlives its starter, and works for an agent no longer. */
+export function withoutCaller(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !CALL_AGENT_ENV.has(name) && !OF_CALLER.test(name)))
+}

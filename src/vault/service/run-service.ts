@@ -37,7 +37,10 @@ export type ServiceHandle = {
 }
 
 /** Runs the background service of a data folder in this process. Throws when one runs there, or is starting. */
-export async function runService(host: ServiceHost): Promise<ServiceHandle> {
+export async function runService(given: ServiceHost): Promise<ServiceHandle> {
+  // The build that runs is the one that was started, whatever is installed meanwhile.
+  const stamp = given.stamp?.()
+  const host = stamp ? { ...given, stamp: () => stamp } : given
   const folder = host.dataDir()
   const running = await findService(folder)
   if (running) {
@@ -111,7 +114,7 @@ export async function runService(host: ServiceHost): Promise<ServiceHandle> {
   const wished = host.port?.() ?? 0
   try {
     port = await listen(server, wished)
-    const file = { v: 1, pid: process.pid, port, token, startedAt, ...host.stamp?.() }
+    const file = { v: 1, pid: process.pid, port, token, startedAt, ...stamp }
     writeFileAtomic(serviceFileIn(folder), JSON.stringify(file))
   } catch (error) {
     server.close()

@@ -113,7 +113,12 @@ function tagAnswer(answer: Record<string, unknown>): TagAnswer {
 }
 
 function isStale({ status, text }: TaggedAnswer): boolean {
-  return status === 401 && STALE.test(text)
+  return isStaleAnswer(status, text)
+}
+
+/** Whether the vault refused a token because the person's rights have changed since it was made. */
+export function isStaleAnswer(status: number, text: string | undefined): boolean {
+  return status === 401 && STALE.test(text ?? '')
 }
 
 function number(value: unknown): number {

@@ -1,0 +1,38 @@
+import { drainThreadSpool, pendingThreadCalls } from '../team/outbox.ts'
+import { boardDirOf } from '../team/team-board.ts'
+import { postsNotSent } from '../team/waiting-posts.ts'
+import type { RingNews } from './service-host.ts'
+
+const REFUSALS_MOST = 300
+
+/** The boards whose posts are being sent now. */
+const sending = new Set<string>()
+
+/** Sends the posts that wait for a team's board, and tells how that went when there is anything to tell. */
+export async function sendBoardOutbox(team: string, tell: (news: RingNews) => void): Promise<void> {
+  const dir = boardDirOf(team)
+  if (sending.has(team) || pendingThreadCalls(dir) === 0) return
+  sending.add(team)
+  const news = (applied: boolean, error?: string) =>
+    tell({ kind: 'outbox', at: Date.now(), applied, ...(error && { error }) })
+  try {
+    const drained = await drainThreadSpool(dir, team)
+    const { sent, left, offline, refused, dropped } = drained
+    // A post that the board refused is kept nowhere else: its text goes into the log.
+    if (dropped.length > 0) for (const line of postsNotSent(drained)) console.warn(`[board] ${team}: ${line}`)
+    const trouble = offline
+      ? `${left} posts waiting: the vault could not be reached`
+      : refused.length > 0
+        ? `refused: ${refused.join('; ')}`.slice(0, REFUSALS_MOST)
+        : undefined
+    if (sent > 0 || trouble) news(sent > 0 && left === 0, trouble)
+  } catch (error) {
+    news(false, (error as Error).message)
+  } finally {
+    sending.delete(team)
+  }
+}
+
+export function resetForTests(): void {
+  sending.clear()
+}

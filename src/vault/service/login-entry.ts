@@ -1,0 +1,153 @@
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { posix } from 'node:path'
+import { writeFileAtomic } from '../../base/replace-file.ts'
+import { sleepSync } from '../../base/sleep-sync.ts'
+import { identity } from '../../install/identity.ts'
+import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
+import { autostartEntry, type LoginEntry, launchAgentPlist, runValue, userUnit } from './login-texts.ts'
+
+/** Runs a command of the operating system to its end. */
+export type RunSync = (command: string, args: string[]) => { status: number | null; stderr: string }
+
+/** What became of the entry: where it is or was, and on macOS whether it is loaded. */
+export type LoginEntrySet = { ok: true; where: string; loaded?: boolean } | { ok: false; error: string }
+
+const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
+const UNIT = 'velloran-engine.service'
+const BOOTSTRAP_AGAIN_MS = 750
+/** Whom macOS asks when the platform tells no user id: the first person of a computer. */
+const FIRST_USER = 501
+
+/** The command line by which this install's service starts at every sign-in. */
+export function loginEntryFor(
+  program: string,
+  script: string,
+  inDesktop: boolean,
+  tool: string | null,
+  platform: NodeJS.Platform = process.platform,
+  windowsFolder = process.env.SystemRoot || 'C:\\Windows',
+): LoginEntry {
+  const run = ['service', 'run']
+  if (platform === 'darwin' && inDesktop && /\.app\/Contents\/MacOS\/[^/]+$/.test(program)) {
+    const env = { [RUN_AS_SCRIPT]: '1' }
+    return { command: program, args: [script, ...run], env, bundleId: identity().appId }
+  }
+  if (platform === 'win32') {
+    const words = tool
+      ? [tool, 'share', ...run]
+      : inDesktop
+        ? ['cmd.exe', '/d', '/c', `set ${RUN_AS_SCRIPT}=1&& "${program}" "${script}" ${run.join(' ')}`]
+        : [program, script, ...run]
+    return { command: `${windowsFolder}\\System32\\conhost.exe`, args: ['--headless', ...words] }
+  }
+  if (tool) return { command: tool, args: ['share', ...run] }
+  if (inDesktop) return { command: '/usr/bin/env', args: [`${RUN_AS_SCRIPT}=1`, program, script, ...run] }
+  return { command: program, args: [script, ...run] }
+}
+
+/** Writes the entry that starts the service at sign-in, or with null removes it. */
+export function setLoginEntry(
+  entry: LoginEntry | null,
+  run: RunSync = runHidden,
+  home = homedir(),
+  platform: NodeJS.Platform = process.platform,
+  userId = process.getuid?.() ?? FIRST_USER,
+): LoginEntrySet {
+  if (process.env.VELLORAN_SERVICE_NO_LOGIN === '1') {
+    return { ok: true, where: 'left alone (VELLORAN_SERVICE_NO_LOGIN)' }
+  }
+  if (platform === 'win32') return setRunValue(entry, run)
+  try {
+    return platform === 'darwin' ? setLaunchAgent(entry, run, home, userId) : setAutostart(entry, run, home)
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
+}
+
+function setRunValue(entry: LoginEntry | null, run: RunSync): LoginEntrySet {
+  const name = process.env.VELLORAN_SERVICE_LOGIN_NAME || identity().engineRunValue
+  const { status, stderr } = entry
+    ? run('reg', ['add', RUN_KEY, '/v', name, '/t', 'REG_SZ', '/d', runValue(entry), '/f'])
+    : run('reg', ['delete', RUN_KEY, '/v', name, '/f'])
+  const wasNotThere = !entry && /unable to find/i.test(stderr)
+  if (status === 0 || wasNotThere) return { ok: true, where: `${RUN_KEY}\\${name}` }
+  return { ok: false, error: stderr.trim() || `reg exited ${status}` }
+}
+
+function setLaunchAgent(entry: LoginEntry | null, run: RunSync, home: string, userId: number): LoginEntrySet {
+  const label = `${identity().appId}.engine`
+  const where = posix.join(home, 'Library/LaunchAgents', `${label}.plist`)
+  const person = `gui/${userId}`
+  const target = `${person}/${label}`
+  const launchctl = (...args: string[]) => run('launchctl', args).status === 0
+  if (!entry) {
+    launchctl('bootout', target)
+    rmSync(where, { force: true })
+    return { ok: true, where }
+  }
+  const transient = macAppTransient(entry.command)
+  if (transient) return { ok: false, error: transient }
+  const logs = posix.join(home, 'Library/Logs/Velloran')
+  mkdirSync(logs, { recursive: true })
+  const text = launchAgentPlist(entry, label, posix.join(logs, 'engine-service.log'))
+  if (textOf(where) === text && launchctl('print', target)) {
+    launchctl('kickstart', target)
+    return { ok: true, where, loaded: true }
+  }
+  launchctl('bootout', target)
+  writeFileAtomic(where, text)
+  const load = () => launchctl('bootstrap', person, where)
+  let loaded = load()
+  if (!loaded) {
+    // The old one may still be on its way out.
+    sleepSync(BOOTSTRAP_AGAIN_MS)
+    loaded = load()
+  }
+  return { ok: true, where, loaded }
+}
+
+/** Why no entry may name a macOS application here: it will not stay where it runs now. */
+export function macAppTransient(program: string): string | null {
+  const then = 'drag it to Applications, open it from there, and the engine starts at sign-in'
+  if (program.startsWith('/Volumes/')) return `the app is running from its disk image: ${then}`
+  if (program.includes('/AppTranslocation/')) {
+    return `macOS is running a moved copy of the app (it was opened straight from Downloads): ${then}`
+  }
+  return null
+}
+
+function setAutostart(entry: LoginEntry | null, run: RunSync, home: string): LoginEntrySet {
+  const config = process.env.XDG_CONFIG_HOME || posix.join(home, '.config')
+  const autostart = posix.join(config, 'autostart/velloran-engine.desktop')
+  const unit = posix.join(config, 'systemd/user', UNIT)
+  const systemctl = (...args: string[]) => run('systemctl', ['--user', ...args]).status === 0
+  if (!entry) {
+    rmSync(autostart, { force: true })
+    systemctl('disable', UNIT)
+    rmSync(unit, { force: true })
+    systemctl('daemon-reload')
+    return { ok: true, where: autostart }
+  }
+  const { command, args } = entry
+  const program = command === '/usr/bin/env' ? (args.find(word => word.startsWith('/')) ?? command) : command
+  writeFileAtomic(autostart, autostartEntry(entry, program))
+  writeFileAtomic(unit, userUnit(entry, program))
+  const enabled = systemctl('daemon-reload') && systemctl('enable', UNIT)
+  const how = enabled ? 'enabled' : 'systemd --user not reachable: written, not enabled'
+  return { ok: true, where: `${autostart}; ${unit} (${how})` }
+}
+
+function runHidden(command: string, args: string[]): ReturnType<RunSync> {
+  const { status, stderr } = spawnSync(command, args, { encoding: 'utf8', windowsHide: true })
+  return { status, stderr: stderr ?? '' }
+}
+
+function textOf(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}

@@ -1,0 +1,173 @@
+import { noteAgentNumbers } from '../../install/agent-numbers.ts'
+import { machineId } from '../../install/machine-id.ts'
+import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
+import { asFields, words } from '../cloud/json-of.ts'
+import { vaultHttpsBase } from '../cloud/origins.ts'
+import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
+import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
+import { tellLiveChanged } from '../engine/buses.ts'
+import { forgetWalk, localFiles } from '../never-share/local-walk.ts'
+import { projectTeamOf } from '../projects/hosted-project.ts'
+import { holdSend, releaseSend } from '../service-calls/hand-to-service.ts'
+import { applyTagRing, type Refreshed, refreshTags } from '../tags/refresh-tags.ts'
+import { tagIO } from '../tags/tag-link.ts'
+import { drainTagSpool, pendingTagCalls } from '../tags/tag-spool.ts'
+import { runtimeOf } from '../turns/runtime.ts'
+import { armFollow, disarmFollow } from '../watching/follow-tick.ts'
+import { followOnOpen, noteRingBefore, syncOnRing } from '../watching/ring-sync.ts'
+import { holdBoardBell, releaseBoardBell } from './board-bells.ts'
+import { sendBoardOutbox } from './board-outbox.ts'
+import { presencePost } from './presence-post.ts'
+import type { RingNews, ServiceBell, ServiceProject } from './service-host.ts'
+import { sendsOf, socketTagIO } from './socket-tag-io.ts'
+import { tagJournal } from './tag-journal.ts'
+
+const SERVICE_DRAIN_MS = 5000
+const SERVICE_GATHER_MS = 1000
+
+/** Opens a project's bell in the background service: its news come in there, and what waits for the vault goes out. */
+export function openServiceBell(project: ServiceProject, onNews: (news: RingNews) => void): ServiceBell {
+  const { path, repository } = project
+  const journal = tagJournal()
+  let closed = false
+  let team: string | undefined
+  let gathering: NodeJS.Timeout | undefined
+  let drainingTags = false
+
+  const tell = (news: Omit<RingNews, 'at'>) => {
+    if (!closed) onNews({ ...news, at: Date.now() })
+  }
+
+  function drain(): void {
+    if (closed) return
+    if (team !== undefined) void sendBoardOutbox(team, tell)
+    if (!drainingTags && pendingTagCalls(path) > 0) void drainTags()
+  }
+
+  async function drainTags(): Promise<void> {
+    drainingTags = true
+    try {
+      const { sent, left, offline } = await drainTagSpool(socketTagIO(project, () => socket))
+      const error = offline ? `${left} waiting: the vault could not be reached` : undefined
+      if (sent > 0 || error) tell({ kind: 'outbox', applied: sent > 0 && left === 0, ...(error && { error }) })
+    } catch (error) {
+      tell({ kind: 'outbox', applied: false, error: (error as Error).message })
+    } finally {
+      drainingTags = false
+    }
+  }
+
+  function send(): boolean {
+    if (closed) return false
+    gathering ??= setTimeout(() => {
+      gathering = undefined
+      drain()
+    }, SERVICE_GATHER_MS).unref()
+    return true
+  }
+
+  /** Out of the cloud's reach it may be unknown until the socket opens. */
+  async function findTeam(): Promise<void> {
+    const found = team ?? (await projectTeamOf(repository).catch(() => null))
+    if (found === null || closed || team !== undefined) return
+    team = found
+    holdBoardBell(team, path, onNews)
+  }
+
+  async function opened(): Promise<void> {
+    drain()
+    void findTeam()
+    void followOnOpen(path).catch(() => {})
+    const refreshed = await settled(refreshTags(tagIO(path, repository), filesNow(path)))
+    if (refreshed.ok) journal.beginAt(refreshed.version)
+    tell({ kind: 'open', ...howItWent(refreshed) })
+  }
+
+  async function tagsRang(ring: BellMessage): Promise<void> {
+    journal.add(ring)
+    const applied = await settled(applyTagRing(tagIO(path, repository), ring, filesNow(path)))
+    tell({ kind: 'tags', msg: ring, ...howItWent(applied) })
+    if (applied.changed) tellLiveChanged(path)
+  }
+
+  function heard(ring: BellMessage): void {
+    noteRingBefore(path, ring)
+    noteVerdictRing(path, ring)
+    const kind = words(ring.kind)
+    // The team's board has a bell of its own.
+    if (kind === undefined || kind === 'threads') return
+    if (kind === 'tags') return void tagsRang(ring)
+    if (kind === 'head') syncOnRing(path, words(ring.save), words(ring.head))
+    if (kind === 'presence') noteNumbersHere(project, ring)
+    tell({ kind, msg: ring })
+  }
+
+  const socket: Doorbell = openDoorbell({
+    url: `${vaultHttpsBase().replace(/^http/, 'ws')}/v1/repositories/${repository}/doorbell`,
+    token: () => vaultJwt(repository),
+    forgetToken: () => forgetVaultJwt(repository),
+    wanted: () => !closed,
+    onOpen: () => void opened(),
+    onMessage: heard,
+  })
+  const drains = setInterval(drain, SERVICE_DRAIN_MS).unref()
+  holdSend(path, send)
+  // Saves that the project's other processes could not send are owed here, too.
+  runtimeOf(path)
+  armFollow(path)
+
+  void findTeam()
+
+  return {
+    get open() {
+      return socket.open
+    },
+    pending: () => pendingTagCalls(path),
+    sent: () => ({ ...sendsOf(repository) }),
+    send,
+    tagsSince: version => (socket.open ? journal.since(version) : null),
+    async presence(sessions) {
+      const post = await presencePost(project, sessions)
+      if (!closed) socket.post(post)
+    },
+    close() {
+      closed = true
+      releaseSend(path, send)
+      disarmFollow(path)
+      clearInterval(drains)
+      clearTimeout(gathering)
+      socket.close()
+      if (team !== undefined) releaseBoardBell(team, path)
+    },
+  }
+}
+
+async function settled(refresh: Promise<Refreshed>): Promise<Refreshed> {
+  return refresh.catch(error => ({ ok: false, changed: false, version: 0, error: (error as Error).message }))
+}
+
+function howItWent({ changed, error }: Refreshed): Pick<RingNews, 'applied' | 'error'> {
+  return { applied: changed, ...(error !== undefined && { error }) }
+}
+
+/** The project's files as they lie now: nobody watches its folder in the service, so no earlier walk counts. */
+function filesNow(root: string): () => readonly string[] {
+  return () => {
+    forgetWalk(root)
+    const files = localFiles(root)()
+    forgetWalk(root)
+    return files
+  }
+}
+
+/** The vault numbers the agents of this machine when it tells of them. */
+function noteNumbersHere({ repository, path }: ServiceProject, { machines, changed }: BellMessage): void {
+  const told = [machines, changed].flatMap(list => (Array.isArray(list) ? list.map(asFields) : []))
+  const here = told.filter(({ machine }) => machine === machineId())
+  const sessions = here.flatMap(({ sessions }) => (Array.isArray(sessions) ? sessions.map(asFields) : []))
+  noteAgentNumbers(
+    repository,
+    path,
+    sessions.map(({ session, number }) => ({ session: String(session), number })),
+  )
+}

@@ -1,0 +1,72 @@
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { type PushOutcome, pushNow } from '../copy/transfer/push-now.ts'
+import type { ProjectRecord } from '../projects/project-record.ts'
+import { isPublished, loadProjects } from '../projects/projects-file.ts'
+import { ASKED_SIGNIN_ENDED, askedAsGone, type LastPush, markLastPush } from '../projects/push-records.ts'
+import { runtimeOf } from '../turns/runtime.ts'
+import { armFollow } from '../watching/follow-tick.ts'
+import type { ServicePushed } from './service-host.ts'
+
+const TRIED_AGAIN: ReadonlySet<string> = new Set(['failed', 'unreachable', 'busy'])
+const UNDONE: ReadonlySet<string> = new Set(['queued', 'failed', 'waiting'])
+
+const pushing = new Set<string>()
+
+/** Whether the service is pushing a project at this moment. */
+export function servicePushing(root: string): boolean {
+  return pushing.has(resolve(root))
+}
+
+/** Pushes a project for whoever asked the service to, and goes on trying when the vault was not there for it. */
+export async function servicePush(root: string): Promise<ServicePushed> {
+  const record = (push: Omit<LastPush, 'at'>) => markLastPush(root, { at: Date.now(), ...push })
+  if (askedAsGone(root)) {
+    record({ state: 'waiting', outcome: 'waiting', error: ASKED_SIGNIN_ENDED })
+    owePush(root)
+    return { ok: false, outcome: 'waiting', error: ASKED_SIGNIN_ENDED }
+  }
+  const push = await pushHere(root)
+  const { outcome, error } = push
+  if (push.ok) {
+    if (outcome === 'nothing') markLastPush(root, null)
+    else record({ state: 'sent', outcome })
+    return { ok: true, outcome }
+  }
+  const again = TRIED_AGAIN.has(outcome)
+  record({ state: again ? 'failed' : 'refused', outcome, ...(error !== undefined && { error }) })
+  if (again) owePush(root)
+  return { ok: false, outcome, ...(error !== undefined && { error }) }
+}
+
+async function pushHere(root: string): Promise<Pick<PushOutcome, 'ok' | 'outcome' | 'error'>> {
+  pushing.add(resolve(root))
+  try {
+    return await pushNow(root)
+  } catch (error) {
+    return { ok: false, outcome: 'failed', error: (error as Error).message }
+  } finally {
+    pushing.delete(resolve(root))
+  }
+}
+
+/** Takes up the pushes that the last service left undone. */
+export function resumePushes(): void {
+  for (const record of loadProjects().projects) {
+    if (rearmAtStart(record) && existsSync(record.path) && isPublished(record.path)) owePush(record.path)
+  }
+}
+
+/** Whether a push of this project was asked for and is still owed. */
+export function rearmAtStart({ lastPush, unpushedAt }: Readonly<ProjectRecord>): boolean {
+  return lastPush !== undefined && UNDONE.has(lastPush.state) && unpushedAt !== undefined
+}
+
+function owePush(root: string): void {
+  runtimeOf(root).pushPending = true
+  armFollow(root)
+}
+
+export function resetForTests(): void {
+  pushing.clear()
+}

@@ -1,0 +1,49 @@
+import { vaultHost } from '../../install/vault-host.ts'
+import { joinServicePushing } from '../copy/transfer/await-our-push.ts'
+import { keepPieceIndex } from '../downloads/piece-index.ts'
+import { engineStamp } from '../engine/build-stamp.ts'
+import { projectLinks } from '../projects/links.ts'
+import { setServiceIdentity } from '../projects/push-records.ts'
+import { becomeServiceProcess } from '../service-calls/service-process.ts'
+import { serviceClaim } from '../team/claims.ts'
+import { holdBoardBell, releaseBoardBell } from './board-bells.ts'
+import { myTeamIds } from './my-teams.ts'
+import { openServiceBell } from './project-bell.ts'
+import { runService, type ServiceHandle } from './run-service.ts'
+import type { ServiceHost } from './service-host.ts'
+import { serviceProjects } from './service-projects.ts'
+import { resumePushes, servicePush, servicePushing } from './service-push.ts'
+
+const TEAMS_HOLDER = 'service:teams'
+
+/** What only the command-line tool can tell the service. */
+export type ServiceOptions = Pick<ServiceHost, 'run' | 'engine' | 'startedWith' | 'identity' | 'identityWords'>
+
+/** Makes this process the background service of this person's data folder. Throws when one runs, or is starting. */
+export async function serviceRun(say: (line: string) => void, options: ServiceOptions = {}): Promise<ServiceHandle> {
+  becomeServiceProcess()
+  setServiceIdentity(options.identity)
+  joinServicePushing(servicePushing)
+  const service = await runService({ ...vaultSide(), ...options, say })
+  resumePushes()
+  return service
+}
+
+function vaultSide(): Omit<ServiceHost, 'say'> {
+  return {
+    dataDir: () => vaultHost().userDataDir(),
+    projects: serviceProjects,
+    openBell: openServiceBell,
+    teamBoards: myTeamIds,
+    holdTeam: (team, onNews) => holdBoardBell(team, TEAMS_HOLDER, onNews),
+    releaseTeam: team => releaseBoardBell(team, TEAMS_HOLDER),
+    push: servicePush,
+    stamp: engineStamp,
+    moved: keepPieceIndex,
+    claim: serviceClaim,
+    async subprojectsOf(copy) {
+      const listed = await projectLinks(copy)
+      return listed.ok ? listed.links.map(({ path, project }) => ({ path, project })) : null
+    },
+  }
+}

@@ -1,0 +1,136 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { closeSync, mkdirSync, openSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type Refused, refused } from '../../base/refused.ts'
+import { stableRun } from '../../install/appimage-shims.ts'
+import { installedQuarn } from '../../install/installed-quarn.ts'
+import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
+import { startEnvironment } from '../../install/start-environment.ts'
+import { vaultHost } from '../../install/vault-host.ts'
+import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
+import { insideDesktop } from '../engine/switches.ts'
+import {
+  askService,
+  type FoundService,
+  findService,
+  readServiceFile,
+  type ServiceFile,
+  serviceAlive,
+} from '../service-calls/service-file.ts'
+import { withoutCaller } from './call-settings.ts'
+import { type LoginEntrySet, loginEntryFor, setLoginEntry } from './login-entry.ts'
+
+const LOOK_MS = 250
+const START_LOOKS = 60
+const STOP_LOOKS = 40
+const KILL_LOOKS = 20
+
+export type ServiceStarted =
+  { ok: true; running: true; status: unknown; started: boolean; login: LoginEntrySet } | Refused
+export type ServiceStopped = { ok: true; running: false; stopped: boolean; login: LoginEntrySet } | Refused
+
+/** Starts the background service, unless one runs, and has it start at every sign-in. An older one is replaced. */
+export async function serviceStart(cliScript: string): Promise<ServiceStarted> {
+  const folder = vaultHost().userDataDir()
+  const { execPath, script } = stableRun(cliScript) ?? { execPath: process.execPath, script: cliScript }
+  const enterLogin = () => setLoginEntry(loginEntryFor(execPath, script, insideDesktop(), installedQuarn()))
+  const found = await findService(folder)
+  if (found && serviceAge(found.file, engineStamp()) !== 'older') {
+    return { ok: true, running: true, status: found.status, started: false, login: enterLogin() }
+  }
+  if (found) {
+    const why = await stopProcess(found.file)
+    if (why) return refused(`the service runs an older build and could not be stopped: ${why}`)
+  }
+  const started = (status: unknown, login: LoginEntrySet): ServiceStarted => {
+    return { ok: true, running: true, status, started: true, login }
+  }
+  if (process.platform === 'darwin' && process.env.VELLORAN_SERVICE_NO_LOGIN !== '1') {
+    const login = enterLogin()
+    const service = login.ok && login.loaded ? await appears(folder) : null
+    if (service) return started(service.status, login)
+  }
+  const log = startDetached(folder, execPath, script)
+  const service = await appears(folder)
+  if (service) return started(service.status, enterLogin())
+  return refused(`the service did not answer within 15 seconds; its log is ${log}`)
+}
+
+/** Stops the background service, which then stays stopped until something starts it again. */
+export async function serviceStop(): Promise<ServiceStopped> {
+  const login = setLoginEntry(null)
+  const service = readServiceFile(vaultHost().userDataDir())
+  if (!service || !serviceAlive(service)) return { ok: true, running: false, stopped: false, login }
+  const why = await stopProcess(service)
+  return why ? refused(why) : { ok: true, running: false, stopped: true, login }
+}
+
+export async function serviceStatus(): Promise<{ ok: true; running: boolean; status?: unknown }> {
+  const service = await findService(vaultHost().userDataDir())
+  return service ? { ok: true, running: true, status: service.status } : { ok: true, running: false }
+}
+
+async function appears(folder: string): Promise<FoundService | null> {
+  for (let look = 0; look < START_LOOKS; look++) {
+    await wait(LOOK_MS)
+    const service = await findService(folder)
+    if (service) return service
+  }
+  return null
+}
+
+/** Starts the service as a process of its own; answers where its log is. */
+function startDetached(folder: string, program: string, script: string): string {
+  mkdirSync(folder, { recursive: true })
+  const path = join(folder, 'engine-service.log')
+  const log = openSync(path, 'a', 0o600)
+  const env = withoutCaller(startEnvironment())
+  if (insideDesktop()) env[RUN_AS_SCRIPT] = '1'
+  const service = spawn(program, [script, 'service', 'run'], {
+    cwd: folder,
+    env,
+    detached: true,
+    stdio: ['ignore', log, log],
+    windowsHide: true,
+  })
+  service.on('error', error => console.warn(`[service] not started: ${error.message}`))
+  service.unref()
+  closeSync(log)
+  return path
+}
+
+/** Ends one service; answers why it could not. */
+async function stopProcess(service: ServiceFile): Promise<string | undefined> {
+  const isOurs = (await askService(service, 'POST', '/v1/stop'))?.status === 200
+  if (await ends(service, STOP_LOOKS)) return undefined
+  // The id may be another program's by now, which nobody may end.
+  if (isOurs || runsService(service.pid)) {
+    try {
+      process.kill(service.pid)
+    } catch {}
+  }
+  if (await ends(service, KILL_LOOKS)) return undefined
+  return `the service (process ${service.pid}) did not stop within 15 seconds`
+}
+
+async function ends(service: ServiceFile, looks: number): Promise<boolean> {
+  for (let look = 0; look < looks; look++) {
+    await wait(LOOK_MS)
+    if (!serviceAlive(service)) return true
+  }
+  return false
+}
+
+/** Whether a process was started as a background service, as far as its command line can be read. */
+function runsService(pid: number): boolean {
+  try {
+    const line =
+      process.platform === 'linux'
+        ? readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
+        : execFileSync('ps', ['-o', 'command=', '-p', String(pid)], { encoding: 'utf8' })
+    return /\bservice run\s*$/.test(line)
+  } catch {
+    return false
+  }
+}
