@@ -98,6 +98,20 @@ export function addressRefusal(address: string, kind: AddressKind): string | nul
   return `${shown} is not one of Velloran's hosts: this build talks only to them`
 }
 
+/**
+ * The same for an address that came from outside: a link, or a copy's configuration. Whatever else listens on this
+ * machine is not the cloud in use, and gets no token.
+ */
+export function foreignAddressRefusal(address: string, kind: AddressKind): string | null {
+  const refusal = addressRefusal(address, kind)
+  const url = parsed(address)
+  if (refusal !== null || !url || !isLoopback(plainHost(url.hostname))) return refusal
+  const { vault, ...web } = keptOrigins()
+  const inUse = (kind === 'vault' ? [vault] : Object.values(web)).map(parsed)
+  if (inUse.some(ours => ours?.protocol === url.protocol && ours.host === url.host)) return null
+  return `${url.host} is not the cloud that this program uses now`
+}
+
 /** Why an address may not be handed to the system's browser, or null when it may. */
 export function browserUrlRefusal(address: string): string | null {
   const url = parsed(address)

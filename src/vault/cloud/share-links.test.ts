@@ -140,9 +140,11 @@ test.each([
 })
 
 test.each([
-  ['HTTP://127.0.0.1:1/S/My-Notes/?x=1#y', { origin: 'share site', slug: 'My-Notes' }],
-  ['http://127.0.0.1:1/f/notes', { origin: 'http://127.0.0.1:1', slug: 'notes' }],
-  ['http://127.0.0.1:1/p/notes', null],
+  [`${cloud.origin.toUpperCase()}/S/My-Notes/?x=1#y`, { origin: 'share site', slug: 'My-Notes' }],
+  [`${cloud.origin}/f/notes`, { origin: 'share site', slug: 'notes' }],
+  [`${cloud.origin}/p/notes`, null],
+  // Whatever else listens on this machine.
+  ['http://127.0.0.1:1/f/notes', null],
   ['https://me@share.velloran.example/s/notes', null],
   ['https://attacker.example/s/notes', null],
 ])('%s as a share link', (given, parsed) => {

@@ -1,4 +1,4 @@
-import { addressRefusal, keptOrigins } from './origins.ts'
+import { foreignAddressRefusal, keptOrigins } from './origins.ts'
 
 /** A link that people share, as its files are read: from the share site, or from the link's own server. */
 export type ShareLink = { origin: string; slug: string }
@@ -18,14 +18,14 @@ export function shareLink(slug: string): string {
 
 export function parseShareUrl(link: string): ShareLink | null {
   const [, origin = '', letter = '', slug = ''] = WEB_LINK.exec(withoutQuery(link)) ?? []
-  if (slug === '' || addressRefusal(origin, 'web') !== null) return null
+  if (slug === '' || foreignAddressRefusal(origin, 'web') !== null) return null
   return { origin: letter.toLowerCase() === 's' ? keptOrigins().share : origin, slug }
 }
 
 /** Why a web link may not be opened, or null. */
 export function webLinkRefusal(link: string): string | null {
   const origin = /^https?:\/\/[^/]+/i.exec(withoutQuery(link))?.[0]
-  const refusal = origin === undefined ? null : addressRefusal(origin, 'web')
+  const refusal = origin === undefined ? null : foreignAddressRefusal(origin, 'web')
   return refusal && `that link cannot be opened: ${refusal}`
 }
 

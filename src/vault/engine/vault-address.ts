@@ -1,11 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { addressRefusal } from '../cloud/origins.ts'
+import { foreignAddressRefusal } from '../cloud/origins.ts'
+import { remotesInConfig } from '../rules/engine-config.ts'
 import { DOT, DOT_KELM, hasDot } from './vault-paths.ts'
 import { verbIndex } from './verbs.ts'
 
 const ADDRESS = /^[a-z][a-z0-9+.-]*:\/\//i
-const REMOTE_LINE = /^[ \t]*remote_url[ \t]*=[ \t]*"([^"\\]*)"[ \t]*(?:#.*)?$/
 const UNREADABLE = 'its configuration names the vault in a form this build does not read'
 
 /**
@@ -16,7 +16,7 @@ export function vaultRemoteRefusal(root: string, args: readonly string[]): strin
   const configured = configFilesFor(root, args).flatMap(remotesIn)
   if (configured.includes(null)) return UNREADABLE
   for (const address of [...configured, ...addressesAmong(args)]) {
-    const refusal = addressRefusal(address!, 'vault')
+    const refusal = foreignAddressRefusal(address!, 'vault')
     if (refusal !== null) return refusal
   }
   return null
@@ -24,23 +24,11 @@ export function vaultRemoteRefusal(root: string, args: readonly string[]): strin
 
 /** Every address a configuration names as its remote; null for one in a spelling that only the engine may understand. */
 function remotesIn(file: string): (string | null)[] {
-  let text: string
   try {
-    text = readFileSync(file, 'utf8')
+    return remotesInConfig(readFileSync(file, 'utf8')) ?? [null]
   } catch {
     return []
   }
-  return text
-    .split(/\r?\n|\r/)
-    .filter(line => !/^\s*#/.test(line) && unescaped(line).includes('remote_url'))
-    .map(line => REMOTE_LINE.exec(line)?.[1]?.trim() ?? null)
-}
-
-function unescaped(line: string): string {
-  return line.replace(/\\u([0-9a-f]{4})|\\U([0-9a-f]{8})/gi, (written, short?: string, long?: string) => {
-    const code = Number.parseInt(short ?? long ?? '', 16)
-    return code <= 0x10ffff ? String.fromCodePoint(code) : written
-  })
 }
 
 /** The configuration files of the copy that a run works on. */

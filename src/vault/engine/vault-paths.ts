@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { vaultHost } from '../../install/vault-host.ts'
 import { keptOrigins } from '../cloud/origins.ts'
+import { remotesInConfig } from '../rules/engine-config.ts'
 import { KELM_DIR, QUARN_DIR } from '../rules/never-share-rules.ts'
 
 /** The folder in a project that makes it a copy. */
@@ -34,10 +35,7 @@ export function vaultBaseFor(root: string): string {
 
 function remoteUrlIn(configFile: string): string | undefined {
   try {
-    return /^[ \t]*remote_url[ \t]*=[ \t]*"([^"]+)"/m
-      .exec(readFileSync(configFile, 'utf8'))?.[1]
-      ?.trim()
-      .replace(/\/+$/, '')
+    return remotesInConfig(readFileSync(configFile, 'utf8'))?.[0]?.replace(/\/+$/, '') || undefined
   } catch {
     return undefined
   }

@@ -2,7 +2,7 @@ import { refused } from '../../base/refused.ts'
 import { deletedLinkWords } from '../cloud/cloud-words.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { TAKEN_DOWN_CODE } from '../cloud/gone-words.ts'
-import { addressRefusal, keptOrigins } from '../cloud/origins.ts'
+import { foreignAddressRefusal, keptOrigins } from '../cloud/origins.ts'
 import { type HostedAddress, resolveAndMint, resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { parseShareUrl, webLinkRefusal, withoutQuery } from '../cloud/share-links.ts'
 import { vaultHoldsAddress } from '../cloud/vault-requests.ts'
@@ -80,7 +80,7 @@ async function addFromVault(link: string, parent: string, options: CloneOptions)
   const plain = link.split('?', 1)[0] ?? ''
   const [, scheme, host, segment] = VAULT_LINK.exec(plain) ?? []
   if (!scheme || !host || !segment) return refused('that does not look like a share link')
-  const refusal = addressRefusal(`${scheme}://${host}/`, 'vault')
+  const refusal = foreignAddressRefusal(`${scheme}://${host}/`, 'vault')
   if (refusal) return refused(`that link cannot be opened: ${refusal}`)
   let repository = segment
   let address = plain

@@ -4,11 +4,13 @@ import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { plainLine } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
+import { keptOrigins } from '../cloud/origins.ts'
 import { cleanIntent, DEFAULT_BRANCH_NAME, type PublishIntent } from '../cloud/publish-intent.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
+import { slugFor } from '../projects/cloud-address.ts'
 import { managedRoot } from '../projects/project-names.ts'
 import {
   loadProjects,
@@ -28,6 +30,11 @@ import { holdingFolder, inNewFolder, makeIn, TAKEN } from './new-folder.ts'
 const REKEY_MS = 600_000
 const FILES_MS = 1_800_000
 const SHOWN = 240
+/** Where a bundle is unpacked, in the new folder. */
+const DESK = '.velloran-bundle'
+const CONFIG = 'config.toml'
+/** What a dot folder holds beside its history is for the copy it was made in, or may be of somebody else's making. */
+const NOT_HISTORY = /^(?:velloran.*|private-keys|unread-held|ignore|view|config\.toml)$/i
 
 export type BundleCloned =
   { ok: true; path: string; name: string; id: string; branches: number; saves: number } | Refused
@@ -99,6 +106,8 @@ async function cloneInto(
   if (!rekeyed.ok || repoIdAt(folder) !== id) {
     return refused(`the copy could not be given an id of its own: ${shown(rekeyed.out)}`)
   }
+  const notOurs = await writeConfiguration(folder)
+  if (notOurs) return refused(`the copy could not be given a vault of its own: ${notOurs}`)
   const branches = Array.isArray(manifest.branches) ? manifest.branches : []
   const revision = (branches.find(branch => branch?.name === DEFAULT_BRANCH_NAME) ?? branches[0])?.revision
   if (!/^[0-9a-f]{64}$/.test(String(revision))) return refused("the bundle names a head that is not a save's id")
@@ -119,19 +128,32 @@ async function cloneInto(
   return { ok: true, path: folder, name, id, branches: branches.length, saves: manifest.saves }
 }
 
+/** The engine writes the configuration anew; answers what it said when it could not. */
+async function writeConfiguration(folder: string): Promise<string | undefined> {
+  const desk = join(folder, DESK)
+  await mkdir(desk, { recursive: true })
+  const address = `${keptOrigins().vault}/${slugFor(folder)}`
+  const made = await kelm(desk, ['repository', 'create', address], { offline: true, timeoutMs: REKEY_MS })
+  if (made.ok) await moveOut(join(desk, DOT, CONFIG), join(folder, DOT, CONFIG))
+  await deleteFolder(desk)
+  return made.ok ? undefined : shown(made.out)
+}
+
 /** Puts the engine's store in its place in the new folder, and the tags and threads that came along beside the projects. */
 async function unpack(
   bundle: string,
   folder: string,
   memory: string,
 ): Promise<{ ok: true; manifest: BundleManifest } | Refused> {
-  const desk = join(folder, '.velloran-bundle')
+  const desk = join(folder, DESK)
   const { manifest, bad } = await readEntries(bundle, desk)
   if (bad.length > 0) {
     const what = bad.length === 1 ? '1 entry does' : `${bad.length} entries do`
     return refused(`the bundle is damaged (${what} not match its manifest): \`quarn bundle verify\` names them`)
   }
   try {
+    for (const name of readdirSync(join(desk, DOT)))
+      if (NOT_HISTORY.test(name)) await rm(join(desk, DOT, name), { recursive: true })
     await moveOut(join(desk, DOT), join(folder, DOT))
   } catch (error) {
     return refused(`the copy could not be put in place: ${(error as Error).message}`)

@@ -1,6 +1,6 @@
 import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
 import { words } from '../cloud/json-of.ts'
-import { addressRefusal, vaultHttpsBase } from '../cloud/origins.ts'
+import { foreignAddressRefusal, vaultHttpsBase } from '../cloud/origins.ts'
 import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
 import { tellLiveChanged } from '../engine/buses.ts'
@@ -28,7 +28,7 @@ export function startDoorbell(path: string): void {
   // Published anew, also by another process, the project has another cloud copy, with news of its own.
   if (bells.has(path) && bells.get(path)?.repository !== repository) stopDoorbell(path)
   if (bells.has(path) || !watches.has(path) || isServiceLinked() || !isPublished(path)) return
-  if (!repository || addressRefusal(vaultBaseFor(path), 'vault')) return
+  if (!repository || foreignAddressRefusal(vaultBaseFor(path), 'vault')) return
   const bell: Bell = { repository }
   bells.set(path, bell)
   bell.socket = openDoorbell({

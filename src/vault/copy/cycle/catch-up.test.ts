@@ -8,14 +8,14 @@ import { saveNow } from './save-cycle.ts'
 
 const ann = newPerson('Ann')
 become(ann)
-Object.assign(process.env, RESIDENT_ENGINE)
+// A vault that this build may ask, and that doesn't answer.
+Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_VAULT_URL: 'velloran://127.0.0.1:9' })
 
 const FILES = ['a.md', 'b.md', 'gone.md', 'added.md']
 
 /** A copy that went back to its first save, with an edit since. */
 function copyGoneBack(name: string) {
   const copy = realCopy(ann, name)
-  // A vault that this build may ask, and that doesn't answer.
   writeFileSync(join(copy.root, '.quarn/config.toml'), 'remote_url = "velloran://127.0.0.1:9"\n')
   const first = copy.save('first', { 'a.md': 'old', 'b.md': 'b', 'gone.md': 'g' })
   copy.save('second', { 'a.md': 'new', 'gone.md': null, 'added.md': 'x' })
