@@ -63,6 +63,13 @@ test("a push has a colleague's machine build, and the result comes back", async 
   expect(log).toContain('the key is ***\n***')
   expect(log).not.toContain('tops3cret')
   expect(existsSync(join(bob.userData, 'runner/work', id, 'build/notes.txt'))).toBe(false)
+
+  // Switched off in another terminal, it takes nothing more.
+  await bob.quarn(`runner stop ${id}`)
+  await ann.quarn('actions pump run build')
+  await runner.says(/this machine was switched off/)
+  await until(() => runner.child.exitCode === 0)
+  expect(await ann.quarn('runs pump')).toMatch(/^#2 .* offered /)
 }, 120_000)
 
 /** Waits in its machine's home folder until the test lets it go on, as long work would. */

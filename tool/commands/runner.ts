@@ -1,8 +1,11 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Command } from 'commander'
 import type { RunnerLoop } from '../../src/vault/actions/runner-loop.ts'
 import { runnerStart, runnerStatus, runnerStop } from '../../src/vault/index.ts'
 import { atPlace } from '../action-place.ts'
 import { advise, answer, meanwhile, refuse, shown } from '../answer.ts'
+
+const SOON_MS = 200
 
 type Options = { team?: string; name?: string; enroll?: string; once?: true; hold?: true }
 
@@ -40,25 +43,29 @@ async function start(place: Place, { name, enroll, once, hold }: Options): Promi
   advise(`${shown(String(started.name))} is a runner now: ${started.warning}`)
   if (!once) {
     advise('Ctrl+C ends it')
-    await interrupted()
+    await untilStopped(loop)
   }
   await endOf(loop, once)
   answer({ ...said, ok: true, ran: loop.ran }, () => (loop.ran.length === 0 ? 'no run was carried out' : []))
 }
 
-/** The sockets alone would not keep this process going. */
-async function interrupted(): Promise<void> {
+/** Waits for Ctrl+C, or for the machine being switched off elsewhere. The sockets alone would not keep it waiting. */
+async function untilStopped(loop: RunnerLoop): Promise<void> {
   const stay = setInterval(() => {}, 60_000)
-  await new Promise(stop => {
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, stop)
+  const stopped = new Promise<void>(stop => {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => stop())
   })
+  await Promise.race([stopped, loop.closed])
   clearInterval(stay)
 }
 
 async function endOf(loop: RunnerLoop, once: true | undefined): Promise<void> {
   if (once) await loop.idle()
   loop.close()
-  await loop.idle()
+  const ended = loop.idle()
+  if (await Promise.race([ended, wait(SOON_MS, 'busy')]))
+    advise('the run that is going ends first; Ctrl+C ends it at once')
+  await ended
 }
 
 async function stop(place: Place): Promise<void> {

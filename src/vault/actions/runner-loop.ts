@@ -16,8 +16,19 @@ export type RunnerLoop = {
   ran: (Extract<RunResult, { ran: true }> & { action: string })[]
   /** Takes no new runs; those taken on go to their end. */
   close(): void
+  /** Settles once it is closed, also when the machine was switched off from elsewhere. */
+  closed: Promise<void>
   /** Settles when the first look at the projects is done and no run is queued or going. */
   idle(): Promise<void>
+}
+
+export type Served = {
+  projects: readonly string[]
+  team?: ServedTeam
+  /** Only the runs offered now. */
+  once?: boolean
+  /** Whether this machine is still to run anything: its person may have switched it off from elsewhere. */
+  isOn?: () => Promise<boolean>
 }
 
 /** A team, and how its projects are found. */
@@ -28,13 +39,17 @@ type Wanted = { repository: string; action: string; branch: string }
 /** Listens for the runs of some projects or of a team, and carries them out one at a time. */
 export function runnerLoop(
   host: RunnerHost,
-  { projects, team, once = false }: { projects: readonly string[]; team?: ServedTeam; once?: boolean },
+  { projects, team, once = false, isOn = async () => true }: Served,
 ): RunnerLoop {
   const machine = machineOf(host)
   const ran: RunnerLoop['ran'] = []
   const queue: Wanted[] = []
   const bells: Doorbell[] = []
   let isClosed = false
+  let noteClosed = () => {}
+  const closed = new Promise<void>(resolve => {
+    noteClosed = resolve
+  })
   let pumping: Promise<void> | undefined
 
   function want(run: Wanted): void {
@@ -57,6 +72,12 @@ export function runnerLoop(
   }
 
   async function carryOut({ repository, action, branch }: Wanted): Promise<void> {
+    if (!(await isOn())) {
+      host.say('  this machine was switched off: it takes no more runs')
+      queue.length = 0
+      close()
+      return
+    }
     for (let attempt = 1; attempt <= MOST_IN_A_ROW; attempt++) {
       const result = await runOne(host, repository, action, branch)
       if (!result.ran) {
@@ -123,12 +144,16 @@ export function runnerLoop(
   }
   const swept = Promise.all([...projects.map(sweep), sweepTeam()])
 
+  function close(): void {
+    isClosed = true
+    for (const bell of bells) bell.close()
+    noteClosed()
+  }
+
   return {
     ran,
-    close() {
-      isClosed = true
-      for (const bell of bells) bell.close()
-    },
+    close,
+    closed,
     async idle() {
       await swept
       while (pumping) await pumping

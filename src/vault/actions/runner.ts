@@ -5,7 +5,7 @@ import { boardOfTeam } from '../team/board-header.ts'
 import { heldPlaces, holdPlace, releasePlace, runnerKey } from './held-places.ts'
 import type { CloudAnswer, CloudRefusal } from './runner-cloud.ts'
 import { askRunnerConsent } from './runner-consent.ts'
-import { runnerHost, type Say } from './runner-host.ts'
+import { type RunnerHost, runnerHost, type Say } from './runner-host.ts'
 import { type RunnerLoop, runnerLoop, type ServedTeam } from './runner-loop.ts'
 import { machineOf } from './runner-machine.ts'
 import { type AskedPlace, isRepositoryId, NOT_PUBLISHED, type RunnerPlace, runnerPlaceOf } from './runner-place.ts'
@@ -98,12 +98,27 @@ function listen(place: RunnerPlace, { hold, once, say }: RunnerOptions): RunnerL
     say?.(line)
   })
   const served = 'team' in place ? { projects: [], team: servedTeam(place.team) } : { projects: [place.project] }
-  const loop = runnerLoop(host, { ...served, ...(once !== undefined && { once }) })
+  const loop = runnerLoop(host, { ...served, ...(once !== undefined && { once }), isOn: switchWatch(host, place) })
   if (hold) {
     runnerLoops.set(runnerKey(place), { loop, said })
     holdPlace(host.dataDir(), place)
   }
   return loop
+}
+
+/** Tells whether the machine is still a runner of the place. Only one that was listed before can have been taken off. */
+function switchWatch(host: RunnerHost, place: RunnerPlace): () => Promise<boolean> {
+  let wasListed = false
+  const isOn = async () => {
+    const list = await listRunners(host, place)
+    if (!list.ok) return true
+    const isHere = isListed(list)
+    const isOff = wasListed && !isHere
+    wasListed ||= isHere
+    return !isOff
+  }
+  void isOn()
+  return isOn
 }
 
 function servedTeam(id: string): ServedTeam {
