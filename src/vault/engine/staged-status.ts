@@ -36,6 +36,11 @@ export function addedInStatus(line: string): { path: string; folder: boolean } |
   return { path: added.replace(/\/+$/, ''), folder: added.endsWith('/') }
 }
 
+/** A file's name as the engine's status prints it. */
+export function asPrinted(path: string): string {
+  return path.replace(/[\r\n]+/g, ' ').replace(COLOUR, '')
+}
+
 /** Tells whether a path is one of those named, lies below one, or holds one. */
 export function underNamed(names: readonly string[]): (path: string) => boolean {
   const named = new Set(names)

@@ -10,13 +10,26 @@ Object.assign(process.env, RESIDENT_ENGINE)
 
 const KEY = '-----BEGIN PRIVATE KEY-----\n'
 
-test('no key is saved that was staged before it went, changed, or hid behind an odd name', async () => {
+test('no key is saved that was staged before it went or changed', async () => {
   const copy = realCopy(ann, 'keys')
-  copy.write({ 'a.md': 'a', 'gone.key': KEY, 'now-public.pem': KEY, 'odd\nUntracked files:\nname': 'x', 'z.pem': KEY })
+  copy.write({ 'a.md': 'a', 'gone.key': KEY, 'now-public.pem': KEY, 'z.pem': KEY })
   copy.kelm('stage', '.', '--scan')
   copy.write({ 'gone.key': null, 'now-public.pem': 'CERTIFICATE' })
   expect(await commitVersion(copy.root, 'all of it', { offline: true })).toMatchObject({ ok: true })
   const saved = ['a.md', 'gone.key', 'now-public.pem', 'z.pem'].map(copy.saved)
   expect(saved).toEqual(['a', null, 'CERTIFICATE', null])
   expect(heldBackOf(copy.root)).toEqual({ keys: ['z.pem'], unread: [] })
+})
+
+test.each([
+  ['behind its certificates', 'chain.pem', `${'-----BEGIN CERTIFICATE-----\nMIIC\n'.repeat(400)}${KEY}`],
+  ['in a folder whose name holds a line end', 'new\nfolder/server.key', KEY],
+  ['whose name begins with an escape code', '\u001b[31mserver.key', KEY],
+])('no key is saved %s, also beside a file of that name', async (_, path, text) => {
+  const copy = realCopy(ann, 'odd')
+  copy.write({ 'a.md': 'a', 'new folder/server.key': 'settings', 'server.key': 'settings', [path]: text })
+  copy.kelm('stage', '.', '--scan')
+  expect(await commitVersion(copy.root, 'all of it', { offline: true })).toMatchObject({ ok: true })
+  expect([copy.saved('a.md'), copy.saved('server.key'), copy.saved(path)]).toEqual(['a', 'settings', null])
+  expect(heldBackOf(copy.root)).toEqual({ keys: [path], unread: [] })
 })

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../../base/last-line.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
-import { addedInStatus, isStagedEntry, stagedSection } from '../../engine/staged-status.ts'
+import { addedInStatus, asPrinted, isStagedEntry, stagedSection } from '../../engine/staged-status.ts'
 import { addHeldBack } from '../../never-share/held-back.ts'
 import { heldKeysOf, writeHeldKeys } from '../../never-share/held-keys.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
@@ -13,6 +13,7 @@ import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { setUnreadHeld } from '../../never-share/unread-held.ts'
 import { CONTENT_KEY_NAME, QUARN_DIR } from '../../rules/never-share-rules.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
+import { unsavedHere } from './unsaved-here.ts'
 
 const STATUS_MS = 1_800_000
 
@@ -29,7 +30,9 @@ export async function holdPrivateKeys(root: string, holdId: string): Promise<Key
     const why = lastLine(candidates.out, 200) || 'status failed'
     return notSaved(`the files it would take could not be read to keep private keys out (${why})`)
   }
-  const heads = candidates.staged.map(path => ({ path, head: keyHeadAt(root, path) }))
+  const exact = await exactNames(root, candidates)
+  if (!exact) return notSaved('the files it would take could not be read to keep private keys out')
+  const heads = [...new Set([...candidates.staged, ...exact])].map(path => ({ path, head: keyHeadAt(root, path) }))
   const withHead = (head: string) => heads.filter(one => one.head === head).map(one => one.path)
   const keys = [...withHead('key'), ...candidates.further.filter(path => keyHeadAt(root, path) === 'key')]
   const unread = withHead('unread')
@@ -68,9 +71,28 @@ async function lockOut(root: string, holdId: string, keys: string[], unread: str
   addHeldBack(root, { keys: keys.filter(path => !known.includes(path)), unread })
 }
 
+/**
+ * The engine prints a name on one line and in plain letters, and another file may be called just that: the names
+ * themselves come from the folder.
+ */
+async function exactNames(root: string, { staged, folders }: KeyNames): Promise<string[] | undefined> {
+  const strangers = folders.filter(folder => !existsSync(join(root, folder)))
+  if (staged.length + strangers.length === 0) return []
+  const printed = new Set(staged)
+  const unsaved = await unsavedHere(root)
+  return unsaved?.flatMap(({ rel, change, from }) => {
+    const name = asPrinted(rel)
+    const isNew = change === 'A' || from !== undefined
+    const isStaged = printed.has(name) || strangers.some(folder => name.startsWith(`${folder}/`))
+    return isNew && isStaged && CONTENT_KEY_NAME.test(name) ? [rel] : []
+  })
+}
+
 type KeyNames = {
   /** Staged for this save. */
   staged: string[]
+  /** New folders staged for it. */
+  folders: string[]
   /** Listed further down. A file's name may hold lines of its own, also one that seems to end the list of what is staged. */
   further: string[]
 }
@@ -100,5 +122,6 @@ async function stagedKeyNames(root: string): Promise<({ ok: true } & KeyNames) |
     for (const path of walkFiles(root, folder.path, skip)) {
       if (CONTENT_KEY_NAME.test(path)) folder.list.add(path)
     }
-  return { ok: true, staged: [...names.staged], further: [...names.further] }
+  const stagedFolders = folders.flatMap(folder => (folder.list === names.staged ? [folder.path] : []))
+  return { ok: true, staged: [...names.staged], folders: stagedFolders, further: [...names.further] }
 }
