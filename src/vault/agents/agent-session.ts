@@ -21,7 +21,12 @@ export type AgentSession = {
 }
 
 /** The files that a session's events named, and how far the session has heard its project's news. */
-export type SessionFiles = { touched: string[]; seq?: number }
+export type SessionFiles = {
+  touched: string[]
+  seq?: number
+  /** The latest lines that it was told at its edits. */
+  told?: string[]
+}
 
 /** What an answer to an agent's hook is built from, beside the event. */
 export type HookContext = {

@@ -1,4 +1,5 @@
 import { vaultHost } from '../../install/vault-host.ts'
+import { serviceHooks } from '../agents/service-hooks.ts'
 import { joinServicePushing } from '../copy/transfer/await-our-push.ts'
 import { keepPieceIndex } from '../downloads/piece-index.ts'
 import { engineStamp } from '../engine/build-stamp.ts'
@@ -40,6 +41,7 @@ function vaultSide(): Omit<ServiceHost, 'say'> {
     push: servicePush,
     stamp: engineStamp,
     moved: keepPieceIndex,
+    ...serviceHooks(process.argv[1] ?? null),
     claim: serviceClaim,
     async subprojectsOf(copy) {
       const listed = await projectLinks(copy)

@@ -44,8 +44,9 @@ test('what others wrote cannot pass for a line or a quote of ours', () => {
   expect(lines).toHaveLength(5)
   for (const line of lines) {
     expect(line).not.toMatch(/[\n\r\u2028\u001b\u202e]/)
-    // Only our own quotes are left.
-    expect(line.split('"').length).toBeLessThanOrEqual(3)
+    const ours = line.replaceAll(/"[^"]*"/g, '')
+    expect(ours).not.toContain('"')
+    expect(ours).not.toContain('all is well')
   }
 })
 

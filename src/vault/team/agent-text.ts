@@ -9,6 +9,8 @@ import type { BoardThread, EntryAuthor, PostedEntry } from './board-records.ts'
 const ENTRY_QUOTE_CHARS = 600
 const MESSAGE_CHARS = 200
 const FILES_MOST = 40
+/** How many words a person's name may have without looking like a sentence. */
+export const NAME_WORDS = 4
 
 /** What the news of a project holds, as far as lines tell it. */
 export type NewsToTell = {
@@ -52,7 +54,7 @@ export function quotedEntry({ thread, entry }: PostedEntry): string {
     text.length > ENTRY_QUOTE_CHARS
       ? ` (cut at ${ENTRY_QUOTE_CHARS} of ${text.length} characters: \`${threadCommand(thread)}\` reads it whole)`
       : ''
-  const branch = entry.branch?.name ? `, branch ${said(entry.branch.name)}` : ''
+  const branch = entry.branch?.name ? `, branch ${saidName(entry.branch.name)}` : ''
   const save = entry.save?.number ? ` save ${entry.save.number}` : ''
   const quote = `"${text.slice(0, ENTRY_QUOTE_CHARS)}"`
   return `- ${dayAndTime(entry.at)} on ${placeOf(thread)}, ${authorWords(entry.author)}${branch}${save}: ${quote}${cut}`
@@ -72,23 +74,24 @@ export function saveLine(save: NewsToTell['saves'][number]): string {
 export function saveWho({ by, ai }: Pick<NewsToTell['saves'][number], 'by' | 'ai'>): string {
   const record = (typeof ai === 'object' && ai !== null ? ai : {}) as Record<string, unknown>
   const byAgent = record['velloran.by'] === 'agent' || record.by === 'agent'
-  return said(by) + (byAgent ? ' (agent)' : '')
+  return saidName(by, NAME_WORDS) + (byAgent ? ' (agent)' : '')
 }
 
 export function tagLine({ path, tags, parented = [], removed }: NewsToTell['tags'][number]): string {
-  const words = (list: string[]) => list.map(said).join(', ')
+  const words = (list: string[]) => list.map(word => saidName(word)).join(', ')
   const groups = parented.map(({ parents, tags }) =>
     parents.length > 0 ? `${words(parents)} / ${words(tags)}` : words(tags),
   )
   const now = [...(tags.length > 0 ? [words(tags)] : []), ...groups].join('; ')
-  return `- tags on ${said(path)}: ${removed ? 'none now' : now}`
+  return `- tags on ${saidName(path)}: ${removed ? 'none now' : now}`
 }
 
 /** Who wrote an entry, and what they are. */
 export function authorWords({ kind, name, number, of, client, model }: EntryAuthor): string {
-  if (kind !== 'agent') return `${said(name) || 'someone'} (person)`
-  const details = ['agent', client !== name && said(client), said(model)].filter(Boolean)
-  return `${agentLabel({ number, of: said(of), name: said(name) }, 'an agent')} (${details.join(', ')})`
+  if (kind !== 'agent') return `${saidName(name, NAME_WORDS) || 'someone'} (person)`
+  const details = ['agent', client !== name && saidName(client), saidName(model)].filter(Boolean)
+  const label = { number, of: saidName(of, NAME_WORDS), name: saidName(name, NAME_WORDS) }
+  return `${agentLabel(label, 'an agent')} (${details.join(', ')})`
 }
 
 /** "2027-01-31 14:05", in UTC. */
@@ -99,17 +102,26 @@ export function dayAndTime(at: number): string {
 
 function placeOf({ level, key, label }: BoardThread): string {
   if (level === 'project') return 'the project'
-  if (level === 'team') return said(label || key) || 'the team'
-  return `${level === 'branch' ? 'branch ' : ''}${said(label || key)}`
+  if (level === 'team') return saidName(label || key, NAME_WORDS) || 'the team'
+  return `${level === 'branch' ? 'branch ' : ''}${saidName(label || key)}`
 }
 
 function fileList(files: NewsToTell['files']): string {
   const more = files.length > FILES_MOST ? ` and ${files.length - FILES_MOST} more` : ''
-  const named = files.slice(0, FILES_MOST).map(({ path, action }) => `${said(path)} (${said(action)})`)
+  const named = files.slice(0, FILES_MOST).map(({ path, action }) => `${saidName(path)} (${said(action)})`)
   return named.join(', ') + more
 }
 
 /** Somebody else's words, so that they can stand in a line of ours. */
 export function said(text: unknown): string {
   return plainLine(text).replaceAll('"', "'")
+}
+
+/**
+ * A name that others gave: a file's, a branch's or, of more words, a person's. One that could read as words of ours
+ * stands in quotes.
+ */
+export function saidName(name: unknown, words = 1): string {
+  const text = said(name)
+  return text.split(' ').length <= words && !/[`:;]/.test(text) ? text : `"${text}"`
 }

@@ -16,7 +16,7 @@ import { asFields } from '../cloud/json-of.ts'
 import { projectFetch, type TeamAnswer, threadError } from '../cloud/team-requests.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { askService, findService } from '../service-calls/service-file.ts'
-import { said } from './agent-text.ts'
+import { NAME_WORDS, saidName } from './agent-text.ts'
 import { projectSwarmRule } from './team-rules.ts'
 
 const SHORTEST_MS = 60_000
@@ -123,14 +123,17 @@ export async function serviceClaim(
 export function claimLine(claim: ClaimRecord): string {
   const until = new Date(claim.lapses)
   const time = Number.isNaN(until.getTime()) ? 'it lapses' : `${until.toISOString().slice(11, 16)} UTC`
-  return `${said(claim.ticket)} by ${holderOf(claim)}, until ${time} unless renewed`
+  return `${saidName(claim.ticket)} by ${holderOf(claim)}, until ${time} unless renewed`
 }
 
 function holderOf({ mine, kind, name, client, number, of }: ClaimRecord): string {
   if (mine) return 'you'
-  if (kind !== 'agent') return `${said(name) || 'someone'} (person)`
-  const details = client && client !== name ? `agent, ${said(client)}` : 'agent'
-  return `${agentLabel({ number, of: said(of), name: said(name) }, 'someone')} (${details})`
+  if (kind !== 'agent') return `${saidName(name, NAME_WORDS) || 'someone'} (person)`
+  const details = client && client !== name ? `agent, ${saidName(client)}` : 'agent'
+  return `${agentLabel(
+    { number, of: saidName(of, NAME_WORDS), name: saidName(name, NAME_WORDS) },
+    'someone',
+  )} (${details})`
 }
 
 function claimMs(lasts: number | string): number | null {

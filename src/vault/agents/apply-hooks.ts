@@ -1,0 +1,79 @@
+import { homedir } from 'node:os'
+import {
+  type HarnessContext,
+  type HookOutcome,
+  type HookStatus,
+  type HookTarget,
+  install,
+  readText,
+  remove,
+  status,
+} from '../plovertack/index.ts'
+import { httpRefused } from './managed-settings.ts'
+
+/** The word that ends every hook command of ours. */
+export const HOOK_MARK = '--velloran-hook'
+/** What every address of ours holds that a hook calls. */
+export const HOOK_URL_PART = '/v1/hook/'
+
+const MARKS = { mark: HOOK_MARK, urlMark: HOOK_URL_PART }
+/** In seconds. */
+const TIMEOUT = { start: 30, other: 10 }
+const NO_COMMAND = 'no `quarn` on this machine for a command hook to run'
+
+/** What hooks run, and where the background service answers them. */
+export type HookWays = { command: string[]; door?: { port: number; key: string } }
+export type ApplyOptions = {
+  only?: string[]
+  /** Not even an agent that could call the service does so. */
+  forceCommand?: boolean
+  managed?: Record<string, unknown> | null
+}
+
+export type HookRow = Omit<HookOutcome, 'harness'> & { client: string }
+export type HookStatusRow = Omit<HookStatus, 'harness'> & { client: string; mode?: 'command' | 'http' }
+
+/** Writes our hooks into the files of every agent on this machine; without ways it takes them out. */
+export function applyHooks(home: string, ways: HookWays | null, options: ApplyOptions = {}): HookRow[] {
+  const { only, forceCommand, managed = null } = options
+  const where = { ...(only && { only }), context: contextOf(home) }
+  if (!ways) return remove(MARKS, where).map(rowOf)
+  const { command, door } = ways
+  const isHttp = door !== undefined && !forceCommand && !httpRefused(managed, door.port)
+  if (command.length === 0 && !isHttp) {
+    return status(MARKS, where).map(({ harness: client, name, file, present }) => ({
+      ...{ client, name, file },
+      ...(present ? { outcome: 'skipped' as const, note: NO_COMMAND } : { outcome: 'absent' as const }),
+    }))
+  }
+  const target: HookTarget = {
+    command: command.length > 0 ? [...command, 'hook'] : [],
+    ...MARKS,
+    timeout: TIMEOUT,
+    ...(isHttp && { http: (client, event) => addressFor(door, client, event) }),
+  }
+  return install(target, where).map(rowOf)
+}
+
+/** Which agents are on this machine, and which of them hold our hooks. */
+export function hooksStatus(home: string): HookStatusRow[] {
+  return status(MARKS, { context: contextOf(home) }).map(({ harness: client, ...row }) => {
+    if (!row.installed) return { client, ...row }
+    return { client, ...row, mode: readText(row.file)?.includes(HOOK_URL_PART) ? 'http' : 'command' }
+  })
+}
+
+/** At its start Claude Code runs a command even so: nothing may answer at the service's address yet. */
+function addressFor({ port, key }: { port: number; key: string }, client: string, event: string): string | undefined {
+  if (client !== 'claude-code' || event === 'SessionStart') return undefined
+  return `http://127.0.0.1:${port}${HOOK_URL_PART}${key}/${client}/${event}`
+}
+
+/** The agents' own variables tell of the person who runs this, and of no other home folder. */
+function contextOf(home: string): HarnessContext {
+  return { home, platform: process.platform, env: home === homedir() ? process.env : {} }
+}
+
+function rowOf({ harness: client, ...row }: HookOutcome): HookRow {
+  return { client, ...row }
+}

@@ -1,0 +1,38 @@
+import { join } from 'node:path'
+import { pathKey } from '../../install/path-key.ts'
+import { quotedEntry, saidName, saveWho, tagLine } from '../team/agent-text.ts'
+import type { AgentSession, HookContext } from './agent-session.ts'
+import { hookSince } from './hook-since.ts'
+import { sameRel } from './project-paths.ts'
+
+/** What makes a file that is being edited not only the agent's own. */
+export async function editNews(root: string, path: string, { sessions, rings }: HookContext): Promise<string[]> {
+  const lines = alsoEditing(join(root, path), saidName(path), sessions)
+  const news = await hookSince(root, rings?.(root) ?? null)
+  if (!news.ok) return lines
+  const change = news.files.find(file => sameRel(file.path, path))
+  if (change) {
+    const what = /^del/i.test(change.action) ? 'deleted' : 'changed'
+    const saves = news.saves.map(save => `save ${save.number} (${saveWho(save)})`).join(', ') || 'a save'
+    lines.push(
+      `- ${saidName(path)} was ${what} on the vault by ${saves}, which this copy has not synced: \`quarn pull\` before going further, or both versions are kept`,
+    )
+  }
+  const posts = news.threads.entries.filter(({ thread }) => thread.label !== undefined && sameRel(thread.label, path))
+  const tags = news.tags.filter(change => sameRel(change.path, path) && !change.removed)
+  return [...lines, ...posts.toReversed().map(quotedEntry), ...tags.map(tagLine)]
+}
+
+function alsoEditing(file: string, name: string, sessions: AgentSession[]): string[] {
+  const key = pathKey(file)
+  const counts = new Map<string, { client: string; status: string; count: number }>()
+  for (const { client, status } of sessions.filter(({ files }) => files.some(other => pathKey(other) === key))) {
+    const pair = `${client}\n${status}`
+    counts.set(pair, { client, status, count: (counts.get(pair)?.count ?? 0) + 1 })
+  }
+  return [...counts.values()].map(({ client, status, count }) =>
+    count === 1
+      ? `- another ${client} session on this machine (${status}) is editing ${name} too`
+      : `- ${count} other ${client} sessions on this machine (${status}) are editing ${name} too`,
+  )
+}

@@ -1,0 +1,32 @@
+import { readFileSync } from 'node:fs'
+import { posix, win32 } from 'node:path'
+import { fieldsOf, jsonOf } from '../cloud/json-of.ts'
+
+/** Claude Code's settings for everybody on this machine, or null. */
+export function claudeManaged(platform: NodeJS.Platform = process.platform): Record<string, unknown> | null {
+  try {
+    const text = readFileSync(managedFile(platform), 'utf8')
+    return jsonOf(text) === null ? null : fieldsOf(text)
+  } catch {
+    return null
+  }
+}
+
+/** Whether those settings keep hooks from calling this machine's service. */
+export function httpRefused(managed: Record<string, unknown> | null, port: number): boolean {
+  const reachesUs = (address: unknown) =>
+    typeof address === 'string' &&
+    /127\.0\.0\.1|localhost/.test(address) &&
+    (address.includes('*') || address.includes(String(port)))
+  return Object.entries(managed ?? {}).some(
+    ([name, allowed]) => /hook/i.test(name) && /url/i.test(name) && Array.isArray(allowed) && !allowed.some(reachesUs),
+  )
+}
+
+function managedFile(platform: NodeJS.Platform): string {
+  if (platform === 'win32') {
+    return win32.join(process.env.ProgramData || 'C:\\ProgramData', 'ClaudeCode', 'managed-settings.json')
+  }
+  const folder = platform === 'darwin' ? '/Library/Application Support/ClaudeCode' : '/etc/claude-code'
+  return posix.join(folder, 'managed-settings.json')
+}

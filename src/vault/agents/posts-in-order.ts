@@ -1,0 +1,17 @@
+import type { PostedEntry } from '../team/board-records.ts'
+import { orderFirst } from '../team/news-order.ts'
+import { branchOfCopy } from './copy-branch.ts'
+import type { AgentEvent } from './hook-talk.ts'
+import { newsFirstFor } from './news-first.ts'
+
+/** Puts those posts first that the session, or this machine, wants to hear first. */
+export async function postsInOrder(
+  root: string,
+  { client, session }: AgentEvent,
+  editing: string[],
+): Promise<(entries: PostedEntry[]) => PostedEntry[]> {
+  const order = newsFirstFor(client, session)
+  if (!order) return entries => entries
+  const branch = order.includes('branch') ? await branchOfCopy(root) : null
+  return entries => orderFirst(entries, order, { editing, branch })
+}

@@ -1,0 +1,28 @@
+import { homedir } from 'node:os'
+import { hooksStatus } from './apply-hooks.ts'
+import { hookAnswer } from './hook-answer.ts'
+import { hookAskCount } from './hook-feed.ts'
+import { hookRing } from './hook-since.ts'
+import { hooksInstall } from './hooks.ts'
+import { hooksState, saveHooksState } from './hooks-state.ts'
+
+/** What the background service needs to answer agents' hooks. `cliScript` is the tool's script that runs it. */
+export function serviceHooks(cliScript: string | null) {
+  return {
+    hookAsks: hookAskCount,
+    port: () => hooksState().port,
+    onPort: (port: number) => followPort(port, cliScript),
+    hookKey: () => hooksState().key,
+    hook: hookAnswer,
+    rang: hookRing,
+    presenceOn: () => !hooksState().off,
+  }
+}
+
+/** Hooks that call the service must find it at its new port. */
+function followPort(port: number, cliScript: string | null): void {
+  const state = { ...hooksState(), port }
+  saveHooksState(state)
+  const home = homedir()
+  if (!state.off && hooksStatus(home).some(({ mode }) => mode === 'http')) hooksInstall(cliScript, { port })
+}

@@ -1,0 +1,120 @@
+import { basename } from 'node:path'
+import { firstFew } from '../../base/first-few.ts'
+import { agentName } from '../../install/agent-names.ts'
+import { NAME_WORDS, quotedEntry, said, saidName, saveLine, tagLine } from '../team/agent-text.ts'
+import type { ThreadEntry } from '../team/board-records.ts'
+import { type ClaimRecord, claimLine, projectClaims } from '../team/claims.ts'
+import { type PresenceMachine, type PresenceSession, projectPresence } from '../team/presence.ts'
+import type { ProjectNews } from '../team/since-feed.ts'
+import { threadRead } from '../team/thread-read.ts'
+import type { AgentSession, HookContext } from './agent-session.ts'
+import { hookFeed, pumpFeed } from './hook-feed.ts'
+import { hookSince } from './hook-since.ts'
+import type { AgentEvent } from './hook-talk.ts'
+import { postsInOrder } from './posts-in-order.ts'
+import { pathInProject } from './project-paths.ts'
+import { within } from './within.ts'
+
+const HOOK_START_WAIT_MS = 15_000
+const TEAM_ENTRIES_READ = 50
+/** How many of the team's own posts are shown beside the pinned ones. */
+const BOARD_START_POSTS = 20
+const FILES_MOST = 40
+const PATHS_MOST = 10
+
+/** Who works in a project, and what moved there since this copy last met the vault. */
+export async function startNews(root: string, event: AgentEvent, context: HookContext): Promise<string[]> {
+  const until = Date.now() + HOOK_START_WAIT_MS
+  const inTime = <Value>(reading: Promise<Value>) =>
+    within(reading, Math.max(0, until - Date.now())).catch(() => undefined)
+  const [claims, presence, posts, news] = await Promise.all([
+    inTime(projectClaims(root)),
+    inTime(projectPresence(root)),
+    inTime(threadRead(root, {}, { limit: TEAM_ENTRIES_READ })),
+    inTime(standAtNews(root, context, inTime)),
+  ])
+  const project = saidName(basename(root))
+  const lines = [
+    ...context.sessions.map(session => besideLine(project, session)),
+    ...(claims?.ok ? claims.claims : []).map(claim => `- claimed: ${claimLine(asHeardBy(event, claim))}`),
+    ...(presence?.ok ? presence.machines : []).filter(({ mine }) => !mine).flatMap(one => elsewhereLines(project, one)),
+  ]
+  if (!news?.ok) return lines
+  const teamPosts = posts?.ok ? teamsOwn(posts.entries).map(entry => quotedEntry({ thread: posts.thread, entry })) : []
+  return [...lines, ...teamPosts, ...(await movedLines(root, event, context, news))]
+}
+
+/** From here on the session's news follow its start, which itself tells all that came before. */
+async function standAtNews(
+  root: string,
+  { own, rings }: HookContext,
+  inTime: (reading: Promise<void>) => Promise<unknown>,
+): Promise<ProjectNews | { ok: false }> {
+  const count = rings?.(root) ?? null
+  if (own && count !== null) {
+    const feed = hookFeed(root)
+    feed.usedAt = Date.now()
+    feed.want = Math.max(feed.want, count)
+    await inTime(pumpFeed(root, feed))
+    own.seq = feed.seq
+  }
+  return hookSince(root, count, HOOK_START_WAIT_MS)
+}
+
+function besideLine(project: string, { client, status, files }: AgentSession): string {
+  const touched = files.length > 0 ? `, ${files.length} ${files.length === 1 ? 'file' : 'files'} touched` : ''
+  return `- also working in ${project} on this machine now: a ${client} session (${status}${touched})`
+}
+
+/** The service asks for a person's claims, but the agent's own are "yours" to the agent. */
+function asHeardBy({ client, session }: AgentEvent, claim: ClaimRecord): ClaimRecord {
+  return { ...claim, mine: claim.kind === 'agent' && claim.name === agentName(client, session) }
+}
+
+function elsewhereLines(project: string, { name, sessions }: PresenceMachine): string[] {
+  const who = saidName(name, NAME_WORDS) || 'someone'
+  return sessions.map(session => {
+    const branch = session.branch?.name ? `, branch ${saidName(session.branch.name)}` : ''
+    const state = `${said(session.status)}${branch}`
+    return `- working on ${project} elsewhere now: ${who}'s ${saidName(session.client)} session (${state})${filesOf(session)}`
+  })
+}
+
+function filesOf({ editing = [], reading = [] }: PresenceSession): string {
+  const named = (what: string, paths: string[]) =>
+    paths.length > 0
+      ? `, ${what} ${paths
+          .slice(0, PATHS_MOST)
+          .map(path => saidName(path))
+          .join(', ')}`
+      : ''
+  return named('editing', editing) + named('reading', reading)
+}
+
+/** The pinned posts, then the newest others. */
+function teamsOwn(entries: ThreadEntry[]): ThreadEntry[] {
+  const pinned = entries.filter(entry => entry.pinned && !entry.replyTo)
+  const others = entries.filter(entry => !entry.pinned)
+  return [...pinned, ...others.slice(-BOARD_START_POSTS).toReversed()]
+}
+
+async function movedLines(
+  root: string,
+  event: AgentEvent,
+  { own }: HookContext,
+  { threads, saves, files, tags }: ProjectNews,
+): Promise<string[]> {
+  const touched = (own?.touched ?? []).flatMap(file => pathInProject(root, file) ?? [])
+  const ordered = await postsInOrder(root, event, touched)
+  const posts = threads.entries.filter(({ thread }) => thread.level !== 'team').toReversed()
+  const changed = firstFew(
+    files.map(({ path }) => saidName(path)),
+    FILES_MOST,
+  )
+  return [
+    ...ordered(posts).map(quotedEntry),
+    ...saves.toReversed().map(saveLine),
+    ...(files.length > 0 ? [`- files those saves changed: ${changed}`] : []),
+    ...tags.map(tagLine),
+  ]
+}
