@@ -8,11 +8,12 @@ const NEW_TEXT = 'changed by the agent\n'
 /**
  * `install` is what the registry has, `program` is looked for in its packages, and `folder` in the home folder makes the
  * agent count as installed. `calls` are what the model asks for, `setUp` writes what the agent needs besides the hooks,
- * and `news` are the events whose answers must reach the model.
+ * `mcp` is its name among the agents that take MCP servers, and `news` are the events whose answers must reach the model.
  */
 export const AGENTS = [
   {
     id: 'claude-code',
+    mcp: 'claude-code',
     install: '@anthropic-ai/claude-code@2.1.358',
     program: `@anthropic-ai/claude-code-${process.platform}-${process.arch}/claude`,
     folder: '.claude',
@@ -32,6 +33,7 @@ export const AGENTS = [
   },
   {
     id: 'codex',
+    mcp: 'codex',
     install: '@openai/codex@0.177.4',
     program: '@openai/codex/bin/codex.js',
     folder: '.codex',
@@ -64,6 +66,7 @@ wire_api = "responses"
   },
   {
     id: 'opencode',
+    mcp: 'opencode',
     install: 'opencode-ai@1.19.5',
     program: `opencode-${process.platform}-${process.arch}/bin/opencode`,
     folder: '.config/opencode',
@@ -111,6 +114,7 @@ wire_api = "responses"
   },
   {
     id: 'gemini-cli',
+    mcp: 'gemini-cli',
     install: '@google/gemini-cli@0.72.0',
     program: '@google/gemini-cli/bundle/gemini.js',
     folder: '.gemini',
@@ -128,6 +132,7 @@ wire_api = "responses"
   },
   {
     id: 'copilot',
+    mcp: 'github-copilot-cli',
     install: '@github/copilot@1.0.102',
     program: `@github/copilot-${process.platform}-${process.arch}/copilot`,
     folder: '.copilot',

@@ -1,5 +1,6 @@
-// Tries our hooks in the real agents: each is installed from the registry, edits one file with a model that this
-// program plays, and must pass on to it what the hook command prints. All of them take two gigabytes and some minutes.
+// Tries our hooks and our MCP server's entry in the real agents. Each is installed from the registry and edits one file
+// with a model that this program plays. What the hook command prints must reach that model, and the MCP server must be
+// started. All agents together take two gigabytes and some minutes.
 //
 //   node bench/real-agents/run.mjs [--agent ID]... [--packages FOLDER] [--project FOLDER] [--expect TEXT] [-- COMMAND...]
 //
@@ -10,13 +11,14 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
-import { pathToFileURL } from 'node:url'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import { parseArgs } from 'node:util'
 import { bundleText } from '../../tasks/bundle-text.mjs'
 import { AGENTS } from './agents.mjs'
 import { startModel } from './model-server.mjs'
 
+const HERE = dirname(fileURLToPath(import.meta.url))
 const MARK = '--velloran-hook'
 const TURN_MS = 120_000
 
@@ -37,11 +39,9 @@ try {
   const library = await import(pathToFileURL(await libraryProgram(folder)).href)
   const hook = command.length ? command : [process.execPath, await hookProgram(folder), 'hook']
   for (const agent of agents) {
-    const missing = await missingNews(agent, packages, library, hook)
-    console.log(
-      `${agent.id}: ${missing.length ? `FAILED, the model never heard ${missing.join(', ')}` : 'the news arrived'}`,
-    )
-    if (missing.length) process.exitCode = 1
+    const faults = await faultsOf(agent, packages, library, hook)
+    console.log(`${agent.id}: ${faults.length ? `FAILED: ${faults.join(', ')}` : 'works'}`)
+    if (faults.length) process.exitCode = 1
   }
 } finally {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
@@ -59,6 +59,7 @@ function installPackages(packages, wanted) {
 
 function libraryProgram(place) {
   const contents = `
+    export { addTo } from './src/wexlar-mcp/index.ts'
     export { install, status } from './src/vault/plovertack/index.ts'
     export { trustDigest } from './src/vault/plovertack/harnesses/codex.ts'`
   return bundleText(contents, join(place, 'library.mjs'))
@@ -76,20 +77,25 @@ function hookProgram(place) {
   return bundleText(contents, join(place, 'hook.mjs'))
 }
 
-/** Lets the agent work for one turn, and answers what its model should have heard and did not. */
-async function missingNews(agent, packages, library, hook) {
+/** Lets the agent work for one turn, and answers what did not work. */
+async function faultsOf(agent, packages, library, hook) {
   const home = mkdtempSync(join(folder, `${agent.id}-`))
   const project = values.project ? resolve(values.project) : join(home, 'project')
   const file = join(project, 'a.txt')
   mkdirSync(join(home, agent.folder), { recursive: true })
   mkdirSync(project, { recursive: true })
-  writeFileSync(file, 'old\n')
+  if (!existsSync(file) || readFileSync(file, 'utf8') !== 'old\n') writeFileSync(file, 'old\n')
   const model = await startModel(agent.calls(file))
   try {
     agent.setUp(home, model.port)
     const options = { only: [agent.id], context: { home, env: {} } }
     const [outcome] = library.install({ command: hook, mark: MARK }, options)
     if (outcome.outcome !== 'written') throw new Error(`${agent.id}: ${outcome.outcome} ${outcome.note ?? ''}`)
+    if (agent.mcp) {
+      const server = { command: process.execPath, args: [join(HERE, 'mcp-server.mjs'), join(home, 'mcp-asked')] }
+      const [added] = library.addTo([agent.mcp], server, 'velloran', { home, platform: process.platform, env: {} })
+      if (!added.success) throw new Error(added.error)
+    }
     agent.trust?.(home, library.trustDigest)
     const { approval = 'approved' } = library.status({ mark: MARK }, options)[0]
     if (approval !== 'approved') throw new Error(`${agent.id}: the hooks are ${approval}`)
@@ -98,10 +104,13 @@ async function missingNews(agent, packages, library, hook) {
     const changed = readFileSync(file, 'utf8') !== 'old\n'
     const heard = model.asked.map(({ text }) => text).join('\n')
     const wanted = values.expect ? [values.expect] : agent.news.map(event => `Velloran: news at ${event}.`)
-    const missing = wanted.filter(text => !heard.includes(JSON.stringify(text).slice(1, -1)))
-    if (!changed) missing.push('of a changed file')
-    if (missing.length) console.log(said)
-    return missing
+    const faults = wanted
+      .filter(text => !heard.includes(JSON.stringify(text).slice(1, -1)))
+      .map(text => `the model never heard "${text}"`)
+    if (agent.mcp && !existsSync(join(home, 'mcp-asked'))) faults.push('nobody asked the MCP server')
+    if (!changed) faults.push('the file is as it was')
+    if (faults.length) console.log(said)
+    return faults
   } finally {
     model.stop()
   }
