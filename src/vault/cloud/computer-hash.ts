@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { arch, hostname, networkInterfaces } from 'node:os'
+import { systemProgram } from '../../base/system-program.ts'
 
 const QUERY_MS = 3000
 
@@ -28,7 +29,9 @@ async function machineText(): Promise<string> {
 async function systemId(platform: NodeJS.Platform): Promise<string | undefined> {
   if (platform === 'win32') {
     const key = 'HKLM\\SOFTWARE\\Microsoft\\Cryptography'
-    const guid = /REG_SZ\s+([0-9a-f-]{36})/i.exec(await outputOf('reg', ['query', key, '/v', 'MachineGuid']))?.[1]
+    const guid = /REG_SZ\s+([0-9a-f-]{36})/i.exec(
+      await outputOf(systemProgram('reg', platform), ['query', key, '/v', 'MachineGuid']),
+    )?.[1]
     return guid && `win:${guid.toLowerCase()}`
   }
   if (platform === 'darwin') {

@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs
 import { dirname, join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { replaceFile } from '../../base/replace-file.ts'
+import { systemProgram } from '../../base/system-program.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { asFields, jsonOf } from '../cloud/json-of.ts'
@@ -137,7 +138,7 @@ export function viewKeyOf(args: readonly string[]): string {
 export function hideFolder(path: string, platform: NodeJS.Platform = process.platform): void {
   if (platform !== 'win32') return
   try {
-    execFileSync('attrib', ['+h', path], { windowsHide: true, stdio: 'ignore' })
+    execFileSync(systemProgram('attrib', platform), ['+h', path], { windowsHide: true, stdio: 'ignore' })
   } catch {}
 }
 

@@ -1,6 +1,7 @@
 import { accessSync, chmodSync, constants, existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { isOnlyOurs } from '../../base/only-ours.ts'
 import { desktopPlatform } from '../../install/desktop-platform.ts'
 import { isDevelopmentBuild } from '../cloud/origins.ts'
 
@@ -32,10 +33,12 @@ function findBin(name: string): string | null {
 
 /** The program in the tool's per-platform package, where that is installed beside the application. */
 function packaged(name: string, file: string): string | null {
-  const inPackage = join('node_modules', '@velloranfiles', `cli-${process.platform}-${process.arch}`, name, file)
+  const inPackage = ['node_modules', '@velloranfiles', `cli-${process.platform}-${process.arch}`, name, file]
   for (let folder = dirname(HERE); ; folder = dirname(folder)) {
-    const path = existing(join(folder, inPackage))
-    if (path) return runnable(path)
+    // Some folder above may be one where everybody leaves files.
+    const way = inPackage.map((_, at) => join(folder, ...inPackage.slice(0, at + 1)))
+    const path = existing(way.at(-1)!)
+    if (path && [folder, ...way].every(place => isOnlyOurs(place, HERE))) return runnable(path)
     if (dirname(folder) === folder) return null
   }
 }
