@@ -40,7 +40,7 @@ test('away from the cloud for longer than a token lives, words wait, and land', 
   expect(away).toMatchObject({ ok: true, changed: 0, queued: true, expiresIn: 172_800_000 })
   expect(await pathTags(root, 'a.txt')).toMatchObject({ ok: true, kind: 'file' })
   await cloud.start()
-  expect(await sendWaitingTags(root)).toEqual({ ok: true, sent: 1, left: 0, offline: false })
+  expect(await sendWaitingTags(root)).toMatchObject({ ok: true, sent: 1, left: 0, offline: false })
   await filterProjectTags(root, {}, { fresh: true })
   expect(await pathTags(root, 'docs')).toMatchObject({ kind: 'folder', parented: [{ tags: ['later'] }] })
   await setProjectTags(root, ['docs'], [], [], { clear: true })

@@ -28,6 +28,11 @@ export function noteRefused(root: string, call: TagCall, error: string): void {
   withFileLock(file, () => writeJsonAtomic(file, [...refusedIn(file), refused].slice(-MOST_KEPT)))
 }
 
+/** The words of the refusals since a time, which somebody still has to be told of. */
+export function refusedSince(root: string, at: number): string[] {
+  return refusedIn(fileOf(root)).flatMap(refused => (refused.at >= at ? [refused.error] : []))
+}
+
 /** The refusals that nobody was told of yet; they are told once. */
 export function takeRefusedCalls(root: string): RefusedCall[] {
   const file = fileOf(root)

@@ -53,7 +53,7 @@ test.each([
   const { io, root, batches } = scripted()
   const calls = sizes.map((size, index) => call(`${9999 - index}`, Array.from({ length: size }, String)))
   spooled(root, calls)
-  expect(await drainTagSpool(io, { gapMs: 0 })).toEqual({ sent: sizes.length, left: 0, offline: false })
+  expect(await drainTagSpool(io, { gapMs: 0 })).toEqual({ sent: sizes.length, left: 0, offline: false, refused: [] })
   expect(batches.map(batch => batch.length)).toEqual(expected)
   expect(batches.flat().map(({ op }) => op)).toEqual(calls.map(({ op }) => op))
 })
@@ -76,7 +76,7 @@ test('the refusal of a call whose caller has gone is told once to the next who a
   const { io, root } = scripted(() => answer)
   await batchedTagCall(io, call('late'), 0)
   answer = { ok: false, error: 'no such branch' }
-  await drainTagSpool(io, { gapMs: 0 })
+  expect(await drainTagSpool(io, { gapMs: 0 })).toMatchObject({ left: 0, refused: ['no such branch'] })
   expect(takeRefusedCalls(root)).toMatchObject([{ paths: ['a.txt'], add: ['late'], error: 'no such branch' }])
   expect(takeRefusedCalls(root)).toEqual([])
 })

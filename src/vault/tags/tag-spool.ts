@@ -6,7 +6,7 @@ import { readJsonOr } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { byText } from './live-tags.ts'
-import { noteRefused } from './refused-calls.ts'
+import { noteRefused, refusedSince } from './refused-calls.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
 
 export const SPOOL = 'velloran-tag-spool'
@@ -55,7 +55,13 @@ export function pendingTagCalls(root: string): number {
   return callFilesIn(spoolOf(root)).length
 }
 
-export type Drained = { sent: number; left: number; offline: boolean }
+export type Drained = {
+  sent: number
+  left: number
+  offline: boolean
+  /** The words of each refusal of a call that somebody was told would land. */
+  refused: string[]
+}
 
 /** Sends what waits in a project. */
 export async function drainTagSpool(
@@ -64,7 +70,8 @@ export async function drainTagSpool(
 ): Promise<Drained> {
   const spool = spoolOf(io.root)
   const before = pendingTagCalls(io.root)
-  if (before === 0) return { sent: 0, left: 0, offline: false }
+  if (before === 0) return { sent: 0, left: 0, offline: false, refused: [] }
+  const startedAt = Date.now()
   for (let batch = 0; batch < maxBatches && pendingTagCalls(io.root) > 0; batch++) {
     let sent = false
     const led = await tryLead(spool, async () => {
@@ -73,7 +80,8 @@ export async function drainTagSpool(
     if (!led || !sent) break
   }
   const left = pendingTagCalls(io.root)
-  return { sent: Math.max(0, before - left), left, offline: offlineIn(spool) !== null }
+  const refused = refusedSince(io.root, startedAt)
+  return { sent: Math.max(0, before - left), left, offline: offlineIn(spool) !== null, refused }
 }
 
 function spoolOf(root: string): string {
