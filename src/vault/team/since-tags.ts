@@ -62,15 +62,17 @@ export function differencesTold(
 }
 
 type Thing = Pick<TagChange, 'kind' | 'path' | 'id'>
+type Keyed = [key: string, held: { thing: Thing; tagged: Tagged }]
 
-function keyed({ files, folders }: Pick<KnownTags, 'files' | 'folders'>): [string, { thing: Thing; tagged: Tagged }][] {
+function keyed({ files, folders }: Pick<KnownTags, 'files' | 'folders'>): Keyed[] {
   return [
-    ...files.map((tagged): [string, { thing: Thing; tagged: Tagged }] => {
+    ...files.map((tagged): Keyed => {
       const { id, path } = tagged
       return [`file:${id ?? path}`, { thing: { kind: 'file', path, ...(id && { id }) }, tagged }]
     }),
-    ...folders.map((tagged): [string, { thing: Thing; tagged: Tagged }] => {
-      return [`folder:${tagged.path.toLowerCase()}`, { thing: { kind: 'folder', path: tagged.path }, tagged }]
+    ...folders.map((tagged): Keyed => {
+      const { path } = tagged
+      return [`folder:${path.toLowerCase()}`, { thing: { kind: 'folder', path }, tagged }]
     }),
   ]
 }
