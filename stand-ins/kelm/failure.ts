@@ -37,13 +37,16 @@ export function damagedStore(): Failure {
  */
 export function asFailure(error: unknown): Failure {
   if (error instanceof Failure) return error
-  const { code, path, message, syscall } = error as NodeJS.ErrnoException
+  const { code, message, syscall, ...about } = error as NodeJS.ErrnoException & { dest?: string }
+  // A file on its way into the folder has the place that it goes to for a name.
+  const path = about.dest ?? about.path
   if (code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL' || code === 'SQLITE_IOERR_SHMSIZE')
     return new Failure('no space left on this disk')
   if (code === 'SQLITE_NOTADB' || code?.startsWith('SQLITE_CORRUPT')) return damagedStore()
   if (code?.startsWith('SQLITE_READONLY') || code === 'SQLITE_CANTOPEN')
     return new Failure('the .quarn folder of this copy can only be read: nothing was changed')
-  if (code === 'EBUSY' || code === 'ETXTBSY') {
+  const isHeld = process.platform === 'win32' && syscall === 'rename' && (code === 'EPERM' || code === 'EACCES')
+  if (code === 'EBUSY' || code === 'ETXTBSY' || isHeld) {
     return new Failure(`${path} is held open by another program: close it and sync again`)
   }
   if (code === 'EACCES' || code === 'EPERM') {

@@ -14,9 +14,10 @@ import { needPieces } from './missing.ts'
 import { forgetStaged } from './move-copy.ts'
 import { planChanges, restoring, stopAtEdits } from './plan-move.ts'
 import { mergeParents, positionOf, setPosition, waitingMerge } from './position.ts'
-import { type Replacement, replaceFiles } from './replace-files.ts'
+import { replaceFiles } from './replace-files.ts'
 import { stageFile } from './staged.ts'
 import { savedSide, textOfFile } from './text-of-file.ts'
+import type { Replacement } from './write-files.ts'
 
 /** The save that a clean merge made, or how many files clash. */
 export type MergeResult = { save: Save | undefined; clashes: number }

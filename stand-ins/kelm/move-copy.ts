@@ -8,7 +8,8 @@ import type { Copy } from './copy.ts'
 import { stagedState } from './failure.ts'
 import { planMove, planReset, stopAtEdits } from './plan-move.ts'
 import { linksNow, positionOf, setPosition, waitingMerge } from './position.ts'
-import { type Moved, type Replacement, replaceFiles } from './replace-files.ts'
+import { replaceFiles } from './replace-files.ts'
+import type { Moved, Replacement } from './write-files.ts'
 
 /**
  * What happens to unsaved edits in the way: `stop` refuses the move, `keep` leaves those files as they are, `drop` puts

@@ -7,9 +7,9 @@ import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts
 import { localChanges } from './failure.ts'
 import { executableAt, isMarked } from './file-mode.ts'
 import { leftOut } from './left-out.ts'
-import type { Replacement } from './replace-files.ts'
 import { scan } from './scan.ts'
 import { isAsSeen, type SeenFolder, seenFolder } from './seen.ts'
+import type { Replacement } from './write-files.ts'
 
 /** What has to happen on disk for the working files to become another save's. */
 export type Plan = { files: Replacement[]; edited: Edited[] }

@@ -8,11 +8,12 @@ import { fillLink } from '../links.ts'
 import { projectPath } from '../named-paths.ts'
 import { restoring } from '../plan-move.ts'
 import { linksNow, workingFiles } from '../position.ts'
-import { type Replacement, replaceFiles } from '../replace-files.ts'
+import { replaceFiles } from '../replace-files.ts'
 import type { Run } from '../run.ts'
 import { stagedRows, unstageFile } from '../staged.ts'
 import { withVault } from '../vault.ts'
 import { changing, inCopy } from '../with-copy.ts'
+import type { Replacement } from '../write-files.ts'
 
 /** Writes a file or a folder as a save has it, the working one unless another is named. The position stays. */
 export async function reset(run: Run): Promise<void> {

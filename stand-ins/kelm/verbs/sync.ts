@@ -10,12 +10,12 @@ import { fillLinks } from '../links.ts'
 import { type MergeResult, mergeInto } from '../merge-into.ts'
 import { type Edits, latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
 import { positionOf } from '../position.ts'
-import type { Replacement } from '../replace-files.ts'
 import { isOnline, type Run } from '../run.ts'
 import { syncView } from '../sync-view.ts'
 import { tellMoved } from '../tell-moved.ts'
 import { learn, OutOfReach, TokenRefused, withVault } from '../vault.ts'
 import { changing, inCopy } from '../with-copy.ts'
+import type { Replacement } from '../write-files.ts'
 
 /** Brings the vault's new saves and moves the copy to the branch's newest, or to the save that is named. */
 export async function sync(run: Run): Promise<void> {
