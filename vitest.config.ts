@@ -10,6 +10,7 @@ export default defineConfig({
       'tasks/**/*.test.ts',
       'test/**/*.test.ts',
     ],
+    globalSetup: './test/support/one-temp-folder.ts',
     reporters: ['default', './tasks/closing-line.mjs'],
     testTimeout: 120_000,
     hookTimeout: 120_000,

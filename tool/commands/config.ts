@@ -1,11 +1,11 @@
 import type { Command } from 'commander'
 import { formatBytes, parseSize } from '../../src/base/sizes.ts'
+import { keepCacheSize } from '../../src/vault/history/cache-limits.ts'
 import {
   cacheLimits,
   downloadLimitGet,
   downloadLimitSet,
   setAutoPush,
-  setCacheLimits,
   setIdleThreshold,
 } from '../../src/vault/index.ts'
 import { type Answer, answer, refuse, shown } from '../answer.ts'
@@ -31,7 +31,7 @@ const MACHINE: Record<string, Setting> = {
     read: () => formatBytes(cacheLimits().shadowBytes),
     set(text) {
       const size = parseSize(text)
-      return typeof size === 'string' ? noSize(text) : setCacheLimits({ shadowBytes: size })
+      return typeof size === 'string' ? noSize(text) : keepCacheSize(size)
     },
   },
 }
@@ -73,7 +73,7 @@ export function config(command: Command): void {
       if (name === '') return list(asked)
       const about = asked as Asked
       const setting = all[name]!
-      if (value.length > 0) answer(setting.set(value.join(' '), about), () => `${name} is ${value.join(' ')} now`)
+      if (value.length > 0) answer(setting.set(value.join(' '), about), () => `${name} is ${setting.read(about)} now`)
       else answer({ ok: true, [name]: setting.read(about) }, () => setting.read(about))
     })
 }

@@ -1,6 +1,7 @@
 import type { Command } from 'commander'
+import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import { projectPeople, projectProtect } from '../../src/vault/index.ts'
-import { answer, refuse, shown } from '../answer.ts'
+import { advise, answer, refuse, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
 import { inProject } from '../project-named.ts'
 
@@ -37,14 +38,40 @@ export function protect(command: Command): void {
     .option('--badges <a,b>', 'everybody with one of these badges may', listOption)
     .option('--off', 'everybody who may write may push main again')
     .addHelpText('after', '\nExample:\n  quarn protect plans --badges owner,admin')
-    .action((project: string | undefined, { people, badges, off }: ProtectOptions) =>
-      inProject([project], async ({ root }) => {
+    .action((named: string | undefined, { people, badges, off }: ProtectOptions) =>
+      inProject([named], async ({ root, project }) => {
         if (off && (people || badges)) return refuse('people and badges, or off?')
-        const change = people || badges ? { people, badges } : undefined
-        answer(await projectProtect(root, off ? 'off' : change), done => {
-          if (!done.protected) return 'everybody who may write may push main'
-          return `only these push main: ${[...done.people, ...done.badges].map(one => shown(String(one))).join(', ')}`
+        const change = people || badges ? await whoIsMeant(root, { people, badges }) : undefined
+        if (typeof change === 'string') return refuse(change)
+        const done = await projectProtect(root, off ? 'off' : change)
+        answer(done, () => {
+          if (!done.ok || !done.protected) return 'everybody who may write may push main'
+          return `only these push main: ${[...(people ?? done.people), ...done.badges].map(one => shown(String(one))).join(', ')}`
         })
+        if (change && done.ok && done.you === false) {
+          advise(`you are not among them: \`quarn protect ${shellWord(project.name)} --off\` opens main again`)
+        }
       }),
     )
+}
+
+type Named = { people?: string[] | undefined; badges?: string[] | undefined }
+
+/** The people and badges as the cloud knows them. One that is not on the project would close main to everybody. */
+async function whoIsMeant(root: string, { people = [], badges = [] }: Named): Promise<Required<Named> | string> {
+  const read = await projectPeople(root)
+  if (!read.ok) return read.error
+  const known = read.people.map(person => person as Record<string, string | undefined>)
+  const isSame = (a: string | undefined, b: string) => a?.toLowerCase() === b.toLowerCase()
+  const meant: string[] = []
+  for (const word of people) {
+    const person = known.find(({ id, name, email }) => [id, name, email].some(one => isSame(one, word)))
+    // The cloud does not tell everybody's address.
+    const mayBe = word.includes('@') && known.some(({ email }) => !email)
+    if (!person && !mayBe) return `${shown(word)} is not on this project: \`quarn people\` lists who is`
+    meant.push(person?.email ?? person?.id ?? word)
+  }
+  const badge = badges.find(word => !known.some(person => isSame(person.badge, word)))
+  if (badge) return `nobody on this project has the badge ${shown(badge)}: \`quarn people\` lists them`
+  return { people: meant, badges }
 }

@@ -1,8 +1,9 @@
 import type { Command } from 'commander'
+import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import type { PushOutcome } from '../../src/vault/copy/transfer/push-now.ts'
 import { bringBackNow, pushNow, pushTo, settleFirstPush, waitForVerdict } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { advise, answer, count, type Lines, shown } from '../answer.ts'
+import { advise, answer, count, type Lines, refuse, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
 import { tellingOfClashes } from '../new-clashes.ts'
 import { type Asked, inProject } from '../project-named.ts'
@@ -36,12 +37,26 @@ export function push(command: Command): void {
     .addHelpText('after', '\nExample:\n  quarn push plans --wait')
     .action((project: string | undefined, options: Options) =>
       inProject([project], async asked => {
-        if (options.to !== undefined) await sendTo(asked, options.to, options)
+        const unfit = unfitOptions(asked, options)
+        if (unfit) refuse(unfit)
+        else if (options.to !== undefined) await sendTo(asked, options.to, options)
         else if (!isPublished(asked.root)) await publish(asked, options)
         else if (options.settleFirst) await settleFirst(asked)
         else await tellingOfClashes(asked, () => send(asked, options))
       }),
     )
+}
+
+/** Options that this push would pass over, which would then do something else than asked. */
+function unfitOptions({ root, project }: Asked, options: Options): string | undefined {
+  const given = (names: (keyof Options)[]) => names.filter(name => options[name] !== undefined)
+  const listed = (names: string[]) => names.map(name => `--${name}`).join(', ')
+  const ofOtherBranch = given(['only', 'message', 'revert'])
+  if (options.to === undefined && ofOtherBranch.length > 0)
+    return `${listed(ofOtherBranch)} only with --to <branch>: a push sends whole saves, and \`quarn commit\` chooses what goes into one`
+  const ofFirstPush = given(['team', 'public', 'region', 'as'])
+  if (ofFirstPush.length === 0 || (options.to === undefined && !isPublished(root))) return undefined
+  return `${listed(ofFirstPush)} only at the first push, and ${shown(project.name)} is in the cloud already: \`quarn visibility ${shellWord(project.name)}\` tells and sets who can open it`
 }
 
 async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {

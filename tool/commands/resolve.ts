@@ -69,8 +69,9 @@ async function end({ root }: Asked, choice: string, paths: string[], { by, onto,
 }
 
 async function layBeside(root: string, paths: string[], maker?: string): Promise<void> {
-  const [path] = paths
+  const [path, ...more] = paths
   if (!path) return refuse('which file?')
+  if (more.length > 0) return refuse('one file at a time: each is put together by hand')
   const view = await resolveThree(root, path, { maker })
   answer(view, ({ sides, merged, conflicts }) => [
     `yours: ${shown(sides.branch)}\ntheirs: ${shown(sides.other)}`,

@@ -1,4 +1,4 @@
-import type { Command } from 'commander'
+import { type Command, Option } from 'commander'
 import { firstFew } from '../../src/base/first-few.ts'
 import { fmtSize } from '../../src/base/sizes.ts'
 import type { SparseAnswer } from '../../src/vault/copy/view/sparse-set.ts'
@@ -23,7 +23,13 @@ export function sparseCheckout(command: Command): void {
   command
     .usage('[project] [add <paths...>] [options]')
     .argument('[words...]')
-    .option('--mode <mode>', 'keep: only what the list names; exclude: all but that; whole: everything')
+    .addOption(
+      new Option('--mode <mode>', 'keep: only what the list names; exclude: all but that; whole: everything').choices([
+        'keep',
+        'exclude',
+        'whole',
+      ]),
+    )
     .option('--set <a,b>', 'the whole new list', listOption)
     .option('--add <a,b>', 'put these on the list', listOption)
     .option('--remove <a,b>', 'take these off the list', listOption)

@@ -1,24 +1,8 @@
-import { mkdirSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { replaceFile } from '../../base/replace-file.ts'
-import { vaultHost } from '../../install/vault-host.ts'
-import { fieldsOf } from '../cloud/json-of.ts'
+import { keepEngineSetting, readEngineSettings } from '../../install/engine-settings.ts'
 
 const GIB = 1024 ** 3
 
 export const DOWNLOAD_LIMIT_DEFAULT = 100 * GIB
-
-export function engineSettingsPath(): string {
-  return join(vaultHost().userDataDir(), 'engine-settings.json')
-}
-
-export function readEngineSettings(): Record<string, unknown> {
-  try {
-    return fieldsOf(readFileSync(engineSettingsPath(), 'utf8'))
-  } catch {
-    return {}
-  }
-}
 
 /** The most bytes that a download may bring without being asked; null when the limit is off. */
 export function downloadLimitGet(): { limit: number | null; isDefault: boolean } {
@@ -33,9 +17,7 @@ export function downloadLimitSet(
   if (limit !== null && !(Number.isFinite(limit) && limit >= 0)) {
     return { ok: false, limit: null, error: 'a download limit is a size, or off' }
   }
-  const path = engineSettingsPath()
-  mkdirSync(dirname(path), { recursive: true })
-  replaceFile(path, JSON.stringify({ ...readEngineSettings(), downloadLimit: limit }, null, 2))
+  keepEngineSetting('downloadLimit', limit)
   return { ok: true, limit }
 }
 

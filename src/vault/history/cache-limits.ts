@@ -1,3 +1,4 @@
+import { keepEngineSetting, readEngineSettings } from '../../install/engine-settings.ts'
 import { dirBytes } from './dir-bytes.ts'
 import { shadowRoot } from './shadow-folders.ts'
 
@@ -11,7 +12,8 @@ let warmDepth: number | undefined
 
 /** How many bytes of old files this machine may keep. */
 export function shadowBudget(): number {
-  shadowBytes ??= Number(process.env.VELLORAN_SHADOW_CACHE_BYTES) || SHADOW_DEFAULT
+  shadowBytes ??=
+    Number(process.env.VELLORAN_SHADOW_CACHE_BYTES) || Number(readEngineSettings().shadowCacheBytes) || SHADOW_DEFAULT
   return shadowBytes
 }
 
@@ -23,6 +25,13 @@ export function warmingDepth(): number {
 
 export function cacheLimits(): { shadowBytes: number; warmDepth: number; usedBytes: number } {
   return { shadowBytes: shadowBudget(), warmDepth: warmingDepth(), usedBytes: dirBytes(shadowRoot()) }
+}
+
+/** Changes for good how many bytes of old files this machine may keep. */
+export function keepCacheSize(bytes: number): ReturnType<typeof setCacheLimits> {
+  const limits = setCacheLimits({ shadowBytes: bytes })
+  keepEngineSetting('shadowCacheBytes', limits.shadowBytes)
+  return limits
 }
 
 /** Changes the limits until this process ends; what is no number changes nothing. */

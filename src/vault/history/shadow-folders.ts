@@ -7,6 +7,8 @@ import { dirBytes } from './dir-bytes.ts'
 
 /** The most lately used folders, which are never removed. */
 const ALWAYS_KEPT = 2
+/** What was used this lately may still be written, or read by whoever asked for it. */
+const IN_USE_MS = 60_000
 
 /** Where this machine keeps files of older saves: one folder per copy and save. */
 export function shadowRoot(): string {
@@ -51,7 +53,7 @@ export function pruneShadow(written: string, budget: number): void {
   let total = folders.reduce((sum, folder) => sum + folder.bytes, 0)
   for (const folder of folders.slice(ALWAYS_KEPT).reverse()) {
     if (total <= budget) break
-    if (folder.path === written) continue
+    if (folder.path === written || Date.now() - folder.usedAt < IN_USE_MS) continue
     try {
       rmSync(folder.path, { recursive: true, force: true })
       total -= folder.bytes

@@ -21,14 +21,18 @@ export async function withSideSaves(copy: string, rows: SaveRow[]): Promise<Save
   if (!rows.some(row => row.merge && !listed.has(row.merge))) return rows
   const below = await savesBelow(copy, rows.at(-1)!)
   let whole = rows
+  const reads = { left: READS_A_CALL }
   // The other side may have merged a third person's saves in turn.
   for (let turn = 0; turn < MOST_TURNS; turn++) {
-    const more = await withNextSides(copy, whole, below)
+    const more = await withNextSides(copy, whole, below, reads)
     if (more.length === whole.length) break
     whole = more
   }
   return whole
 }
+
+/** What one call may still read; the next one goes on. */
+type Reads = { left: number }
 
 async function savesBelow(copy: string, { signature, version }: SaveRow): Promise<string[]> {
   if (version === 1) return []
@@ -36,10 +40,10 @@ async function savesBelow(copy: string, { signature, version }: SaveRow): Promis
   return read.rows.map(row => row.signature)
 }
 
-async function withNextSides(copy: string, rows: SaveRow[], below: string[]): Promise<SaveRow[]> {
+async function withNextSides(copy: string, rows: SaveRow[], below: string[], reads: Reads): Promise<SaveRow[]> {
   const seen = new Set([...rows.map(row => row.signature), ...below])
   if (!rows.some(row => row.merge && !seen.has(row.merge))) return rows
-  await readSides(copy, rows, seen)
+  await readSides(copy, rows, seen, reads)
   const list: SaveRow[] = []
   for (const [at, row] of rows.entries()) {
     const added = row.merge && !seen.has(row.merge) ? sideOf(copy, row, row.merge, seen) : []
@@ -50,14 +54,15 @@ async function withNextSides(copy: string, rows: SaveRow[], below: string[]): Pr
   return list
 }
 
-async function readSides(copy: string, rows: SaveRow[], seen: Set<string>): Promise<void> {
+async function readSides(copy: string, rows: SaveRow[], seen: Set<string>, reads: Reads): Promise<void> {
   const merged = new Set(rows.map(row => row.merge).filter(id => id !== undefined))
   const isRead = (id: string) => {
     const side = sides.get(key(copy, id))
     return side !== undefined && (side.rows.length > 0 || Date.now() - side.at < UNREAD_MS)
   }
-  const unread = [...merged].filter(id => !seen.has(id) && !isRead(id)).slice(0, READS_A_CALL)
+  const unread = [...merged].filter(id => !seen.has(id) && !isRead(id)).slice(0, reads.left)
   if (unread.length === 0) return
+  reads.left -= unread.length
   const vault = canAskVault(copy)
   await Promise.all(
     unread.map(async revision => {

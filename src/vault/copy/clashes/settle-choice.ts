@@ -14,8 +14,9 @@ export const SETTLED_WORDS: Record<SettleChoice, string> = {
   file: 'kept the file as it is',
 }
 
-export function settleChoiceOf(word: string): SettleChoice | null {
-  const wanted = word.trim().toLowerCase()
+/** The choice that a word from outside names, which may be no text at all. */
+export function settleChoiceOf(word: unknown): SettleChoice | null {
+  const wanted = typeof word === 'string' ? word.trim().toLowerCase() : ''
   return SETTLE_CHOICES.find(choice => choice === wanted) ?? null
 }
 

@@ -22,6 +22,8 @@ test('a path is told to be shared or not, and why', async () => {
   expect(await words('old.psd')).toContain('shared: saved before this rule')
   expect(await words('a.md')).toBe('shared: a version holds it and every save keeps it')
   expect(await words('new.md')).toBe('shared by the next save: nothing keeps it out')
+  copy.write({ '.quarnignore': 'parts/\n', 'parts/a.txt': 'a' })
+  for (const path of ['parts', 'elsewhere/parts']) expect(await words(path)).toMatch(/^never shared/)
   copy.write({ '.quarnignore': NOTHING_MARKER })
   expect(await words('.env')).toContain('no file is kept back')
 })

@@ -1,3 +1,8 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { kelm } from '../../engine/kelm.ts'
+import { kelmRows } from '../../engine/kelm-rows.ts'
+import { pathArg } from '../../engine/path-arg.ts'
 import { fileHistoryQuiet } from '../../history/file-history.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
@@ -15,8 +20,11 @@ export type NeverShareVerdict = {
 /** Whether one path is shared, and why. */
 export async function neverShareVerdict(root: string, path: string): Promise<NeverShareVerdict> {
   const holdsSecrets = holdsSecretsAt(root)
-  const ruledOut = neverSharedTest(root)(path, false)
-  const inHistory = await wasSaved(root, path)
+  const onDisk = statSync(join(root, path), { throwIfNoEntry: false })
+  const test = neverSharedTest(root)
+  // What is not there may be meant either way.
+  const ruledOut = onDisk ? test(path, onDisk.isDirectory()) : test(path, false) || test(path, true)
+  const inHistory = onDisk?.isDirectory() ? await holdsFolder(root, path) : await wasSaved(root, path)
   return {
     neverShared: ruledOut && inHistory === false,
     ...(inHistory !== undefined && { inHistory }),
@@ -31,6 +39,12 @@ async function wasSaved(root: string, path: string): Promise<boolean | undefined
   } catch {
     return undefined
   }
+}
+
+/** Whether the copy's save has files in a folder, which has no history of its own. */
+async function holdsFolder(root: string, path: string): Promise<boolean | undefined> {
+  const run = await kelm(root, ['--json', 'file', 'info', pathArg(path)], { offline: true, timeoutMs: 60_000 })
+  return run.ok ? kelmRows(run.out, 'fileInfo').length > 0 : undefined
 }
 
 function verdictWords(holdsSecrets: boolean, ruledOut: boolean, inHistory: boolean | undefined): string {

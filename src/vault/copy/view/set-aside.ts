@@ -41,6 +41,8 @@ export function setAsideFiles(copy: string, paths: string[], given?: SetAsideRun
       stuck.push(path)
     }
   }
+  if (run.files.length === 0) forgetSetAside(run)
+  else if (stuck.length > 0) rememberSetAside(copy, run)
   return { run, stuck }
 }
 
@@ -89,9 +91,13 @@ export function restoreSetAside(copy: string, run: SetAsideRun, taken: ReadonlyS
     rememberSetAside(copy, kept)
     return kept
   }
-  rmSync(run.folder, { recursive: true, force: true })
-  forgetPartial(run.folder)
+  forgetSetAside(run)
   return undefined
+}
+
+function forgetSetAside({ folder }: SetAsideRun): void {
+  rmSync(folder, { recursive: true, force: true })
+  forgetPartial(folder)
 }
 
 /** Puts the run on record, so that the person can find it and free its space. */

@@ -50,6 +50,11 @@ async function sparseSetNow(copy: string, options: SparseOptions): Promise<Spars
   const { mode, set, add, remove, entries } = options
   if (!set && !add && !remove && !entries && !mode)
     return refused('usage', 'say what changes: a mode, a list, or the paths to add or remove')
+  if (mode !== undefined && !['keep', 'exclude', 'whole'].includes(mode))
+    return refused(
+      'usage',
+      `a copy keeps only what its list names (keep), all but that (exclude) or the whole project, not "${mode}"`,
+    )
   if (mode === 'whole') {
     if (set || add || remove || entries?.length)
       return refused('usage', 'whole takes in everything, so there is no list to edit alongside it')
