@@ -49,6 +49,14 @@ export { projectActionApprove, projectActionStart } from './actions/start-action
 export { agentRun, agentSay, agentSessions } from './agents/ask-agents.ts'
 export { hookDeadline as hookCommandDeadline } from './agents/hook-talk.ts'
 export { hooksInfo, hooksInstall, hooksRemove, hooksSwitch } from './agents/hooks.ts'
+export {
+  chooseMcp,
+  maybeAutoInstallMcp,
+  mcpStates,
+  ourMcpEntry,
+  setMcpAutoConnect,
+  takeMcpConnectedNow,
+} from './agents/mcp-entries.ts'
 export { newsFirstFor, setNewsFirst } from './agents/news-first.ts'
 export { runHookCommand } from './agents/run-hook-command.ts'
 export { onAgentsChanged, onUiAsk, showInApp, UI_NOT_OPEN, uiAnswer } from './agents/show-in-app.ts'

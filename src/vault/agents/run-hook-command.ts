@@ -1,6 +1,7 @@
 import { vaultHost } from '../../install/vault-host.ts'
 import { asFields, jsonOf } from '../cloud/json-of.ts'
-import { askService, readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
+import { quickPost } from '../service-calls/quick-post.ts'
+import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
 import { carriesContext, hookDeadline, normalize } from './hook-talk.ts'
 
 /** So much sooner than the hook's end the service is waited for no longer. */
@@ -27,7 +28,7 @@ export async function runHookCommand(
     if (service && serviceAlive(service)) {
       const wait = hookDeadline(client, eventName) - MARGIN_MS
       const asked = { client, event: eventName, payload }
-      const answer = await askService(service, 'POST', '/v1/hook-cmd', asked, wait)
+      const answer = await quickPost(service, '/v1/hook-cmd', asked, wait)
       if (answer?.status === 200) return String(asFields(answer.json).stdout ?? '')
     }
     // At the end an agent only takes a message for the person.

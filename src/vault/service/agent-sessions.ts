@@ -1,4 +1,4 @@
-import { timingSafeEqual } from 'node:crypto'
+import { sameToken } from '../../base/same-token.ts'
 import { pathKey } from '../../install/path-key.ts'
 import type { AgentSession, HookContext } from '../agents/agent-session.ts'
 import { type AgentEvent, carriesContext, hookDeadline, normalize, shaped } from '../agents/hook-talk.ts'
@@ -63,7 +63,8 @@ export async function answerHttpHook(
   { key, client, event }: { key: string; client: string; event: string },
   payload: string,
 ): Promise<string | RouteAnswer> {
-  if (!sameKey(key, service.host.hookKey?.())) return refusal(401, "not this machine's hook key")
+  const own = service.host.hookKey?.()
+  if (!own || !sameToken(key, own)) return refusal(401, "not this machine's hook key")
   if (!isHarnessId(client)) return refusal(404, 'not an agent tool whose hooks Velloran writes')
   const answer = await answerHook(service, client, event, fieldsOf(payload))
   return answer.trim().startsWith('{') ? answer : '{}'
@@ -195,11 +196,6 @@ function mcpClient(name: string): string {
     .replace(/[^a-z0-9._@-]+/g, '-')
     .replace(/^-+|-+$/g, '')
     .slice(0, 40)
-}
-
-function sameKey(given: string, own: string | null | undefined): boolean {
-  const [one, other] = [Buffer.from(given), Buffer.from(own ?? '')]
-  return other.length > 0 && one.length === other.length && timingSafeEqual(one, other)
 }
 
 function textOf(value: unknown): string {

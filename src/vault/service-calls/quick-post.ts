@@ -1,0 +1,42 @@
+import { connect } from 'node:net'
+import { jsonOf } from '../cloud/json-of.ts'
+import type { ServiceAnswer, ServiceFile } from './service-file.ts'
+
+/**
+ * A request to the service on a bare connection, for programs that live for moments only: loading the platform's HTTP
+ * client takes longer than the service's answer. Null when none comes.
+ */
+export function quickPost(
+  { port, token }: ServiceFile,
+  path: string,
+  body: unknown,
+  timeoutMs: number,
+): Promise<ServiceAnswer | null> {
+  const text = JSON.stringify(body)
+  const head = [
+    // The older version has the answer sent in one piece.
+    `POST ${path} HTTP/1.0`,
+    `host: 127.0.0.1:${port}`,
+    `authorization: Bearer ${token}`,
+    'content-type: application/json',
+    `content-length: ${Buffer.byteLength(text)}`,
+  ]
+  return new Promise(resolve => {
+    const chunks: Buffer[] = []
+    const socket = connect(port, '127.0.0.1')
+    const timer = setTimeout(() => socket.destroy(), timeoutMs)
+    socket.on('data', chunk => chunks.push(chunk))
+    socket.on('error', () => {})
+    socket.on('close', () => {
+      clearTimeout(timer)
+      resolve(answerIn(Buffer.concat(chunks).toString('utf8')))
+    })
+    socket.write(`${head.join('\r\n')}\r\n\r\n${text}`)
+  })
+}
+
+function answerIn(text: string): ServiceAnswer | null {
+  const status = /^HTTP\/1\.\d (\d{3}) /.exec(text)?.[1]
+  const json = jsonOf(text.slice(text.indexOf('\r\n\r\n') + 4))
+  return status && json !== null ? { status: Number(status), json } : null
+}

@@ -1,0 +1,44 @@
+import type { Command } from 'commander'
+import type { NamedSession } from '../../src/vault/agents/ask-agents.ts'
+import { agentLabel, agentRun, agentSessions } from '../../src/vault/index.ts'
+import type { AgentRun } from '../../src/vault/service/agent-run.ts'
+import { answer, count, shown } from '../answer.ts'
+import { localTime } from '../local-time.ts'
+
+export function agents(command: Command): void {
+  command
+    .usage('[agent session] [options]')
+    .argument('[agent]')
+    .argument('[session]')
+    .addHelpText(
+      'after',
+      '\nExamples:\n  quarn agents\n  quarn agents claude-code 0f3c…   what that session did lately',
+    )
+    .action(async (client?: string, session = '') => {
+      if (client === undefined) {
+        return answer(await agentSessions(), ({ running, sessions }) => {
+          if (!running) return 'nobody listens for agents: `quarn service start`'
+          return sessions.length > 0 ? sessions.flatMap(sessionLines) : 'no AI agent is at work'
+        })
+      }
+      answer(await agentRun(client, session), run => runLines(run as unknown as AgentRun))
+    })
+}
+
+function sessionLines({ client, session, name, number, status, note, cwd, files, work, at }: NamedSession): string[] {
+  const does = status === 'waiting' ? `waits for you${note ? `: ${shown(note)}` : ''}` : status
+  const about = work?.title ?? work?.step
+  return [
+    `${agentLabel({ name, number })}  ${does}, heard ${localTime(at)}`,
+    `  ${shown(client)} ${shown(session)} in ${shown(cwd)}, ${count(files.length, 'file')} edited`,
+    ...(about ? [`  ${shown(about)}`] : []),
+  ]
+}
+
+function runLines({ from, calls, model, cwd }: AgentRun): string[] {
+  const head = `${count(calls.length, 'step')} since ${localTime(from)}${model && `, with ${shown(model)}`} in ${shown(cwd)}`
+  const steps = calls.map(([at, kind, does, file]) => {
+    return `  ${localTime(from + at * 1000)}  ${kind}  ${shown(does || file)}`
+  })
+  return [head, ...steps]
+}

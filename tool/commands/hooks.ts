@@ -1,0 +1,73 @@
+import type { Command } from 'commander'
+import type { HookRow, HookStatusRow } from '../../src/vault/agents/apply-hooks.ts'
+import type { HooksDone } from '../../src/vault/agents/hooks.ts'
+import { hooksInfo, hooksSwitch, serviceStatus, setNewsFirst } from '../../src/vault/index.ts'
+import { answer, refuse, shown } from '../answer.ts'
+
+export function hooks(command: Command): void {
+  command
+    .usage('[on|off|status|first] [options]')
+    .argument('[action]', '', 'status')
+    .argument('[order]')
+    .addHelpText(
+      'after',
+      `
+AI agents then hear what others change in your projects, and others hear which files your agents work on. For that,
+each agent's own settings get a few lines of Velloran's, which \`quarn hooks off\` takes out again.
+
+Examples:
+  quarn hooks on
+  quarn hooks first editing,author:Ann    which posts agents hear first; \`none\` takes it back`,
+    )
+    .action(async (action: string, order?: string) => {
+      const { running } = await serviceStatus()
+      const lines = (done: HooksDone) => [...failures(done), ...statusLines(done, running)]
+      if (action === 'status') return answer(hooksInfo(), lines)
+      if (action === 'on' || action === 'off') return answer(hooksSwitch(action === 'on', process.argv[1]!), lines)
+      if (action === 'first') return first(order)
+      refuse(`on, off, status or first? Not ${shown(action)}`)
+    })
+}
+
+function first(order: string | undefined): void {
+  if (!order) refuse('what is to come first? editing, branch or author:<name>, with commas; or none')
+  else tellFirst(order)
+}
+
+function tellFirst(order: string): void {
+  answer(setNewsFirst(order === 'none' ? null : order), ({ first, scope }) => {
+    const whose = scope === 'session' ? 'this session' : 'every agent on this computer'
+    return first?.length ? `${whose} hears first: ${first.join(', ')}` : `${whose} hears the news in their own order`
+  })
+}
+
+function failures({ results = [] }: HooksDone): string[] {
+  return results
+    .filter(({ outcome }) => outcome === 'failed' || outcome === 'skipped')
+    .map(({ name, file, note }: HookRow) => `${name}: ${shown(file)} was left as it is: ${note}`)
+}
+
+function statusLines({ off, clients }: HooksDone, running: boolean): string[] {
+  const here = clients.filter(({ present }) => present)
+  const width = Math.max(...here.map(({ name }) => name.length))
+  return [
+    ...(off ? ['the hooks are off: `quarn hooks on` has AI agents told what others change'] : []),
+    ...here.map(row => `${row.name.padEnd(width)}  ${stateOf(row, off)}`),
+    ...(here.length === 0 ? ['none of the AI agents that take hooks is on this computer'] : []),
+    ...(!running && here.some(({ installed }) => installed)
+      ? ['no service runs, so they hear only what moved before they start: `quarn service start`']
+      : []),
+  ]
+}
+
+function stateOf({ client, installed, approval, file }: HookStatusRow, off: boolean): string {
+  if (!installed) return off ? 'hears nothing' : 'hears nothing yet: `quarn hooks on`'
+  if (approval !== 'pending') return `hears the news, by ${shown(file)}`
+  return `hears nothing until you trust the hooks: ${TRUST[client]}`
+}
+
+/** What a person does in the agents that run no hook unasked, and may not say so. */
+const TRUST: Record<string, string> = {
+  codex: 'start `codex` in a terminal and choose "Trust all"',
+  hermes: 'start `hermes chat` and approve each hook that it asks about',
+}

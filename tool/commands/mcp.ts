@@ -1,0 +1,78 @@
+import { existsSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
+import type { Command } from 'commander'
+import { type Refused, refused } from '../../src/base/refused.ts'
+import type { McpChosen } from '../../src/vault/agents/mcp-entries.ts'
+import { chooseMcp, mcpStates, ourMcpEntry, setMcpAutoConnect } from '../../src/vault/index.ts'
+import type { ClientState } from '../../src/wexlar-mcp/index.ts'
+import { answer, type Lines, refuse, shown } from '../answer.ts'
+
+export function mcp(command: Command): void {
+  command
+    .usage('[status|add|remove|auto] [agent...] [options]')
+    .argument('[action]', '', 'status')
+    .argument('[agents...]')
+    .addHelpText(
+      'after',
+      `
+An AI agent that has Velloran's MCP server can save, search and share by itself. The server then stands in that agent's
+own settings.
+
+Examples:
+  quarn mcp add codex cursor
+  quarn mcp auto off            connect no agent unasked when Velloran starts`,
+    )
+    .action((action: string, agents: string[]) => {
+      if (action === 'status') return answer(mcpStates(), ({ clients, auto }) => statusLines(clients, auto))
+      if (action === 'auto') return auto(agents[0])
+      if (action !== 'add' && action !== 'remove') return refuse(`status, add, remove or auto? Not ${shown(action)}`)
+      choose(action, agents)
+    })
+}
+
+function choose(action: 'add' | 'remove', agents: string[]): void {
+  const fault = agentFault(agents) ?? (action === 'add' ? serverFault() : undefined)
+  if (fault) refuse(fault)
+  else answer(chosen(action, agents), ({ clients }) => statusLines(clients.filter(({ id }) => agents.includes(id))))
+}
+
+function agentFault(agents: string[]): string | undefined {
+  const known = mcpStates().clients.map(({ id }) => id)
+  const unknown = agents.find(id => !known.includes(id))
+  if (agents.length > 0 && unknown === undefined) return undefined
+  const what = unknown === undefined ? 'which agent?' : `${shown(unknown)} is no agent on this computer:`
+  return `${what} there ${known.length === 1 ? 'is' : 'are'} ${known.join(', ') || 'none'}`
+}
+
+/** An agent that cannot start the server complains each time. */
+function serverFault(): string | undefined {
+  const { command } = ourMcpEntry()
+  if (!isAbsolute(command) || existsSync(command)) return undefined
+  return `the MCP server is not on this computer (${shown(command)}): install the Velloran application first`
+}
+
+function chosen(action: 'add' | 'remove', agents: string[]): McpChosen | (Refused & Omit<McpChosen, 'ok'>) {
+  const done = chooseMcp({ [action]: agents })
+  const errors = [...done.added, ...done.removed].flatMap(({ error }) => error ?? [])
+  return errors.length > 0 ? { ...done, ...refused(errors.join('\n')) } : done
+}
+
+function auto(word: string | undefined): void {
+  if (word === 'on') answer(setMcpAutoConnect(true), () => 'new agents are connected when Velloran starts')
+  else if (word === 'off') answer(setMcpAutoConnect(false), () => 'no agent is connected unasked any more')
+  else refuse('on or off?')
+}
+
+function statusLines(clients: ClientState[], auto?: boolean): Lines {
+  const width = Math.max(...clients.map(({ name }) => name.length))
+  return [
+    ...clients.map(client => `${client.name.padEnd(width)}  ${stateOf(client)}`),
+    clients.length === 0 ? 'none of the AI agents that take MCP servers is on this computer' : undefined,
+    auto ? 'new agents are connected when Velloran starts: `quarn mcp auto off` ends that' : undefined,
+  ]
+}
+
+function stateOf({ id, present, ours, state }: ClientState): string {
+  if (present) return ours ? 'has Velloran' : 'has an entry of your own under that name'
+  return state === 'declined' || state === 'removed' ? 'is to go without it' : `does not have it: quarn mcp add ${id}`
+}

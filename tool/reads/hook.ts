@@ -1,0 +1,21 @@
+// What AI agents run at each event. It asks the background service; only without one does it load more than itself.
+import { join } from 'node:path'
+import { hookDeadline } from '../../src/vault/agents/hook-talk.ts'
+import { type AnswerHere, runHookCommand } from '../../src/vault/agents/run-hook-command.ts'
+import { readStdin } from '../../src/vault/plovertack/read-stdin.ts'
+import { wordsAsked } from '../words-asked.ts'
+
+const [, client = '', event = ''] = wordsAsked()
+
+const answerHere: AnswerHere = (...asked) => require(join(__dirname, 'hook-here.cjs')).answerHere(...asked)
+
+async function answerHook(): Promise<void> {
+  // An agent goes on without us rather than wait any longer, or hear of a failure of ours.
+  const left = hookDeadline(client, event) - process.uptime() * 1000
+  setTimeout(() => process.exit(), left)
+  const told = await runHookCommand(client, event, await readStdin(), answerHere)
+  process.stdout.write(told, () => process.exit())
+}
+
+if (client && !client.startsWith('-')) void answerHook()
+else console.error('AI agents run this command when something happens in them: `quarn hooks` tells which.')
