@@ -13,6 +13,7 @@ import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import type { SetAsideRun } from '../src/vault/copy/view/set-aside.ts'
 import { readPosition } from '../src/vault/history/position.ts'
 import { saveAt } from '../src/vault/history/save-at.ts'
+import { fileAtRevision } from '../src/vault/history/shadow-cache.ts'
 import { setViewRules } from '../src/vault/history/view-rules-file.ts'
 import { changeProject } from '../src/vault/projects/projects-file.ts'
 import { startVault } from '../src/vault/start.ts'
@@ -93,9 +94,11 @@ test('an erased file leaves every save, here, on the vault and with the others',
 
 test('a file deleted earlier is erased from a copy of this machine alone too', async () => {
   const copy = realCopy(ann, 'alone')
-  copy.save('first', { 'a.txt': 'a', 'secret.txt': 'very secret', 'docs/b.txt': 'b' })
+  const first = copy.save('first', { 'a.txt': 'a', 'secret.txt': 'very secret', 'docs/b.txt': 'b' })
   copy.write({ 'secret.txt': null })
   await ann.does(async () => {
+    const shown = () => fileAtRevision(copy.root, join(copy.root, 'secret.txt'), first)
+    expect(await shown()).toMatchObject({ ok: true })
     expect(await obliterateFile(copy.root, ['secret.txt'])).toEqual({
       ok: true,
       paths: ['secret.txt'],
@@ -104,6 +107,7 @@ test('a file deleted earlier is erased from a copy of this machine alone too', a
       earlier: true,
       pushed: false,
     })
+    expect(await shown()).toMatchObject({ ok: false })
     expect(await textAtRevision(copy.root, 'secret.txt', '1')).toBe(null)
     expect(await textAtRevision(copy.root, 'a.txt', '1')).toBe('a')
     for (const path of ['a/../../x', '..', 'docs/'])

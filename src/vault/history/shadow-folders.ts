@@ -16,8 +16,18 @@ export function shadowRoot(): string {
 }
 
 export function shadowFolder(copy: string, save: string): string {
-  const name = createHash('sha256').update(pathKey(copy)).digest('hex').slice(0, 12)
-  return join(shadowRoot(), `${name}-${save.slice(0, 16)}`)
+  return join(shadowRoot(), `${nameOf(copy)}-${save.slice(0, 16)}`)
+}
+
+function nameOf(copy: string): string {
+  return createHash('sha256').update(pathKey(copy)).digest('hex').slice(0, 12)
+}
+
+/** Drops every file kept of a copy's saves. Throws when one stays. */
+export function forgetShadows(copy: string): void {
+  if (!existsSync(shadowRoot())) return
+  const own = readdirSync(shadowRoot()).filter(name => name.startsWith(`${nameOf(copy)}-`))
+  for (const name of own) rmSync(join(shadowRoot(), name), { recursive: true, force: true, maxRetries: 5 })
 }
 
 export function isShadowed(copy: string, save: string): boolean {

@@ -11,6 +11,7 @@ import { kelmRows } from '../../engine/kelm-rows.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
+import { forgetShadows } from '../../history/shadow-folders.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/reachability.ts'
@@ -151,12 +152,27 @@ async function obliterateHere(
     for (const { hash, context } of report?.found ?? [])
       if ((await obliterateIn(root, '--address', `${hash}-${context}`)).done) done.local!++
     branchMemo.delete(root)
+    forgetShadowsOf(root)
     const saved = await saveDeletion(root, paths)
     if (!saved.ok) return { ok: false, error: saved.error, ...done }
     await refreshVersionCount(root)
     return { ok: true, ...done, saved: saved.made, ...(saved.made && onDisk.length === 0 ? { earlier: true } : {}) }
   })
   return erased ?? refused('this copy is still working: obliterate again to finish it here')
+}
+
+/** Old files that were shown lie on this computer, by copy: the project may have several here. */
+function forgetShadowsOf(root: string): void {
+  const repository = repoIdAt(root)
+  const copies = projectsNow().projects.filter(({ path }) => repository !== null && repoIdAt(path) === repository)
+  for (const copy of new Set([root, ...copies.map(({ path }) => path)])) {
+    try {
+      forgetShadows(copy)
+    } catch (error) {
+      // Another program holds one open.
+      console.warn(`[obliterate] ${copy}: an old file kept to be shown again stays: ${(error as Error).message}`)
+    }
+  }
 }
 
 async function obliterateIn(
