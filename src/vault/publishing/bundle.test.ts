@@ -10,6 +10,7 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { kelm } from '../engine/kelm.ts'
 import { getHistory } from '../history/history-window.ts'
 import { projectsNow } from '../projects/projects-file.ts'
+import { hashFile, readEntries, writeBundle } from '../rules/bundle-file.ts'
 import { startVault } from '../start.ts'
 import { bundleClone } from './bundle-clone.ts'
 import { bundleCreate } from './bundle-create.ts'
@@ -97,6 +98,22 @@ test('a bundle cannot have its project pass for a store of the engine', async ()
   const parts = Array.from({ length: 7 }, (_, at) => readFileSync(`${out}.${at + 1}`))
   writeFileSync(forged, Buffer.concat(parts).toString('latin1').replace('Field Notes', '.quarn     '), 'latin1')
   expect(await bundleClone(forged)).toMatchObject({ ok: true, path: join(ann.home, 'Velloran', 'quarn') })
+})
+
+test('of a bundle only the history is taken over, whatever lies beside it', async () => {
+  const desk = tempFolder('desk')
+  const { manifest } = await readEntries(out, desk)
+  writeFileSync(join(desk, '.quarn/config.toml'), 'remote_url = "velloran://127.0.0.1:9"\n')
+  writeAt(join(desk, '.quarn/view'), '**\n')
+  const paths = [...new Set([...manifest.entries.map(({ path }) => path), '.quarn/config.toml', '.quarn/view'])]
+  const entries = await Promise.all(paths.map(async path => ({ path, ...(await hashFile(join(desk, path))) })))
+  const forged = join(tempFolder('bundle'), 'forged.bundle')
+  await writeBundle(forged, { ...manifest, entries }, path => join(desk, path))
+  const clone = await bundleClone(forged, { name: 'Forged' })
+  const copy = join(ann.home, 'Velloran', 'Forged')
+  expect(clone).toMatchObject({ ok: true, path: copy })
+  expect(readFileSync(join(copy, '.quarn/config.toml'), 'utf8')).toContain(cloud.env.VELLORAN_VAULT_URL)
+  expect(filesIn(copy)).toEqual(filesIn(project))
 })
 
 test('a damaged bundle is told and makes no project', async () => {
