@@ -1,5 +1,6 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { StringDecoder } from 'node:string_decoder'
+import { systemProgram } from '../../base/system-program.ts'
 import { shellArguments } from './step-shell.ts'
 
 /** How long a step's last output is waited for while something that it left running could still write. */
@@ -78,7 +79,7 @@ function pass({ stdout, stderr }: ChildProcess, output: StepOutput): void {
 function killTree(child: ChildProcess, isWindows: boolean): void {
   if (child.pid === undefined) return
   if (isWindows) {
-    execFile('taskkill', ['/pid', String(child.pid), '/t', '/f'], { windowsHide: true }, () => {})
+    execFile(systemProgram('taskkill'), ['/pid', String(child.pid), '/t', '/f'], { windowsHide: true }, () => {})
     return
   }
   try {

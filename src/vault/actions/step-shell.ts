@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
+import { systemProgram } from '../../base/system-program.ts'
 import type { ActionShell } from '../rules/action-words.ts'
 
 type Environment = Record<string, string | undefined>
@@ -34,7 +35,9 @@ export function shellArguments(shell: string, text: string): { args: string[]; v
 /** Whether a program is on this machine's path. Its name comes with other people's saves and is never part of a command. */
 export function hasTool(name: string, platform = process.platform): Promise<boolean> {
   const [program, args] =
-    platform === 'win32' ? ['where', [name]] : ['/bin/sh', ['-c', 'command -v "$1" >/dev/null 2>&1', 'sh', name]]
+    platform === 'win32'
+      ? [systemProgram('where', platform), [name]]
+      : ['/bin/sh', ['-c', 'command -v "$1" >/dev/null 2>&1', 'sh', name]]
   return new Promise(resolve => {
     execFile(program as string, args as string[], { windowsHide: true }, error => resolve(error === null))
   })

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { hasTool, shellArguments, shellOf } from './step-shell.ts'
+
+const WINDOWS = { ComSpec: 'C:\\Windows\\cmd.exe', ProgramFiles: 'C:\\Programs' }
+
+test.each([
+  [undefined, 'linux', '/bin/sh'],
+  ['sh', 'darwin', '/bin/sh'],
+  ['bash', 'linux', 'bash'],
+  ['pwsh', 'win32', 'pwsh'],
+  [undefined, 'win32', 'C:\\Windows\\cmd.exe'],
+  // Without Git for Windows there is none.
+  ['bash', 'win32', null],
+] as const)('the shell %s on %s is %s', (shell, platform, program) => {
+  expect(shellOf(shell, WINDOWS, platform)).toBe(program)
+})
+
+test('cmd gets the text between quotes of its own, which it takes off', () => {
+  expect(shellArguments('C:\\Windows\\cmd.exe', 'echo "a b"').args).toEqual(['/d', '/s', '/c', '"echo "a b""'])
+})
+
+test('a tool is looked for by its name, which is never run', async () => {
+  expect(await hasTool('sh')).toBe(true)
+  expect(await hasTool('sh; true')).toBe(false)
+  expect(await hasTool('no-such-tool')).toBe(false)
+})
