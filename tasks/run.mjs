@@ -1,29 +1,34 @@
 // Every npm script goes through here, so that each works in a fresh clone: packages first, then the build, then the task.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
-const BIN = join(HOUSE, 'node_modules', '.bin')
+
+/** The tools by their own files: what npm lays beside them is a shell's script on Windows, where words would need quotes. */
+const [TSC, BIOME, VITEST] = ['typescript/bin/tsc', '@biomejs/biome/bin/biome', 'vitest/vitest.mjs'].map(file =>
+  join(HOUSE, 'node_modules', file),
+)
 
 const TASKS = {
   build,
   check: async () => check(),
   test: async rest => {
     await build()
-    run(join(BIN, 'vitest'), ['run', ...rest])
+    run(VITEST, ['run', ...rest])
   },
   bench: async rest => {
     await build()
-    run(process.execPath, [join(HOUSE, 'bench', 'run.mjs'), ...rest])
+    run(join(HOUSE, 'bench', 'run.mjs'), rest)
   },
   start: async rest => {
     await build()
-    run(process.execPath, [join(HOUSE, 'bin', 'quarn'), 'start', ...rest])
+    await runUntilStopped(join(HOUSE, 'bin', 'quarn'), ['start', ...rest])
   },
-  format: async () => run(join(BIN, 'biome'), ['check', '--write', '.']),
+  format: async () => run(BIOME, ['check', '--write', '.']),
 }
 
 const [name, ...rest] = process.argv.slice(2)
@@ -47,7 +52,10 @@ function install() {
   // A native package that has no built form for this machine is compiled, with the headers that came with Node.
   const prefix = resolve(process.execPath, '../..')
   if (existsSync(join(prefix, 'include', 'node', 'node.h'))) process.env.npm_config_nodedir ??= prefix
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])
+  const words = ['ci', '--no-audit', '--no-fund', '--loglevel=error']
+  const npm = process.env.npm_execpath
+  if (npm?.endsWith('.js')) run(npm, words)
+  else ended(spawnSync(`npm ${words.join(' ')}`, { cwd: HOUSE, stdio: 'inherit', shell: true }))
   writeFileSync(mark, lock)
 }
 
@@ -57,13 +65,28 @@ async function build(names = []) {
 }
 
 function check() {
-  run(join(BIN, 'tsc'), ['-p', HOUSE])
-  run(join(BIN, 'biome'), ['check', '--error-on-warnings', HOUSE])
-  run(process.execPath, [join(HOUSE, 'tasks', 'check-layers.mjs')])
+  run(TSC, ['-p', HOUSE])
+  run(BIOME, ['check', '--error-on-warnings', HOUSE])
+  run(join(HOUSE, 'tasks', 'check-layers.mjs'), [])
 }
 
 function run(program, args) {
-  const ended = spawnSync(program, args, { cwd: HOUSE, stdio: 'inherit', shell: process.platform === 'win32' })
-  if (ended.error) throw ended.error
-  if (ended.status !== 0) process.exit(ended.status ?? 1)
+  ended(spawnSync(process.execPath, [program, ...args], { cwd: HOUSE, stdio: 'inherit' }))
+}
+
+function ended({ error, status }) {
+  if (error) throw error
+  if (status !== 0) process.exit(status ?? 1)
+}
+
+/** Whoever ends this process means the program. */
+async function runUntilStopped(program, args) {
+  const running = spawn(process.execPath, [program, ...args], { cwd: HOUSE, stdio: 'inherit' })
+  for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => running.kill(signal))
+  // npm passes a signal on to its shell only, which ends without a word.
+  const shell = process.ppid
+  const look = () => process.ppid !== shell && running.kill()
+  if (process.env.npm_lifecycle_event) setInterval(look, 500).unref()
+  const [status] = await once(running, 'exit')
+  process.exit(status ?? 1)
 }
