@@ -73,13 +73,14 @@ export async function endLocalCloud(): Promise<void> {
 /** Makes an account of the cloud on this machine, or finds it, and answers a credential of it. */
 export function localCredential(name: string, email: string): string {
   const args = [PROGRAM, 'account', '--data', cloudFolder(), '--', name, email]
-  return execFileSync(process.execPath, args, { encoding: 'utf8' }).trim()
+  return execFileSync(process.execPath, args, { encoding: 'utf8', windowsHide: true }).trim()
 }
 
 async function runCloud(): Promise<ChildProcess> {
   const cloud = spawn(process.execPath, [PROGRAM, '--data', cloudFolder(), '--env', addressFile()], {
     // A group of its own: Ctrl+C reaches this process, which ends the cloud last.
     detached: true,
+    windowsHide: true,
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
   let error = ''

@@ -4,6 +4,7 @@ import { sleepSync } from './sleep-sync.ts'
 
 export const RENAME_TRIES = 10
 const RENAME_WAIT_MS = 15
+const FOLDER_TRIES = 200
 
 /**
  * Writes a file whole: readers meet the old content or the new one, never a part. The folder must exist. Throws when
@@ -22,15 +23,20 @@ export function replaceFile(file: string, content: string | Uint8Array, options:
   }
 }
 
+/** Moves a folder that was written just now, which Windows refuses for as long as a virus scanner reads in it. */
+export function moveFolder(from: string, to: string): void {
+  renameOver(from, to, process.platform === 'win32' ? FOLDER_TRIES : 1)
+}
+
 /** Renames over an existing file, waiting out the moments in which Windows refuses because somebody reads it. */
-export function renameOver(from: string, to: string): void {
+export function renameOver(from: string, to: string, tries = RENAME_TRIES): void {
   for (let attempt = 1; ; attempt++) {
     try {
       renameSync(from, to)
       return
     } catch (error) {
       const code = (error as NodeJS.ErrnoException).code ?? ''
-      if (attempt >= RENAME_TRIES || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error
+      if (attempt >= tries || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error
       sleepSync(RENAME_WAIT_MS)
     }
   }

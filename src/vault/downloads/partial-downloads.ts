@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
-import { replaceFile } from '../../base/replace-file.ts'
+import { moveFolder, replaceFile } from '../../base/replace-file.ts'
 import { systemProgram } from '../../base/system-program.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
@@ -134,18 +134,21 @@ export function viewKeyOf(args: readonly string[]): string {
   }
 }
 
-/** Hides a folder where its leading dot does not. */
-export function hideFolder(path: string, platform: NodeJS.Platform = process.platform): void {
+/** Hides a folder where its leading dot does not, or shows it again. */
+export function hideFolder(path: string, hidden = true, platform: NodeJS.Platform = process.platform): void {
   if (platform !== 'win32') return
   try {
-    execFileSync(systemProgram('attrib', platform), ['+h', path], { windowsHide: true, stdio: 'ignore' })
+    execFileSync(systemProgram('attrib', platform), [hidden ? '+h' : '-h', path], {
+      windowsHide: true,
+      stdio: 'ignore',
+    })
   } catch {}
 }
 
 /** Moves a cut-short clone into its hidden folder, in place of an older part, and records it. */
 export function setCloneAside(destination: string, aside: string, repository: string, bytes: number): void {
   rmSync(aside, { recursive: true, force: true })
-  renameSync(destination, aside)
+  moveFolder(destination, aside)
   hideFolder(aside)
   rememberPartial({ path: aside, repository, bytes, at: Date.now() })
 }

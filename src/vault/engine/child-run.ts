@@ -1,14 +1,16 @@
 import { type ExecFileException, execFile } from 'node:child_process'
+import { startable } from './find-kelm.ts'
 import { type KelmResult, notRun, type ReadyInvocation } from './kelm-result.ts'
 
 const OUTPUT_MOST = 8 * 1024 ** 2
 
 /** Makes a one-shot run as a process of its own. */
 export function childRun(invocation: ReadyInvocation, cwd: string, timeoutMs: number): Promise<KelmResult> {
-  const { bin, args, env } = invocation
+  const { env } = invocation
+  const [program, args] = startable(invocation.bin, invocation.args)
   const run = new Promise<KelmResult>(answer => {
     const options = { cwd, env, timeout: timeoutMs, maxBuffer: OUTPUT_MOST, windowsHide: true } as const
-    const child = execFile(bin, args, options, (error, stdout, stderr) => {
+    const child = execFile(program, args, options, (error, stdout, stderr) => {
       const out = stdout + stderr
       // An engine that is stopped after its time may still end with status 0.
       if (!error) return answer({ ok: !child.killed, out })

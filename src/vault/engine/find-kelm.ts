@@ -13,10 +13,19 @@ export function kelmBinaryPath(): string | null {
   return findBin('kelm')
 }
 
+/** The engine's program and arguments as the system can start them: a checkout has a script, which Windows does not start. */
+export function startable(
+  bin: string,
+  args: readonly string[],
+  platform: NodeJS.Platform = process.platform,
+): [program: string, args: readonly string[]] {
+  return platform === 'win32' && !/\.exe$/i.test(bin) ? [process.execPath, [bin, ...args]] : [bin, args]
+}
+
 function findBin(name: string): string | null {
   const file = process.platform === 'win32' ? `${name}.exe` : name
   const named = process.env.VELLORAN_KELM_DIR
-  if (named && isDevelopmentBuild()) return existing(join(named, file))
+  if (named && isDevelopmentBuild()) return existing(join(named, file)) ?? existing(join(named, name))
   if (named && !warned) {
     warned = true
     console.warn('velloran: ignoring VELLORAN_KELM_DIR: a released build runs the kelm it ships with')
@@ -27,7 +36,7 @@ function findBin(name: string): string | null {
     existing(join(HERE, '..', name, file)) ||
     packaged(name, file) ||
     // Sources and built programs alike lie three folders deep in a checkout.
-    (isDevelopmentBuild() ? existing(join(HERE, '../../../bin', file)) : null)
+    (isDevelopmentBuild() ? existing(join(HERE, '../../../bin', name)) : null)
   )
 }
 

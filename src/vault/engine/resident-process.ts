@@ -2,6 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import type { Socket } from 'node:net'
 import { type LineCutter, lineCutter } from '../../base/line-cutter.ts'
 import { errorLineCutter } from './error-lines.ts'
+import { startable } from './find-kelm.ts'
 import { kelmEnv, TOKEN_VAR } from './kelm-env.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { jsonLine } from './kelm-rows.ts'
@@ -66,7 +67,7 @@ export function startResident(bin: string, mode: ResidentMode, events: ResidentE
   const args = [...(mode === 'json' ? ['--json'] : []), '-P', 'service', 'run', '--stdio']
   const env = kelmEnv()
   delete env[TOKEN_VAR]
-  const child = spawn(bin, args, { env, windowsHide: true, stdio: 'pipe' })
+  const child = spawn(...startable(bin, args), { env, windowsHide: true, stdio: 'pipe' })
   let answerReady: (fresh: boolean) => void = () => {}
   const ready = new Promise<boolean>(answer => {
     answerReady = answer

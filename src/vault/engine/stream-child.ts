@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { type LineCutter, lineCutter } from '../../base/line-cutter.ts'
 import { errorLineCutter } from './error-lines.ts'
+import { startable } from './find-kelm.ts'
 import { type KelmResult, notRun, type ReadyInvocation, type RingRecord } from './kelm-result.ts'
 import { lineTail } from './line-tail.ts'
 import { OVER_LIMIT, type StopOptions, streamStops } from './stream-stops.ts'
@@ -19,7 +20,7 @@ export function streamChild(root: string, invocation: ReadyInvocation, run: Run)
   const env = ringFile ? { ...invocation.env, KELM_RING_FILE: ringFile } : invocation.env
   const made = new Promise<KelmResult>(answer => {
     const tail = lineTail()
-    const child = spawn(invocation.bin, invocation.args, {
+    const child = spawn(...startable(invocation.bin, invocation.args), {
       cwd: root,
       env,
       windowsHide: true,

@@ -1,7 +1,15 @@
-import { renameSync } from 'node:fs'
+import { moveFolder } from '../../base/replace-file.ts'
 import { fmtSize } from '../../base/sizes.ts'
+import { shellWord } from '../cloud/shell-word.ts'
 import type { WeighedSubproject } from '../downloads/download-check.ts'
-import { forgetPartial, partialBytes, partialClone, setCloneAside, viewKeyOf } from '../downloads/partial-downloads.ts'
+import {
+  forgetPartial,
+  hideFolder,
+  partialBytes,
+  partialClone,
+  setCloneAside,
+  viewKeyOf,
+} from '../downloads/partial-downloads.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { engineSaid } from '../engine/said.ts'
@@ -78,7 +86,8 @@ async function carryOn(
   signal: AbortSignal,
 ): Promise<KelmResult> {
   try {
-    renameSync(part.path, destination)
+    moveFolder(part.path, destination)
+    hideFolder(destination, false)
   } catch (error) {
     return { ok: false, out: `the clone set aside could not be resumed: ${(error as Error).message}` }
   }
@@ -98,8 +107,8 @@ async function keptWhenStopped(
   const stopping = new AbortController()
   const keep = () => {
     stopping.abort()
-    keepPart(job, args)
-    if (endNote) endNote()
+    // What the engine still holds open stays where it is, and the note tells the next clone of it.
+    if (endNote && (keepPart(job, args) || !hasDot(destination))) endNote()
   }
   // Before the one that clears the new folder.
   process.prependOnceListener('exit', keep)
@@ -130,7 +139,7 @@ export async function cutShort(job: CloneJob, args: string[], run: KelmResult): 
     return { ok: false, code: 'stopped', error: reason }
   }
   const { path, bytes } = aside
-  const error = `${reason}. What it fetched, ${fmtSize(bytes)}, is set aside at ${path}: ${again} into ${parent} again carries on from it, and \`quarn cache --drop "${path}"\` frees the space`
+  const error = `${reason}. What it fetched, ${fmtSize(bytes)}, is set aside at ${path}: ${again} into ${parent} again carries on from it, and \`quarn cache --drop ${shellWord(path)}\` frees the space`
   return { ok: false, code: 'stopped', error, aside }
 }
 

@@ -44,10 +44,14 @@ export async function inNewFolder<Answer>(
   }
 }
 
-/** A process that is stopped meanwhile takes its half-made copy along: the next one is to get the folder's name. */
+/**
+ * A process that is stopped meanwhile takes its half-made copy along, as the next one is to get the folder's name; but for
+ * one that is noted, from which that next one carries on.
+ */
 export async function makeIn<Answer>(folder: string, work: (folder: string) => Promise<Answer>): Promise<Answer> {
   const drop = () => {
-    if (!projectOf(projectsNow(), folder)) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    if (!projectOf(projectsNow(), folder) && !existsSync(arrivingAt(folder)))
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
   process.once('exit', drop)
   try {

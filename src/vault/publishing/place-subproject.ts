@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { moveFolder } from '../../base/replace-file.ts'
 import { kelm } from '../engine/kelm.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { addProjectLink } from '../projects/links.ts'
@@ -33,7 +34,7 @@ async function placeHeld(project: string, at: string, id: string, taken: Taken):
   try {
     if (existed) {
       mkdirSync(dirname(aside), { recursive: true })
-      renameSync(place, aside)
+      moveFolder(place, aside)
     }
     const stage = await kelm(project, ['stage', at, '--scan'], { offline: true, timeoutMs: STAGE_MS })
     staged = stage.ok
@@ -56,7 +57,7 @@ async function placeHeld(project: string, at: string, id: string, taken: Taken):
 function movedBack(aside: string, place: string): boolean {
   try {
     if (existsSync(place)) rmdirSync(place)
-    renameSync(aside, place)
+    moveFolder(aside, place)
     return true
   } catch {
     return false

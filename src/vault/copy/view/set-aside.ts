@@ -4,6 +4,7 @@ import { dirname, join, resolve } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
+import { shellWord } from '../../cloud/shell-word.ts'
 import { forgetPartial, rememberPartial } from '../../downloads/partial-downloads.ts'
 import { sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
@@ -118,7 +119,7 @@ export function setAsideWords({ files, folder, bytes }: SetAsideRun): string {
   const many = files.length > 1
   const what = many ? `${files.length} files on disk were` : `${files.length} file on disk was`
   const went = many ? 'so they were' : 'so it was'
-  return `${what} in the way (${firstFew(files)}: changed here, or left from before and changed or removed in the cloud since), ${went} set aside at ${folder}, ${fmtSize(bytes)}; nothing was lost, and \`quarn cache --drop "${folder}"\` frees the space`
+  return `${what} in the way (${firstFew(files)}: changed here, or left from before and changed or removed in the cloud since), ${went} set aside at ${folder}, ${fmtSize(bytes)}; nothing was lost, and \`quarn cache --drop ${shellWord(folder)}\` frees the space`
 }
 
 /** The refusal when something holds a file that had to move. */

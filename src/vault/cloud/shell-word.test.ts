@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { shellWord } from './shell-word.ts'
+
+test.each([
+  ['linux', 'plans', 'plans'],
+  ['linux', 'a "$(rm)" `b`', '"a \\"\\$(rm)\\" \\`b\\`"'],
+  ['win32', 'plans', 'plans'],
+  ['win32', 'C:\\my plans', "'C:\\my plans'"],
+  ['win32', "Ann's $(rm) \u2019; rm", "'Ann''s $(rm) \u2019\u2019; rm'"],
+] as const)('on %s the shell takes %s as it stands', (platform, name, word) => {
+  expect(shellWord(name, platform)).toBe(word)
+})
