@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { projectActionRead, projectActionSave, projectActionsList } from './action-files.ts'
-import { actionScriptPath } from './action-script.ts'
+import { actionScriptOf, actionScriptPath } from './action-script.ts'
 
 const GOOD = 'on: push\nsteps:\n  - run: bash .velloran/actions/tools/build.sh --fast\n'
 let root: string
@@ -64,6 +64,12 @@ test('what is refused is not written', () => {
   expect(projectActionSave(root, 'a', GOOD, { path: 'x.sh', text: 'x'.repeat(262_145) })).toMatchObject({ ok: false })
   expect(projectActionsList(root).actions).toEqual([])
   expect(() => readFileSync(join(root, '.velloran/actions/a.yml'))).toThrow()
+})
+
+test('a line of blanks costs no more than any other', () => {
+  const start = performance.now()
+  expect(actionScriptOf(' '.repeat(1_000_000))).toBe(null)
+  expect(performance.now() - start).toBeLessThan(1000)
 })
 
 test.each([

@@ -1,7 +1,7 @@
 import { ACTIONS_DIR } from '../rules/action-words.ts'
 
 const LONGEST = 200
-const RUN_LINE = /^\s*-?\s*run\s*:/
+const RUN_LINE = /^\s*(?:-\s*)?run\s*:/
 const NAMED = /(?:^|[\s'"=])(?:\.\/)?(\.velloran\/actions\/[A-Za-z0-9_][A-Za-z0-9._/-]*)/m
 
 /** The script that a definition's run lines start; nothing when they name none in the actions folder. */

@@ -104,8 +104,9 @@ test('every problem is told at once, in the order of the file', () => {
 test('a reserved name, a file too large and a text that nests without end are refused', () => {
   expect(problems(`on: push\n${STEPS}`, 'saves.yml')[0]).toContain("a name the project's run records use")
   expect(problems('é'.repeat(32_769))).toEqual([expect.stringContaining('larger than 64 KB')])
-  expect(problems('- '.repeat(32_000)).length).toBeGreaterThan(0)
-  expect(problems('[{a: '.repeat(13_000)).length).toBeGreaterThan(0)
+  for (const endless of ['- ', '[{a: ', '? ']) {
+    expect(problems(endless.repeat(13_000))).toEqual([expect.stringContaining('inside each other too deep')])
+  }
 })
 
 test.each([

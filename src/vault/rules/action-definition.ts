@@ -19,10 +19,13 @@ import {
   RUNS_ON_DEFAULT,
   secretNameLike,
 } from './action-words.ts'
+import { isNestedDeeper } from './yaml-nesting.ts'
 import { type Value, type YamlValues, yamlValues } from './yaml-values.ts'
 
 const ROOT_KEYS = ['name', 'on', 'runs-on', 'os', 'shell', 'needs', 'steps', 'save', 'timeout', 'required']
 const RUNNER_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,62}$/
+/** A definition needs seven levels. */
+const DEEPEST = 64
 const OWN_BRANCH = /^branch:actions\/[a-z0-9][a-z0-9._/-]{0,62}$/
 
 /** Reads and checks an action's definition, so that a person sees everything that is wrong with it at once. */
@@ -35,6 +38,10 @@ export function parseAction(text: string, fileName: string): ActionParse {
       null,
       'the file is larger than 64 KB: a definition is a page of text, and the script it runs is its own file beside it',
     )
+    return failed(values.problems)
+  }
+  if (isNestedDeeper(text, DEEPEST)) {
+    values.problem(null, 'not valid YAML: lists and keys stand inside each other too deep')
     return failed(values.problems)
   }
   const document = parseDocument(text, { lineCounter: lines, uniqueKeys: true, prettyErrors: false })
