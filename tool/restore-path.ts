@@ -1,7 +1,15 @@
 import { existsSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { pathKinds } from '../src/vault/copy/view/saved-files.ts'
-import { getPaths, projectStatus, restoreFile, setAsideWords, syncNow, vaultPosition } from '../src/vault/index.ts'
+import {
+  getPaths,
+  projectStatus,
+  restoreFile,
+  restoreLastSaved,
+  setAsideWords,
+  syncNow,
+  vaultPosition,
+} from '../src/vault/index.ts'
 import { advise, answer, count, shown } from './answer.ts'
 import type { Asked } from './project-named.ts'
 import { adviseOn } from './refusal-advice.ts'
@@ -35,20 +43,20 @@ async function restoreOne(asked: Asked, path: string, save: string): Promise<voi
   adviseOn(restored, asked)
 }
 
-/** Takes back what has happened to a folder since the last save; new files stay. */
+/** Takes back what has happened to a folder since the last save; new files stay, and moved ones where they are now. */
 async function undoChanges({ root }: Asked, folder: string): Promise<void> {
   const status = await projectStatus(root)
   if (!status.ok) return answer(status, () => [])
-  const within = status.files.filter(({ rel }) => folder === '.' || rel.startsWith(`${folder}/`))
-  const gone = within.filter(({ change }) => change === 'D').map(({ rel }) => rel)
+  const isWithin = (path: string) => folder === '.' || path.startsWith(`${folder}/`)
+  const gone = status.files.flatMap(({ rel, change, from }) => (change === 'D' ? [rel] : (from ?? []))).filter(isWithin)
   const got = gone.length > 0 ? await getPaths(root, highestMissing(root, gone)) : undefined
   if (got && !got.ok) return answer(got, () => [])
-  for (const { rel, change } of within) {
-    const restored = change === 'M' && (await restoreFile(root, rel, (await vaultPosition(root))!.revision))
-    if (restored && !restored.ok) return answer(restored, () => [])
-    if (restored && 'setAside' in restored && restored.setAside) advise(setAsideWords(restored.setAside))
-  }
-  const files = within.filter(({ change }) => change !== 'A').map(({ rel }) => rel)
+  const edited = status.files.filter(({ rel, change, from }) => change === 'M' && from === undefined && isWithin(rel))
+  const changed = edited.map(({ rel }) => rel)
+  const restored = changed.length > 0 ? await restoreLastSaved(root, changed) : undefined
+  if (restored && !restored.ok) return answer(restored, () => [])
+  if (restored && 'setAside' in restored && restored.setAside) advise(setAsideWords(restored.setAside))
+  const files = [...gone, ...changed]
   answer({ ok: true, files }, () => `${count(files.length, 'file')} of ${shown(folder)} as at the last save again`)
 }
 

@@ -107,6 +107,7 @@ export { clashesWaiting, SUPERPOSED_NOTICE, syncNow } from './copy/moves/pull.ts
 export { pushTo } from './copy/moves/push-to.ts'
 export { pushToFiles } from './copy/moves/push-to-files.ts'
 export { restoreFile } from './copy/moves/restore-file.ts'
+export { restoreLastSaved } from './copy/moves/restore-last-saved.ts'
 export { restoreAsSave } from './copy/moves/restore-save.ts'
 export { restoreVersion } from './copy/moves/restore-version.ts'
 export { settleFirstPush } from './copy/moves/settle-first.ts'

@@ -39,7 +39,7 @@ export function putEditsAside(root: string, files: readonly GivingWay[]): SetAsi
       // A file may come to stand where a folder was.
       if (text === undefined) dropEmptyFolders(root, dirname(place))
       else {
-        chmodSync(text, stats.mode)
+        chmodSync(text, runnableAs(text, stats.mode))
         moveInto(text, place)
       }
     }
@@ -48,6 +48,11 @@ export function putEditsAside(root: string, files: readonly GivingWay[]): SetAsi
     throw error
   }
   return run
+}
+
+/** A file's own mode, but runnable only if the text that takes its place was saved so. */
+function runnableAs(text: string, mode: number): number {
+  return statSync(text).mode & 0o100 ? mode | ((mode & 0o444) >> 2) : mode & ~0o111
 }
 
 /** After the operation: drops what lies in the folder just as well, and answers what is left aside. */

@@ -30,7 +30,7 @@ import { keepEditsAside, putEditsAside } from './edits-aside.ts'
 
 const RESET_MS = 300_000
 const COMMIT_MS = 600_000
-const MERGE_WAITS =
+export const MERGE_WAITS =
   'a merge is waiting in this project, and restoring one file would commit all of it. Finish it with `quarn resolve <project> mine|theirs|file` or undo it with `quarn resolve <project> abort` first'
 
 export type FileRestored = {

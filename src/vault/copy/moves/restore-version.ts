@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { shellWord } from '../../cloud/shell-word.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -14,22 +13,19 @@ import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { keptTo } from '../record/file-at.ts'
-import { fileStamp } from '../record/saved-here.ts'
-import { dropTmp, tmpIn } from '../record/scratch.ts'
 import { liveSwaps } from '../record/swaps-record.ts'
 import { refusalLine } from '../saving/commit-words.ts'
 import { unsavedHere } from '../saving/unsaved-here.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { editsInTheWay, saveFirstWords } from '../transfer/save-first.ts'
-import { restoreSetAside, type SetAsideRun } from '../view/set-aside.ts'
-import { type GivingWay, keepEditsAside, putEditsAside } from './edits-aside.ts'
+import type { SetAsideRun } from '../view/set-aside.ts'
+import { keepEditsAside } from './edits-aside.ts'
 import { inViewTest } from './in-view.ts'
 import { movingCopy } from './moving-copy.ts'
 import { pastAddedRules } from './past-added-rules.ts'
+import { undoEdits } from './undo-edits.ts'
 
 const GO_MS = 600_000
-const FILES_AT_ONCE = 4
 /** Deleted files come back by a run each, up to this many. */
 const MOST_ONE_BY_ONE = 100
 
@@ -109,30 +105,6 @@ async function goPastEdits(
     ok: run.ok,
     ...(run.ok ? {} : { error: saveFirstWords(root, run.out) ?? refusalLine(run.out, 'the reset') }),
     setAside,
-  }
-}
-
-type UndoneEdits = {
-  run: SetAsideRun | undefined
-  /** Puts the edits back, where nobody has written since; answers those that stay aside. */
-  putBack(): SetAsideRun | undefined
-}
-
-/** Gives files back the text of the save that the copy stands on; what they held goes aside. */
-async function undoEdits(root: string, paths: readonly string[]): Promise<UndoneEdits> {
-  const texts = paths.map(path => ({ path, scratch: tmpIn(root, 'undo') }))
-  try {
-    const files = await fewAtATime(texts, FILES_AT_ONCE, async ({ path, scratch }): Promise<GivingWay> => {
-      const read = await keptTo(root, path, scratch)
-      if (read === 'failed') throw new Error(`what the last save holds of ${path} could not be read`)
-      return { path, text: read === 'written' ? scratch : undefined }
-    })
-    const run = putEditsAside(root, files)
-    const stamps = new Map(run?.files.map(path => [path, fileStamp(join(root, path))]))
-    const isWritten = (path: string) => fileStamp(join(root, path)) !== stamps.get(path)
-    return { run, putBack: () => run && restoreSetAside(root, run, new Set(run.files.filter(isWritten))) }
-  } finally {
-    dropTmp(...texts.map(({ scratch }) => scratch))
   }
 }
 

@@ -1,0 +1,43 @@
+import { resolve } from 'node:path'
+import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
+import { savedPlace } from '../../../base/stored-path.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
+import { underNamed } from '../../engine/staged-status.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
+import { unstageByName } from '../record/stage-by-name.ts'
+import { stopShowing } from '../record/swapped-edits.ts'
+import { keepEditsAside } from './edits-aside.ts'
+import { type FileRestored, MERGE_WAITS } from './restore-file.ts'
+import { undoEdits } from './undo-edits.ts'
+
+/**
+ * Takes back what was changed in these files since the last save, in one go. They are that save's again, so that no new
+ * save is needed; the edits go aside.
+ */
+export const restoreLastSaved = oneAtATime(
+  'file restore',
+  restoreLastSavedOnce,
+  (folder, files) => `${projectKey(folder)}|${pathsKey(files)}`,
+)
+
+async function restoreLastSavedOnce(folder: string, files: readonly string[]): Promise<FileRestored> {
+  const root = resolve(folder)
+  try {
+    for (const file of files) savedPlace(root, file, 'a restored file')
+    const restored = await holdingCopy(root, () => takeBack(root, [...files]))
+    return restored ?? { ok: false, error: 'busy, try again in a moment' }
+  } catch (error) {
+    return { ok: false, error: `nothing was restored: ${(error as Error).message}` }
+  }
+}
+
+async function takeBack(root: string, files: string[]): Promise<FileRestored> {
+  const { mergeWaits, staged } = await copyStatus(root)
+  if (mergeWaits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
+  stopShowing(root, files)
+  const ours = staged.filter(underNamed(files))
+  if (ours.length > 0) await unstageByName(root, ours)
+  const { run } = await undoEdits(root, files)
+  const setAside = keepEditsAside(root, run)
+  return setAside ? { ok: true, setAside } : { ok: true }
+}
