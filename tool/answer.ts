@@ -1,4 +1,4 @@
-import { plainText } from '../src/base/plain-text.ts'
+import { plainText, visibleText } from '../src/base/plain-text.ts'
 import { clearProgress } from './progress-line.ts'
 
 export type Answer = { ok: boolean; error?: string }
@@ -51,7 +51,7 @@ export function meanwhile(lines: Lines): void {
 /** What other people wrote may steer a terminal; other programs need it as it is, as a patch. */
 function say(lines: Lines): void {
   const text = textOf(lines)
-  if (text) console.log(process.stdout.isTTY ? plainText(text) : text)
+  if (text) console.log(process.stdout.isTTY ? visibleText(text) : text)
 }
 
 function textOf(lines: Lines): string {

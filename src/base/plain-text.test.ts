@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { plainDeep, plainText } from './plain-text.ts'
+import { plainDeep, plainText, visibleText } from './plain-text.ts'
 
 test.each([
   ['\x1b[31mred\x1b[0m', 'red'],
@@ -15,6 +15,12 @@ test.each([
   [12, ''],
 ])('%j is shown as %j', (given, shown) => {
   expect(plainText(given)).toBe(shown)
+})
+
+test('text to be judged hides nothing', () => {
+  expect(visibleText('make #\x1b]\r\nwipe\n#\x07\tone\rtwo \u202e')).toBe(
+    'make #\\u001b]\nwipe\n#\\u0007\tone\\u000dtwo \\u202e',
+  )
 })
 
 test('every text inside a value is made plain and the shape stays', () => {

@@ -13,7 +13,18 @@ export function plainText(value: unknown): string {
   return withoutEscapes(value.replaceAll('\r\n', '\n')).replace(CONTROLS, '')
 }
 
-/** The same on one line, as a name is shown. */
+/**
+ * Text of other people that is read to be judged, such as a command or a change of a file: nothing of it is left out, and
+ * the characters that would steer a terminal stand there by their codes.
+ */
+export function visibleText(text: string): string {
+  if (text.search(CONTROLS) < 0) return text
+  return text
+    .replaceAll('\r\n', '\n')
+    .replace(CONTROLS, control => `\\u${control.charCodeAt(0).toString(16).padStart(4, '0')}`)
+}
+
+/** Plain text on one line, as a name is shown. */
 export function plainLine(value: unknown): string {
   return plainText(value).replace(/\s+/g, ' ').trim()
 }

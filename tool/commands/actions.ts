@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { plainText } from '../../src/base/plain-text.ts'
+import { plainText, visibleText } from '../../src/base/plain-text.ts'
 import type { ActionRow } from '../../src/vault/actions/action-files.ts'
 import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
 import { shellWord } from '../../src/vault/cloud/shell-word.ts'
@@ -109,7 +109,7 @@ async function approve(project: string, name: string, { branch, yes }: Options):
   answer(approved, () => `${shown(name)} run ${row.run} is approved`)
 }
 
-/** A step as its shell will read it, with nothing in it that could hide a part of it from a terminal. */
+/** A step as its shell will read it, all of it. */
 function stepLines(step: string): string {
-  return `  $ ${plainText(step).replaceAll('\n', '\n    ')}`
+  return `  $ ${visibleText(step).replaceAll('\n', '\n    ')}`
 }

@@ -1,4 +1,5 @@
 import type { Command } from 'commander'
+import { plainText } from '../../src/base/plain-text.ts'
 import { isGoing, type RunRow } from '../../src/vault/actions/runs.ts'
 import { projectRunLog, projectRunsAll } from '../../src/vault/index.ts'
 import { cutAtVerb, inActionProject } from '../action-place.ts'
@@ -50,5 +51,7 @@ function runLine(row: RunRow): string {
 }
 
 async function log(project: string, number: number, options: Options): Promise<void> {
-  answer(await projectRunLog(project, number, options), ({ log }) => log.trimEnd())
+  const read = await projectRunLog(project, number, options)
+  // The colours and progress of the programs that wrote it are no part of what a person reads.
+  answer(read, ({ log }) => (process.stdout.isTTY ? plainText(log) : log).trimEnd())
 }

@@ -2,7 +2,7 @@ import { copyFileSync, createReadStream } from 'node:fs'
 import { resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { Command } from 'commander'
-import { plainText } from '../../src/base/plain-text.ts'
+import { visibleText } from '../../src/base/plain-text.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import { fileAtRevision } from '../../src/vault/history/shadow-cache.ts'
@@ -27,7 +27,8 @@ export function show(command: Command): void {
         if (!file.ok || output || command.opts<{ json?: true }>().json) {
           if (file.ok && output) copyFileSync(file.path, resolve(output))
           answer(file, () => `${shown(path)} as of ${save.slice(0, 12)}: ${shown(output ?? '')}`)
-        } else if (process.stdout.isTTY) await pipeline(createReadStream(file.path, 'utf8'), plain, process.stdout, end)
+        } else if (process.stdout.isTTY)
+          await pipeline(createReadStream(file.path, 'utf8'), visible, process.stdout, end)
         else await pipeline(createReadStream(file.path), process.stdout, end)
       }),
     )
@@ -35,7 +36,13 @@ export function show(command: Command): void {
 
 const end = { end: false }
 
-/** What other people wrote may steer a terminal. */
-async function* plain(pieces: AsyncIterable<string>): AsyncIterable<string> {
-  for await (const piece of pieces) yield plainText(piece)
+/** What other people wrote may steer a terminal. A line's end may come in two pieces. */
+async function* visible(pieces: AsyncIterable<string>): AsyncIterable<string> {
+  let held = ''
+  for await (const piece of pieces) {
+    const text = held + piece
+    held = text.endsWith('\r') ? '\r' : ''
+    yield visibleText(text.slice(0, text.length - held.length))
+  }
+  yield visibleText(held)
 }
