@@ -5,6 +5,7 @@ import { projectsNow } from '../src/vault/projects/projects-file.ts'
 import { runtime } from '../src/vault/turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../src/vault/watching/folder-watch.ts'
 import { shown } from './answer.ts'
+import { unheldWords } from './unheld-words.ts'
 
 const LOOK_MS = 2000
 
@@ -46,11 +47,11 @@ function letGo(path: string): void {
 
 const told = new Map<string, string>()
 
-/** Says once what keeps a project from being saved or sent. */
+/** Says once what keeps a project, or some file of it, from being saved or sent. */
 function tellTroubles(names: Map<string, string>): void {
   for (const [path, name] of names) {
-    const { status, detail = '' } = runtime.get(path) ?? { status: 'ready' }
-    const trouble = status === 'error' || status === 'conflict' ? detail : ''
+    const { status, detail = '', unheld } = runtime.get(path) ?? { status: 'ready' }
+    const trouble = status === 'error' || status === 'conflict' ? detail : (unheldWords(unheld) ?? '')
     if (trouble !== '' && trouble !== told.get(path)) tell(name, trouble)
     told.set(path, trouble)
   }
