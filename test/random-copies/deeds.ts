@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
@@ -16,7 +16,7 @@ import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import { killed } from './killed.ts'
 import { MOVES } from './moves.ts'
-import { type Deed, everyFile, filesHere, linesIn, pick, type World } from './world.ts'
+import { type Deed, everyFile, filesHere, linesIn, pick, SECRET, type World } from './world.ts'
 
 const FILES = ['a.txt', 'b.txt', 'notes/c.md']
 
@@ -54,16 +54,24 @@ const CLASHES = {
 } satisfies Record<string, Deed>
 
 const WRITING = {
-  edit(world, copy) {
-    const path = pick(world, world.random() < 0.9 ? filesOf(copy) : [`new-${world.lines}.txt`])
-    const lines = linesIn(copy.read(path) ?? '')
-    const at = Math.floor(world.random() * (lines.length + 1))
-    const line = `${copy.name.toLowerCase()} ${++world.lines}`
-    const [replaced] = lines.splice(at, world.random() < 0.5 ? 1 : 0, line)
-    copy.write(path, `${lines.join('\n')}\n`)
-    takeOut(world, copy, replaced)
-    world.written.set(line, { line, by: copy, path })
-    return `${path}:${at}`
+  edit: (world, copy) => editAt(world, copy, pick(world, world.random() < 0.9 ? filesOf(copy) : [newName(world)])),
+  /** One save changes several files, which then clash in one merge. */
+  editSeveral: (world, copy) => FILES.map(path => editAt(world, copy, path)),
+  /** A file that the never-share list keeps out of every save, whatever the copy takes in. */
+  hide: (world, copy) => editAt(world, copy, join(pick(world, ['', 'notes', 'moved']), SECRET)),
+  /** A file beside one whose name differs from its own in letter case alone. */
+  twin(world, copy) {
+    const path = pick(world, filesOf(copy))
+    const other = join(dirname(path), otherCase(basename(path)))
+    return existsSync(join(copy.root, other)) ? undefined : editAt(world, copy, other)
+  },
+  /** Somebody makes a file a program, or an ordinary one again. */
+  mode(world, copy) {
+    const path = pick(world, filesOf(copy))
+    const file = join(copy.root, path)
+    const found = statSync(file, { throwIfNoEntry: false })
+    if (found?.isFile()) chmodSync(file, found.mode ^ 0o111)
+    return path
   },
   remove(world, copy) {
     const path = pick(world, filesOf(copy))
@@ -79,9 +87,7 @@ const WRITING = {
   /** A name in capitals, or back in small letters. */
   recase(world, copy) {
     const path = pick(world, filesOf(copy))
-    const name = basename(path)
-    const other = name === name.toLowerCase() ? name.toUpperCase() : name.toLowerCase()
-    return moveFile(copy, path, join(dirname(path), other))
+    return moveFile(copy, path, join(dirname(path), otherCase(basename(path))))
   },
 } satisfies Record<string, Deed>
 
@@ -114,7 +120,11 @@ const OFTEN: Partial<Record<DeedName, number>> = {
   pull: 8,
   show: 4,
   typing: 8,
-  settle: 3,
+  settle: 6,
+  view: 3,
+  editSeveral: 4,
+  hide: 2,
+  takeSave: 2,
   killed: 4,
 }
 
@@ -123,6 +133,25 @@ export const DEALT: DeedName[] = keysOf(DEEDS).flatMap(name => Array<DeedName>(O
 
 function keysOf<Name extends string>(record: Record<Name, unknown>): Name[] {
   return Object.keys(record) as Name[]
+}
+
+function newName(world: World): string {
+  return `new-${world.lines}.txt`
+}
+
+function otherCase(name: string): string {
+  return name === name.toLowerCase() ? name.toUpperCase() : name.toLowerCase()
+}
+
+function editAt(world: World, copy: SharedCopy, path: string): string {
+  const lines = linesIn(copy.read(path) ?? '')
+  const at = Math.floor(world.random() * (lines.length + 1))
+  const line = `${copy.name.toLowerCase()} ${++world.lines}`
+  const [replaced] = lines.splice(at, world.random() < 0.5 ? 1 : 0, line)
+  copy.write(path, `${lines.join('\n')}\n`)
+  takeOut(world, copy, replaced)
+  world.written.set(line, { line, by: copy, path })
+  return `${path}:${at}`
 }
 
 /** The files that a person takes for the project's own, and those that it began with. */

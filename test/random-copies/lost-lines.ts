@@ -1,6 +1,6 @@
 import { readPositionNow } from '../../src/vault/history/position.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
-import { branchTips, everyFile, savedLines, savesBehind, type World } from './world.ts'
+import { branchTips, everyFile, isSecret, savedLines, savesBehind, type World } from './world.ts'
 
 /** A line of this person's that is neither in their folder nor in a save. Newly saved lines are noted. */
 export async function lostLine({ written, sent }: World, copy: SharedCopy): Promise<string | undefined> {
@@ -15,6 +15,7 @@ export async function lostLine({ written, sent }: World, copy: SharedCopy): Prom
     const saves = here ? [...new Set([...holders, one.path])].map(path => ({ save: here, path })) : []
     for (const { save, path } of holders.length > 0 ? saves : [...saves, ...sent])
       if ((await texts(path, save)).includes(one.line)) one.saved = { save, path }
+    if (one.saved && isSecret(one.path)) return `${one.line}" of the never-shared "${one.path}" is in a save, and`
     if (holders.length === 0 && !one.saved) return `${one.line}" of "${one.path}`
   }
   return undefined

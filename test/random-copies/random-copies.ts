@@ -1,4 +1,5 @@
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
 import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
 import { commitPaths } from '../../src/vault/copy/cycle/commit-paths.ts'
@@ -13,12 +14,13 @@ import { readPositionNow } from '../../src/vault/history/position.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import { DEALT, DEEDS } from './deeds.ts'
 import { lostLine, readEverySave } from './lost-lines.ts'
-import { filesHere, pick, randomFrom, type World } from './world.ts'
+import { filesHere, isSecret, pick, randomFrom, type World } from './world.ts'
 
 /**
  * People edit, save, sync, settle, go back in the history, change branches and what their copy takes in, at random, and
- * now and then an operation is killed. After every step each line that a person wrote is in their folder or in a save;
- * at the end each saved line can be read from its save in everybody's copy, and all copies agree.
+ * now and then an operation is killed. After every step each line that a person wrote is in their folder or in a save,
+ * and none that the never-share list keeps is in a save. At the end each saved line can be read from its save in
+ * everybody's copy, and all copies agree.
  */
 export async function randomCopies(copies: SharedCopy[], seed: number, steps: number): Promise<Record<string, number>> {
   const random = randomFrom(seed)
@@ -68,8 +70,11 @@ async function agree({ copies }: World, trail: Trail): Promise<void> {
 }
 
 async function stateOf(copy: SharedCopy): Promise<string> {
-  const files = [...filesHere(copy)].filter(([path]) => !/~kept/.test(path)).sort()
-  return JSON.stringify([(await readPositionNow(copy.root))?.revision, files])
+  const files = [...filesHere(copy)].filter(([path]) => !/~kept/.test(path) && !isSecret(path)).sort()
+  const marked = files.find(([, lines]) => lines.some(line => /^[<>]{7} /.test(line)))
+  if (marked) throw new Error(`the marked lines of a clash were sent to everybody in ${marked[0]}`)
+  const programs = files.flatMap(([path]) => (statSync(join(copy.root, path)).mode & 0o100 ? [path] : []))
+  return JSON.stringify([(await readPositionNow(copy.root))?.revision, files, programs])
 }
 
 /**

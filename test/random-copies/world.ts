@@ -4,6 +4,10 @@ import { kelm } from '../../src/vault/engine/kelm.ts'
 import { kelmRows } from '../../src/vault/engine/kelm-rows.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 
+/** A file of this name is never shared, in whatever folder and letter case. */
+export const SECRET = 'diary.secret'
+export const isSecret = (path: string): boolean => path.toLowerCase().endsWith('.secret')
+
 /** A line that somebody wrote, each one of a kind, and did not take out again before it was saved. */
 export type Written = { line: string; by: SharedCopy; path: string; saved?: { save: string; path: string } }
 
