@@ -1,3 +1,5 @@
+import { accessSync, constants, lstatSync } from 'node:fs'
+import { join } from 'node:path'
 import { kelmRows } from './kelm-rows.ts'
 
 /**
@@ -26,6 +28,19 @@ export function unheldIn(out: string): Unheld[] {
     return begun ? [{ path: line.slice(begun[0].length).trimEnd(), why: begun[1] }] : []
   })
   return [...kelmRows<Unheld>(out, 'fileUnheld'), ...printed]
+}
+
+/** Looks at one path of a copy itself. */
+export function unheldAt(root: string, path: string): Unheld | undefined {
+  const found = lstatSync(join(root, path), { throwIfNoEntry: false })
+  if (found?.isSymbolicLink()) return { path, why: 'link' }
+  if (path.includes('\uFFFD')) return { path, why: 'name' }
+  try {
+    if (found) accessSync(join(root, path), constants.R_OK)
+    return undefined
+  } catch {
+    return { path, why: 'unreadable' }
+  }
 }
 
 export function unheldWhy({ why }: Unheld): string {

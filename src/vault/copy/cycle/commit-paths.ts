@@ -1,4 +1,5 @@
 import { isAbsolute, resolve } from 'node:path'
+import { unheldAt, unheldWhy } from '../../engine/unheld.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { releaseKept } from '../record/kept-copies.ts'
@@ -23,7 +24,10 @@ export async function commitPaths(
   if (!named.ok) return { ok: false, error: named.error }
   const { unknown } = named
   if (unknown.length > 0) {
-    const error = `not changed, so nothing to save: ${unknown.join(', ')} (nothing was saved)`
+    const unheld = unknown.flatMap(name => unheldAt(folder, inRoot(folder, resolve(folder, name))) ?? [])
+    const error = unheld[0]
+      ? `no save can hold ${unheld[0].path}: ${unheldWhy(unheld[0])} (nothing was saved)`
+      : `not changed, so nothing to save: ${unknown.join(', ')} (nothing was saved)`
     return { ok: false, code: 'not_changed', unknown, error }
   }
   const selected = [...new Set(named.byRoot.get(folder))]

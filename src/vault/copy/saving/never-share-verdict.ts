@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { pathArg } from '../../engine/path-arg.ts'
+import { unheldAt, unheldWhy } from '../../engine/unheld.ts'
 import { fileHistoryQuiet } from '../../history/file-history.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
@@ -29,8 +30,13 @@ export async function neverShareVerdict(root: string, path: string): Promise<Nev
     neverShared: ruledOut && inHistory === false,
     ...(inHistory !== undefined && { inHistory }),
     holdsSecrets,
-    words: verdictWords(holdsSecrets, ruledOut, inHistory),
+    words: (!ruledOut && !inHistory && unheldWords(root, path)) || verdictWords(holdsSecrets, ruledOut, inHistory),
   }
+}
+
+function unheldWords(root: string, path: string): string | undefined {
+  const unheld = unheldAt(root, path)
+  return unheld && `never shared: ${unheldWhy(unheld)}, so no save can hold it`
 }
 
 async function wasSaved(root: string, path: string): Promise<boolean | undefined> {
