@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { textOfBytes } from '../../src/base/text-of-bytes.ts'
 import { ignoreTest, rulesOfText } from '../../src/vault/rules/never-share-rules.ts'
 import {
   compileView,
@@ -54,7 +55,7 @@ function neverShareText(copy: Copy, view: ViewRule[]): string {
   const here = textOf(join(copy.folder, NEVER_SHARE))
   if (isInView(view, NEVER_SHARE)) return here
   const saved = savedSide(copy, fileAt(copy.store, workingFiles(copy), NEVER_SHARE))?.read()
-  return `${saved?.toString() ?? ''}\n${here}`
+  return `${saved ? textOfBytes(saved) : ''}\n${here}`
 }
 
 export function viewRules(text: string): ViewRule[] {
@@ -97,7 +98,7 @@ function afterLastPutBack(rules: string[]): string[] {
 
 function textOf(file: string): string {
   try {
-    return readFileSync(file, 'utf8')
+    return textOfBytes(readFileSync(file))
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
     throw error

@@ -18,6 +18,7 @@ import { relocateProject } from './relocate-project.ts'
 import { removeProject } from './remove-project.ts'
 import { renameProject } from './rename-project.ts'
 import * as resuming from './resume.ts'
+import { rootClash } from './root-clash.ts'
 
 const ann = newPerson('Ann')
 
@@ -43,6 +44,22 @@ function folderWith(files: Record<string, string>): string {
 }
 
 const messages = async (path: string) => (await getHistoryWindowQuiet(path, 'all', 10)).rows.map(row => row.message)
+
+test('a folder written in another letter case is the same one where the system says so', async () => {
+  const path = folderWith({ 'a.txt': 'one' })
+  expect(await addFolder(path, { awaitImport: true })).toEqual({ ok: true })
+  const system = process.platform
+  try {
+    Object.defineProperty(process, 'platform', { value: 'darwin' })
+    for (const [folder, clash] of [
+      [path.toUpperCase(), 'already a project'],
+      [join(path.toUpperCase(), 'b'), 'overlaps a folder that is already a project'],
+    ])
+      expect(rootClash(loadProjects(), folder!)).toBe(clash)
+  } finally {
+    Object.defineProperty(process, 'platform', { value: system })
+  }
+})
 
 test('a folder that is added gets its first save, and a change is saved after its quiet time', async () => {
   const path = folderWith({ 'a.txt': 'one' })

@@ -1,3 +1,4 @@
+import { pathKey } from '../../install/path-key.ts'
 import { writeManifest } from '../projects/manifest.ts'
 import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/projects-file.ts'
 import { importRoot } from './import-root.ts'
@@ -7,7 +8,7 @@ export function registerProject(path: string, name: string): ProjectsSaved {
   const file = loadProjects()
   const record = { path, name, autoVersion: false, addedAt: Date.now(), shareMode: 'manual' }
   // A project whose folder is gone may still be listed at this place.
-  file.projects = [...file.projects.filter(other => other.path !== path), record]
+  file.projects = [...file.projects.filter(other => pathKey(other.path) !== pathKey(path)), record]
   const saved = saveProjects(file)
   if (saved.ok) writeManifest(record)
   return saved

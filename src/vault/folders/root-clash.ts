@@ -1,5 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { resolve, sep } from 'node:path'
+import { resolve } from 'node:path'
+import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { ownDataInside } from '../never-share/own-data.ts'
 import type { ProjectsFile } from '../projects/project-record.ts'
@@ -8,7 +9,7 @@ import type { ProjectsFile } from '../projects/project-record.ts'
 export function rootClash(file: Readonly<ProjectsFile>, folder: string): string | undefined {
   const path = resolve(folder)
   const others = file.projects.map(record => record.path)
-  if (others.includes(path)) return 'already a project'
+  if (others.some(other => pathKey(other) === pathKey(path))) return 'already a project'
   if (others.some(other => isInside(path, other) || isInside(other, path)))
     return 'overlaps a folder that is already a project'
   return ownDataRefusal(path)
@@ -20,9 +21,9 @@ export function ownDataRefusal(folder: string): string | undefined {
   return `it holds your sign-in and what else Velloran keeps for you${data && ` (${data})`}, which nobody else may get: choose another folder`
 }
 
-/** Whether a path lies below a folder, by their texts. */
+/** Whether a path lies below a folder. */
 export function isInside(path: string, folder: string): boolean {
-  return path.startsWith(folder.endsWith(sep) ? folder : folder + sep)
+  return isInFolder(path, folder) && pathKey(path) !== pathKey(folder)
 }
 
 /** Whether a folder is there and is a copy. */

@@ -3,6 +3,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../base/last-line.ts'
 import { replaceFile } from '../../base/replace-file.ts'
+import { textOfBytes } from '../../base/text-of-bytes.ts'
 import { kelm } from '../engine/kelm.ts'
 import { engineSaid } from '../engine/said.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
@@ -45,7 +46,7 @@ async function savedList(copy: string): Promise<{ ok: true; text: string | null 
   try {
     let run = await kelm(copy, args, { offline: true })
     if (engineSaid(run.out, 'piece not here')) run = await kelm(copy, args)
-    if (run.ok) return { ok: true, text: readFileSync(scratch, 'utf8') }
+    if (run.ok) return { ok: true, text: textOfBytes(readFileSync(scratch)) }
     return engineSaid(run.out, 'not in that save') && !engineSaid(run.out, 'piece not here')
       ? { ok: true, text: null }
       : { ok: false, error: lastLine(run.out, 200) }

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { textOfBytes } from '../../base/text-of-bytes.ts'
 import { projectPath, rulesOfText } from '../rules/never-share-rules.ts'
 
 /** The person's never-share list, in a project's root. */
@@ -13,7 +14,7 @@ export function neverShareLines(root: string): string[] | null {
 
 export function ignoreText(root: string): string | null {
   try {
-    return readFileSync(join(root, DOT_IGNORE), 'utf8')
+    return textOfBytes(readFileSync(join(root, DOT_IGNORE)))
   } catch {
     return null
   }
@@ -22,7 +23,7 @@ export function ignoreText(root: string): string | null {
 /** A file's text, for a caller that writes it anew: only a missing file counts as empty. */
 export function textOrEmpty(file: string): string {
   try {
-    return readFileSync(file, 'utf8')
+    return textOfBytes(readFileSync(file))
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
     throw error

@@ -1,5 +1,5 @@
-import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { replaceFile } from '../../base/replace-file.ts'
 import { DOT_IGNORE, neverShareLines, textOrEmpty } from './ignore-file.ts'
 
 /**
@@ -11,8 +11,8 @@ export function keepNeverShare(root: string, before: readonly string[] | null): 
   if (missing.length === 0) return []
   const file = join(root, DOT_IGNORE)
   try {
-    const lineEnd = /[^\n]$/.test(textOrEmpty(file)) ? '\n' : ''
-    appendFileSync(file, `${lineEnd}${missing.join('\n')}\n`)
+    const text = textOrEmpty(file)
+    replaceFile(file, `${text}${/[^\n]$/.test(text) ? '\n' : ''}${missing.join('\n')}\n`)
     return missing
   } catch (error) {
     console.error(

@@ -54,6 +54,11 @@ test('rules that a rewind took are put back, "!" lines are not', () => {
   expect(keepNeverShare(root, ['*.psd', '!keep.psd', 'own/', '*.psd'])).toEqual(['*.psd'])
   expect(readFileSync(join(root, '.quarnignore'), 'utf8')).toBe('own/\n*.psd\n')
   expect(keepNeverShare(root, null)).toEqual([])
+  // PowerShell writes UTF-16.
+  writeFileSync(join(root, '.quarnignore'), '\ufeffown/\r\n', 'utf16le')
+  expect(neverSharedTest(root)('own', true)).toBe(true)
+  expect(keepNeverShare(root, ['*.psd'])).toEqual(['*.psd'])
+  expect(['own/a', 'b.psd'].map(path => neverSharedTest(root)(path, false))).toEqual([true, true])
 })
 
 test.each([

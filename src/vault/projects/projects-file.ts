@@ -1,8 +1,8 @@
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { RENAME_TRIES, renameOver } from '../../base/replace-file.ts'
 import { sleepSync } from '../../base/sleep-sync.ts'
+import { pathKey } from '../../install/path-key.ts'
 import { privateDir } from '../cloud/private-files.ts'
 import { projectsPath, vaultDir } from '../engine/vault-paths.ts'
 import { mergeFromDisk, type Snapshot, snapshotOf } from './merge-projects.ts'
@@ -66,8 +66,8 @@ export function withProjectsFileLock(step: () => void): void {
 
 /** The record whose folder this is, both resolved. */
 export function projectOf(file: Readonly<ProjectsFile>, path: string): ProjectRecord | undefined {
-  const folder = resolve(path)
-  return file.projects.find(record => resolve(record.path) === folder)
+  const folder = pathKey(path)
+  return file.projects.find(record => pathKey(record.path) === folder)
 }
 
 /** The record whose path is exactly this, for readers. */

@@ -26,6 +26,8 @@ test.each([
   [['a?c'], 'a/c', false],
   [['[ab].txt'], 'a.txt', false],
   [['*.LOG'], 'x.log', true],
+  [['Tageb\u00fccher'], 'Tagebu\u0308cher/a.txt', true],
+  [['*bu\u0308ch*'], 'Tageb\u00fccher', true],
   [['/'], 'a', false],
   [IGNORE_ESSENTIALS, '.env.example', false],
   [IGNORE_ESSENTIALS, 'deep/.env.live', true],

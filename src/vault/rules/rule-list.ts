@@ -21,7 +21,7 @@ export function lastRuleTest(lines: readonly string[]): (path: string, isFolder:
   }
 
   return (path, isFolder) => {
-    const last = lastWithAbove(withoutEmptyParts(path).toLowerCase(), isFolder)
+    const last = lastWithAbove(withoutEmptyParts(path).normalize().toLowerCase(), isFolder)
     return last !== NONE && rules[last]?.keepsOut === true
   }
 }
@@ -44,7 +44,8 @@ type Rule = {
 
 function parseRule(line: string): Rule {
   const keepsOut = !line.startsWith('!')
-  const written = keepsOut ? line : line.slice(1)
+  // One letter may be written as one character, or as macOS does, as two.
+  const written = (keepsOut ? line : line.slice(1)).normalize()
   const body = written.replace(/\/+$/, '').toLowerCase()
   const foldersOnly = written.endsWith('/')
   const anchored = body.includes('/')
