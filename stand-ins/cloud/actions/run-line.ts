@@ -82,7 +82,7 @@ function startAgain(cloud: Cloud, run: Run, waiting: Run | undefined): void {
     ...{ project: run.project, branch: run.branch, branchName: branch.name },
     ...{ def, save: branch.latest, saveNumber: branch.number },
     trigger: run.trigger,
-    account: waiting?.account ?? run.account,
+    account: run.movedBy ?? waiting?.account ?? run.account,
     inputs: { ...run.inputs, ...waiting?.inputs },
     changed: together(run.changed, waiting?.changed ?? []),
     chain: run.chain,

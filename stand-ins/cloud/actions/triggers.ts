@@ -14,6 +14,7 @@ export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
   if (!saves) return
   const maker = runThatMade(cloud, move)
   if (maker) tellRun(cloud, keptAs(cloud, { ...maker, state: 'saved' }))
+  noteMover(cloud, move, maker?.account ?? move.account)
   const defs = definitionsAt(saves, move.head)
   if (move.branchName === 'main') {
     // What is due this second is not put off by the new save.
@@ -32,6 +33,12 @@ export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
       trigger: maker ? 'action' : 'push',
       account: maker?.account ?? move.account,
     })
+  }
+}
+
+function noteMover(cloud: Cloud, { repository, branch }: BranchMove, movedBy: string): void {
+  for (const run of openRuns(cloud.state)) {
+    if (run.project === repository && run.branch === branch) keepRun(cloud.state, { ...run, movedBy })
   }
 }
 

@@ -123,6 +123,20 @@ test("what a member sets off runs on others' machines once an owner has approved
   expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject({ machine: 'her-box' })
 })
 
+test("a run started anew for a member's save waits for approval, whoever set the first one off", async () => {
+  const { id, copy } = await publish(ann, { [BUILD]: action('manual', 'runs-on: team') }, { team })
+  await register(ann, { team }, HER_MACHINE, 'her-box')
+  const [hers, his] = [await token(ann, { repository: id }), await token(ben, { repository: id })]
+  await ask(hers, 'POST', runRoute(id, 'start'), { inputs: {} })
+  const claim = (await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json
+  await copy.save('other steps', { 'a.txt': 'his' })
+  expect(await copy.online(his, 'push')).toMatchObject(DONE)
+  const report = { run: claim.run, lease: claim.lease, outcome: 'stale', log: '' }
+  expect((await ask(hers, 'POST', runRoute(id, 'finish'), report)).json).toMatchObject({ ok: true })
+  const again = (await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json
+  expect(again).toMatchObject({ code: 'not_yours', message: expect.stringContaining('approves what it runs') })
+})
+
 test('an action comes due by the clock', async () => {
   const { id } = await publish(ann, { [BUILD]: action('{ schedule: "0 3 * * *" }') })
   const jwt = await token(ann, { repository: id })

@@ -37,6 +37,8 @@ export type Run = {
   chain: string[]
   /** Who set it off. */
   account: string
+  /** Who saved to its branch since: starting it anew for that save is their doing. */
+  movedBy?: string
   approved?: { name: string; at: number }
   attempts: number
   lease?: Lease
