@@ -20,6 +20,7 @@ try {
   begin('cloud', ['--data', cloud.data, '--env', cloud.env], process.env)
   await appears(cloud.env)
   const [ann, bob] = ['Ann', 'Bob'].map(person)
+  const kept = file => JSON.parse(readFileSync(join(ann.env.VELLORAN_USER_DATA, file), 'utf8'))
   const project = join(ann.home, 'plans')
   mkdirSync(project)
   writeFileSync(join(project, 'a.txt'), 'old\n')
@@ -32,6 +33,7 @@ try {
   bob.quarn('clone', 'plans', '--into', '.', '--all')
   begin('quarn', ['service', 'run'], ann.env)
   await appears(join(ann.env.VELLORAN_USER_DATA, 'engine-service.json'))
+  const address = `http://127.0.0.1:${kept('engine-service.json').port}/v1/hook/${kept('agent-hooks.json').key}`
   writeFileSync(join(bob.home, 'plans', 'a.txt'), 'new by bob\n')
   bob.quarn('commit', 'plans', '-m', 'bob was here')
   bob.quarn('push', 'plans', '--wait')
@@ -39,16 +41,8 @@ try {
   const settings = Object.entries(ann.env).filter(([name]) => !['HOME', 'PATH'].includes(name))
   const hook = ['/usr/bin/env', ...settings.map(pair => pair.join('=')), process.execPath, join(BIN, 'quarn'), 'hook']
   const expected = 'a.txt was changed on the vault by save 2 (Bob)'
-  const args = [
-    join(HERE, 'run.mjs'),
-    ...process.argv.slice(2),
-    '--project',
-    project,
-    '--expect',
-    expected,
-    '--',
-    ...hook,
-  ]
+  const given = ['--project', project, '--expect', expected, '--address', address]
+  const args = [join(HERE, 'run.mjs'), ...process.argv.slice(2), ...given, '--', ...hook]
   process.exitCode = spawnSync(process.execPath, args, { stdio: 'inherit' }).status ?? 1
 } finally {
   for (const child of begun.reverse()) {

@@ -2,12 +2,14 @@
 // with a model that this program plays. What the hook command prints must reach that model, and the MCP server must be
 // started. All agents together take two gigabytes and some minutes.
 //
-//   node bench/real-agents/run.mjs [--agent ID]... [--packages FOLDER] [--project FOLDER] [--expect TEXT] [-- COMMAND...]
+//   node bench/real-agents/run.mjs [--agent ID]... [--packages FOLDER] [--project FOLDER] [--expect TEXT]
+//       [--address URL] [-- COMMAND...]
 //
 // COMMAND is run in place of a small one that tells each event's name, with the agent, its event and our mark as the
 // last words. The agents see nothing of this program's environment, so what the command needs goes into it:
 // `-- /usr/bin/env XDG_DATA_HOME=... quarn share hook`. TEXT is what the model must then hear, and FOLDER the project
-// whose file a.txt, with the one line "old", is edited.
+// whose file a.txt, with the one line "old", is edited. Agents that take addresses call URL, with the agent and its event
+// behind it, at every event but their start.
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -29,6 +31,7 @@ const { values, positionals: command } = parseArgs({
     packages: { type: 'string' },
     project: { type: 'string' },
     expect: { type: 'string' },
+    address: { type: 'string' },
   },
 })
 const agents = AGENTS.filter(({ id }) => !values.agent || values.agent.includes(id))
@@ -89,7 +92,8 @@ async function faultsOf(agent, packages, library, hook) {
   try {
     agent.setUp(home, model.port)
     const options = { only: [agent.id], context: { home, env: {} } }
-    const [outcome] = library.install({ command: hook, mark: MARK }, options)
+    const http = (id, event) => (event === 'SessionStart' ? undefined : `${values.address}/${id}/${event}`)
+    const [outcome] = library.install({ command: hook, mark: MARK, ...(values.address && { http }) }, options)
     if (outcome.outcome !== 'written') throw new Error(`${agent.id}: ${outcome.outcome} ${outcome.note ?? ''}`)
     if (agent.mcp) {
       const server = { command: process.execPath, args: [join(HERE, 'mcp-server.mjs'), join(home, 'mcp-asked')] }
