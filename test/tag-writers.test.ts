@@ -1,15 +1,18 @@
 import type { ChildProcess } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import { vaultGet } from '../src/vault/cloud/vault-requests.ts'
+import { findService } from '../src/vault/service-calls/service-file.ts'
 import { sendWaitingTags } from '../src/vault/tags/send-waiting-tags.ts'
 import { startCloud } from './support/cloud.ts'
 import { hostedProject } from './support/hosted-project.ts'
 import { member } from './support/member.ts'
 import { compileModule, startModule } from './support/module-process.ts'
-import { become } from './support/person.ts'
+import { become, HOUSE, type Person } from './support/person.ts'
 
 const WRITERS = 8
 const CALLS = 10
@@ -33,39 +36,59 @@ const WRITER = `
 
 type Writer = { child: ChildProcess; file: string; answers: { ok: boolean; queued: boolean }[]; begun: number }
 
-test('eight processes write tags while the cloud goes and comes back: each call lands once and in order', async () => {
-  const files = Array.from({ length: WRITERS }, (_, number) => `${number}.txt`)
-  const ann = member(cloud, 'Ann')
-  const project = await hostedProject(cloud, ann, 'Words', Object.fromEntries(files.map(file => [file, file])))
-  const program = compileModule(WRITER)
-  const writers = files.map(file => writer(startModule(program, [project.folder, file], ann.env), file))
-  const ended = Promise.all(writers.map(({ child }) => once(child, 'close')))
+test.each([
+  { name: 'Ann', how: 'by themselves' },
+  { name: 'Bob', how: 'beside the background service' },
+])(
+  'eight processes write tags $how while the cloud comes and goes: each call lands once, in order',
+  async given => {
+    const { name, how } = given
+    const files = Array.from({ length: WRITERS }, (_, number) => `${number}.txt`)
+    const ann = member(cloud, name)
+    const project = await hostedProject(cloud, ann, 'Words', Object.fromEntries(files.map(file => [file, file])))
+    const service = how.includes('service') && (await runningService(ann))
+    const program = compileModule(WRITER)
+    const writers = files.map(file => writer(startModule(program, [project.folder, file], ann.env), file))
+    const ended = Promise.all(writers.map(({ child }) => once(child, 'close')))
 
-  for (let outage = 0; outage < 3; outage++) {
-    await wait(2500)
-    await cloud.kill()
-    if (outage < KILLED) writers[outage]!.child.kill('SIGKILL')
-    await wait(1500)
-    await cloud.start()
-  }
-  await ended
+    for (let outage = 0; outage < 3; outage++) {
+      await wait(2500)
+      await cloud.kill()
+      if (outage < KILLED) writers[outage]!.child.kill('SIGKILL')
+      await wait(1500)
+      await cloud.start()
+    }
+    await ended
+    if (service) service.kill()
 
-  become(ann)
-  expect(await sendWaitingTags(project.folder)).toMatchObject({ ok: true, left: 0, offline: false })
-  const { changes } = JSON.parse((await vaultGet(project.id, 'tags?since=0')).text) as {
-    changes: [string, { path: string; tags: string[] }][]
-  }
-  const queued = writers.flatMap(({ answers }) => answers.filter(answer => answer.queued))
-  expect(queued.length).toBeGreaterThan(0)
-  for (const [index, { file, answers, begun }] of writers.entries()) {
-    const landed = changes.filter(([, { path }]) => path === file).map(([, { tags }]) => tags.join())
-    expect(answers.every(({ ok }) => ok)).toBe(true)
-    expect(landed).toEqual(landed.map((_, call) => `n${call + 1}`))
-    // What a killed process had begun may have landed or not; nobody was told that it had.
-    if (index < KILLED) expect([answers.length, begun]).toContain(landed.length)
-    else expect(landed).toHaveLength(CALLS)
-  }
-}, 180_000)
+    become(ann)
+    expect(await sendWaitingTags(project.folder)).toMatchObject({ ok: true, left: 0, offline: false })
+    const { changes } = JSON.parse((await vaultGet(project.id, 'tags?since=0')).text) as {
+      changes: [string, { path: string; tags: string[] }][]
+    }
+    const queued = writers.flatMap(({ answers }) => answers.filter(answer => answer.queued))
+    expect(queued.length).toBeGreaterThan(0)
+    for (const [index, { file, answers, begun }] of writers.entries()) {
+      const landed = changes.filter(([, { path }]) => path === file).map(([, { tags }]) => tags.join())
+      expect(answers.every(({ ok }) => ok)).toBe(true)
+      expect(landed).toEqual(landed.map((_, call) => `n${call + 1}`))
+      // What a killed process had begun may have landed or not; nobody was told that it had.
+      if (index < KILLED) expect([answers.length, begun]).toContain(landed.length)
+      else expect(landed).toHaveLength(CALLS)
+    }
+  },
+  180_000,
+)
+
+async function runningService(person: Person): Promise<ChildProcess> {
+  const service = spawn(process.execPath, [join(HOUSE, 'bin', 'quarn'), 'service', 'run'], {
+    env: { ...process.env, ...person.env },
+    stdio: 'ignore',
+  })
+  afterAll(() => void service.kill('SIGKILL'))
+  while (!(await findService(person.userData))) await wait(100)
+  return service
+}
 
 function writer(child: ChildProcess, file: string): Writer {
   const made: Writer = { child, file, answers: [], begun: 0 }
