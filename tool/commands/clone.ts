@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { addFromLink, installFromVault, takeDownload } from '../../src/vault/index.ts'
 import { advise, answer, refuse, shown } from '../answer.ts'
+import { leftOutWords } from '../left-out-words.ts'
 import { listOption } from '../list-option.ts'
 
 type Options = {
@@ -44,6 +45,7 @@ export function clone(command: Command): void {
           }))
       if (!cloned.ok || !(folders || files)) {
         answer(cloned, ({ path, note }) => [`copied to ${shown(path)}`, note])
+        if (cloned.ok) advise(await leftOutWords(cloned.path))
         return
       }
       for (const [kind, paths] of [
@@ -57,5 +59,6 @@ export function clone(command: Command): void {
         advise(taken.note)
       }
       answer(cloned, ({ path }) => `copied to ${shown(path)}`)
+      advise(await leftOutWords(cloned.path))
     })
 }

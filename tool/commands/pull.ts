@@ -7,6 +7,7 @@ import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/inde
 import { accessWords } from '../../src/vault/publishing/access-words.ts'
 import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
 import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { leftOutWords } from '../left-out-words.ts'
 import { listOption } from '../list-option.ts'
 import { tellingOfClashes } from '../new-clashes.ts'
 import { type Asked, inProjectWith } from '../project-named.ts'
@@ -63,7 +64,7 @@ async function extract({ root }: Asked, save: string | undefined, { extract = []
 async function takeDown(asked: Asked, request: TakeRequest, yes?: true): Promise<void> {
   const taken = await takeDownload(asked.root, request, yes)
   answer(taken, ({ written, bytes }) => `${count(written, 'file')} brought down, ${fmtSize(bytes)}`)
-  if (taken.ok) advise(taken.note)
+  if (taken.ok) advise([taken.note, await leftOutWords(asked.root)])
   advise(keptWords(taken))
   adviseOn(taken, asked)
 }
@@ -80,6 +81,7 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   answer(pulled, () => [pulledWords(pulled, revision), pulled.waiting])
   advise(keptWords(pulled))
   adviseOn(pulled, asked)
+  if (pulled.ok) advise(await leftOutWords(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)
 }
 

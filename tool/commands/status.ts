@@ -13,6 +13,7 @@ import type { ChangedFile } from '../../src/vault/history/project-status.ts'
 import { unreadHistory } from '../../src/vault/history/unread-history.ts'
 import { answer, count, refuse, shown } from '../answer.ts'
 import { goneBackWords } from '../gone-back-words.ts'
+import { leftOutWords } from '../left-out-words.ts'
 import { inProject } from '../project-named.ts'
 
 export function status(command: Command): void {
@@ -34,6 +35,7 @@ export function status(command: Command): void {
         const merging = changes.staged.length + changes.unstaged.length > 0 && (await waitingMerge(root))
         const { open } = superpositionsOf(root)
         const back = await goneBack(root)
+        const notHere = await leftOutWords(root)
         const { ok, ...listed } = changes
         const read = {
           ok,
@@ -51,6 +53,7 @@ export function status(command: Command): void {
           `${shown(name)}  ${shown(root)}`,
           place(position, sent, freshness),
           ...changed(changes),
+          notHere,
           back ? goneBackWords(name, back) : undefined,
           merging
             ? `a merge is waiting: \`quarn resolve ${shellWord(name)} mine|theirs|file\` finishes it, \`abort\` undoes it`

@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { kelmRows } from './kelm-rows.ts'
 
 /**
- * A file or folder that no save can hold: the system lets nobody read it, its name is no text, or it is a link. Whoever
+ * A file or folder that no save can hold: the system lets nobody read it, its name is no text or
+ * one that some system takes for a folder which no save may bring, or it is a link. Whoever
  * removes the folder around it removes the only one there is.
  */
 export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' }
@@ -11,13 +12,13 @@ export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' }
 /** What the engine prints of them where its output is for people. */
 const PRINTED: [string, Unheld['why']][] = [
   ["left as it was, since it can't be read: ", 'unreadable'],
-  ['left out, since its name is no text: ', 'name'],
+  ['left out, since no save can hold its name: ', 'name'],
   ['left out, since it is a link: ', 'link'],
 ]
 
 const WORDS: Record<Unheld['why'], string> = {
   unreadable: "it can't be read",
-  name: 'its name is no text',
+  name: 'no save can hold its name',
   link: 'it is a link',
 }
 

@@ -22,10 +22,9 @@ export async function status(run: Run): Promise<void> {
     const remote = isOnline(run) && !heard.authorized ? undefined : positionOf(copy).branch.remote
     if (run.out.json) record(run, copy, heard, remote)
     else lines(run, copy, remote)
-    if (run.call.flags.has('--scan')) {
-      tellUnheld(run.out, lookForUnheld(copy))
-      tellLeftOut(run.out, copy)
-    }
+    const isWhole = run.call.flags.has('--scan')
+    if (isWhole) tellUnheld(run.out, lookForUnheld(copy))
+    if (isWhole || run.out.json) tellLeftOut(run.out, copy)
     if (heard.isBranchGone && !run.out.json) run.out.line('Remote branch does not exist')
     if (heard.failure) throw heard.failure
   }
