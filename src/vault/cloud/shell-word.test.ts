@@ -4,6 +4,7 @@ import { shellWord } from './shell-word.ts'
 test.each([
   ['linux', 'plans', 'plans'],
   ['linux', 'a "$(rm)" `b`', '"a \\"\\$(rm)\\" \\`b\\`"'],
+  ['linux', "Ann's !quarn $(rm)", "'Ann'\\''s !quarn $(rm)'"],
   ['win32', 'plans', 'plans'],
   ['win32', 'C:\\my plans', "'C:\\my plans'"],
   ['win32', "Ann's $(rm) \u2019; rm", "'Ann''s $(rm) \u2019\u2019; rm'"],
