@@ -36,16 +36,23 @@ const PROGRAMS = [
   {
     name: 'quarn',
     out: 'dist/quarn/program',
-    entries: { everything: 'tool/everything.ts', vault: 'src/vault/index.ts' },
+    entries: {
+      everything: 'tool/everything.ts',
+      'waiting-command': 'tool/waiting-command.ts',
+      vault: 'src/vault/index.ts',
+    },
   },
-  // Alone, since every part that it shared would be one more file to load.
   { name: 'quarn', out: 'dist/quarn/program', entries: { 'share-cli': 'tool/share-cli.ts' } },
   {
     name: 'quarn',
     out: 'dist/quarn/program',
-    entries: Object.fromEntries(
-      readdirSync(join(HOUSE, 'tool/reads')).map(file => [basename(file, '.ts'), `tool/reads/${file}`]),
-    ),
+    // Each alone, since every part that they shared would be one more file to load.
+    entries: {
+      first: 'tool/first.ts',
+      ...Object.fromEntries(
+        readdirSync(join(HOUSE, 'tool/reads')).map(file => [basename(file, '.ts'), `tool/reads/${file}`]),
+      ),
+    },
     form: {
       ...QUICK_START,
       define: { ...DEFINES, 'import.meta.url': '__address' },

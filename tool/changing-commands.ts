@@ -1,6 +1,7 @@
 import type { ChangingName } from './command-list.ts'
 import { actionSecrets } from './commands/action-secrets.ts'
 import { actions } from './commands/actions.ts'
+import { agents } from './commands/agents.ts'
 import { archive } from './commands/archive.ts'
 import { auth } from './commands/auth.ts'
 import { branch } from './commands/branch.ts'
@@ -13,7 +14,9 @@ import { config } from './commands/config.ts'
 import { deleteProject } from './commands/delete.ts'
 import { disconnect } from './commands/disconnect.ts'
 import { forget } from './commands/forget.ts'
+import { hooks } from './commands/hooks.ts'
 import { init } from './commands/init.ts'
+import { mcp } from './commands/mcp.ts'
 import { move } from './commands/move.ts'
 import { obliterate, tidy } from './commands/obliterate.ts'
 import { people, protect } from './commands/people.ts'
@@ -26,6 +29,7 @@ import { resolve } from './commands/resolve.ts'
 import { restore } from './commands/restore.ts'
 import { runner } from './commands/runner.ts'
 import { runs } from './commands/runs.ts'
+import { service } from './commands/service.ts'
 import { shared } from './commands/shared.ts'
 import { since } from './commands/since.ts'
 import { sparseCheckout } from './commands/sparse-checkout.ts'
@@ -46,6 +50,7 @@ export const CHANGING_COMMANDS = {
   'action-secrets': actionSecrets,
   actions,
   add,
+  agents,
   archive,
   auth,
   branch,
@@ -59,7 +64,9 @@ export const CHANGING_COMMANDS = {
   delete: deleteProject,
   disconnect,
   forget,
+  hooks,
   init,
+  mcp,
   move,
   obliterate,
   people,
@@ -73,6 +80,7 @@ export const CHANGING_COMMANDS = {
   restore,
   runner,
   runs,
+  service,
   shared,
   since,
   'sparse-checkout': sparseCheckout,

@@ -5,8 +5,10 @@ export type ListedCommand = {
   group: string
   /** It only reads, which a small part of the vault is enough for: a program of its own, in `reads/`. */
   reads?: true
-  /** It goes on until it is stopped, so it keeps engines of its own. */
-  stays?: true
+  /** It goes on until it is stopped, with this first word or with any, so it keeps engines of its own. */
+  stays?: true | string
+  /** It is short and asked for all the time: the background service runs it, where one is there, at once. */
+  quick?: true
   /** What people type for it who do not know its name. */
   guesses?: string[]
 }
@@ -15,6 +17,7 @@ const EVERY_DAY = 'Every day:'
 const SHARING = 'With others:'
 const VERSIONS = 'When versions part:'
 const ACTIONS = 'Actions:'
+const AGENTS = 'AI agents:'
 const COPIES = 'What a copy holds:'
 const PROJECTS = 'Projects:'
 
@@ -37,6 +40,7 @@ const LISTED = [
     group: EVERY_DAY,
     reads: true,
     guesses: ['ls', 'projects'],
+    quick: true,
   },
   {
     name: 'status',
@@ -44,22 +48,26 @@ const LISTED = [
     group: EVERY_DAY,
     reads: true,
     guesses: ['st', 'changes'],
+    quick: true,
   },
   {
     name: 'commit',
     does: 'saves what has changed',
     group: EVERY_DAY,
     guesses: ['save', 'ci'],
+    quick: true,
   },
   {
     name: 'add',
     does: 'chooses files for the next save, which then takes only those',
     group: EVERY_DAY,
+    quick: true,
   },
   {
     name: 'unstage',
     does: 'takes files off the next save',
     group: EVERY_DAY,
+    quick: true,
   },
   {
     name: 'log',
@@ -67,6 +75,7 @@ const LISTED = [
     group: EVERY_DAY,
     reads: true,
     guesses: ['history'],
+    quick: true,
   },
   {
     name: 'diff',
@@ -74,6 +83,7 @@ const LISTED = [
     group: EVERY_DAY,
     reads: true,
     guesses: ['compare'],
+    quick: true,
   },
   {
     name: 'show',
@@ -217,13 +227,29 @@ const LISTED = [
     name: 'runner',
     does: 'has this machine carry out actions, until you stop it',
     group: ACTIONS,
-    stays: true,
+    stays: 'start',
   },
   {
     name: 'action-secrets',
     does: 'sets the secrets that actions need',
     group: ACTIONS,
     guesses: ['secrets', 'secret'],
+  },
+  {
+    name: 'hooks',
+    does: 'has AI agents told what others change, and shows which hear it',
+    group: AGENTS,
+  },
+  {
+    name: 'mcp',
+    does: 'lets AI agents use Velloran, and shows which can',
+    group: AGENTS,
+  },
+  {
+    name: 'agents',
+    does: 'lists the AI agents at work on this computer, and what they did',
+    group: AGENTS,
+    guesses: ['sessions'],
   },
   {
     name: 'sparse-checkout',
@@ -291,6 +317,13 @@ const LISTED = [
     does: "deletes a project's cloud copy, or the copy on this computer",
     group: PROJECTS,
     guesses: ['rm', 'remove'],
+  },
+  {
+    name: 'service',
+    does: 'starts, stops or tells of what sends and hears news while no terminal is open',
+    group: PROJECTS,
+    stays: 'run',
+    guesses: ['daemon'],
   },
   {
     name: 'config',

@@ -2,7 +2,9 @@ import { constants } from 'node:os'
 import { format } from 'node:util'
 import type { Command } from 'commander'
 import { plainText } from '../src/base/plain-text.ts'
+import { keepStartEnvironment } from '../src/install/start-environment.ts'
 import { stopVault } from '../src/vault/engine/stopping.ts'
+import { isServiceProcess } from '../src/vault/service-calls/service-process.ts'
 import { answerAsJson, refuse } from './answer.ts'
 import { COMMANDS } from './command-list.ts'
 import { endLocalCloud, pointAtLocalCloud } from './local-cloud.ts'
@@ -16,6 +18,7 @@ const LINGER_MS = 1000
 
 /** Runs the command that this process was started for, which is one of these, and ends what it began. */
 export async function run(commands: Commands, startVault: () => void): Promise<void> {
+  keepStartEnvironment()
   process.env.VELLORAN_CLIENT_SURFACE ||= 'cli'
   keepNotesPlain()
   // Whoever reads the output may stop before its end.
@@ -38,7 +41,8 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
     const { message, syscall } = error as NodeJS.ErrnoException
     refuse(syscall === 'uv_cwd' ? 'this folder does not exist any more: go to another one' : message)
   }
-  tellVerdicts()
+  // A verdict is told once, and nobody reads what the service says.
+  if (!isServiceProcess()) tellVerdicts()
   stopVault()
   await endLocalCloud()
   setTimeout(() => process.exit(), LINGER_MS).unref()
@@ -56,7 +60,7 @@ async function prepare(command: Command): Promise<void> {
   answerAsJson(command.opts<{ json?: boolean }>().json === true)
   await pointAtLocalCloud()
   const stays = COMMANDS.find(({ name }) => name === command.name())?.stays
-  if (stays) process.env.VELLORAN_KELM_RESIDENT ||= '1'
+  if (stays && (stays === true || stays === command.args[0])) process.env.VELLORAN_KELM_RESIDENT ||= '1'
   else endWhenStopped()
 }
 

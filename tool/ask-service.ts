@@ -1,0 +1,77 @@
+import { connect } from 'node:net'
+import { isatty } from 'node:tty'
+import { vaultHost } from '../src/install/vault-host.ts'
+import { engineStamp } from '../src/vault/engine/build-stamp.ts'
+import { kelmBinaryPath } from '../src/vault/engine/find-kelm.ts'
+import { readServiceFile, type ServiceFile, serviceAlive } from '../src/vault/service-calls/service-file.ts'
+import { comparedEnvironment } from './call-settings.ts'
+import { outputsHere } from './outputs.ts'
+import { signInIdentity } from './sign-in-identity.ts'
+
+/** So long a command waits for its turn in the service before it runs here. */
+const TURN_MS = 400
+/** After this long a person wants to see that something goes on. */
+const SILENT_MS = 300
+
+export type Done = { code: number; stdout: string; stderr: string }
+
+/**
+ * Has the background service run a command, which saves the time of loading it here. Undefined when this process has
+ * to run it: without a service, when another command holds it up, or when it would run differently there.
+ */
+export async function askService(words: string[]): Promise<Done | undefined> {
+  const service = readServiceFile(vaultHost().userDataDir())
+  if (!service || !serviceAlive(service)) return undefined
+  const call = {
+    argv: words,
+    cwd: process.cwd(),
+    env: { ...comparedEnvironment(process.env), VELLORAN_HUMAN_LINES: outputsHere() },
+    dataDir: vaultHost().userDataDir(),
+    engine: kelmBinaryPath() ?? undefined,
+    identity: signInIdentity(process.env).identity,
+    ...engineStamp(),
+  }
+  const answer = await post(service, JSON.stringify(call))
+  return answer?.ok === true ? (answer as Done & { ok: true }) : undefined
+}
+
+/**
+ * Asks on a bare connection: loading the platform's HTTP client takes longer than the whole call. The service says
+ * first when it begins with the command.
+ */
+function post({ port, token }: ServiceFile, body: string): Promise<Record<string, unknown> | undefined> {
+  return new Promise(resolve => {
+    const chunks: Buffer[] = []
+    const socket = connect(port, '127.0.0.1')
+    const notNow = setTimeout(() => socket.destroy(), TURN_MS)
+    let sign: NodeJS.Timeout | undefined
+    socket.on('data', chunk => {
+      chunks.push(chunk)
+      clearTimeout(notNow)
+      sign ??= isatty(2) ? setTimeout(() => process.stderr.write('\r\x1b[Kworking'), SILENT_MS) : undefined
+    })
+    socket.on('error', () => {})
+    socket.on('close', () => {
+      clearTimeout(notNow)
+      clearTimeout(sign)
+      resolve(bodyIn(Buffer.concat(chunks).toString('utf8')))
+    })
+    const head = [
+      'POST /v1/run HTTP/1.1',
+      `host: 127.0.0.1:${port}`,
+      `authorization: Bearer ${token}`,
+      `content-length: ${Buffer.byteLength(body)}`,
+      'connection: close',
+    ]
+    socket.write(`${head.join('\r\n')}\r\n\r\n${body}`)
+  })
+}
+
+/** The JSON behind the last head of an answer. */
+function bodyIn(text: string): Record<string, unknown> | undefined {
+  try {
+    return JSON.parse(text.slice(text.indexOf('\r\n\r\n{') + 4))
+  } catch {
+    return undefined
+  }
+}

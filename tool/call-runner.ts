@@ -1,0 +1,136 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { dirname, join } from 'node:path'
+import { StringDecoder } from 'node:string_decoder'
+import { fileURLToPath } from 'node:url'
+import { callEnv } from '../src/vault/service/call-settings.ts'
+import type { CallResult, ServiceCall } from '../src/vault/service/service-host.ts'
+
+/** The program that has the tool loaded and waits for one command. */
+const PROGRAM = join(dirname(fileURLToPath(import.meta.url)), 'waiting-command.js')
+/** For this long after a call others are expected, and as many processes wait for them. */
+const BUSY_MS = 20_000
+const BUSY_READY = 3
+/** After this long without any call nobody waits, as each process costs memory. */
+const IDLE_MS = 300_000
+const AFTER_MS = 20
+/** A longer output is better written by the caller's own process. */
+const OUTPUT_MOST = 32 * 1024 * 1024
+
+export type CallRunner = {
+  run(call: ServiceCall, gone: AbortSignal): Promise<CallResult>
+  /** Has processes wait for calls from now on. */
+  ready(): void
+  close(): void
+}
+
+/**
+ * Runs the commands of other processes. Each gets a process of its own, which has loaded the tool before the call came
+ * and ends with it: no caller's folder, token or settings can reach another's work.
+ */
+export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
+  const bare = { ...env }
+  for (const name of Object.keys(callEnv(env))) delete bare[name]
+  const waiting: ChildProcess[] = []
+  let wanted = 0
+  let lessLater: NodeJS.Timeout | undefined
+
+  function start(): ChildProcess {
+    const child = spawn(process.execPath, [PROGRAM], {
+      cwd: dirname(PROGRAM),
+      env: bare,
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      windowsHide: true,
+    })
+    child.on('error', () => {})
+    child.once('exit', () => {
+      const at = waiting.indexOf(child)
+      if (at >= 0) waiting.splice(at, 1)
+    })
+    return child
+  }
+
+  function keep(count: number): void {
+    wanted = count
+    while (waiting.length > count) waiting.pop()!.disconnect()
+    while (waiting.length < count) waiting.push(start())
+  }
+
+  function expectMore(): void {
+    clearTimeout(lessLater)
+    keep(BUSY_READY)
+    lessLater = setTimeout(() => {
+      keep(1)
+      lessLater = setTimeout(() => keep(0), IDLE_MS).unref()
+    }, BUSY_MS).unref()
+  }
+
+  return {
+    async run(call, gone) {
+      const child = waiting.shift() ?? start()
+      const end = randomBytes(16).toString('hex')
+      const done = resultOf(child, end, gone)
+      child.send({ argv: call.argv, cwd: call.cwd, env: call.env, end })
+      try {
+        return await done
+      } finally {
+        // Once the caller has its answer: starting processes takes a while.
+        setTimeout(expectMore, AFTER_MS).unref()
+      }
+    },
+    ready: () => keep(Math.max(wanted, 1)),
+    close() {
+      clearTimeout(lessLater)
+      keep(0)
+    },
+  }
+}
+
+function resultOf(child: ChildProcess, end: string, gone: AbortSignal): Promise<CallResult> {
+  const stdout = markedOutput(end)
+  const stderr = markedOutput(end)
+  const interrupt = () => void child.kill('SIGINT')
+  gone.addEventListener('abort', interrupt, { once: true })
+  return new Promise<CallResult>((resolve, reject) => {
+    const hear = (output: MarkedOutput) => (chunk: Buffer) => {
+      output.add(chunk)
+      if (stdout.length + stderr.length > OUTPUT_MOST) {
+        reject(new Error('its output is too long'))
+        interrupt()
+      }
+      const code = stdout.code() ?? null
+      if (code !== null && stderr.code() !== undefined) resolve({ code, stdout: stdout.said(), stderr: stderr.said() })
+    }
+    child.stdout!.on('data', hear(stdout))
+    child.stderr!.on('data', hear(stderr))
+    child.once('error', reject)
+    child.once('close', (code, signal) => {
+      if (code === null) reject(new Error(`it was ended (${signal})`))
+      else resolve({ code, stdout: stdout.said(), stderr: stderr.said() })
+    })
+  }).finally(() => gone.removeEventListener('abort', interrupt))
+}
+
+/** One output of a command, which ends with a mark and the exit code: its process takes a while to be gone. */
+type MarkedOutput = { readonly length: number; add(chunk: Buffer): void; code(): number | undefined; said(): string }
+
+function markedOutput(end: string): MarkedOutput {
+  const decoder = new StringDecoder('utf8')
+  const mark = new RegExp(`${end}(\\d+)\n$`)
+  let text = ''
+  const markAt = () => mark.exec(text.slice(-end.length - 8))
+  return {
+    get length() {
+      return text.length
+    },
+    add: chunk => void (text += decoder.write(chunk)),
+    code() {
+      const found = markAt()
+      return found ? Number(found[1]) : undefined
+    },
+    said() {
+      const found = markAt()
+      return found ? text.slice(0, -found[0].length) : text
+    },
+  }
+}

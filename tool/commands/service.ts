@@ -1,0 +1,92 @@
+import type { Command } from 'commander'
+import { plainLine } from '../../src/base/plain-text.ts'
+import { startEnvironment } from '../../src/install/start-environment.ts'
+import {
+  boardBellsHeld,
+  kelmBinaryPath,
+  serviceRun,
+  serviceStart,
+  serviceStatus,
+  serviceStop,
+} from '../../src/vault/index.ts'
+import type { ServiceStatus } from '../../src/vault/service/service-status.ts'
+import { answer, count, type Lines, refuse, shown } from '../answer.ts'
+import { callRunner } from '../call-runner.ts'
+import { comparedEnvironment } from '../call-settings.ts'
+import { signInIdentity } from '../sign-in-identity.ts'
+
+export function service(command: Command): void {
+  command
+    .usage('start|stop|status [options]')
+    .argument('<action>')
+    .addHelpText(
+      'after',
+      `
+The service hears what happens to your projects in the cloud, and sends what waits, while no terminal is open. It
+starts with your computer until you stop it.
+
+Example:
+  quarn service start`,
+    )
+    .action((action: string) => {
+      const work = { run, start, stop, status }[action]
+      return work ? work() : refuse(`start, stop or status? Not ${shown(action)}`)
+    })
+}
+
+async function start(): Promise<void> {
+  answer(await serviceStart(process.argv[1]!), ({ started, status, login }) => [
+    started ? 'the service runs now' : 'the service runs already',
+    ...statusLines(status as ServiceStatus),
+    login.ok ? undefined : `it will not start by itself when you sign in: ${login.error}`,
+  ])
+}
+
+async function stop(): Promise<void> {
+  answer(await serviceStop(), ({ stopped }) => (stopped ? 'the service has stopped' : 'no service was running'))
+}
+
+async function status(): Promise<void> {
+  const found = await serviceStatus()
+  answer({ ...found, boards: boardBellsHeld() }, ({ running, status }) =>
+    running ? ['the service runs', ...statusLines(status as ServiceStatus)] : 'no service runs: quarn service start',
+  )
+}
+
+function statusLines({ pid, projects, pushing }: ServiceStatus): string[] {
+  const waiting = projects.reduce((sum, { queued }) => sum + queued, 0)
+  const apart = projects.filter(({ open }) => !open).length
+  const lines: Lines = [
+    `  process ${pid}, hears ${count(projects.length, 'project')}`,
+    apart > 0 ? `  ${count(apart, 'project')} out of reach of the cloud` : undefined,
+    waiting > 0 ? `  ${count(waiting, 'change')} of tags to be sent` : undefined,
+    pushing > 0 ? `  ${count(pushing, 'project')} being pushed` : undefined,
+  ]
+  return lines.filter(line => line !== undefined)
+}
+
+/** What the start command and the entries of the sign-in run: the service itself, in this process. */
+async function run(): Promise<void> {
+  const env = startEnvironment()
+  const calls = callRunner(env)
+  const say = (line: string) => console.log(`${new Date().toISOString()} ${plainLine(line)}`)
+  try {
+    const running = await serviceRun(say, {
+      run: calls.run,
+      engine: kelmBinaryPath,
+      startedWith: comparedEnvironment(env),
+      identity: () => signInIdentity(env).identity,
+      identityWords: () => signInIdentity(env).words,
+    })
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, running.stop)
+    calls.ready()
+    await running.stopped
+  } catch (error) {
+    const { message } = error as Error
+    // Linux starts it twice at the sign-in, and restarts what has failed.
+    if (message.startsWith('the service is already running')) say(message)
+    else refuse(message)
+  } finally {
+    calls.close()
+  }
+}

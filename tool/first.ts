@@ -1,0 +1,32 @@
+// What `quarn` loads first. Commands that people and scripts ask for all the time are run by the background service,
+// which has everything loaded; without one, those that only read are programs of their own, without the rest.
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { askService } from './ask-service.ts'
+import { COMMANDS, type ListedCommand } from './command-list.ts'
+import { wordsAsked } from './words-asked.ts'
+
+/** The script that this is a part of, whichever program has loaded it. */
+process.argv[1] = join(__dirname, 'share-cli.js')
+
+const words = wordsAsked()
+const asked = COMMANDS.find(({ name }) => name === words.find(word => !/^-|^help$/.test(word)))
+// Only AI agents run this one, which no list shows.
+if (words[0] === 'hook') require(join(__dirname, 'hook.cjs'))
+else if (asked?.quick && words[0] === asked.name) void throughService(asked)
+else runHere(asked)
+
+async function throughService(command: ListedCommand): Promise<void> {
+  const done = await askService(words).catch(() => undefined)
+  if (!done) return runHere(command)
+  process.stdout.write(done.stdout)
+  process.stderr.write(done.stderr)
+  process.exitCode = done.code
+}
+
+function runHere(command: ListedCommand | undefined): void {
+  // Any of them can print the list of commands.
+  const program = join(__dirname, command && !command.reads ? 'everything.js' : `${command?.name ?? 'log'}.cjs`)
+  if (program.endsWith('.cjs')) require(program)
+  else void import(pathToFileURL(program).href)
+}

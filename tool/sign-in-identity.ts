@@ -1,0 +1,40 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { getBaseDataDir } from '../src/install/base-data-folder.ts'
+import { loginFingerprint } from '../src/vault/cloud/credential.ts'
+import { fieldsOf, words } from '../src/vault/cloud/json-of.ts'
+
+/** Whom a process works as, and where: for others to compare, without its secret. */
+export type SignInIdentity = {
+  /** Account and server. */
+  identity: string
+  /** Whether it is the sign-in that every program of this person has, or one that the environment gives. */
+  source: 'stored' | 'environment' | 'none'
+  /** The same for people. */
+  words: string
+}
+
+/** The sign-in of a process that was started with this environment, as it stands now. */
+export function signInIdentity(env: NodeJS.ProcessEnv): SignInIdentity {
+  const given = (env.VELLORAN_TOKEN ?? '').trim()
+  const login = storedLogin()
+  const credential = given || words(login.token) || (env.VELLORAN_SHARE_TOKEN ?? '')
+  const isStored = credential !== '' && credential === login.token
+  // A new key of the same account is the same sign-in.
+  const account = (isStored && words(login.userId)) || loginFingerprint(credential)
+  const server = (env.VELLORAN_AUTH_ORIGIN ?? '').trim().replace(/\/+$/, '')
+  const name = credential === '' ? 'nobody' : (isStored && words(login.email)) || 'a sign-in key of the environment'
+  return {
+    identity: `${account}@${server}`,
+    source: credential === '' ? 'none' : isStored && !given ? 'stored' : 'environment',
+    words: server ? `${name} at ${server}` : name,
+  }
+}
+
+function storedLogin(): Record<string, unknown> {
+  try {
+    return fieldsOf(readFileSync(join(getBaseDataDir(), 'cli-token.json'), 'utf8'))
+  } catch {
+    return {}
+  }
+}
