@@ -1,6 +1,5 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/vault/cloud/shell-word.ts'
-import type { PushOutcome } from '../../src/vault/copy/transfer/push-now.ts'
 import { bringBackNow, pushNow, pushTo, settleFirstPush, waitForVerdict } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, type Lines, refuse, shown } from '../answer.ts'
@@ -8,6 +7,7 @@ import { listOption } from '../list-option.ts'
 import { tellingOfClashes } from '../new-clashes.ts'
 import { type Asked, inProject } from '../project-named.ts'
 import { type Placing, publish } from '../publish.ts'
+import { pushThroughService } from '../push-through-service.ts'
 import { adviseOn } from '../refusal-advice.ts'
 
 type Options = Placing & {
@@ -19,6 +19,8 @@ type Options = Placing & {
   revert?: true
   bringBack?: string[]
 }
+
+const GOES_ON = 'the background service sends it, and goes on trying while the cloud is out of reach'
 
 export function push(command: Command): void {
   command
@@ -60,6 +62,8 @@ function unfitOptions({ root, project }: Asked, options: Options): string | unde
 }
 
 async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
+  const forUs = wait || bringBack ? undefined : await pushThroughService(asked.root)
+  if (forUs) return answer(forUs, ({ outcome }) => (outcome ? sentWords({ outcome }) : GOES_ON))
   const sent = await (bringBack ? bringBackNow(asked.root, bringBack) : pushNow(asked.root))
   const verdict = wait && sent.accepted && sent.save ? await waitForVerdict(asked.root, sent.save) : undefined
   answer({ ...sent, verdict }, () => [
@@ -73,7 +77,7 @@ async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
   adviseOn(sent, asked)
 }
 
-function sentWords({ outcome, pushed, accepted }: PushOutcome): string {
+function sentWords({ outcome, pushed, accepted }: { outcome: string; pushed?: number; accepted?: boolean }): string {
   if (outcome === 'nothing') return 'everything was sent before'
   const saves = pushed ? `sent ${count(pushed, 'save')}` : 'sent'
   if (accepted) return `${saves}; the vault merges it with what others sent`

@@ -1,0 +1,31 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { startEnvironment } from '../src/install/start-environment.ts'
+import { lastPushOf, pushQueued } from '../src/vault/index.ts'
+import { signInIdentity } from './sign-in-identity.ts'
+
+/** So long a person waits to hear how the push went; the service goes on without them. */
+const HEAR_MS = 10_000
+const LOOK_MS = 100
+
+export type PushedForUs =
+  { ok: true; queued: true; outcome?: string } | { ok: false; queued: true; outcome?: string; error: string }
+
+/**
+ * Has the background service push a project, and tells how that went when it is known soon. Undefined when the push is
+ * to be made here.
+ */
+export async function pushThroughService(root: string): Promise<PushedForUs | undefined> {
+  const { identity, source } = signInIdentity(startEnvironment())
+  if (!(await pushQueued(root, { identity, source })).queued) return undefined
+  for (const end = Date.now() + HEAR_MS; Date.now() < end; await wait(LOOK_MS)) {
+    const { lastPush, unsentSince } = lastPushOf(root)
+    const outcome = lastPush?.outcome ?? 'nothing'
+    if (unsentSince === null) return { ok: true, queued: true, outcome }
+    if (lastPush?.state === 'refused') {
+      return { ok: false, queued: true, outcome, error: lastPush.error ?? 'the vault refused the push' }
+    }
+    // It is tried again for as long as it takes.
+    if (lastPush && lastPush.state !== 'queued') break
+  }
+  return { ok: true, queued: true }
+}
