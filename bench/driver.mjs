@@ -11,6 +11,7 @@ const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const KELM = join(HOUSE, 'bin', 'kelm')
 const RUNS = 300
 const WARM_UPS = 50
+const MOST_LOCKED_MS = 20
 
 export default async function driver() {
   const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
@@ -34,12 +35,19 @@ export default async function driver() {
     const resident = median(await timesOf([program, 'read', project], { ...asServer, VELLORAN_KELM_PIPE: '0' }))
     server = spawn(process.execPath, [program, 'serve'], { env: asServer, stdio: ['ignore', 'pipe', 'inherit'] })
     await new Promise(serving => server.stdout.once('data', serving))
-    const pipe = median(await timesOf([program, 'read', project], { ...env, VELLORAN_KELM_RESIDENT: '0' }))
+    const overPipe = async () =>
+      median(await timesOf([program, 'read', project], { ...env, VELLORAN_KELM_RESIDENT: '0' }))
+    const pipe = await overPipe()
+    const links = [{ path: 'library', project: 'ab'.repeat(16) }]
+    writeFileSync(join(project, '.quarn', 'velloran-locked'), JSON.stringify(links))
+    const locked = await overPipe()
 
     console.log(`a small status, median of ${RUNS} (aim: at most 3 ms more for each step):`)
     console.log(`  the engine's own answer  ${own.toFixed(2)} ms`)
     console.log(`  through a resident       ${resident.toFixed(2)} ms, ${(resident - own).toFixed(2)} ms more`)
     console.log(`  through the pipe         ${pipe.toFixed(2)} ms, ${(pipe - resident).toFixed(2)} ms more`)
+    console.log(`  with a locked link       ${locked.toFixed(2)} ms (aim: under ${MOST_LOCKED_MS} ms)`)
+    if (locked > MOST_LOCKED_MS) throw new Error('a read in a copy with a locked link is slower than wanted')
   } finally {
     server?.kill()
     rmSync(place, { recursive: true, force: true })

@@ -8,7 +8,7 @@ import { fromAbove } from './from-above.ts'
 import { forgetMovedBy } from './history-moved.ts'
 import { kelmEnv, LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
 import type { KelmInvocation, ReadyInvocation } from './kelm-result.ts'
-import { lockedLinksAt } from './locked-links.ts'
+import { lockedProjects } from './locked-links.ts'
 import { repoIdAt } from './repo-id-at.ts'
 import { runTokenOf } from './run-tokens.ts'
 import { vaultRemoteRefusal } from './vault-address.ts'
@@ -42,8 +42,8 @@ export async function kelmInvocation(
   const extra: Record<string, string> = run.verb === 'clone' ? { KELM_CLONE_BUNDLE: '1' } : {}
 
   if (options.offline) {
-    const locked = [...new Set(lockedLinksAt(root).map(link => link.project))]
-    if (locked.length > 0) extra[LOCKED_VAR] = locked.join(',')
+    const locked = lockedProjects(root)
+    if (locked) extra[LOCKED_VAR] = locked
     return { ...ready, env: kelmEnv(extra) }
   }
   const refusal = vaultRemoteRefusal(root, args)

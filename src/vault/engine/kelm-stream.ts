@@ -69,7 +69,7 @@ function streamWay(root: string, args: readonly string[], options: StreamOptions
   const mayShare = Object.keys(env).length === 0
   return async invocation => {
     const token = mayShare && !offline ? residentTakesOnline(root, invocation.args, invocation.env) : undefined
-    const read = mayShare && offline && options.viaResident && residentTakesOffline(invocation.args, invocation.env)
+    const read = mayShare && offline && options.viaResident && residentTakesOffline(invocation.args)
     const result =
       (token || read ? await streamResident(root, invocation.args, token, run) : undefined) ??
       (await streamChild(root, { ...invocation, env: { ...invocation.env, ...env } }, run))

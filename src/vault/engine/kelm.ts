@@ -52,7 +52,7 @@ async function throughResident(
   timeoutMs: number,
   offline: boolean,
 ): Promise<KelmResult | undefined> {
-  if (offline) return residentTakesOffline(args, env) ? residentCall(root, args, timeoutMs) : undefined
+  if (offline) return residentTakesOffline(args) ? residentCall(root, args, timeoutMs) : undefined
   const token = residentTakesOnline(root, args, env)
   if (!token) return undefined
   const mode = args.includes('--json') ? 'json' : 'text'

@@ -21,6 +21,11 @@ export function lockedLinksAt(root: string): LockedLink[] {
   }
 }
 
+/** The projects of a copy's locked links, as offline runs are told of them; empty where there are none. */
+export function lockedProjects(root: string): string {
+  return [...new Set(lockedLinksAt(root).map(link => link.project))].join(',')
+}
+
 function isLockedLink(link: unknown): link is LockedLink {
   const { path, project } = (link ?? {}) as Partial<LockedLink>
   return typeof path === 'string' && typeof project === 'string' && /^[0-9a-f]{32}$/.test(project)

@@ -31,9 +31,9 @@ export async function residentCall(
   return pipeCall(folder, args, timeoutMs, options)
 }
 
-/** Whether an offline run may go to a resident: it prints records, and no locked links have to reach the engine. */
-export function residentTakesOffline(args: readonly string[], env: NodeJS.ProcessEnv): boolean {
-  return args.includes('--json') && !env[LOCKED_VAR]
+/** Whether an offline run may go to a resident: it prints records. */
+export function residentTakesOffline(args: readonly string[]): boolean {
+  return args.includes('--json')
 }
 
 /** The vault token with which an online run may go to a resident, or nothing. */
@@ -53,7 +53,7 @@ export function residentTakesOnline(
 export async function residentDiffJson(folder: string, wanted = true): Promise<KelmResult | undefined> {
   if (!wanted || !(switches().residents || switches().pipeClient)) return undefined
   const invocation = await kelmInvocation(folder, ['--json', 'diff'], { offline: true })
-  if (invocation.fail !== undefined || !residentTakesOffline(invocation.args, invocation.env)) return undefined
+  if (invocation.fail !== undefined || !residentTakesOffline(invocation.args)) return undefined
   return residentCall(folder, invocation.args, DIFF_MS)
 }
 

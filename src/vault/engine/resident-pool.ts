@@ -1,6 +1,7 @@
 import { pathKey } from '../../install/path-key.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import type { KelmResult, RingRecord } from './kelm-result.ts'
+import { lockedProjects } from './locked-links.ts'
 import {
   endCall,
   endJob,
@@ -79,11 +80,13 @@ export async function poolCall(
 ): Promise<KelmResult | undefined> {
   const { mode = 'json', token, once = false, streamed = false, onLine, ring, stopper } = options
   const call = { folder, timeoutMs, once, streamed, onLine, lines: [], errors: '' }
+  // Online runs hear from the vault which links are locked.
+  const locked = token ? '' : lockedProjects(folder)
   if (!token) {
-    const beside = await callBeside(args, call, stopper)
+    const beside = await callBeside(args, call, locked, stopper)
     if (beside) return beside
   }
-  const resident = pickResident(mode, once !== true)
+  const resident = pickResident(mode, locked, once !== true)
   if (!resident || (token && !(await isFresh(resident))) || stopper?.stopped) return undefined
   const argv = ['--repository', folder, ...(token ? ['--access-token', token] : []), ...args]
   const request = JSON.stringify({ argv, cwd: folder, ring })
@@ -121,10 +124,11 @@ async function isFresh(resident: Resident): Promise<boolean> {
 async function callBeside(
   args: readonly string[],
   call: Omit<ResidentCall, 'request' | 'settle'>,
+  locked: string,
   stopper: Stopper | undefined,
 ): Promise<KelmResult | undefined> {
   const mayGo = args.includes('--json') && BESIDE_VERBS.has(verbOf(args).verb)
-  const resident = mayGo ? busyIn(call.folder) : undefined
+  const resident = mayGo ? busyIn(call.folder, locked) : undefined
   const words = args.filter(arg => !arg.startsWith('-'))
   if (!resident) {
     dlog(`call ${words.slice(0, 3).join(' ')} (busy: ${callsInWords(call.folder)})`)
@@ -145,18 +149,24 @@ async function callBeside(
 }
 
 /** A resident that runs a call in this folder and can answer reads beside it. */
-function busyIn(folder: string): Resident | undefined {
-  return residents.find(({ takesJobs, busy }) => takesJobs && busy && pathKey(busy.folder) === pathKey(folder))
+function busyIn(folder: string, locked: string): Resident | undefined {
+  const isHere = ({ busy }: Resident) => busy !== undefined && pathKey(busy.folder) === pathKey(folder)
+  return residents.find(resident => resident.takesJobs && resident.locked === locked && isHere(resident))
 }
 
 /** A resident for a call: one at rest, a new one, or, when the call may wait its turn, the one with the least to do. */
-function pickResident(mode: ResidentMode, mayQueue: boolean): Resident | undefined {
+function pickResident(mode: ResidentMode, locked: string, mayQueue: boolean): Resident | undefined {
   const ofMode = residents.filter(resident => resident.mode === mode)
-  const resting = ofMode.find(resident => loadOf(resident) === 0)
+  const fitting = ofMode.filter(resident => resident.locked === locked)
+  const isResting = (resident: Resident) => loadOf(resident) === 0
+  const resting = fitting.find(isResting)
   if (resting) return resting
-  const started = ofMode.length < MOST_PER_MODE ? start(mode) : undefined
+  const isFull = ofMode.length >= MOST_PER_MODE
+  const givingWay = isFull && fitting.length === 0 ? ofMode.find(isResting) : undefined
+  if (givingWay) letGo(givingWay)
+  const started = !isFull || givingWay ? start(mode, locked) : undefined
   if (started || !mayQueue) return started
-  return ofMode.reduce<Resident | undefined>(
+  return fitting.reduce<Resident | undefined>(
     (least, resident) => (least && loadOf(least) <= loadOf(resident) ? least : resident),
     undefined,
   )
@@ -166,7 +176,7 @@ function loadOf(resident: Resident): number {
   return resident.queue.length + resident.awaited + (resident.busy ? 1 : 0)
 }
 
-function start(mode: ResidentMode): Resident | undefined {
+function start(mode: ResidentMode, locked: string): Resident | undefined {
   if (stopped) dlog(`residentStart ${mode} refused after stop: ${new Error().stack?.split('\n').slice(2).join(' ')}`)
   if (stopped || (failures >= FAILURES_MOST && Date.now() - lostAt < REST_MS)) return undefined
   const bin = kelmBinaryPath()
@@ -176,7 +186,7 @@ function start(mode: ResidentMode): Resident | undefined {
     process.once('exit', killResidents)
   }
   try {
-    const resident = startResident(bin, mode, { answered: () => void (failures = 0), lost: loseResident })
+    const resident = startResident(bin, mode, locked, { answered: () => void (failures = 0), lost: loseResident })
     residents.push(resident)
     return resident
   } catch {

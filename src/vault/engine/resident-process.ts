@@ -3,7 +3,7 @@ import type { Socket } from 'node:net'
 import { type LineCutter, lineCutter } from '../../base/line-cutter.ts'
 import { errorLineCutter } from './error-lines.ts'
 import { startable } from './find-kelm.ts'
-import { kelmEnv, TOKEN_VAR } from './kelm-env.ts'
+import { kelmEnv, LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { jsonLine } from './kelm-rows.ts'
 import { dlog } from './switches.ts'
@@ -41,6 +41,8 @@ export type ResidentCall = {
 
 export type Resident = {
   mode: ResidentMode
+  /** The projects of locked links that it was started with: it serves copies that have just these. */
+  locked: string
   child: ChildProcessWithoutNullStreams
   queue: ResidentCall[]
   busy: ResidentCall | undefined
@@ -63,9 +65,9 @@ export type Resident = {
 export type ResidentEvents = { answered(): void; lost(resident: Resident, outOfTime?: boolean): void }
 
 /** Starts an engine that stays and takes one call after another. */
-export function startResident(bin: string, mode: ResidentMode, events: ResidentEvents): Resident {
+export function startResident(bin: string, mode: ResidentMode, locked: string, events: ResidentEvents): Resident {
   const args = [...(mode === 'json' ? ['--json'] : []), '-P', 'service', 'run', '--stdio']
-  const env = kelmEnv()
+  const env = kelmEnv(locked ? { [LOCKED_VAR]: locked } : {})
   delete env[TOKEN_VAR]
   const child = spawn(...startable(bin, args), { env, windowsHide: true, stdio: 'pipe' })
   let answerReady: (fresh: boolean) => void = () => {}
@@ -74,6 +76,7 @@ export function startResident(bin: string, mode: ResidentMode, events: ResidentE
   })
   const resident: Resident = {
     mode,
+    locked,
     child,
     queue: [],
     busy: undefined,

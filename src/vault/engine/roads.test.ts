@@ -235,13 +235,19 @@ describe('engines that stay', () => {
     expect(await runModule(program, [newCopy()], env)).toContain('{"tagName":"word","data":{"word":"push","token":')
   })
 
-  test('are spared a run that must know the locked links', async () => {
-    const root = newCopy()
-    const project = 'ab'.repeat(16)
-    writeFileSync(join(root, '.quarn', 'velloran-locked'), JSON.stringify([{ path: 'lib', project }, { path: 'x' }]))
-    process.env.VELLORAN_KELM_DIR = scriptedKelm(`out('locked: ' + env.VELLORAN_LOCKED_LINKS)`)
+  test('know the locked links of the copies that they serve', async () => {
+    const roots = ['', 'ab'.repeat(16), 'cd'.repeat(16), 'ef'.repeat(16), ''].map(project => {
+      const root = newCopy()
+      const links = project ? [{ path: 'lib', project }, { path: 'x' }] : []
+      writeFileSync(join(root, '.quarn', 'velloran-locked'), JSON.stringify(links))
+      return { root, project }
+    })
+    const locked = `(env.VELLORAN_LOCKED_LINKS ?? '')`
+    process.env.VELLORAN_KELM_DIR = scriptedKelm(`out(process.argv.includes('--stdio') + ' ' + ${locked})`)
     take('resident')
-    expect((await kelm(root, ['--json', 'status'], { offline: true })).out).toBe(`locked: ${project}\n`)
+    for (const { root, project } of roots)
+      expect((await kelm(root, ['--json', 'status'], { offline: true })).out).toBe(`true ${project}\n`)
+    expect(residentsNow().pids).toHaveLength(3)
   })
 })
 
