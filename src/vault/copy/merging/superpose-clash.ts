@@ -1,5 +1,6 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { insideCopy, storedNameProblem } from '../../../base/stored-path.ts'
 import { type Maker, selfMaker } from '../../../install/author.ts'
 import { copyStatus, statusIn } from '../../engine/copy-status.ts'
@@ -29,6 +30,7 @@ import { commitRefusal } from '../saving/commit-words.ts'
 import { type ClashFile, readClashFile, removeSidecars, sidecarsOf } from './clash-file.ts'
 import { editedSinceMerge } from './edited-since-merge.ts'
 
+const FILES_AT_ONCE = 4
 /** Nobody but the engine lays anything beside the record of clashes. */
 const RECORD_SIDECARS = ['~base', '~mine', '~theirs'].map(side => SUPERPOSED_FILE + side)
 
@@ -43,9 +45,8 @@ export async function superposeClash(root: string, status: string, clashing: str
   try {
     const sides = await sidesOf(root, status)
     const saves = { here: sides.here.save, other: sides.other.save, base: sides.ancestor }
-    const files: ClashFile[] = []
-    for (const path of clashing)
-      if (path !== SUPERPOSED_FILE) files.push(await readClashFile(root, path, saves, scratch))
+    const ordinary = clashing.filter(path => path !== SUPERPOSED_FILE)
+    const files = await fewAtATime(ordinary, FILES_AT_ONCE, path => readClashFile(root, path, saves, scratch))
     const edited = files.find(file => editedSinceMerge(root, file))
     if (edited) throw new Error(`${edited.path} was edited here since the merge; the clash waits`)
     const plan = planSuperposition(root, sides, files, clashing)
@@ -176,7 +177,7 @@ function leftOutOfSaves(root: string, plan: Plan, clashing: string[]): string | 
 
 async function saveSuperposition(root: string, clashing: string[], plan: Plan, sides: Sides): Promise<void> {
   // The engine takes a file off its list only when it was unstaged and then staged by name.
-  for (const path of clashing) await unstageByName(root, [path], { timeoutMs: 120_000 })
+  await unstageByName(root, clashing, { timeoutMs: 120_000 })
   const noted = [...plan.writes.map(write => write.to), SUPERPOSED_FILE]
   await stageByName(root, noted, { timeoutMs: 600_000 })
   const left = (await copyStatus(root)).clashing

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { closeSync, existsSync, openSync, readSync, statSync } from 'node:fs'
+import { closeSync, existsSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
 
 const PIECE = 1024 * 1024
 
@@ -9,7 +9,8 @@ export function fileSha256(path: string): string | null {
   try {
     file = openSync(path, 'r')
     const hash = createHash('sha256')
-    const piece = Buffer.alloc(PIECE)
+    // Clashes come by the hundred, and most files are small.
+    const piece = Buffer.allocUnsafe(Math.min(Math.max(fstatSync(file).size, 1), PIECE))
     for (let read = readSync(file, piece); read > 0; read = readSync(file, piece)) hash.update(piece.subarray(0, read))
     return hash.digest('hex')
   } catch {

@@ -1,5 +1,6 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { insideCopy, RecordPathError } from '../../../base/stored-path.ts'
 import { isMineId, myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
@@ -11,6 +12,8 @@ import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
 import { carrySwappedEdits } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
+
+const FILES_AT_ONCE = 4
 
 export type SwapOptions = {
   /** "kept", a maker's word or a set-aside place; without it the newest version and the kept one take turns. */
@@ -39,16 +42,15 @@ export async function swapSuperposition(root: string, path: string, options: Swa
 /** After a sync that left someone else's version at a path, the person's own is shown here again. */
 export async function swapOwnAfterTransfer(root: string): Promise<string[]> {
   const mine = myIdentityIds()
-  const swapped: string[] = []
-  for (const [path, entry] of Object.entries(readSuperposed(root).paths)) {
-    const { whoId } = entry.kept
-    const own = entry.versions.findLast(version => version.at && isMineId(version.whoId, mine))
-    if (!own?.at || !whoId || isMineId(whoId, mine) || readSwaps(root).paths[path]?.at) continue
+  const shown = readSwaps(root).paths
+  const own = Object.entries(readSuperposed(root).paths).flatMap(([path, { kept, versions }]) => {
+    const to = versions.findLast(version => version.at && isMineId(version.whoId, mine))?.at
+    const isTheirs = kept.whoId && !isMineId(kept.whoId, mine)
     // What the person edited, deleted or keeps out of view here stays as they have it.
-    if (!existsSync(join(root, path))) continue
-    if ((await swapSuperposition(root, path, { to: own.at })).ok) swapped.push(path)
-  }
-  return swapped
+    return to && isTheirs && !shown[path]?.at && existsSync(join(root, path)) ? [{ path, to }] : []
+  })
+  const answers = await fewAtATime(own, FILES_AT_ONCE, ({ path, to }) => swapSuperposition(root, path, { to }))
+  return own.flatMap(({ path }, at) => (answers[at]!.ok ? [path] : []))
 }
 
 /** The same after an engine run, whose answer a failure here does not change. */
@@ -119,7 +121,7 @@ async function showVersion(root: string, path: string, place: string, shown: str
 }
 
 function keepEdits(root: string, path: string): void {
-  if (carrySwappedEdits(root).failed.has(path))
+  if (carrySwappedEdits(root, path).failed.has(path))
     throw new Error(`the edits at ${path} could not be kept, so nothing was swapped there`)
 }
 

@@ -13,11 +13,11 @@ export type CarriedEdits = {
   failed: Set<string>
 }
 
-/** Writes what was edited in swapped-in versions into their set-aside files. */
-export function carrySwappedEdits(root: string): CarriedEdits {
+/** Writes what was edited in swapped-in versions into their set-aside files, at every path or at one. */
+export function carrySwappedEdits(root: string, only?: string): CarriedEdits {
   const carried: CarriedEdits = { places: [], failed: new Set() }
   for (const [path, swap] of Object.entries(liveSwaps(root).paths)) {
-    if (!swap.at || swap.lifted) continue
+    if (!swap.at || swap.lifted || (only !== undefined && path !== only)) continue
     try {
       if (carryEdit(root, path, swap.at)) carried.places.push(swap.at)
     } catch (error) {
