@@ -6,6 +6,9 @@ const SECRET = 'pä55 w/rd'
 test.each([
   ['as it is', `key ${SECRET}.`, 'key ***.'],
   ['in Base64', `Basic ${Buffer.from(SECRET).toString('base64')}`, 'Basic ***'],
+  ['in a login', `Basic ${Buffer.from(`ann:${SECRET}`).toString('base64')}`, 'Basic YW5uOn***Q='],
+  ['in Base64 with its line end', Buffer.from(`${SECRET}\n`).toString('base64'), '***Ao='],
+  ['in JSON', JSON.stringify({ key: `${SECRET}"\n` }), '{"key":"***\\"\\n"}'],
   ['as part of an address', `?key=${encodeURIComponent(SECRET)}&x`, '?key=***&x'],
   ['twice', `${SECRET}${SECRET}`, '******'],
 ])('a secret is blanked out %s', (_, text, shown) => {
@@ -16,6 +19,12 @@ test('overlapping secrets leave nothing of either, and a short one is no secret'
   expect(redactLog('xabcdefghx', ['abcdef', 'defgh'])).toBe('x***x')
   expect(redactLog('abc 12', ['abc', '12', undefined])).toBe('abc 12')
   expect(redactLog('-- second line --', ['first line\nsecond line\nthird'])).toBe('-- *** --')
+})
+
+test('a long secret is blanked out where its Base64 stands in lines', () => {
+  const key = 'one long key '.repeat(20)
+  const printed = Buffer.from(`${key}\n`).toString('base64').replace(/.{76}/g, '$&\n')
+  expect(redactLog(printed, [key])).toMatch(/^(?:\*\*\*\n){4}\*\*\*.{0,4}$/)
 })
 
 test('however a text is cut into pieces, it comes out as if it were whole', () => {

@@ -56,13 +56,28 @@ function formsOf(secrets: Iterable<unknown>): string[] {
   for (const secret of secrets) {
     if (typeof secret !== 'string' || secret.length < SHORTEST) continue
     forms.add(secret)
+    forms.add(JSON.stringify(secret).slice(1, -1))
     const bytes = Buffer.from(secret)
-    forms.add(bytes.toString('base64'))
+    for (const form of base64FormsOf(bytes)) forms.add(form)
     // Half a character has no encoding; the way through bytes makes it a whole one.
     forms.add(encodeURIComponent(bytes.toString()))
     for (const line of secret.split(/\r?\n|\r/)) if (line.length >= SHORTEST_LINE) forms.add(line)
   }
   return [...forms]
+}
+
+/**
+ * Base64 of a secret alone, and what stays of it where other text was encoded with it: a name before it, as in a login,
+ * or the line end that `echo` adds. Programs print it in lines.
+ */
+function base64FormsOf(bytes: Buffer): string[] {
+  const within = [0, 1, 2].map(before => {
+    const encoded = Buffer.concat([Buffer.alloc(before), bytes]).toString('base64')
+    // A character stands for six bits; those at the ends also hold bits of the text around.
+    return encoded.slice(Math.ceil((before * 8) / 6), Math.floor(((before + bytes.length) * 8) / 6))
+  })
+  const lines = within[0]!.match(/.{1,76}/g) ?? []
+  return [bytes.toString('base64'), ...within, ...lines.filter(line => line.length >= SHORTEST_LINE)]
 }
 
 /** Where any of the forms stands, by its beginning; the longer one first where two begin together. */
