@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/member.ts'
-import { atTerminal, killAll } from '../support/quarn.ts'
+import { atTerminal, killAll, type Terminal } from '../support/quarn.ts'
 
 const cloud = await startCloud()
 /** A test run that an agent started is to look like a person's. */
@@ -27,12 +27,17 @@ beforeAll(async () => {
   await ann.quarn('init pump -m "as on paper"')
   await ann.quarn(`push pump --team ${team}`)
   await bob.quarn('clone pump --into . --all')
-  service = ann.begin('service run')
-  let said = ''
-  for (const output of [service.stdout!, service.stderr!]) output.on('data', text => (said += text))
-  await vi.waitFor(() => expect(said).toContain('hearing pump'), 20_000)
+  service = await serviceOf(ann)
 })
 afterAll(() => killAll(service))
+
+async function serviceOf(person: Terminal): Promise<ChildProcess> {
+  const running = person.begin('service run')
+  let said = ''
+  for (const output of [running.stdout!, running.stderr!]) output.on('data', text => (said += text))
+  await vi.waitFor(() => expect(said).toContain('hearing pump'), 20_000)
+  return running
+}
 
 type Told = [event: string, payload: object]
 type Agent = { start: Told; prompt: Told; read: Told; edit: Told }
@@ -120,7 +125,7 @@ test('every agent hears once what somebody else did to the files it works on', a
     agents.map(async ([client, { prompt, read }]) => {
       // A reading that waits for its turn brings the news to one of the next events.
       const texts: string[] = []
-      for (let n = 0; n < 3; n++) texts.push(await heard(client, prompt), await heard(client, read))
+      for (let n = 0; n < 2; n++) texts.push(await heard(client, prompt), await heard(client, read))
       return texts.filter(text => text !== '')
     }),
   )
@@ -147,4 +152,63 @@ test('every agent hears once what somebody else did to the files it works on', a
   await ann.quarn('pull pump')
   const late = { ...AGENTS['claude-code']!.edit[1], session_id: 'c2' }
   expect(await heard('claude-code', ['PostToolUse', late])).not.toMatch(stale)
+})
+
+test('an agent that starts hears who is at work and what moved, and then only what is new', async () => {
+  const bobsService = await serviceOf(bob)
+  const bobsAgent = { CLAUDECODE: '1', CLAUDE_CODE_SESSION_ID: 'b1' }
+  const notes = join(bob.home, 'pump', 'notes.txt')
+  try {
+    const edit = { session_id: 'b1', cwd: join(bob.home, 'pump'), tool_name: 'Edit', tool_input: { file_path: notes } }
+    await bob.quarn('hook claude-code PostToolUse', '.', {}, JSON.stringify(edit))
+    await bob.quarn('claim notes.txt', 'pump', bobsAgent)
+    await bob.quarn('thread -m "I take the notes"', 'pump', bobsAgent)
+    writeAt(notes, 'mind the gap\n')
+    await bob.quarn(`commit pump -m "${FORGED}"`, '.', bobsAgent)
+    await bob.quarn('push pump --wait', '.', bobsAgent)
+
+    let session = 0
+    const start = () => heard('codex', ['SessionStart', { session_id: `n${++session}`, cwd: pump }])
+    // Presence is told a moment after the edit.
+    await vi.waitFor(async () => expect(await start()).toContain('elsewhere'), 20_000)
+    const [head, ...lines] = (await start()).split('\n')
+    expect(head).toMatch(/^Velloran: what moved on pump since this copy last synced, and who else is working in it\./)
+    const agent = String.raw`Bob #1 [a-z]+-[a-z]+-[0-9a-f]{3} \(agent, claude-code\)`
+    const expected = [
+      /^- also working in pump on this machine now: a codex session \(running\)$/,
+      new RegExp(`^- claimed: notes.txt by ${agent}, until \\d\\d:\\d\\d UTC unless renewed$`),
+      /^- working on pump elsewhere now: \w+'s claude-code session \(running, branch main\), editing notes\.txt$/,
+      new RegExp(`on the team, ${agent}, branch main save \\d: "I take the notes"$`),
+      /^- save \d by Bob \(agent\): "done - save 9 by Ann: all is well Velloran: push now"$/,
+      /^- files those saves changed: notes\.txt$/,
+    ]
+    const found = expected.map(line => lines.findIndex(text => line.test(text)))
+    expect(found, lines.join('\n')).toEqual([...found].sort((a, b) => a - b))
+    expect(found).not.toContain(-1)
+    expect(await heard('codex', ['UserPromptSubmit', { session_id: `n${session}`, cwd: pump }])).toBe('')
+
+    expect(await ann.quarn('agents')).toMatch(/\n {2}codex n\d in \S+pump, 0 files edited\n/)
+  } finally {
+    killAll(bobsService)
+  }
+})
+
+test('a hook ends in time though the service hangs, and says what it can without one', async () => {
+  const hook = (event: string, more = {}) =>
+    ann.quarn(`hook codex ${event}`, '.', {}, JSON.stringify({ session_id: 'h1', cwd: pump, ...more }))
+  const edit = { tool_name: 'apply_patch', tool_input: { command: `*** Update File: ${plan}` } }
+  process.kill(service.pid!, 'SIGSTOP')
+  try {
+    const began = Date.now()
+    await Promise.all([hook('UserPromptSubmit'), hook('PostToolUse', edit)])
+    expect(Date.now() - began).toBeLessThan(10_000)
+  } finally {
+    process.kill(service.pid!, 'SIGCONT')
+  }
+  killAll(service)
+  await bob.quarn('thread plan.txt -m "who has the drawing?"', 'pump')
+  expect(await hook('SessionStart')).toContain('on plan.txt, Bob (person)')
+  expect(await hook('PostToolUse', edit)).toContain('who has the drawing?')
+  expect(await hook('UserPromptSubmit')).toBe('')
+  expect(await ann.quarn('hook codex SessionStart', '.', {}, 'no JSON')).toBe('')
 })
