@@ -3,7 +3,6 @@ import { readFileSync, rmSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { downloadLimitSet } from '../src/vault/downloads/download-limit.ts'
 import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
@@ -13,6 +12,7 @@ import { type PullOptions, syncNow } from '../src/vault/copy/moves/pull.ts'
 import { restoreAsSave } from '../src/vault/copy/moves/restore-save.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { changeView } from '../src/vault/copy/view/change-view.ts'
+import { downloadLimitSet } from '../src/vault/downloads/download-limit.ts'
 import { setViewRules } from '../src/vault/history/view-rules-file.ts'
 import { resetForTests as forgetReachability } from '../src/vault/projects/reachability.ts'
 import { startVault } from '../src/vault/start.ts'
@@ -88,6 +88,17 @@ test('a pull tells what others took off the never-share list', async () => {
   expect(await pull(bob)).toEqual({ ok: true, changed: true, droppedNeverShare: ['build/'] })
   await send(ann, { '.quarnignore': 'build/\n' })
   expect(await pull(bob)).toMatchObject({ droppedNeverShare: ['dist/'] })
+})
+
+test('what one save changed is taken, also of a save that came in by a merge and shares its number', async () => {
+  await send(ann, { 'a.txt': 'a4' })
+  const { signature } = await send(bob, { 'bobs.txt': 'b' })
+  expect(await pull(ann)).toMatchObject({ ok: true, changed: true })
+  await send(ann, { 'a.txt': 'a5', 'bobs.txt': 'c' })
+  expect(await pull(ann, { revision: signature, changed: true })).toMatchObject({ ok: true, taken: ['bobs.txt'] })
+  expect([ann.read('a.txt'), ann.read('bobs.txt')]).toEqual(['a5', 'b'])
+  await send(ann, { 'bobs.txt': 'd' })
+  expect(await pull(bob)).toMatchObject({ ok: true })
 })
 
 test('a vault that has gone silent is given up, and nothing moves', async () => {

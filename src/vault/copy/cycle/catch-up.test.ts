@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { goneBack } from '../saving/gone-back.ts'
 import { catchUp } from './catch-up.ts'
 import { saveNow } from './save-cycle.ts'
 
@@ -26,6 +27,7 @@ function copyGoneBack(name: string) {
 
 test('a copy gone back to an older save is saved as it is, over the newest save of its branch', async () => {
   const copy = copyGoneBack('back')
+  expect(await goneBack(copy.root)).toEqual({ on: 1, files: 3 })
   expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, number: 3 })
   expect(FILES.map(copy.saved)).toEqual(['old', 'edited', 'g', null])
   expect(readFileSync(join(copy.root, 'a.md'), 'utf8')).toBe('old')
