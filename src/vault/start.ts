@@ -12,6 +12,7 @@ import { startPipeServer } from './engine/pipe-server.ts'
 import { joinStopVault } from './engine/stopping.ts'
 import { joinHeldRuns } from './folders/resume.ts'
 import { linkedHere } from './projects/links.ts'
+import { closeServiceLink } from './service/app-link.ts'
 import { startWhereAllowed } from './service/push-queued.ts'
 import { joinServiceStart } from './service-calls/hand-to-service.ts'
 import { isServiceLinked } from './service-calls/service-link.ts'
@@ -51,6 +52,9 @@ function joinParts(): void {
   joinStopVault('folder watches', stopWatching)
   joinStopVault('quiet times', stopQuietTimes)
   joinStopVault('follow timers', disarmAllFollows)
-  joinStopVault('doorbells', stopAllDoorbells)
+  joinStopVault('doorbells', () => {
+    closeServiceLink()
+    stopAllDoorbells()
+  })
   pushOwed.on(armFollow)
 }

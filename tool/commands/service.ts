@@ -1,14 +1,7 @@
 import type { Command } from 'commander'
 import { plainLine } from '../../src/base/plain-text.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
-import {
-  boardBellsHeld,
-  kelmBinaryPath,
-  serviceRun,
-  serviceStart,
-  serviceStatus,
-  serviceStop,
-} from '../../src/vault/index.ts'
+import { kelmBinaryPath, serviceRun, serviceStart, serviceStatus, serviceStop } from '../../src/vault/index.ts'
 import type { ServiceStatus } from '../../src/vault/service/service-status.ts'
 import { answer, count, type Lines, refuse, shown } from '../answer.ts'
 import { callRunner } from '../call-runner.ts'
@@ -48,7 +41,7 @@ async function stop(): Promise<void> {
 
 async function status(): Promise<void> {
   const found = await serviceStatus()
-  answer({ ...found, boards: boardBellsHeld() }, ({ running, status }) =>
+  answer(found, ({ running, status }) =>
     running ? ['the service runs', ...statusLines(status as ServiceStatus)] : 'no service runs: quarn service start',
   )
 }

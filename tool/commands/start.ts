@@ -7,8 +7,9 @@ import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { isDevelopmentBuild } from '../../src/vault/cloud/origins.ts'
 import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import { vaultDir } from '../../src/vault/engine/vault-paths.ts'
-import { resumeProjects, whoAmI } from '../../src/vault/index.ts'
+import { linkToService, resumeProjects, whoAmI } from '../../src/vault/index.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { autostartScript } from '../../src/vault/service/push-queued.ts'
 import { answer, count, refuse, shown } from '../answer.ts'
 import { localCredential, startLocalCloud, usesLocalCloud } from '../local-cloud.ts'
 import { makeProject } from '../make-project.ts'
@@ -51,6 +52,8 @@ async function startOwnCloud(): Promise<void> {
 
 async function untilStopped(): Promise<void> {
   const tool = isDevelopmentBuild() ? 'bin/quarn' : 'quarn'
+  // The background service hears the projects' news for every process; without one this process does.
+  linkToService(autostartScript())
   await resumeProjects()
   const stopWatching = watchAll()
   const { projects } = projectsNow()

@@ -47,6 +47,11 @@ export function stopDoorbell(path: string): void {
   bell?.socket?.close()
 }
 
+/** How many projects this process hears on sockets of its own. */
+export function openDoorbells(): number {
+  return bells.size
+}
+
 export function stopAllDoorbells(): void {
   for (const path of [...bells.keys()]) stopDoorbell(path)
 }

@@ -1,0 +1,167 @@
+import { type ClientRequest, request } from 'node:http'
+import { lineCutter } from '../../base/line-cutter.ts'
+import { vaultHost } from '../../install/vault-host.ts'
+import { agentsChanged, uiAsked } from '../agents/show-in-app.ts'
+import { asFields, fieldsOf, words } from '../cloud/json-of.ts'
+import { tellLiveChanged } from '../engine/buses.ts'
+import { forgetAllMemos } from '../engine/copy-memos.ts'
+import { type FoundService, findService } from '../service-calls/service-file.ts'
+import { joinServiceLink } from '../service-calls/service-link.ts'
+import { openDoorbells, startDoorbell, stopDoorbell } from '../watching/project-doorbell.ts'
+import { watches } from '../watching/watched.ts'
+import { holdAppTeamBells, releaseAppTeamBells } from './app-team-bells.ts'
+import { onCopyMoved } from './copy-moved.ts'
+import { onServiceRing } from './service-ring.ts'
+import { serviceStart } from './service-start.ts'
+
+/** Three of the service's beats, and a little more. */
+const QUIET_MS = 65_000
+const REDIAL_MS = 2000
+const REDIAL_MOST_MS = 60_000
+
+export type ServiceLinkState = {
+  linked: boolean
+  /** Since when; null while down. */
+  since: number | null
+  /** How many of the service's events this process acted on. */
+  events: number
+  /** Why the link last went down. */
+  error?: string
+}
+
+type ServiceLink = ServiceLinkState & {
+  script: string | null
+  failures: number
+  closed: boolean
+  asked?: ClientRequest
+  redial?: NodeJS.Timeout
+}
+
+let link: ServiceLink | undefined
+
+/**
+ * Has this process hear its projects' news from the background service in place of sockets of its own, for as long as a
+ * service runs. With the tool's script it starts one when none does.
+ */
+export function linkToService(script: string | null): ServiceLinkState {
+  if (!link) {
+    link = { script, linked: false, since: null, events: 0, failures: 0, closed: false }
+    joinServiceLink(() => link?.linked ?? false)
+    void dial(link)
+  }
+  return stateOf(link)
+}
+
+export function serviceLinkState(): ServiceLinkState & { ownDoorbells: number } {
+  const state = link ? stateOf(link) : { linked: false, since: null, events: 0 }
+  return { ...state, ownDoorbells: openDoorbells() }
+}
+
+/** Ends the link for good, with the program. */
+export function closeServiceLink(): void {
+  if (!link) return
+  link.closed = true
+  clearTimeout(link.redial)
+  link.asked?.destroy()
+  releaseAppTeamBells()
+}
+
+function stateOf({ linked, since, events, error }: ServiceLink): ServiceLinkState {
+  return { linked, since, events, ...(error !== undefined && { error }) }
+}
+
+async function dial(link: ServiceLink): Promise<void> {
+  if (link.closed) return
+  const service = await serviceOrStart(link.script).catch(() => null)
+  if (link.closed) return
+  if (service) follow(link, service)
+  else wentDown(link, 'the service is not running and could not be started')
+}
+
+async function serviceOrStart(script: string | null): Promise<FoundService | null> {
+  const folder = vaultHost().userDataDir()
+  const found = await findService(folder)
+  if (found || script === null) return found
+  return (await serviceStart(script)).ok ? findService(folder) : null
+}
+
+/** Reads the service's events until they end, for whatever reason. */
+function follow(link: ServiceLink, { file: { port, token } }: FoundService): void {
+  let why: string | undefined
+  const headers = { authorization: `Bearer ${token}` }
+  const asked = request({ host: '127.0.0.1', port, path: '/v1/events', headers, agent: false }, answer => {
+    if (answer.statusCode !== 200) {
+      why = `the service answered ${answer.statusCode}`
+      answer.resume()
+      return
+    }
+    const lines = lineCutter(line => heard(link, fieldsOf(line)))
+    answer.on('data', chunk => lines.push(chunk))
+    answer.on('end', () => (why ??= "the service's stream ended"))
+    answer.on('error', error => (why ??= error.message))
+  })
+  link.asked = asked
+  // Each of its lines counts anew.
+  asked.setTimeout(QUIET_MS, () => {
+    why = 'the service went quiet'
+    asked.destroy()
+  })
+  asked.on('error', error => (why ??= error.message))
+  asked.on('close', () => wentDown(link, why ?? "the service's stream ended"))
+  asked.end()
+}
+
+/** Without the service this process listens for itself, and calls again. */
+function wentDown(link: ServiceLink, why: string): void {
+  link.linked = false
+  link.since = null
+  link.error = why
+  if (link.closed) return
+  forgetAllMemos()
+  for (const path of watches.keys()) startDoorbell(path)
+  void holdAppTeamBells(() => link.linked || link.closed)
+  const delay = Math.min(REDIAL_MS * 2 ** Math.min(link.failures, 5), REDIAL_MOST_MS)
+  link.failures++
+  link.redial = setTimeout(() => void dial(link), delay).unref()
+}
+
+function heard(link: ServiceLink, event: Record<string, unknown>): void {
+  if (link.closed) return
+  const path = words(event.path)
+  if (event.kind === 'hello') cameUp(link)
+  else if (event.kind === 'ring') {
+    const { kind, msg } = asFields(event.news)
+    if (path !== undefined) onServiceRing(path, asFields(msg))
+    // An empty root concerns every project of the team.
+    else if (kind === 'threads') tellLiveChanged('')
+    else return
+    link.events++
+  } else if (event.kind === 'session') {
+    link.events++
+    agentsChanged.tell()
+  } else if (event.kind === 'ui' && typeof event.id === 'string' && typeof event.ask === 'object' && event.ask) {
+    uiAsked.tell(event.id, asFields(event.ask))
+  } else if (event.kind === 'moved' && path !== undefined && event.pid !== process.pid) {
+    link.events++
+    void onCopyMoved(path, words(event.what)).catch(() => {})
+  }
+}
+
+function cameUp(link: ServiceLink): void {
+  link.failures = 0
+  link.linked = true
+  link.since = Date.now()
+  delete link.error
+  forgetAllMemos()
+  releaseAppTeamBells()
+  for (const path of watches.keys()) {
+    stopDoorbell(path)
+    // Anything may have been missed meanwhile.
+    onServiceRing(path, { kind: 'open' })
+  }
+}
+
+export function resetForTests(): void {
+  closeServiceLink()
+  link = undefined
+}

@@ -1,0 +1,57 @@
+import { resolve } from 'node:path'
+import { eventList } from '../../base/event-list.ts'
+import { tellTreeChanged } from '../engine/buses.ts'
+import { forgetHistory, type HistoryMemo, historyMemo } from '../engine/copy-memos.ts'
+import type { SaveRow } from '../engine/history-records.ts'
+import { readSaves } from '../history/read-saves.ts'
+import { refreshVersionCount } from '../history/version-count.ts'
+import { watchedAt } from './service-ring.ts'
+
+const movedElsewhere = eventList<[copy: string, what: string]>()
+
+/** Told of each copy that another process moved, and by which engine command. */
+export const onCopyMovedElsewhere = movedElsewhere.on
+
+/** Another process moved a copy's history: what is remembered of it here is brought up to date, or dropped. */
+export async function onCopyMoved(path: string, what = ''): Promise<void> {
+  const copy = watchedAt(path) ?? resolve(path)
+  if (what !== 'stage') {
+    const kept = what === 'commit' ? wholeHistories(copy) : new Map<string, HistoryMemo>()
+    forgetHistory(copy)
+    if (kept.size > 0) await takeNewSave(copy, kept)
+  }
+  void refreshVersionCount(copy).catch(() => {})
+  tellTreeChanged(copy)
+  movedElsewhere.tell(copy, what)
+}
+
+function wholeHistories(copy: string): Map<string, HistoryMemo> {
+  const all = `${resolve(copy)}|all`
+  return new Map([...historyMemo].filter(([key]) => key === all || key.startsWith(`${all}|`)))
+}
+
+/** Adds a save made elsewhere to the histories that it follows on; reading a long one again takes seconds. */
+async function takeNewSave(copy: string, kept: Map<string, HistoryMemo>): Promise<void> {
+  const { rows } = await readSaves(copy, { count: 2 }, { offline: true, timeoutMs: 15_000 })
+  const [newest, before] = rows
+  if (!newest?.signature || !before) return
+  for (const [key, memo] of kept) {
+    const current = memo.rows.find(row => row.current)
+    // Somebody may have read the history again meanwhile.
+    if (!current?.signature || current.signature !== before.signature || historyMemo.has(key)) continue
+    historyMemo.set(key, withNewSave(memo, current, newest, Number(/\|(\d+)$/.exec(key)?.[1] ?? 0)))
+  }
+}
+
+function withNewSave({ rows, more }: HistoryMemo, current: SaveRow, newest: SaveRow, window: number): HistoryMemo {
+  const { current: _, ...left } = current
+  const top: SaveRow = {
+    ...newest,
+    ...(current.branch !== undefined && { branch: current.branch }),
+    parents: [current.signature],
+    current: true,
+  }
+  const next = [top, ...rows.map(row => (row === current ? left : row))]
+  const isCut = window > 0 && next.length > window
+  return { at: Date.now(), rows: isCut ? next.slice(0, -1) : next, ...((more || isCut) && { more: true }) }
+}

@@ -1,0 +1,30 @@
+import { pathKey } from '../../install/path-key.ts'
+import type { BellMessage } from '../cloud/doorbell.ts'
+import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
+import { tellLiveChanged } from '../engine/buses.ts'
+import { forgetHistory } from '../engine/copy-memos.ts'
+import { refreshIncoming } from '../history/incoming.ts'
+import { runtime } from '../turns/runtime.ts'
+import { watches } from '../watching/watched.ts'
+
+const MOVES_HISTORY = new Set<unknown>(['head', 'branch-deleted', 'open'])
+const LIVE = new Set<unknown>(['tags', 'claims', 'run', 'threads', 'presence'])
+
+/** Acts on a project's news that the background service passed on: it has done the syncing itself. */
+export function onServiceRing(path: string, ring: BellMessage): void {
+  const project = watchedAt(path)
+  if (project === undefined || ring.kind === undefined) return
+  noteVerdictRing(project, ring)
+  if (LIVE.has(ring.kind)) tellLiveChanged(project)
+  if (!MOVES_HISTORY.has(ring.kind)) return
+  forgetHistory(project)
+  const entry = runtime.get(project)
+  if (!entry || entry.busy || entry.status === 'importing') return
+  if (ring.kind !== 'open') entry.behindAt ??= Date.now()
+  void refreshIncoming(project).catch(() => {})
+}
+
+/** The project watched here that a path of another process means. */
+export function watchedAt(path: string): string | undefined {
+  return [...watches.keys()].find(watched => pathKey(watched) === pathKey(path))
+}
