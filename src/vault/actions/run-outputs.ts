@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { closeSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, constants, openSync, readSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -31,7 +31,8 @@ export function readOutputs(file: string): RunOutputs {
 function beginningOf(file: string): string {
   let open: number | undefined
   try {
-    open = openSync(file, 'r')
+    // A step may have put a pipe there, which nobody writes to: opening it would wait for ever.
+    open = openSync(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
     const bytes = Buffer.alloc(MOST_BYTES)
     return bytes.toString('utf8', 0, readSync(open, bytes, 0, MOST_BYTES, 0))
   } catch {
