@@ -6,6 +6,7 @@ import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-co
 import { withHeldFileLock } from '../../../base/file-lock.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
+import { restoreSwaps } from '../record/restore-swaps.ts'
 import { readSuperposed, writeSuperposed } from '../record/superposition-record.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { settleSuperposition } from './settle.ts'
@@ -110,6 +111,23 @@ test('the marked lines of a three-way view reach nobody, and go when a side is p
   expect(await settleSuperposition(copy.root, ['a.txt'], 'file')).toMatchObject({ ok: false })
   expect(await settleSuperposition(copy.root, ['a.txt'], 'both')).toMatchObject({ ok: true })
   expect([...texts(copy, 'a.txt'), copy.saved('a.txt')]).toEqual(['his\n', 'his\n'])
+})
+
+test('marked lines go when others have settled the clash, and keep what was written among them', async () => {
+  const copy = clashingCopy(ann, 'settled elsewhere')
+  const { paths } = readSuperposed(copy.root)
+  const settledByOthers = async () => {
+    writeSuperposed(copy.root, { v: 1, paths: {} })
+    await restoreSwaps(copy.root, new Map())
+    writeSuperposed(copy.root, { v: 1, paths })
+  }
+  await resolveThree(copy.root, 'a.txt')
+  await settledByOthers()
+  expect(texts(copy, 'a.txt', 'a.txt~branch', 'a~kept.txt')).toEqual(['his\n', null, null])
+  await resolveThree(copy.root, 'a.txt')
+  copy.write({ 'a.txt': `${copy.text('a.txt')}mine\n` })
+  await settledByOthers()
+  expect(texts(copy, 'a.txt', 'a~kept.txt')).toEqual(['his\n', expect.stringContaining('mine\n')])
 })
 
 test('a view of a shown version merges it, and the version keeps its own text', async () => {

@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { recordedPidAlive } from '../../../base/process-alive.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { type FileAt, keptTo } from './file-at.ts'
-import { sameBytes } from './file-sha256.ts'
+import { fileSha256, sameBytes } from './file-sha256.ts'
 import { dropBesideCopy, keepOrLeave } from './kept-copies.ts'
+import { isMarkedView } from './marked-views.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
@@ -51,16 +52,20 @@ async function lift(root: string): Promise<LiftedSwaps | null> {
 export async function restoreLifted(root: string, lifted: LiftedSwaps = new Map()): Promise<void> {
   const open = readSuperposed(root).paths
   const unedited = await uneditedPaths(root, lifted)
-  const settled = await keptVersions(root, (path, swap) => !open[path] && swap.at !== undefined && !swap.lifted)
+  const settled = await keptVersions(
+    root,
+    (path, swap) => !open[path] && ((swap.at !== undefined && !swap.lifted) || isMarkedView(root, path, swap)),
+  )
   try {
     const swaps = readSwaps(root)
+    const merged = new Map(Object.entries(swaps.paths).map(([path, { viewed }]) => [path, viewed?.[path]]))
     const { paths } = readSuperposed(root)
     for (const [path, swap] of Object.entries(swaps.paths)) {
       const entry = paths[path]
       if (!entry) endSwap(root, path, swap, swaps)
       else if (swap.lifted) showAgain(root, path, swap, entry, unedited.has(path))
     }
-    for (const version of settled) showSettled(root, version, swaps)
+    for (const version of settled) showSettled(root, version, swaps, merged.get(version.path))
     writeSwaps(root, swaps)
   } finally {
     dropTmp(...settled.map(({ scratch }) => scratch))
@@ -140,9 +145,18 @@ function endSwap(root: string, path: string, swap: PathSwap, swaps: SwapsRecord)
   delete swaps.paths[path]
 }
 
-/** A version that could not be lifted while others settled its clash must not be saved over what they settled. */
-function showSettled(root: string, { path, scratch, state }: KeptFile, swaps: SwapsRecord): void {
+/**
+ * A version that could not be lifted, or a text with both between marked lines, must not be saved over what others settled
+ * meanwhile. What we merged ourselves is nobody's text, unless they went on with it.
+ */
+function showSettled(
+  root: string,
+  { path, scratch, state }: KeptFile,
+  swaps: SwapsRecord,
+  merged: string | null | undefined,
+): void {
   const shown = join(root, path)
   if (state === 'absent' || sameBytes(shown, scratch)) return
-  if (keepOrLeave(root, path, path, swaps) !== path) moveInto(scratch, shown)
+  const isOurs = typeof merged === 'string' && fileSha256(shown) === merged
+  if (isOurs || keepOrLeave(root, path, path, swaps) !== path) moveInto(scratch, shown)
 }
