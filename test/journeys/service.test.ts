@@ -1,0 +1,58 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import { startCloud } from '../support/cloud.ts'
+import { writeAt } from '../support/member.ts'
+import { atTerminal } from '../support/quarn.ts'
+
+const cloud = await startCloud()
+const account = { ...cloud.account('Ann').env, VELLORAN_SERVICE_NO_LOGIN: '1' }
+const ann = atTerminal('Ann', account)
+const elsewhere = atTerminal('Ann-elsewhere', account)
+
+/** The cloud is looked for again every 15 seconds at the longest. */
+const ARRIVES = { timeout: 90_000, interval: 1000 }
+
+const serviceNow = async () => JSON.parse(await ann.quarn('service status --json'))
+afterAll(() => ann.quarn('service stop'))
+
+test('with every terminal closed, the service sends what was saved, tagged and written without the cloud', async () => {
+  writeAt(join(ann.home, 'plans', 'a.txt'), 'one\n')
+  await ann.quarn('init plans')
+  await ann.quarn('push plans')
+  await elsewhere.quarn('clone plans --into . --all')
+  expect(await ann.quarn('service start')).toContain('the service runs now')
+  expect(await ann.quarn('service start')).toContain('runs already')
+  const { status } = await serviceNow()
+  expect(status.projects).toMatchObject([{ name: 'plans' }])
+  expect(statSync(join(ann.userData, 'engine-service.json')).mode & 0o077).toBe(0)
+
+  await cloud.kill()
+  writeAt(join(ann.home, 'plans', 'a.txt'), 'two\n')
+  await ann.quarn('commit -m "on the train"', 'plans')
+  expect(await ann.quarn('push', 'plans')).toContain('goes on trying')
+  await ann.quarn('tag a.txt --add ready', 'plans')
+  expect(await ann.quarn('thread a.txt -m "written on the train"', 'plans')).toContain('1 waiting')
+
+  // A power cut: the next one takes over at once, and with it all that waits.
+  process.kill(status.pid, 'SIGKILL')
+  await vi.waitFor(async () => expect((await serviceNow()).running).toBe(false))
+  expect(await ann.quarn('service start')).toContain('the service runs now')
+  expect((await serviceNow()).status.pid).not.toBe(status.pid)
+  await cloud.start()
+
+  await vi.waitFor(async () => {
+    await elsewhere.quarn('pull plans')
+    expect(await elsewhere.quarn('log plans')).toContain('on the train')
+  }, ARRIVES)
+  await vi.waitFor(
+    async () => expect(await elsewhere.quarn('tags --marks --fresh', 'plans')).toContain('ready'),
+    ARRIVES,
+  )
+  await vi.waitFor(
+    async () => expect(await elsewhere.quarn('thread a.txt', 'plans')).toContain('written on the train'),
+    ARRIVES,
+  )
+  expect(await ann.quarn('service stop')).toContain('has stopped')
+  expect(await serviceNow()).toEqual({ ok: true, running: false })
+}, 300_000)
