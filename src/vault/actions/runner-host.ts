@@ -1,3 +1,4 @@
+import { plainLine } from '../../base/plain-text.ts'
 import { commitIdentity } from '../../install/author.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
@@ -43,6 +44,7 @@ export function runnerHost(say: Say = () => {}): RunnerHost {
     dataDir: () => vaultHost().userDataDir(),
     viewRules: viewRulesFor,
     setRunToken,
-    say,
+    // Other people name actions, branches and steps: none of those names begins a line of its own.
+    say: line => say(`  ${plainLine(line)}`),
   }
 }

@@ -71,7 +71,10 @@ export async function projectClaim(folder: string, ticket: string, options: Clai
     const answer = await sendClaim(project, ticket, release, author, lasts)
     const answered = asFields(answer.json)
     if (answer.status === 409) {
-      return { ...refused(threadError(answer)), taken: plainDeep((answered.taken ?? null) as ClaimRecord | null) }
+      const taken = plainDeep((answered.taken ?? null) as ClaimRecord | null)
+      // Agents name themselves, and the vault's sentence holds that name as it is.
+      const error = taken ? `${saidName(taken.ticket)} is claimed by ${holderOf(taken)}` : threadError(answer)
+      return { ...refused(error), taken }
     }
     if (answer.status !== 200 || answered.ok !== true) return refused(threadError(answer))
     const kept = author.by === 'agent' && (await keptByService(project, ticket, author.agent, release))
