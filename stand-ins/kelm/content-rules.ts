@@ -9,6 +9,7 @@ import {
   type ViewRule,
   type ViewState,
 } from '../../src/vault/rules/view-matcher.ts'
+import { fact } from '../store/database.ts'
 import { fileAt } from '../store/file-lists.ts'
 import { isInToolFolder, isToolName } from '../store/own-names.ts'
 import type { Link } from '../store/saves.ts'
@@ -21,6 +22,8 @@ import { savedSide } from './text-of-file.ts'
 /** What of a folder belongs to the project, as far as names tell. */
 export type ContentRules = {
   view: ViewRule[]
+  /** The view that the folder was last brought to, where somebody has written another into its file since. */
+  shown: ViewRule[] | undefined
   /** Kept out, unless a save already holds it. */
   ignored(path: string, isFolder: boolean): boolean
   /** Kept out together with all that any rule could bring back below. */
@@ -32,12 +35,12 @@ export type ContentRules = {
 }
 
 export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): ContentRules {
-  const view = viewRules(textOf(join(copy.dot, 'view')))
-  const own = rulesOfText(neverShareText(copy, view))
+  const views = viewsOf(copy)
+  const own = rulesOfText(neverShareText(copy, views))
   const engine = rulesIn(join(copy.dot, 'ignore'))
   const whole = ignoreTest(afterLastPutBack(own), { locked: afterLastPutBack(engine) })
   return {
-    view,
+    ...views,
     ignored: ignoreTest(own, { locked: engine }),
     ignoredWhole: folder => whole(folder, true),
     notOurs: new Set([
@@ -51,9 +54,9 @@ export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): Conten
 const NEVER_SHARE = '.quarnignore'
 
 /** The project's list holds whatever the copy takes in: one that has no place in the folder is read from the save. */
-function neverShareText(copy: Copy, view: ViewRule[]): string {
+function neverShareText(copy: Copy, views: Views): string {
   const here = textOf(join(copy.folder, NEVER_SHARE))
-  if (isInView(view, NEVER_SHARE)) return here
+  if (inView(views, NEVER_SHARE)) return here
   const saved = savedSide(copy, fileAt(copy.store, workingFiles(copy), NEVER_SHARE))?.read()
   return `${saved ? textOfBytes(saved) : ''}\n${here}`
 }
@@ -62,8 +65,25 @@ export function viewRules(text: string): ViewRule[] {
   return compileView(text.split(/\r?\n/))
 }
 
-export function inView(rules: ContentRules, path: string): boolean {
-  return isInView(rules.view, path)
+type Views = Pick<ContentRules, 'view' | 'shown'>
+
+/** The text of the copy's view file. */
+export function viewText(copy: Copy): string {
+  return textOf(join(copy.dot, 'view'))
+}
+
+function viewsOf(copy: Copy): Views {
+  const text = viewText(copy)
+  const shown = fact(copy.store, 'view') ?? text
+  return { view: viewRules(text), shown: shown === text ? undefined : viewRules(shown) }
+}
+
+/**
+ * Whether the folder is to hold a file of the save. One that only a view written by hand takes in comes with the next sync:
+ * until then it is not here, and was not deleted.
+ */
+export function inView({ view, shown }: Views, path: string): boolean {
+  return isInView(view, path) && (!shown || isInView(shown, path))
 }
 
 /**

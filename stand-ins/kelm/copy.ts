@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { remotesInConfig } from '../../src/vault/rules/engine-config.ts'
-import { atomically, closeStore, openDatabase, openStore, type Store } from '../store/database.ts'
+import { atomically, closeStore, openDatabase, openStore, type Store, setFact } from '../store/database.ts'
 import { type DiskNames, namesOfDisk } from './disk-names.ts'
 import { Failure } from './failure.ts'
 
@@ -49,7 +49,10 @@ export function layCopy(folder: string, repository: string, { remote, view, stat
   writeFileSync(join(dot, 'id'), Buffer.from(repository, 'hex'))
   const copy = { folder, dot, repository, store: openStore(storeFile(dot), TABLES, VERSION), diskNames: undefined }
   try {
-    atomically(copy.store, () => state(copy))
+    atomically(copy.store, () => {
+      setFact(copy.store, 'view', view ?? '')
+      state(copy)
+    })
   } finally {
     closeCopy(copy)
   }
@@ -67,7 +70,7 @@ export function keepHistoryAlone({ store }: Copy): void {
       database.exec(`drop ${type} if exists "${name.replaceAll('"', '""')}"`)
   }
   database.exec(TABLES)
-  database.exec("delete from fact where name not in ('branch', 'save')")
+  database.exec("delete from fact where name not in ('branch', 'save', 'view')")
 }
 
 type Made = { type: string; name: string }

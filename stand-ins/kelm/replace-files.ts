@@ -59,6 +59,7 @@ export function replaceFiles(
     if (view !== undefined) writeView(copy, view)
     atomically(store, () => {
       state()
+      if (view !== undefined) setFact(store, 'view', view)
       noteLeftOut(
         copy,
         files.map(file => file.path),

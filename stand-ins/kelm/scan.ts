@@ -183,7 +183,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
   for (const [name, before] of list.files) {
     const path = prefix + name
     if (filesHere.has(name) || viewOf(rules.view, view, path, name, false).excluded) continue
-    if (!rules.leftOut.has(path)) found.changes.push({ path, before, after: undefined })
+    loseFile(rules, found, path, before)
   }
   for (const [name, below] of list.folders) {
     if (foldersHere.has(name) || rules.notOurs.has(prefix + name)) continue

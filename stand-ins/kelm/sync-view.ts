@@ -2,13 +2,13 @@ import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { ViewRule } from '../../src/vault/rules/view-matcher.ts'
 import { EMPTY_LIST, type FileEntry, filesBelow } from '../store/file-lists.ts'
-import { contentRules, isInView, viewRules } from './content-rules.ts'
+import { type ContentRules, contentRules, inView, isInView, viewRules, viewText } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
 import { findSave } from './find-save.ts'
 import { stopAtStaged } from './move-copy.ts'
 import { type Plan, planChanges, stopAtEdits } from './plan-move.ts'
-import { positionOf } from './position.ts'
+import { positionOf, workingFiles } from './position.ts'
 import { replaceFiles } from './replace-files.ts'
 import type { Run } from './run.ts'
 import { tellFailure } from './tell-failure.ts'
@@ -31,6 +31,16 @@ export async function syncView(run: Run, copy: Copy): Promise<void> {
   })
 }
 
+/** Brings the files that a view written by hand takes in besides; what lies in their places stays. */
+export function bringIntoView(copy: Copy): void {
+  const { view, shown } = contentRules(copy)
+  if (!shown) return
+  const coming: Change[] = []
+  for (const [path, after] of filesBelow(copy.store, workingFiles(copy)))
+    if (isInView(view, path) && !isInView(shown, path)) coming.push({ path, before: undefined, after })
+  replaceFiles(copy, planChanges(copy, coming).files, () => undefined, { view: viewText(copy) })
+}
+
 function planView(run: Run, copy: Copy, text: string): Plan {
   const word = run.call.words[0]
   const working = positionOf(copy).save
@@ -38,12 +48,12 @@ function planView(run: Run, copy: Copy, text: string): Plan {
     throw new Failure('a view is changed at the save that the copy stands on')
   }
   const next = viewRules(text)
-  return planChanges(copy, viewChanges(copy, working?.files ?? EMPTY_LIST, contentRules(copy).view, next))
+  return planChanges(copy, viewChanges(copy, working?.files ?? EMPTY_LIST, contentRules(copy), next))
 }
 
-function* viewChanges(copy: Copy, files: string, old: ViewRule[], next: ViewRule[]): Generator<Change> {
+function* viewChanges(copy: Copy, files: string, now: ContentRules, next: ViewRule[]): Generator<Change> {
   for (const [path, file] of filesBelow(copy.store, files)) {
-    const [was, will] = [isInView(old, path), isInView(next, path)]
+    const [was, will] = [inView(now, path), isInView(next, path)]
     if (was !== will) yield { path, before: was ? file : undefined, after: will ? file : undefined }
   }
 }

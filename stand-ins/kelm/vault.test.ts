@@ -299,8 +299,8 @@ test('a long run goes on with the successor of its token', async () => {
   expect((await kelm(mine.root, ['sync'], { token: ended, env: {} })).out).toMatch(/Not authenticated|token_stale/)
 })
 
-test('the never-share list holds in a copy that does not take it in', async () => {
-  const { id } = await published({ 'docs/a.md': 'a', '.quarnignore': 'diary/\n' })
+test('a partial copy keeps to the never-share list, and deletes nothing that it does not hold', async () => {
+  const { id } = await published({ 'docs/a.md': 'a', 'src/a.c': 'a', '.quarnignore': 'diary/\n' })
   const folder = tempFolder('partial')
   writeFileSync(join(folder, 'view'), '**\n!/docs/\n')
   const clone = ['clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy', '--view', 'view']
@@ -309,6 +309,12 @@ test('the never-share list holds in a copy that does not take it in', async () =
   copy.write({ 'docs/b.md': 'b', 'docs/diary/today.md': 'secret' })
   await copy.run('stage', '.', '--scan')
   expect((await copy.run('status')).out.split('\n').slice(4)).toEqual(['A docs/b.md'])
+  await copy.run('commit', 'b')
+  // A view written by hand takes in what is not here yet, and was not deleted.
+  writeFileSync(join(copy.root, '.quarn/view'), '**\n!/docs/\n!/src/\n')
+  expect((await copy.run('diff')).out).toBe('')
+  await copy.online(await vaultToken(cloud, ann, id), 'sync')
+  expect([copy.read('src/a.c'), (await copy.run('diff')).out]).toEqual(['a', ''])
 })
 
 test('a linked project fills its folder for those who may open it, and is locked for others', async () => {

@@ -1,7 +1,6 @@
 import { type Branch, branches } from '../../store/branches.ts'
 import { holds, NO_SAVE, needSave, type Save } from '../../store/saves.ts'
 import type { Learnt } from '../../store/vault-asks.ts'
-import { contentRules } from '../content-rules.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { findSave } from '../find-save.ts'
@@ -11,7 +10,7 @@ import { type MergeResult, mergeInto } from '../merge-into.ts'
 import { type Edits, latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
 import { positionOf } from '../position.ts'
 import { isOnline, type Run } from '../run.ts'
-import { syncView } from '../sync-view.ts'
+import { bringIntoView, syncView } from '../sync-view.ts'
 import { tellMoved } from '../tell-moved.ts'
 import { learn, OutOfReach, TokenRefused, withVault } from '../vault.ts'
 import { changing, inCopy } from '../with-copy.ts'
@@ -33,8 +32,7 @@ export async function sync(run: Run): Promise<void> {
       if (named !== undefined) return goTo(run, copy, findSave(copy, named), 'stop')
       return flags.has('--forward-changes') ? forward(run, copy) : follow(run, copy)
     })
-    // As in a clone.
-    if (isOnline(run)) await changing(run, copy, () => contentRules(copy))
+    if (isOnline(run)) await changing(run, copy, () => bringIntoView(copy))
     const linksMoved = await fillLinks(run, copy)
     tellLeftOut(run.out, copy)
     run.out.line(linksMoved && done.startsWith(ALREADY) ? 'Calculating deltas of links' : done)
