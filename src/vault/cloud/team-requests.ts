@@ -1,9 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { plainLine } from '../../base/plain-text.ts'
 import { withTimeLimit } from '../../base/time-limit.ts'
 import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
-import { asFields, jsonOf, words } from './json-of.ts'
+import { asFields, jsonOf } from './json-of.ts'
 import { vaultHttpsBase } from './origins.ts'
 import { SIGN_IN_FIRST, whyNoToken } from './vault-requests.ts'
 import { boardJwt, forgetBoardJwt, forgetVaultJwt, mintRefused, vaultJwt } from './vault-tokens.ts'
@@ -43,10 +44,10 @@ export function projectFetch(repository: string, request: TeamRequest & { route:
   })
 }
 
-/** The words of an answer that refuses. */
+/** The words of an answer that refuses, in one line: they may name people and what they wrote. */
 export function threadError({ status, json, text }: TeamAnswer): string {
   const { message, error } = asFields(json)
-  return words(message) ?? words(error) ?? (text.trim().slice(0, 200) || `the vault answered ${status}`)
+  return plainLine(message) || plainLine(error) || plainLine(text).slice(0, 200) || `the vault answered ${status}`
 }
 
 /** The word for programs in an answer that refuses, when it has one. */
