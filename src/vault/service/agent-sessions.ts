@@ -137,6 +137,7 @@ async function answerInTime(service: RunningService, event: AgentEvent, context:
   const late = new Promise<HookAnswer>(resolve => {
     timer = setTimeout(() => {
       isLate = true
+      state.isSlow = true
       resolve({})
     }, limit)
   })

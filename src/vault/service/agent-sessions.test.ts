@@ -1,0 +1,118 @@
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { HookAnswer } from '../plovertack/hook-answer.ts'
+import { agentsHeard, answerHookCommand, answerHttpHook, hearMcpSession } from './agent-sessions.ts'
+import type { RunningService } from './running-service.ts'
+import type { ServiceHost } from './service-host.ts'
+
+const KEY = 'a'.repeat(48)
+const dataDir = mkdtempSync(join(tmpdir(), 'velloran-agents-'))
+const answer = vi.fn<NonNullable<ServiceHost['hook']>>()
+let service: RunningService
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  answer.mockReset().mockResolvedValue({})
+  service = {
+    host: { dataDir: () => dataDir, hookKey: () => KEY, hook: answer, say: vi.fn() } as unknown as ServiceHost,
+    projects: new Map(),
+    tell: vi.fn(),
+    projectAround: () => undefined,
+    heardAt: () => undefined,
+    subprojectsOf: async () => [],
+    knownSubprojectsOf: () => [],
+  }
+})
+afterEach(() => void vi.useRealTimers())
+
+async function hook(client: string, event: string, payload: object = {}): Promise<unknown> {
+  const { body } = await answerHookCommand(service, {
+    client,
+    event,
+    payload: { session_id: 's', cwd: '/p', ...payload },
+  })
+  return body.stdout
+}
+
+const onlySession = () => agentsHeard(service).sessions[0]!
+
+test('a session waits for the person after a notice, and begins a new turn when it goes on', async () => {
+  await hook('claude-code', 'UserPromptSubmit')
+  const { turnAt } = onlySession().work!
+  vi.advanceTimersByTime(1000)
+  await hook('claude-code', 'Notification', { notification_type: 'permission_prompt' })
+  expect(onlySession()).toMatchObject({
+    status: 'waiting',
+    note: 'permission_prompt',
+    work: { turnEndAt: turnAt! + 1000 },
+  })
+  vi.advanceTimersByTime(1000)
+  await hook('claude-code', 'PostToolUse', {
+    tool_name: 'Edit',
+    tool_input: { file_path: 'a.txt', description: 'mend' },
+  })
+  expect(onlySession()).toMatchObject({
+    status: 'running',
+    files: ['/p/a.txt'],
+    work: { turnAt: turnAt! + 2000, step: 'mend' },
+  })
+  expect(onlySession()).not.toHaveProperty('note')
+  await hook('claude-code', 'PostModelSwitch', { to_model: 'm-2' })
+  expect(JSON.parse(readFileSync(join(dataDir, 'agent-models.json'), 'utf8'))).toEqual({
+    v: 1,
+    models: { 'claude-code:s': 'm-2' },
+  })
+  await hook('claude-code', 'SessionEnd')
+  expect(agentsHeard(service)).toMatchObject({ sessions: [], hooks: 5 })
+})
+
+test('what an agent cannot take at an event comes first at its next one, and once', async () => {
+  answer.mockResolvedValueOnce({ context: 'one' }).mockResolvedValueOnce({ context: 'two' })
+  expect(await hook('cursor', 'beforeSubmitPrompt')).toBe('')
+  expect(await hook('cursor', 'postToolUse')).toBe('{"additional_context":"one\\n\\ntwo"}')
+  expect(await hook('cursor', 'postToolUse')).toBe('')
+})
+
+test('a file is new to an agent once', async () => {
+  for (let n = 0; n < 2; n++) await hook('codex', 'PostToolUse', { tool_name: 'view', tool_input: { path: 'a.txt' } })
+  expect(answer.mock.calls.map(([, { firstTouch }]) => firstTouch)).toEqual([true, false])
+})
+
+test('an agent waits for a slow vault once, and hears late what came late', async () => {
+  let arrive = (_: HookAnswer) => {}
+  answer.mockReturnValueOnce(new Promise(resolve => (arrive = resolve)))
+  const first = hook('codex', 'PostToolUse')
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(await first).toBe('')
+  answer.mockReturnValueOnce(new Promise(() => {}))
+  const second = hook('codex', 'PostToolUse')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(await second).toBe('')
+  arrive({ context: 'late news' })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(await hook('codex', 'PostToolUse')).toContain('late news')
+})
+
+test('an HTTP hook needs the key and an agent that is known, and is answered in JSON', async () => {
+  const ask = (key: string, client: string, event: string) =>
+    answerHttpHook(service, { key, client, event }, '{"session_id":"s","cwd":"/p"}')
+  expect(await ask('b'.repeat(48), 'claude-code', 'Stop')).toMatchObject({ status: 401 })
+  expect(await ask(KEY, 'nobody', 'Stop')).toMatchObject({ status: 404 })
+  answer.mockResolvedValue({ context: 'news' })
+  expect(await ask(KEY, 'claude-code', 'SessionStart')).toBe('{}')
+  expect(await ask(KEY, 'claude-code', 'UserPromptSubmit')).toContain('"additionalContext":"news"')
+  expect(await ask(KEY, 'claude-code', 'UserPromptSubmit')).toContain('"additionalContext":"news"')
+})
+
+test('an MCP session counts only while the same agent has no hooks there', async () => {
+  const say = (client: string, kind: string) => hearMcpSession(service, { client, session: 'm', cwd: '/p', kind }).body
+  expect(say('Gemini CLI MCP Client', 'start')).toMatchObject({
+    session: { client: 'gemini-cli-mcp-client', via: 'mcp' },
+  })
+  expect(say('Gemini CLI MCP Client', 'end')).toEqual({ ok: true, session: null })
+  await hook('gemini-cli', 'SessionStart')
+  expect(say('gemini-cli-mcp-client', 'tool')).toEqual({ ok: true, session: null, hooked: true })
+  expect(hearMcpSession(service, { client: 'x', session: 'a b', cwd: '/p' })).toMatchObject({ status: 400 })
+})

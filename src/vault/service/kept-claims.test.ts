@@ -1,0 +1,45 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { hear } from './heard-agents.ts'
+import { checkClaims, keepClaim } from './kept-claims.ts'
+import type { RunningService } from './running-service.ts'
+
+const claim = vi.fn(async () => {})
+const agent = { client: 'codex', session: 's' }
+let service: RunningService
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  claim.mockClear()
+  service = { host: { claim, say: vi.fn(), dataDir: () => '/nowhere' }, tell: () => {} } as unknown as RunningService
+})
+afterEach(() => void vi.useRealTimers())
+
+function hears(kind: 'tool' | 'end', cwd: string): void {
+  hear(service, { ...agent, harness: 'codex', event: 'x', kind, cwd })
+  checkClaims(service)
+}
+
+test('a claim is renewed while its agent works there, and given up when it has left', () => {
+  expect(keepClaim(service, { root: '/app', ticket: 'Plan', ...agent }).body).toEqual({ ok: true, held: 1 })
+  expect(keepClaim(service, { root: '/app', ticket: 'plan', ...agent }).body).toEqual({ ok: true, held: 1 })
+  checkClaims(service)
+  expect(claim).not.toHaveBeenCalled()
+  hears('tool', '/app/src')
+  hears('tool', '/app')
+  expect(claim.mock.calls).toEqual([['/app', 'plan', agent, false]])
+  vi.advanceTimersByTime(300_000)
+  checkClaims(service)
+  expect(claim).toHaveBeenCalledTimes(2)
+  hears('tool', '/elsewhere')
+  hears('end', '/elsewhere')
+  expect(claim.mock.calls.slice(2)).toEqual([['/app', 'plan', agent, true]])
+})
+
+test('a claim names its place, ticket and agent, and is let go when asked', () => {
+  expect(keepClaim(service, { root: '/app', ticket: 'plan', client: 'codex' }).status).toBe(400)
+  keepClaim(service, { root: '/app', ticket: 'plan', ...agent })
+  expect(keepClaim(service, { root: '/app', ticket: 'PLAN', ...agent, release: true }).body).toEqual({
+    ok: true,
+    held: 0,
+  })
+})

@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { pathKey } from '../../install/path-key.ts'
+import { hear } from './heard-agents.ts'
+import { projectAround } from './held-projects.ts'
+import { mergePresence, sayPresence, sayPresenceIn } from './presence.ts'
+import type { HeldProject, RunningService, Subproject } from './running-service.ts'
+import type { SaidSession, ServiceHost } from './service-host.ts'
+
+let service: RunningService
+let links: Record<string, Subproject[] | null>
+const said: Record<string, SaidSession[][]> = {}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  links = {}
+  const projects = new Map<string, HeldProject>()
+  for (const [path, repository] of [
+    ['/app', 'a'],
+    ['/lib', 'l'],
+    ['/copy', 'a'],
+  ] as const) {
+    said[path] = []
+    const bell = { presence: async (sessions: SaidSession[]) => void said[path]!.push(sessions) }
+    const p = { path, name: path.slice(1), repository }
+    projects.set(pathKey(path), { p, since: 0, rings: 0, last: null, bell } as unknown as HeldProject)
+  }
+  service = {
+    host: { dataDir: () => '/nowhere', say: vi.fn() } as unknown as ServiceHost,
+    projects,
+    tell: () => {},
+    projectAround: path => projectAround(projects, path),
+    heardAt: path => projects.get(pathKey(path)),
+    subprojectsOf: async copy => (copy in links ? links[copy]! : []),
+    knownSubprojectsOf: copy => links[copy] ?? [],
+  }
+})
+afterEach(() => void vi.useRealTimers())
+
+function edits(file: string, cwd = '/app'): void {
+  hear(service, { client: 'codex', harness: 'codex', event: 'PostToolUse', kind: 'edit', session: 's', cwd, file })
+  sayPresenceIn(service, cwd)
+}
+
+const filesSaid = (path: string) => said[path]!.map(sessions => sessions.map(({ files, root }) => [root, files]))
+
+test('many events are said once, to each copy of the project', async () => {
+  for (let n = 0; n < 10; n++) edits('/app/a.txt')
+  sayPresence(service, pathKey('/copy'))
+  await vi.advanceTimersByTimeAsync(500)
+  expect(filesSaid('/app')).toEqual([[[undefined, ['/app/a.txt']]]])
+  expect(filesSaid('/copy')).toEqual([[['/app', ['/app/a.txt']]]])
+})
+
+test('a file of a subproject is said to that project, also when the two are linked in a ring', async () => {
+  links = { '/app': [{ path: 'deps/lib', project: 'l' }], '/lib': [{ path: 'app', project: 'a' }] }
+  edits('/app/deps/lib/l.txt')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(filesSaid('/lib')).toEqual([[['/app/deps/lib', ['/app/deps/lib/l.txt']]]])
+  expect(said['/app']).toHaveLength(1)
+  expect(said['/app']![0]![0]).toMatchObject({ skip: ['/app/deps/lib'] })
+})
+
+test('no file is told while the subprojects are not known', async () => {
+  links = { '/app': null }
+  edits('/app/a.txt')
+  await vi.advanceTimersByTimeAsync(500)
+  expect(filesSaid('/app')).toEqual([[[undefined, []]]])
+})
+
+test('nobody is said while presence is off', async () => {
+  service.host.presenceOn = () => false
+  edits('/app/a.txt')
+  await vi.advanceTimersByTimeAsync(500)
+  expect(said['/app']).toEqual([[]])
+})
+
+test('what the vault tells of machines changes what is known of them', () => {
+  const [a, b, b2, c] = [{ machine: 'a' }, { machine: 'b' }, { machine: 'b', at: 2 }, { machine: 'c' }]
+  const first = mergePresence(undefined, { machines: [a, b, { machine: 5 }] })
+  expect(first.machines).toEqual([a, b])
+  expect(mergePresence(first, { changed: [b2, c], gone: ['a'] }).machines).toEqual([b2, c])
+  expect(mergePresence(first, { machines: [c] }).machines).toEqual([c])
+})
