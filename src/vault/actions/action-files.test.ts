@@ -79,6 +79,7 @@ test.each([
   ['.hidden.sh', null],
   ['tools//x.sh', null],
   ['x.yml', null],
+  ['x.YML', null],
   ['x'.repeat(201), null],
 ])('the script path %s is %s', (path, normal) => {
   expect(actionScriptPath(path)).toBe(normal)

@@ -21,6 +21,7 @@ export function actionScriptPath(path: string): string | null {
   const isScript =
     rest.length <= LONGEST &&
     rest.split('/').every(part => /^[A-Za-z0-9_][A-Za-z0-9._-]*$/.test(part)) &&
-    !/\.ya?ml$/.test(rest)
+    // Where letter case doesn't count, "deploy.YML" is the definition of `deploy`.
+    !/\.ya?ml$/i.test(rest)
   return isScript ? `${ACTIONS_DIR}/${rest}` : null
 }

@@ -18,7 +18,7 @@ import { within } from './within.ts'
 const HOOK_START_WAIT_MS = 15_000
 const TEAM_ENTRIES_READ = 50
 /** How many of the team's own posts are shown beside the pinned ones. */
-const BOARD_START_POSTS = 20
+export const BOARD_START_POSTS = 20
 const FILES_MOST = 40
 const PATHS_MOST = 10
 

@@ -45,12 +45,16 @@ export async function vaultAsk(
       const answer = await askCloud(address, { ...request, headers, signal: limit })
       return { answer, text: await answer.text().catch(() => '') }
     })
-    const stale = /token_stale|changed since this token was minted/.test(text)
-    if (attempt > 1 || answer.status !== 401 || !stale) {
+    if (attempt > 1 || !isStaleAnswer(answer.status, text)) {
       return { status: answer.status, text, etag: answer.headers.get('etag') }
     }
     forgetVaultJwt(repository)
   }
+}
+
+/** Whether the vault refused a token because the person's rights have changed since it was made. */
+export function isStaleAnswer(status: number, text = ''): boolean {
+  return status === 401 && /token_stale|changed since this token was minted/.test(text)
 }
 
 /** Signing in helps only somebody whom the hub does not know, or keeps off what the token is for. */

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { Doorbell } from '../cloud/doorbell.ts'
+import { isStaleAnswer } from '../cloud/vault-requests.ts'
 import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
-import { isStaleAnswer, tagAnswersOf, tagIO } from '../tags/tag-link.ts'
+import { tagAnswersOf, tagIO } from '../tags/tag-link.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from '../tags/tag-records.ts'
 import type { ServiceProject } from './service-host.ts'
 

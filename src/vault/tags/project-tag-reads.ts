@@ -74,8 +74,8 @@ export async function pathTags(folder: string, path: string): Promise<({ ok: tru
 }
 
 /** What was taken off a project's files and folders, or has ended. */
-export function projectHiddenTags(folder: string): Promise<{ ok: true; hidden: HiddenTags[] } | Refused> {
-  return reading(folder, copy => ({ hidden: hiddenTags(copy) }), true)
+export async function projectHiddenTags(folder: string): Promise<{ ok: true; hidden: HiddenTags[] } | Refused> {
+  return plainDeep(await reading(folder, copy => ({ hidden: hiddenTags(copy) }), true))
 }
 
 async function reading<Read extends object>(

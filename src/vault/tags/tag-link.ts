@@ -1,5 +1,5 @@
 import { asFields, jsonOf, words } from '../cloud/json-of.ts'
-import { SIGN_IN_FIRST, type TaggedAnswer, vaultAsk } from '../cloud/vault-requests.ts'
+import { isStaleAnswer, SIGN_IN_FIRST, type TaggedAnswer, vaultAsk } from '../cloud/vault-requests.ts'
 import { mintTakenDown } from '../cloud/vault-tokens.ts'
 import { stopSignal } from '../engine/stopping.ts'
 import { readPosition } from '../history/position.ts'
@@ -18,7 +18,6 @@ import type {
 } from './tag-records.ts'
 
 const SEND_MS = 60_000
-const STALE = /token_stale|changed since this token was minted/
 const REFUSED_TOKEN = 'the vault refused a fresh token'
 const OUT_OF_REACH = new Set([502, 503, 504])
 
@@ -49,7 +48,7 @@ async function fetchTags(
   const { status, text } = answer
   if (status === 304) return { status }
   if (status === 404) return { status: 'error', error: 'the vault has no such project, or you cannot open it' }
-  if (isStale(answer)) return { status: 'error', error: REFUSED_TOKEN }
+  if (isStaleAnswer(status, text)) return { status: 'error', error: REFUSED_TOKEN }
   const body = jsonOf(text)
   const fields = asFields(body)
   if (status < 200 || status > 299 || body === null) {
@@ -80,7 +79,9 @@ async function postTagCalls(repository: string, calls: TagCall[]): Promise<TagAn
   const request = { method: 'POST', headers, body: JSON.stringify({ calls }), timeoutMs: SEND_MS }
   try {
     const answer = await vaultAsk(repository, 'tags', request, stopSignal())
-    return isStale(answer) ? { error: REFUSED_TOKEN } : tagAnswersOf(answer.status, jsonOf(answer.text))
+    return isStaleAnswer(answer.status, answer.text)
+      ? { error: REFUSED_TOKEN }
+      : tagAnswersOf(answer.status, jsonOf(answer.text))
   } catch (error) {
     const said = (error as Error).message.slice(0, 160)
     // Without a token for want of the network, the calls can still be made later.
@@ -110,15 +111,6 @@ function tagAnswer(answer: Record<string, unknown>): TagAnswer {
     missing: Array.isArray(answer.missing) ? answer.missing.map(String) : [],
     ...(answer.version !== undefined && { version: number(answer.version) }),
   }
-}
-
-function isStale({ status, text }: TaggedAnswer): boolean {
-  return isStaleAnswer(status, text)
-}
-
-/** Whether the vault refused a token because the person's rights have changed since it was made. */
-export function isStaleAnswer(status: number, text: string | undefined): boolean {
-  return status === 401 && STALE.test(text ?? '')
 }
 
 function number(value: unknown): number {
