@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
@@ -7,7 +7,7 @@ import { fileSha256 } from '../record/file-sha256.ts'
 import { keepAsOwn } from '../record/kept-copies.ts'
 import { filesMoving } from '../record/lift-swaps.ts'
 import { fileStamp, savedHere } from '../record/saved-here.ts'
-import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { dropTmp, moveInto, tmpIn, writeInto } from '../record/scratch.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from '../record/superposition-record.ts'
 import { carrySwappedEdits, stopShowing } from '../record/swapped-edits.ts'
 import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
@@ -162,9 +162,7 @@ function showMerged(root: string, path: string, text: string, seen: string): voi
   const file = join(root, path)
   if (fileStamp(file) !== seen) throw new Error(`${path} was edited just now: ask again`)
   stopShowing(root, [path])
-  const scratch = tmpIn(root, 'merged')
-  writeFileSync(scratch, text)
-  moveInto(scratch, file)
+  writeInto(root, file, text)
   noteViewed(root, path, path, fileSha256(file))
 }
 

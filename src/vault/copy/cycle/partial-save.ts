@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, sep } from 'node:path'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { readPositionNow } from '../../history/position.ts'
@@ -7,7 +7,7 @@ import { applyBlocks, blocksOf } from '../../rules/change-blocks.ts'
 import { isMergeableText } from '../../rules/mergeable-text.ts'
 import { underSaveLock } from '../../turns/save-lock.ts'
 import { fileSha256, sameBytes } from '../record/file-sha256.ts'
-import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { moveInto, writeInto } from '../record/scratch.ts'
 import type { PickedPart } from '../saving/pick.ts'
 import { savedAndWorking } from '../saving/saved-and-working.ts'
 import { placeForTextBefore } from '../saving/text-from-before.ts'
@@ -65,29 +65,19 @@ async function writeOneInPart(
   if (existsSync(backup))
     return `${rel}: its text from an earlier save in part still waits at ${backup}: look at it first`
   writeFileSync(backup + DIGEST, createHash('sha256').update(partial).digest('hex'))
-  writeWhole(root, backup, working)
+  writeInto(root, backup, working)
+  chmodSync(backup, statSync(file).mode)
   if (!sameBytes(backup, file)) {
     dropBackup(backup)
     return `${rel} was edited just now: save again`
   }
-  writeWhole(root, file, partial)
+  writeInto(root, file, partial)
   return undefined
 }
 
 function dropBackup(backup: string): void {
   rmSync(backup, { force: true })
   rmSync(backup + DIGEST, { force: true })
-}
-
-/** A process that is killed leaves the old bytes or the new ones at the path. */
-function writeWhole(root: string, file: string, content: string | Uint8Array): void {
-  const scratch = tmpIn(root, 'partial')
-  try {
-    writeFileSync(scratch, content)
-    moveInto(scratch, file)
-  } finally {
-    dropTmp(scratch)
-  }
 }
 
 /** Puts the working files back that this process wrote in part. */

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, copyFileSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, copyFileSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { renameOver } from '../../../base/replace-file.ts'
 
@@ -25,12 +25,31 @@ export function dropTmp(...paths: string[]): void {
   }
 }
 
-/** Renames a file or folder over its target. The target is never removed first, and keeps its permissions. */
+/**
+ * Renames a file or folder over its target. The target is never removed first, and keeps its permissions; whether it may
+ * be run comes with the file, as with each version of it that a save holds.
+ */
 export function moveInto(from: string, to: string): void {
   mkdirSync(dirname(to), { recursive: true })
   const there = statSync(to, { throwIfNoEntry: false })
-  if (there?.isFile()) chmodSync(from, there.mode)
+  if (there?.isFile()) {
+    const readers = (there.mode & 0o444) >> 2
+    chmodSync(from, (there.mode & ~0o111) | (statSync(from).mode & 0o100 ? readers : 0))
+  }
   renameOver(from, to)
+}
+
+/** Gives a file a text that was made here, in place of the one that it has. */
+export function writeInto(root: string, file: string, content: string | Uint8Array): void {
+  const scratch = tmpIn(root, 'text')
+  try {
+    writeFileSync(scratch, content)
+    const there = statSync(file, { throwIfNoEntry: false })
+    if (there) chmodSync(scratch, there.mode)
+    moveInto(scratch, file)
+  } finally {
+    dropTmp(scratch)
+  }
 }
 
 /** Copies a file over its target; readers meet the old bytes or the new ones, never a part. */

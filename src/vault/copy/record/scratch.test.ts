@@ -1,0 +1,24 @@
+import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../../../../test/support/temp-folder.ts'
+import { moveInto, writeInto } from './scratch.ts'
+
+const modeOf = (file: string) => (statSync(file).mode & 0o777).toString(8)
+
+test.each([
+  ['a program over a private file', 0o755, 0o600, '700'],
+  ['a text over a program', 0o644, 0o775, '664'],
+])('%s: who may read it stays, and whether it runs comes along', (_name, incoming, there, mode) => {
+  const root = tempFolder()
+  const [from, to] = [join(root, 'from'), join(root, 'to')]
+  writeFileSync(from, 'new')
+  writeFileSync(to, 'old')
+  chmodSync(from, incoming)
+  chmodSync(to, there)
+  moveInto(from, to)
+  expect([readFileSync(to, 'utf8'), modeOf(to)]).toEqual(['new', mode])
+  chmodSync(to, there)
+  writeInto(root, to, 'made here')
+  expect([readFileSync(to, 'utf8'), modeOf(to)]).toEqual(['made here', there.toString(8)])
+})
