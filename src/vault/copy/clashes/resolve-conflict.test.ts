@@ -74,21 +74,18 @@ test('a merge can be undone, and comes again with the next push', async () => {
   expect(await settled('mine')).toEqual(['bob 4\n', 'bob 4\n'])
 }, 300_000)
 
-test.each([
-  ['the never-share list', '.quarnignore', '*.log\n'],
-  ["the copy's view", '.quarn/view', '**\n!/a.log\n'],
-])('a version is never set aside where %s would keep it out of the save', async (_, list, rules) => {
+test('a version is never set aside where the never-share list would keep it out of the save', async () => {
   await bob.does(root => syncOnce(root))
-  bob.write(list, rules)
-  ann.write('a.log', `ann, ${list}\n`)
-  bob.write('a.log', `bob, ${list}\n`)
+  bob.write('.quarnignore', '*.log\n')
+  ann.write('a.log', 'ann\n')
+  bob.write('a.log', 'bob\n')
   await ann.does(root => saveNow(root, 'by ann'))
   expect(await ann.does(pushNow)).toMatchObject({ ok: true })
   await bob.does(root => saveNow(root, 'by bob'))
   expect(await bob.does(pushNow)).toMatchObject({ outcome: 'conflict', conflictFiles: ['a.log'] })
   expect(await bob.does(root => resolveConflict(root, 'mine'))).toEqual({ ok: true })
-  expect(bob.read('a.log')).toBe(`bob, ${list}\n`)
-  bob.write(list, '')
+  expect(bob.read('a.log')).toBe('bob\n')
+  bob.write('.quarnignore', '')
   await ann.does(root => syncOnce(root))
-  expect(ann.read('a.log')).toBe(`bob, ${list}\n`)
+  expect(ann.read('a.log')).toBe('bob\n')
 })

@@ -4,7 +4,6 @@ import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { insideCopy, storedNameProblem } from '../../../base/stored-path.ts'
 import { type Maker, selfMaker } from '../../../install/author.ts'
 import { copyStatus, statusIn } from '../../engine/copy-status.ts'
-import { viewVerdict } from '../../history/view-rules-file.ts'
 import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
 import { numberedSibling, versionPath } from '../record/copy-names.ts'
@@ -167,12 +166,12 @@ function splitFile(root: string, sides: Sides, { path, here, other }: ClashFile,
   }
 }
 
-/** A new file that the copy's view or the never-share list would keep out of the save, and its version with it. */
+/** A new file that the never-share list would keep out of the save, and its version with it. */
 function leftOutOfSaves(root: string, plan: Plan, clashing: string[]): string | undefined {
   const made = plan.writes.map(write => write.to).filter(path => !clashing.includes(path))
   const neverShared = neverSharedByName(root)
   if (!existsSync(join(root, SUPERPOSED_FILE))) made.push(SUPERPOSED_FILE)
-  return made.find(path => neverShared(path, false) || !viewVerdict(root, path).inView)
+  return made.find(path => neverShared(path, false))
 }
 
 async function saveSuperposition(root: string, clashing: string[], plan: Plan, sides: Sides): Promise<void> {
