@@ -6,7 +6,7 @@ import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { asFields, jsonOf } from './json-of.ts'
 import { vaultHttpsBase } from './origins.ts'
-import { SIGN_IN_FIRST, whyNoToken } from './vault-requests.ts'
+import { isStaleAnswer, SIGN_IN_FIRST, whyNoToken } from './vault-requests.ts'
 import { boardJwt, forgetBoardJwt, forgetVaultJwt, mintRefused, vaultJwt } from './vault-tokens.ts'
 
 const TIMEOUT_MS = 30_000
@@ -79,8 +79,7 @@ async function askWithToken(route: string, request: TeamRequest, tokens: Tokens)
       })
       return { status: answer.status, text: await answer.text().catch(() => '') }
     })
-    const stale = status === 401 && /token_stale|changed since this token was minted/.test(text)
-    if (!stale || attempt === WAITS_MS.length) return { status, json: jsonOf(text), text }
+    if (!isStaleAnswer(status, text) || attempt === WAITS_MS.length) return { status, json: jsonOf(text), text }
     tokens.forget()
   }
 }
