@@ -6,6 +6,7 @@ import { newId } from '../state/cloud-state.ts'
 import { runnersOf } from '../state/runners.ts'
 import { currentRun, keepLog, keepRun, type Run, runByNumber } from '../state/runs.ts'
 import { secretValue } from '../state/secrets.ts'
+import { badgeOf } from '../state/teams.ts'
 import { signToken } from '../state/tokens.ts'
 import { needsApproval } from './run-records.ts'
 import type { RunPlace } from './runs.ts'
@@ -69,12 +70,17 @@ function claimRefusal(
   return isFree ? undefined : "it waits until the team's owner or an admin approves what it runs"
 }
 
-/** What the action names, the project's own before the team's. */
-function secretsFor(cloud: Cloud, { project }: Entered, run: Run): { values: Record<string, string> } | Answer {
+/** What the action names, the project's own before the team's, which only go to machines of the team's people. */
+function secretsFor(
+  cloud: Cloud,
+  { project, account }: Entered,
+  run: Run,
+): { values: Record<string, string> } | Answer {
   const values: Record<string, string> = {}
+  const isOnTeam = badgeOf(cloud.state, project.team, account.id) !== undefined
+  const places = [`project/${project.id}`, ...(isOnTeam ? [`team/${project.team}`] : [])]
   for (const name of run.def.needs.secrets) {
-    const value =
-      secretValue(cloud.state, `project/${project.id}`, name) ?? secretValue(cloud.state, `team/${project.team}`, name)
+    const value = places.map(place => secretValue(cloud.state, place, name)).find(found => found !== undefined)
     if (value === undefined)
       return refuse(409, 'no_secret', `the secret ${name} is not set: quarn action-secrets set ${name}`)
     values[name] = value

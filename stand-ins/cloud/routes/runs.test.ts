@@ -71,6 +71,10 @@ test('a push sets an action off, its machine saves to its branch alone, and the 
   expect((await ask(jwt, 'GET', `/v1/repositories/${id}/runs/saves?s=${made}`)).json.saves).toMatchObject({
     [String(made)]: [{ action: 'after' }, { action: 'build', state: 'ok' }],
   })
+
+  await ask(ann.credential, 'POST', '/api/vault/access', { repositoryId: id, publicLink: true })
+  const visitor = await token(cloud.account('Vic'), { repository: id })
+  expect((await ask(visitor, 'GET', runRoute(id, `${claim.run}/log`))).status).toBe(403)
 })
 
 test('a run that the branch passes by is claimed again for the newest save, and its old save is refused', async () => {
@@ -135,6 +139,18 @@ test("a run started anew for a member's save waits for approval, whoever set the
   expect((await ask(hers, 'POST', runRoute(id, 'finish'), report)).json).toMatchObject({ ok: true })
   const again = (await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json
   expect(again).toMatchObject({ code: 'not_yours', message: expect.stringContaining('approves what it runs') })
+})
+
+test("a team's secret stays with its people, also when a guest's own action names it", async () => {
+  const steals = action('push', 'needs: { secrets: [TEAM_KEY] }')
+  const { id, copy } = await publish(ann, { 'a.txt': 'one' }, { team })
+  await ask(ann.credential, 'POST', '/api/secrets/set', { team, name: 'TEAM_KEY', value: 'hidden' })
+  const guest = cloud.account('Gus')
+  cloud.share(id, guest.email, 'write')
+  const jwt = await token(guest, { repository: id })
+  await copy.save('steals', { [BUILD]: steals })
+  expect(await copy.online(jwt, 'push')).toMatchObject(DONE)
+  expect((await ask(jwt, 'POST', runRoute(id, 'claim'), HIS_MACHINE)).json).toMatchObject({ code: 'no_secret' })
 })
 
 test('an action comes due by the clock', async () => {

@@ -143,7 +143,9 @@ function listOfSaves(cloud: Cloud, ask: Ask, { project }: Entered): Answer {
   return ok({ saves: Object.fromEntries(asked.map(save => [save, of(save)]).filter(([, runs]) => runs!.length > 0)) })
 }
 
-function readLog(cloud: Cloud, ask: Ask, { project }: Entered): Answer {
+/** Programs print much of the machine that they run on: that is not for whoever opens a public link. */
+function readLog(cloud: Cloud, ask: Ask, { project, access }: Entered): Answer {
+  if (access.role === null) return refuse(403, 'no_access', "only people of this project read its runs' logs")
   const run = runByNumber(cloud.state, project.id, count(ask.params.number ?? null, 0, 0, Number.MAX_SAFE_INTEGER))
   const isNamed = run !== undefined && run.action === ask.params.action && isHeld(run, ask.params.branch!)
   const log = isNamed ? logOf(cloud.state, run) : undefined
