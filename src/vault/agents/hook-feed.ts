@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { pathKey } from '../../install/path-key.ts'
 import { decodeCursor } from '../team/since-cursor.ts'
 import { type ProjectNews, projectSince } from '../team/since-feed.ts'
@@ -81,7 +80,7 @@ async function readNext(root: string, feed: HookFeed): Promise<void> {
   const gap = feed.startedAt + HOOK_ASK_GAP_MS - Date.now()
   if (gap > 0) {
     feed.folding = true
-    await wait(gap, undefined, { ref: false })
+    await new Promise(resolve => setTimeout(resolve, gap).unref())
     feed.folding = false
   }
   const { want } = feed

@@ -1,0 +1,105 @@
+import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { newPerson, type Person } from '../../../test/support/person.ts'
+import { hookCommand } from './hook-command.ts'
+import { hooksInfo, hooksInstall, hooksRemove, hooksSwitch } from './hooks.ts'
+import { HOOKS_FILE, hooksState, saveHooksState } from './hooks-state.ts'
+import { httpRefused } from './managed-settings.ts'
+
+let person: Person
+beforeEach(() => {
+  person = newPerson('Cleo')
+  Object.assign(process.env, person.env)
+  for (const agent of ['.claude', '.codex']) mkdirSync(join(person.home, agent))
+})
+
+const stateFile = () => join(person.userData, HOOKS_FILE)
+const textOf = (...path: string[]) => readFileSync(join(person.home, ...path), 'utf8')
+const home = () => ({ home: person.home })
+
+test('the key lasts, and only its owner may read it', () => {
+  const { key } = hooksState()
+  expect(key).toMatch(/^[0-9a-f]{48}$/)
+  chmodSync(stateFile(), 0o644)
+  expect(hooksState()).toEqual({ v: 1, key, port: null, off: false })
+  expect(statSync(stateFile()).mode & 0o777).toBe(0o600)
+})
+
+test.each([
+  [{ v: 2, key: 'a'.repeat(48) }, false],
+  [{ v: 1, key: 'a'.repeat(47) }, false],
+  [{ v: 1, key: 'A'.repeat(48) }, false],
+  [{ v: 1, key: 'a'.repeat(48), port: 8123.5, off: 'yes' }, true],
+])('of %j the key stays: %s', (written, stays) => {
+  writeFileSync(stateFile(), JSON.stringify(written))
+  const state = hooksState()
+  expect(state.key === written.key).toBe(stays)
+  expect(state).toMatchObject({ port: null, off: false })
+})
+
+test('hooks run the tool, and Claude Code calls the service at its port', () => {
+  expect(hooksInstall('/opt/share-cli.js', { ...home(), port: 4242 })).toMatchObject({
+    ok: true,
+    off: false,
+    port: 4242,
+  })
+  const { hooks } = JSON.parse(textOf('.claude', 'settings.json'))
+  expect(hooks.SessionStart[0].hooks[0].command).toContain(
+    '/opt/share-cli.js hook claude-code SessionStart --velloran-hook',
+  )
+  const url = `http://127.0.0.1:4242/v1/hook/${hooksState().key}/claude-code/PostToolUse`
+  expect(hooks.PostToolUse[0].hooks[0]).toMatchObject({ type: 'http', url })
+  expect(statSync(join(person.home, '.claude', 'settings.json')).mode & 0o077).toBe(0)
+  expect(textOf('.codex', 'hooks.json')).not.toContain('http://')
+  const present = hooksInfo(home()).clients.filter(({ installed }) => installed)
+  expect(present).toMatchObject([
+    { client: 'claude-code', mode: 'http' },
+    { client: 'codex', mode: 'command', approval: 'pending' },
+  ])
+  hooksRemove(home())
+  expect(hooksInfo(home()).clients.some(({ installed }) => installed)).toBe(false)
+})
+
+test('switched off they are in no file, and stay out until switched on', () => {
+  hooksSwitch(true, '/opt/share-cli.js', home())
+  expect(hooksSwitch(false, null, home())).toMatchObject({ ok: true, off: true })
+  expect(hooksInstall('/opt/share-cli.js', home())).toMatchObject({ ok: true, off: true })
+  expect(textOf('.codex', 'hooks.json')).not.toContain('velloran')
+  expect(hooksSwitch(true, null, home())).toEqual({
+    ok: false,
+    error: 'no way for a hook to reach this machine yet: start the service (`quarn service start`) or install the CLI',
+  })
+  saveHooksState({ ...hooksState(), port: 4242 })
+  const { results } = hooksInstall(null, home()) as { results: object[] }
+  expect(results).toContainEqual(expect.objectContaining({ client: 'claude-code', outcome: 'written', mode: 'http' }))
+  expect(results).toContainEqual(expect.objectContaining({ client: 'codex', outcome: 'skipped' }))
+})
+
+test('the command is the installed tool, else the script run by what runs this', () => {
+  expect(hookCommand('/x.js', false)).toEqual([process.execPath, '/x.js'])
+  expect(hookCommand('/x.js', true, 'darwin')).toEqual([
+    '/usr/bin/env',
+    expect.stringMatching(/^\w+=1$/),
+    process.execPath,
+    '/x.js',
+  ])
+  expect(hookCommand('/x.js', true, 'win32')).toBeNull()
+  expect(hookCommand(null)).toBeNull()
+  const tool = join(person.userData, 'bin', 'quarn')
+  mkdirSync(join(tool, '..'))
+  writeFileSync(tool, '')
+  expect(hookCommand('/x.js')).toEqual([tool, 'share'])
+})
+
+test.each([
+  [null, false],
+  [{ allowedHttpHookUrls: ['http://127.0.0.1:*'] }, false],
+  [{ allowedHttpHookUrls: ['http://localhost:4242/*', 5] }, false],
+  [{ allowedHttpHookUrls: [] }, true],
+  [{ allowedHttpHookUrls: ['http://127.0.0.1:80/'] }, true],
+  [{ hooks: [] }, false],
+  [{ hookUrls: 'none' }, false],
+])('managed settings %j keep hooks from the service: %s', (managed, refused) => {
+  expect(httpRefused(managed, 4242)).toBe(refused)
+})
