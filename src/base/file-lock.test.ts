@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { compileModule, runModule } from '../../test/support/module-process.ts'
@@ -69,6 +69,16 @@ test('a long step keeps its lock fresh and gives it back, also when it fails', a
   )
   await expect(step).rejects.toThrow('the step failed')
   expect(existsSync(`${file}.lock`)).toBe(false)
+})
+
+test('a lock that somebody else has taken over stays theirs', async () => {
+  const file = join(tempFolder(), 'state')
+  const takeOver = () => writeFileSync(`${file}.lock`, holder(process.ppid, 0))
+  withFileLock(file, takeOver)
+  expect(readFileSync(`${file}.lock`, 'utf8')).toContain('another')
+  rmSync(`${file}.lock`)
+  await withHeldFileLock(file, async () => takeOver(), 0)
+  expect(readFileSync(`${file}.lock`, 'utf8')).toContain('another')
 })
 
 test('without its folder a long step runs unlocked and a short one is refused at once', async () => {

@@ -34,8 +34,8 @@ test('a stored name is judged as one part', () => {
 
 test('a path inside the copy is answered whole, one that leaves it over a link is refused', () => {
   const root = tempFolder()
-  const outside = tempFolder()
-  mkdirSync(join(root, 'docs'))
+  const outside = `${root}-old`
+  for (const folder of [outside, join(root, 'docs')]) mkdirSync(folder)
   symlinkSync(outside, join(root, 'docs', 'away'))
   symlinkSync(join(outside, 'not-yet'), join(root, 'dangling'))
   symlinkSync('docs', join(root, 'near'))

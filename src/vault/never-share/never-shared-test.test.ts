@@ -49,6 +49,12 @@ test('the Nothing preset shares keys, never the engine folders', () => {
   ])
 })
 
+test('a key file that cannot be read is kept out', () => {
+  const root = project({})
+  symlinkSync('loop.key', join(root, 'loop.key'))
+  expect(neverSharedTest(root)('loop.key', false)).toBe(true)
+})
+
 test('rules that a rewind took are put back, "!" lines are not', () => {
   const root = project({ '.quarnignore': 'own/' })
   expect(keepNeverShare(root, ['*.psd', '!keep.psd', 'own/', '*.psd'])).toEqual(['*.psd'])

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { scriptedKelm } from '../../../../test/support/scripted-kelm.ts'
 import { heldBackOf } from '../../never-share/held-back.ts'
 import { commitVersion } from './commit.ts'
+import { holdPrivateKeys } from './private-keys.ts'
 
 const ann = newPerson('Ann')
 become(ann)
@@ -32,4 +34,16 @@ test.each([
   expect(await commitVersion(copy.root, 'all of it', { offline: true })).toMatchObject({ ok: true })
   expect([copy.saved('a.md'), copy.saved('server.key'), copy.saved(path)]).toEqual(['a', 'settings', null])
   expect(heldBackOf(copy.root)).toEqual({ keys: [path], unread: [] })
+})
+
+test('without taking a key out of what is staged no save is made', async () => {
+  const copy = realCopy(ann, 'stuck')
+  copy.write({ 'server.key': KEY })
+  process.env.VELLORAN_KELM_DIR = scriptedKelm(`
+    if (argv.includes('status')) for (const line of ['Changes staged for commit:', 'A server.key']) out(line)
+    return argv.includes('unstage') ? 1 : 0
+  `)
+  process.env.VELLORAN_KELM_RESIDENT = '0'
+  const held = await holdPrivateKeys(copy.root, 'this save')
+  expect(held).toEqual({ ok: false, out: expect.stringContaining('(server.key) could not be unstaged') })
 })
