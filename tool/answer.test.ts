@@ -4,6 +4,7 @@ import { jsonText, shown } from './answer.ts'
 test.each([
   ['notes/ü "new".txt', 'notes/ü "new".txt'],
   ['two\nlines', '"two\\nlines"'],
+  ['two\u2028lines', '"two\\u2028lines"'],
   ['\x1b[2Jclears', '"\\u001b[2Jclears"'],
   ['\u009b2Jclears', '"\\u009b2Jclears"'],
   ['turned\u202efdp.exe', '"turned\\u202efdp.exe"'],

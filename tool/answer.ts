@@ -60,13 +60,13 @@ function textOf(lines: Lines): string {
 
 /** A path or name as a terminal can show it: one with control characters is quoted. */
 export function shown(name: string): string {
-  return name.includes('\n') || plainText(name) !== name ? jsonText(name) : name
+  return /[\n\u2028\u2029]/.test(name) || plainText(name) !== name ? jsonText(name) : name
 }
 
-/** JSON without the characters that may stand in it as they are, but steer a terminal or turn its text around. */
+/** JSON without the characters that may stand in it as they are, but end a line, steer a terminal or turn its text. */
 export function jsonText(value: unknown): string {
   return JSON.stringify(value).replace(
-    /[\u007f-\u009f\u202a-\u202e\u2066-\u2069]/g,
+    /[\u007f-\u009f\u2028-\u202e\u2066-\u2069]/g,
     character => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
   )
 }

@@ -1,5 +1,5 @@
 import { plainText } from '../src/base/plain-text.ts'
-import { authorWords, dayAndTime, threadCommand } from '../src/vault/team/agent-text.ts'
+import { authorWords, dayAndTime, saidName, threadCommand } from '../src/vault/team/agent-text.ts'
 import type { BoardThread, PostedEntry, ThreadEntry } from '../src/vault/team/board-records.ts'
 import { shown } from './answer.ts'
 
@@ -18,7 +18,7 @@ export function postedLines(posted: PostedEntry[]): string[] {
 
 export function threadLine(thread: BoardThread): string {
   const { meta, hidden } = thread
-  return [threadCommand(thread), meta?.title && shown(meta.title), hidden && '(hidden)'].filter(Boolean).join('  ')
+  return [threadCommand(thread), meta?.title && saidName(meta.title), hidden && '(hidden)'].filter(Boolean).join('  ')
 }
 
 function headOf(entry: ThreadEntry, isPinned: boolean): string {

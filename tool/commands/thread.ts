@@ -12,7 +12,7 @@ import {
   threadRemove,
   threadWrite,
 } from '../../src/vault/index.ts'
-import { dayAndTime } from '../../src/vault/team/agent-text.ts'
+import { dayAndTime, saidName } from '../../src/vault/team/agent-text.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
 import { postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
 import { advise, answer, refuse, shown } from '../answer.ts'
@@ -120,7 +120,7 @@ async function work(asked: Asked, target: ThreadTarget, options: Options): Promi
 
 async function read(asked: Asked, target: ThreadTarget, options: Options): Promise<void> {
   answer(await threadRead(asked.root, target, pageOf(options)), ({ thread, entries, before, offline }) => [
-    thread.meta?.title && shown(thread.meta.title),
+    thread.meta?.title && saidName(thread.meta.title),
     offline && `the vault cannot be reached: this is how it stood at ${dayAndTime(offline.fetchedAt)} UTC`,
     ...entryLines(entries, thread.pinned),
     entries.length === 0 ? 'nobody has written here yet: -m "..." does' : undefined,
