@@ -42,8 +42,11 @@ export type ProjectRecord = {
   cloudDeletedLink?: string
   /** The vault was found to hold no repository for this copy any more. */
   remoteGoneAt?: number
-  /** Subprojects that its new history lacks yet: until they are linked again their files would pass for its own. */
-  linksToPutBack?: { path: string; project: string; source: string; pin: string }[]
+  /**
+   * The subprojects of the repository `of`, whose history gives way to a new one: until they are linked there, too, their
+   * files would pass for the project's own.
+   */
+  linksToPutBack?: { of: string; links: { path: string; project: string; source: string; pin: string }[] }
   lastCloudName?: string
   /** The label of a further installed copy of the same cloud project. */
   copyLabel?: string

@@ -109,16 +109,21 @@ async function notReadyWords(): Promise<Refused | null> {
 
 /** Notes the project's subprojects, which its new history must have before its first save. */
 async function noteLinks({ path: folder, linksToPutBack }: ProjectRecord): Promise<Refused | null> {
+  const of = repoIdAt(folder) ?? ''
   // One that was cut short has noted them already, and what it began has none.
-  if (linksToPutBack) return null
+  if (linksToPutBack && linksToPutBack.of !== of) return null
   const listed = await linksListed(folder)
   if (!listed.ok)
     return { ok: false, error: `its subprojects could not be listed, so nothing was changed: ${listed.error}` }
   // The folder of a locked link is empty, and nobody can link a project that they may not open.
   const links = listed.links.filter(link => !link.locked)
-  if (links.length === 0) return null
   return keptOr(folder, record => {
-    record.linksToPutBack = links.map(({ path, project, source, pin }) => ({ path, project, source, pin }))
+    if (links.length === 0) delete record.linksToPutBack
+    else
+      record.linksToPutBack = {
+        of,
+        links: links.map(({ path, project, source, pin }) => ({ path, project, source, pin })),
+      }
   })
 }
 
@@ -129,7 +134,7 @@ function keptOr(folder: string, change: (record: ProjectRecord) => void): Refuse
 
 /** Links the subprojects again; answers what kept one out. */
 async function linkAgain(folder: string): Promise<Refused | null> {
-  for (const { path, project, source, pin } of projectOf(projectsNow(), folder)?.linksToPutBack ?? []) {
+  for (const { path, project, source, pin } of projectOf(projectsNow(), folder)?.linksToPutBack?.links ?? []) {
     const linked = await addProjectLink(folder, path, project, source, pin || undefined)
     if (!linked.ok) return { ok: false, error: `the subproject ${path} could not be linked again: ${linked.error}` }
   }

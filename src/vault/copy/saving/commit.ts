@@ -6,6 +6,7 @@ import { commitIdentity } from '../../../install/author.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { underNamed } from '../../engine/staged-status.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
@@ -28,7 +29,8 @@ export type CommitOptions = {
 
 /** One save of everything staged, or of the named paths only. Private keys stay out of it. */
 export async function commitVersion(root: string, message: string, options: CommitOptions = {}): Promise<KelmResult> {
-  if (recordAt(root)?.linksToPutBack)
+  const unlinked = recordAt(root)?.linksToPutBack
+  if (unlinked && unlinked.of !== repoIdAt(root))
     return notMade('its subprojects are not linked to its new history yet (`quarn republish` goes on with that)')
   const holdId = `${process.pid}-${randomBytes(6).toString('hex')}`
   try {
