@@ -20,7 +20,9 @@ export function placeOf(
   const path = (text(on.path) || key.slice(given.length + 1)).replace(/^\/+|\/+$/g, '')
   if (path === '') return { level: 'project', key: project.id }
   const known = level === 'folder' || level === 'file' ? (level as Level) : levelOfPath(cloud, project.id, path, branch)
-  return { level: known, key: `${project.id}:${path}`, label: text(label) || path }
+  // Everybody finds the thread by its label: a writer may spell the path another way, not name another one.
+  const isSame = text(label).toLowerCase() === path.toLowerCase()
+  return { level: known, key: `${project.id}:${path}`, label: isSame ? text(label) : path }
 }
 
 export function projectOfPlace({ key }: Place): string | undefined {

@@ -45,6 +45,11 @@ test('a path has one thread, however it is named and whatever it was taken for',
   }
 })
 
+test("nobody gives a path's thread the name of another path", async () => {
+  const on = { level: 'file', key: `${id}:Plan.txt` }
+  expect(await post(his, { on: { ...on, label: 'other.txt' } })).toMatchObject({ thread: { label: 'Plan.txt' } })
+})
+
 test('a fourth pin pushes the oldest out, and everybody hears of each', async () => {
   const bell = await listen(his, `${board}/bell`)
   const on = { project: id }
