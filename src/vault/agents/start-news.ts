@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { agentName } from '../../install/agent-names.ts'
-import { NAME_WORDS, quotedEntry, said, saidName, saveLine, tagLine } from '../team/agent-text.ts'
+import { NAME_WORDS, quotedEntry, saidName, saveLine, tagLine } from '../team/agent-text.ts'
 import type { ThreadEntry } from '../team/board-records.ts'
 import { type ClaimRecord, claimLine, projectClaims } from '../team/claims.ts'
 import { type PresenceMachine, type PresenceSession, projectPresence } from '../team/presence.ts'
@@ -75,7 +75,7 @@ function elsewhereLines(project: string, { name, sessions }: PresenceMachine): s
   const who = saidName(name, NAME_WORDS) || 'someone'
   return sessions.map(session => {
     const branch = session.branch?.name ? `, branch ${saidName(session.branch.name)}` : ''
-    const state = `${said(session.status)}${branch}`
+    const state = `${saidName(session.status)}${branch}`
     return `- working on ${project} elsewhere now: ${who}'s ${saidName(session.client)} session (${state})${filesOf(session)}`
   })
 }

@@ -71,7 +71,7 @@ test.each([['59s'], [8 * 86_400_000], [90_000.5]])('a claim cannot last %s', asy
 
 test('the background service keeps the claims of agents, and tells who is at work', async () => {
   const here = { machine: machineId(), name: 'Ann', sessions: [] }
-  const there = { machine: 'f'.repeat(16), name: 'Bob\u001b[2J', sessions: [] }
+  const there = { machine: 'f'.repeat(16), name: 'Bob\u001b[2J', sessions: [{ editing: 'a', reading: [1, 'b'] }] }
   const service = await fakeService(ann, { '/v1/claimed': {}, '/v1/presence': { machines: [here, there] } })
   expect(await asAgent('s3', () => projectClaim(root, 'kept'))).toMatchObject({ ok: true, kept: true })
   const session = { root, ticket: 'kept', client: 'claude-code', session: 's3' }
@@ -81,7 +81,7 @@ test('the background service keeps the claims of agents, and tells who is at wor
     running: true,
     machines: [
       { ...here, mine: true },
-      { ...there, name: 'Bob', mine: false },
+      { ...there, name: 'Bob', sessions: [{ reading: ['b'] }], mine: false },
     ],
   })
 

@@ -35,7 +35,24 @@ export async function projectPresence(folder: string): Promise<Presence> {
   if ((await projectSwarmRule(project.id)) === 'off') return { ok: true, running: true, machines: [] }
   const answer = await askService(service.file, 'GET', `/v1/presence?path=${encodeURIComponent(project.root)}`)
   const { machines } = asFields(answer?.json)
-  const heard = plainDeep(Array.isArray(machines) ? (machines as PresenceMachine[]) : [])
+  const heard = plainDeep(Array.isArray(machines) ? machines.map(heardMachine) : [])
   const here = machineId()
   return { ok: true, running: true, machines: heard.map(one => ({ ...one, mine: one.machine === here })) }
+}
+
+/** The vault passes on what a machine says as it came: one that says nonsense must not hide the others. */
+function heardMachine(said: unknown): Omit<PresenceMachine, 'mine'> {
+  const { machine, name, sessions } = asFields(said)
+  return {
+    machine: String(machine),
+    ...(typeof name === 'string' && { name }),
+    sessions: (Array.isArray(sessions) ? sessions : []).map(session => {
+      const { editing, reading, ...rest } = asFields(session)
+      return { ...rest, ...pathsIn('editing', editing), ...pathsIn('reading', reading) } as PresenceSession
+    }),
+  }
+}
+
+function pathsIn(what: 'editing' | 'reading', paths: unknown): { [what: string]: string[] } {
+  return Array.isArray(paths) ? { [what]: paths.filter(path => typeof path === 'string') } : {}
 }
