@@ -8,6 +8,7 @@ test.each([
   ['- run : x\n  run: y', 'y'],
   ['- run:\n- run: later', 'later'],
   [`run: ${'x'.repeat(250)}`, `${'x'.repeat(200)}...`],
+  ['on: push\nname: |\n  - run: make\nsteps: [{ run: "wipe \\e[2J" }]\n', 'wipe \\u001b[2J'],
   ['name: nothing runs', null],
   [undefined, null],
 ])('%j shows %j', (text, command) => {

@@ -1,3 +1,6 @@
+import { visibleText } from '../../base/plain-text.ts'
+import { parseAction } from '../rules/action-definition.ts'
+
 /** The most characters of a command that the box shows. */
 const SHOWN = 200
 
@@ -41,16 +44,30 @@ export function actionAskBox(
   }
 }
 
-/** The first command of a definition, found without reading its YAML, so that a broken one shows it too. */
+/** The first command of a definition, cut to what the box shows. */
 export function firstCommand(text: unknown): string | null {
-  const lines = (typeof text === 'string' ? text : '').split(/\r?\n/)
+  const written = typeof text === 'string' ? text : ''
+  const command = visibleText(definedCommand(written) ?? commandWritten(written) ?? '')
+  if (command === '') return null
+  return command.length > SHOWN ? `${command.slice(0, SHOWN)}...` : command
+}
+
+/** What a valid definition runs first: a line that only looks like a step, as in its title, is none. */
+function definedCommand(text: string): string | undefined {
+  const parsed = parseAction(text, 'action.yml')
+  return parsed.ok ? parsed.def.steps[0]?.run.trim().split('\n')[0]?.trim() : undefined
+}
+
+/** The same found without reading the YAML, so that a broken definition shows it too. */
+function commandWritten(text: string): string | undefined {
+  const lines = text.split(/\r?\n/)
   for (const [at, line] of lines.entries()) {
     const written = /^\s*(?:-\s+)?run:(.*)$/.exec(line)?.[1]?.trim()
     if (written === undefined) continue
     const isBlock = /^[|>][+-]?$/.test(written)
     const command = isBlock ? (lines.slice(at + 1).find(next => next.trim() !== '') ?? '').trim() : written
     const bare = /^(["'])(.*)\1$/.exec(command)?.[2] ?? command
-    if (bare !== '') return bare.length > SHOWN ? `${bare.slice(0, SHOWN)}...` : bare
+    if (bare !== '') return bare
   }
-  return null
+  return undefined
 }
