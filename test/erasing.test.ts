@@ -49,6 +49,10 @@ test('a restored save and a restored file reach the others', async () => {
   })
   await bob.does(root => syncNow(root))
   expect(['a.txt', 'b.txt'].map(bob.read)).toEqual(['a1', null])
+  await cloud.switches({ pushes: { times: 1, refuse: 'not now' } })
+  const notSent = { ok: false, saved: true, error: expect.stringContaining('not pushed yet') }
+  expect(await ann.does(root => restoreAsSave(root, 2))).toMatchObject(notSent)
+  expect(await ann.does(root => restoreAsSave(root, first))).toMatchObject({ ok: true, pushed: true })
   const second = (await ann.does(root => saveAt(root, 2)))!.signature
   expect(await ann.does(root => restoreFile(root, 'b.txt', second))).toEqual({ ok: true })
   await bob.does(root => syncNow(root))
@@ -80,6 +84,9 @@ test('an erased file leaves every save, here, on the vault and with the others',
   await ann.does(root => saveNow(root, 'twins'))
   await ann.does(pushNow)
   expect(await bob.does(root => obliterateFile(root, ['secret.txt']))).toMatchObject({ code: 'needs_manage' })
+  await cloud.switches({ pushes: { times: 1, refuse: 'not now' } })
+  const notSent = { ok: false, code: 'push_failed', saved: true }
+  expect(await ann.does(root => obliterateFile(root, ['same.txt']))).toMatchObject(notSent)
   const erased = { ok: true, paths: ['secret.txt'], saved: true, pushed: true }
   expect(await ann.does(root => obliterateFile(root, ['./secret.txt', '/secret.txt']))).toMatchObject(erased)
   expect(await ann.does(root => textAtRevision(root, 'secret.txt', '1'))).toBe(null)

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { cp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -14,7 +14,7 @@ vi.mock('node:fs', async original => {
 })
 vi.mock('node:fs/promises', async original => {
   const real = await original<typeof import('node:fs/promises')>()
-  return { ...real, rm: vi.fn(real.rm) }
+  return { ...real, cp: vi.fn(real.cp), rm: vi.fn(real.rm) }
 })
 
 afterEach(stopWatching)
@@ -30,7 +30,7 @@ test('a project that moves to another drive is listed there before its old folde
 
   const place = vi.mocked(renameSync).getMockImplementation()!
   vi.mocked(renameSync).mockImplementation((path, target) => {
-    if (path === from) throw new Error('EXDEV')
+    if (path === from || String(path).endsWith('/plans')) throw new Error('EXDEV')
     place(path, target)
   })
   const listed: string[] = []
@@ -42,4 +42,21 @@ test('a project that moves to another drive is listed there before its old folde
   expect(await relocateProject(from, to)).toEqual({ ok: true, path: to })
   expect(listed).toEqual([to])
   expect([existsSync(from), readFileSync(join(to, 'a.txt'), 'utf8')]).toEqual([false, 'one'])
+})
+
+test('a project whose copying to another drive fails stays, and so does one of a like name', async () => {
+  vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
+  resetForTests()
+  const from = join(tempFolder(), 'plans')
+  const to = join(tempFolder(), 'plans')
+  for (const folder of [from, `${from}2`]) {
+    mkdirSync(folder)
+    writeFileSync(join(folder, 'a.txt'), 'one')
+    registerProject(folder, folder)
+  }
+  vi.mocked(cp).mockRejectedValueOnce(new Error('the drive went away'))
+  expect(await relocateProject(from, to)).toMatchObject({ ok: false, error: expect.stringContaining('went away') })
+  expect([readFileSync(join(from, 'a.txt'), 'utf8'), existsSync(to)]).toEqual(['one', false])
+  expect(await relocateProject(from, to)).toMatchObject({ ok: true })
+  expect(loadProjects().projects.map(({ path }) => path)).toEqual([to, `${from}2`])
 })

@@ -129,6 +129,10 @@ test('a damaged bundle is told and makes no project', async () => {
   const into = join(tempFolder('clone'), 'new')
   const error = 'the bundle is damaged (1 entry does not match its manifest): `quarn bundle verify` names them'
   expect(await bundleClone(out, { into })).toEqual({ ok: false, error })
+  const full = tempFolder('full')
+  writeAt(join(full, 'work.txt'), 'mine')
+  expect(await bundleClone(out, { into: full })).toMatchObject({ error: expect.stringContaining('is not empty') })
+  expect(readdirSync(full)).toEqual(['work.txt'])
   rmSync(part)
   expect(await bundleVerify(out)).toEqual({
     ok: false,

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -65,6 +65,9 @@ test('a take-down is told in its own words', async () => {
   expect(await takenDownReason(folder, 'some failure')).toContain('content policy')
   expect(await goneOnVault(folder)).toBe(false)
   await cloud.change('take-down', { project: id, sentence: '' })
+  // One answer may be a slip of the vault's.
+  await cloud.rule({ path: `/v1/repositories/${id}/tags`, times: 1, status: 404 })
+  expect(await goneOnVault(folder)).toBe(false)
 })
 
 test('a cloud copy is deleted, comes back with its history and its link, and the copy here stays', async () => {
@@ -121,6 +124,12 @@ test('a project is published anew with its history set aside, and goes on being 
   await cloud.rule({ path: '/token/scoped', times: 1, drop: true })
   expect(await republishFresh(folder)).toMatchObject({ error: expect.stringContaining('nothing was changed') })
   expect(repoIdOf(folder)).toBe(id)
+  const list = join(ann.userData, 'vault/projects.json')
+  const listed = readFileSync(list, 'utf8')
+  writeFileSync(list, listed.replace('"version": 8', '"version": 9').replace('"version":8', '"version":9'))
+  expect(await republishFresh(folder)).toMatchObject({ ok: false, error: expect.stringContaining('newer') })
+  writeFileSync(list, listed)
+  expect(repoIdOf(folder)).toBe(id)
   const anew = await republishFresh(folder, { publicLink: true })
   expect(anew).toMatchObject({ ok: true, previousId: id, publicLink: true })
   expect(repoIdOf(folder)).not.toBe(id)
@@ -151,7 +160,7 @@ test.each<[string, Partial<OffloadState>, string | null]>([
 })
 
 test('a copy goes from this machine only once the vault holds all of it', async () => {
-  const files = { 'a.txt': 'one\n', 'build/a.js': 'made of it\n', '.quarnignore': '/build\ndiary/\n' }
+  const files = { 'a.txt': 'one\n', 'build/a.js': 'made of it\n', '.quarnignore': '/build\ndiary/\n.env\n' }
   const { folder, url } = await hostedProject(cloud, ann, 'Offloaded', files, { publicLink: true })
   writeAt(join(folder, 'b.txt'), 'not saved\n')
   expect(await uninstallLocal(folder)).toMatchObject({ error: expect.stringContaining('1 file has changed') })

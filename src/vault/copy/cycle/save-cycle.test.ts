@@ -52,6 +52,14 @@ test('a save of named files takes these alone and says what it made', async () =
   expect(await saveNow(copy.root)).toEqual({ ok: true, saved: false })
 })
 
+test('a folder that is gone is saved by name only once the person agrees', async () => {
+  const copy = realCopy(ann, 'emptied')
+  copy.save('first', Object.fromEntries(Array.from({ length: 101 }, (_, at) => [`many/${at}.md`, `${at}`])))
+  copy.write({ many: null })
+  expect(await commitPaths(copy.root, ['many'])).toMatchObject({ ok: false, code: 'mass_delete' })
+  expect(copy.saved('many/7.md')).toBe('7')
+})
+
 test('a moved file that is saved by name leaves its old place in the same save', async () => {
   const copy = realCopy(ann, 'moved')
   copy.save('first', { 'old.md': 'a text that moves' })

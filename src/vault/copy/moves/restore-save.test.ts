@@ -4,6 +4,8 @@ import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
+import { NOTHING_MARKER } from '../../rules/never-share-rules.ts'
+import { saveNow } from '../cycle/save-cycle.ts'
 import { writePick } from '../saving/pick.ts'
 import { restoreAsSave } from './restore-save.ts'
 import { restoreVersion } from './restore-version.ts'
@@ -41,6 +43,16 @@ test('an earlier save becomes the newest one, with the files that came, went and
   // Everything but the person's own file is in the save.
   expect(copy.kelm('--json', 'diff').match(/"path":"[^"]*"/g)).toEqual(['"path":"mine.txt"'])
   expect(copy.kelm('--json', 'history', '1')).toContain('restored #1')
+})
+
+test('a save that shared secrets too does not open those of this copy', async () => {
+  const copy = realCopy(ann)
+  copy.save('shares all', { 'a.txt': 'a1', '.quarnignore': `${NOTHING_MARKER}\n` })
+  copy.save('no longer', { 'a.txt': 'a2', '.quarnignore': 'build/\n' })
+  copy.write({ '.env': 'secret' })
+  expect(await restoreAsSave(copy.root, 1)).toMatchObject({ ok: true, saved: true })
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true })
+  expect([copy.saved('a.txt'), copy.saved('.env')]).toEqual(['a1', null])
 })
 
 test('a file comes back where folders have taken its place, and emptied folders go', async () => {

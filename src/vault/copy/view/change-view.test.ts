@@ -31,7 +31,13 @@ beforeEach(() => {
 })
 
 test('narrowing leaves files on disk, and pruning deletes what a save holds', async () => {
-  copy.write({ 'art/a.psd': 'edited', 'art/b.psd': 'never saved', 'art/made.tmp': 'made', '.quarnignore': '*.tmp' })
+  copy.write({
+    'art/a.psd': 'edited',
+    'art/b.psd': 'never saved',
+    'art/made.tmp': 'made',
+    '.quarnignore': '*.tmp\n.env',
+  })
+  copy.write({ 'art/.env': 'secret' })
   copy.write({ 'odd: name. ': 'edited', license: 'own' })
   mkdirSync(join(copy.root, 'app/other/.quarn'), { recursive: true })
   expect(await changeView(copy.root, ['**', '!/docs/'])).toEqual({
@@ -42,7 +48,7 @@ test('narrowing leaves files on disk, and pruning deletes what a save holds', as
   expect(textOf('art/a.psd')).toBe('edited')
   expect(readNarrowed(copy.root)).toHaveLength(1)
   expect(viewDrift(copy.root).stillOnDisk).toEqual(['LICENSE', 'app', 'art', 'license', 'odd: name. '])
-  const unsaved = ['LICENSE', 'app/other', 'art/a.psd', 'art/b.psd', 'license', 'odd: name. ']
+  const unsaved = ['LICENSE', 'app/other', 'art/.env', 'art/a.psd', 'art/b.psd', 'license', 'odd: name. ']
   expect(await pruneOutOfView(copy.root)).toMatchObject({ deleted: false, unsaved })
   expect(has('app/[slug].tsx')).toBe(true)
   expect(await pruneOutOfView(copy.root, true)).toMatchObject({ deleted: true, failed: [], unsaved })
@@ -54,7 +60,7 @@ test('narrowing leaves files on disk, and pruning deletes what a save holds', as
     'license',
     'odd: name. ',
   ])
-  expect(readdirSync(join(copy.root, 'art'))).toEqual(['a.psd', 'b.psd'])
+  expect(readdirSync(join(copy.root, 'art'))).toEqual(['.env', 'a.psd', 'b.psd'])
   expect(readdirSync(join(copy.root, 'app'))).toEqual(['other'])
 })
 

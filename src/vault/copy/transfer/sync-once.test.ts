@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { realCopy } from '../../../../test/support/real-copy.ts'
+import { scriptedKelm } from '../../../../test/support/scripted-kelm.ts'
+import { kelmStream } from '../../engine/kelm-stream.ts'
+import { projectStatusQuiet } from '../../history/project-status.ts'
+import { syncOnce } from './sync-once.ts'
+
+test('a run that ended with an error is no success, whatever it said before', async () => {
+  const ann = newPerson('Ann')
+  become(ann)
+  const { root } = realCopy(ann)
+  Object.assign(process.env, {
+    VELLORAN_KELM_DIR: scriptedKelm("out('Already on branch main at latest revision'); return 1"),
+    VELLORAN_KELM_PIPE: '0',
+    VELLORAN_KELM_DAEMON: '0',
+  })
+  expect(await kelmStream(root, ['diff'], { offline: true, ceilingMs: 20_000 })).toMatchObject({ ok: false })
+  expect(await projectStatusQuiet(root)).toMatchObject({ ok: false })
+  expect(await syncOnce(root)).toMatchObject({ ok: false, changed: false })
+})
