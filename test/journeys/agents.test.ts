@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/member.ts'
@@ -225,4 +226,27 @@ test('a hook ends in time though the service hangs, and says what it can without
   expect(await hook('PostToolUse', edit)).toContain('who has the drawing?')
   expect(await hook('UserPromptSubmit')).toBe('')
   expect(await ann.quarn('hook codex SessionStart', '.', {}, 'no JSON')).toBe('')
+})
+
+test('a person switches the hooks on, sees what each agent still needs, and has them out again', async () => {
+  const cleo = atTerminal('Cleo', NO_AGENT)
+  const home = resolve(cleo.userData, '../../..')
+  const settings = '{ "model": "best" }\n'
+  writeAt(join(home, '.claude/settings.json'), settings)
+  writeAt(join(home, '.cursor/hooks.json'), '{"hooks": 5}')
+  mkdirSync(join(home, '.codex'))
+  expect(await cleo.quarn('hooks')).toMatch(/^Claude Code +hears nothing yet: `quarn hooks on`\n/)
+  const on = await cleo.quarn('hooks on')
+  expect(on).toMatch(/^Cursor was not changed: .*`hooks` is not an object/)
+  expect(on).toMatch(
+    /\nClaude Code +hears the news, by .*settings\.json\nCodex +hears nothing until you trust the hooks/,
+  )
+  expect(await cleo.quarn('hooks off')).toMatch(/^the hooks are off/)
+  expect(readFileSync(join(home, '.claude/settings.json'), 'utf8')).toBe(settings)
+
+  expect(await cleo.refused('mcp add cursor')).toContain('install the Velloran application first')
+  writeAt(join(cleo.userData, 'bin/velloran-mcp'), '')
+  expect(await cleo.quarn('mcp add cursor')).toMatch(/^Cursor +has Velloran\n$/)
+  expect(readFileSync(join(home, '.cursor/mcp.json'), 'utf8')).toContain('bin/velloran-mcp')
+  expect(await cleo.quarn('mcp remove cursor')).toMatch(/^Cursor +is to go without it\n$/)
 })

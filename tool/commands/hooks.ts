@@ -44,7 +44,7 @@ function tellFirst(order: string): void {
 function failures({ results = [] }: HooksDone): string[] {
   return results
     .filter(({ outcome }) => outcome === 'failed' || outcome === 'skipped')
-    .map(({ name, file, note }: HookRow) => `${name}: ${shown(file)} was left as it is: ${note}`)
+    .map(({ name, file, note }: HookRow) => `${name} was not changed: ${shown(file)}: ${note}`)
 }
 
 function statusLines({ off, clients }: HooksDone, running: boolean): string[] {
