@@ -26,16 +26,16 @@ const READING = { diff, list, log, status }
 const endAlone = () => process.exit()
 process.once('disconnect', endAlone)
 process.once('message', ({ argv, cwd, env, end }: Call) => {
-  const outputs = [process.stdout, process.stderr].map(stream => stream.write.bind(stream))
-  process.on('exit', code => {
-    for (const write of outputs) write(`${end}${code}\n`)
-  })
   process.off('disconnect', endAlone)
+  const outputs = [process.stdout, process.stderr].map(stream => stream.write.bind(stream))
   process.argv = [process.execPath, process.argv[1]!, ...argv]
   process.chdir(cwd)
   for (const name of Object.keys(callEnv(process.env))) delete process.env[name]
   Object.assign(process.env, env)
   writeFor(env.VELLORAN_HUMAN_LINES)
   const reads = COMMANDS.find(({ name }) => name === wordsAsked()[0])?.reads
-  void (reads ? run(READING, startReading) : run(CHANGING_COMMANDS, startVault))
+  const ended = reads ? run(READING, startReading) : run(CHANGING_COMMANDS, startVault)
+  void ended.then(() => {
+    for (const write of outputs) write(`${end}${process.exitCode ?? 0}\n`)
+  })
 })

@@ -23,19 +23,20 @@ export function status(command: Command): void {
     .addHelpText('after', '\nExample:\n  quarn status plans --cloud')
     .action((project: string | undefined, { cloud }: { cloud?: true }) =>
       inProject([project], async ({ root, project: { name } }) => {
-        const position = await vaultPosition(root)
-        const unread = position ? null : await unreadHistory(root)
-        if (unread) return refuse(unread)
-        const [changes, sent, freshness] = await Promise.all([
+        // All at once: people ask this so often that each engine run in a row shows.
+        const [position, changes, sent, notHere, freshness] = await Promise.all([
+          vaultPosition(root),
           stagedChanges(root),
           outgoing(root),
+          leftOutWords(root),
           cloud ? projectFreshness(root) : undefined,
         ])
+        const unread = position ? null : await unreadHistory(root)
+        if (unread) return refuse(unread)
         // A merge that waits has changed files.
         const merging = changes.staged.length + changes.unstaged.length > 0 && (await waitingMerge(root))
         const { open } = superpositionsOf(root)
         const back = await goneBack(root)
-        const notHere = await leftOutWords(root)
         const { ok, ...listed } = changes
         const read = {
           ok,
