@@ -18,6 +18,8 @@ export async function commandsOfRun(
   const text = Buffer.from(read.bytes).toString('utf8')
   const parsed = parseAction(text, name)
   if (!parsed.ok) return refused(`what ${action} runs could not be read: its definition is not valid`)
-  const script = actionScriptOf(text)
-  return { ok: true, steps: parsed.def.steps.map(step => step.run.trimEnd()), ...(script !== null && { script }) }
+  const steps = parsed.def.steps.map(step => step.run.trimEnd())
+  // Other lines of the file may name another script than the steps do.
+  const script = actionScriptOf(steps.join('\n').replace(/^/gm, 'run: '))
+  return { ok: true, steps, ...(script !== null && { script }) }
 }
