@@ -1,11 +1,16 @@
-import { isAbsolute, relative, sep } from 'node:path'
-import { FOLDS_CASE } from '../../install/path-key.ts'
+import { resolve, sep } from 'node:path'
+import { FOLDS_CASE, isInFolder } from '../../install/path-key.ts'
 
 /** A file's path in a project, with forward slashes; null for one outside, and for the project itself. */
 export function pathInProject(root: string, file: string): string | null {
-  const path = relative(root, file)
-  const isOutside = path === '' || path === '..' || path.startsWith(`..${sep}`) || isAbsolute(path)
-  return isOutside ? null : path.split(sep).join('/')
+  const [folder, path] = [resolve(root), resolve(file)]
+  if (!isInFolder(path, folder) || path.length === folder.length) return null
+  // Not by comparing the two: they may be spelled in different letters.
+  return path
+    .slice(folder.length)
+    .split(sep)
+    .filter(part => part !== '')
+    .join('/')
 }
 
 export function projectRelKey(path: string): string {

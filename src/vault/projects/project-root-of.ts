@@ -1,6 +1,6 @@
 import { dirname, resolve } from 'node:path'
 import { hasDot } from '../engine/vault-paths.ts'
-import { isPublished } from './projects-file.ts'
+import { projectOf, projectsNow } from './projects-file.ts'
 
 const MEMO_MS = 5000
 const MEMOS_MOST = 2000
@@ -22,7 +22,11 @@ export function projectRootOf(folder: string): string | null {
 function rootAround(start: string): string | null {
   let folder = start
   for (let up = 0; up < FOLDERS_UP; up++) {
-    if (hasDot(folder)) return isPublished(folder) ? folder : null
+    if (hasDot(folder)) {
+      // As the list spells it: an agent may spell its folder in other letters.
+      const record = projectOf(projectsNow(), folder)
+      return record?.vaultAt ? record.path : null
+    }
     const parent = dirname(folder)
     if (parent === folder) return null
     folder = parent

@@ -50,12 +50,11 @@ export async function teamThreadRead(
 export async function threadsUphill(folder: string, path: string): Promise<string[]> {
   const segments = path.split('/')
   const paths = segments.map((_, index) => segments.slice(0, segments.length - index).join('/'))
-  const lines: string[] = []
-  for (const target of [...paths.map(path => ({ path })), { project: true }]) {
-    const read = await threadRead(folder, target, { limit: 50 }).catch(() => undefined)
-    if (read?.ok) lines.push(...read.entries.map(entry => quotedEntry({ thread: read.thread, entry })))
-  }
-  return lines
+  const targets = [...paths.map(path => ({ path })), { project: true }]
+  const reads = await Promise.all(
+    targets.map(target => threadRead(folder, target, { limit: 50 }).catch(() => undefined)),
+  )
+  return reads.flatMap(read => (read?.ok ? read.entries.map(entry => quotedEntry({ thread: read.thread, entry })) : []))
 }
 
 async function boardReadCore(asked: AskedOn, options: ReadOptions): Promise<ThreadPage | Refused> {
