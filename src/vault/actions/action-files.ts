@@ -72,10 +72,6 @@ export function actionsOf(root: string): { ok: true; dir: string; actions: Actio
   return { ok: true, dir: ACTIONS_DIR, actions }
 }
 
-export function actionOf(root: string, id: string): ActionEntry | null {
-  return actionsOf(root).actions.find(entry => entry.id === id) ?? null
-}
-
 function filesIn(folder: string): string[] {
   try {
     const entries = readdirSync(folder, { withFileTypes: true })

@@ -104,11 +104,6 @@ export function emptyCopy(): TagCopy {
   }
 }
 
-/** Whether the project's tags were ever read or written here. */
-export function sidecarExists(root: string): boolean {
-  return markOf(fileOf(root)) !== null
-}
-
 function fileOf(root: string): string {
   return join(resolve(root), DOT, SIDECAR)
 }
