@@ -39,6 +39,15 @@ test('a shell that is not there is told as one that could not start', async () =
   expect(step.log.text()).toMatch(/^could not start: /)
 })
 
+test.each([
+  ['echo \0 secret', /^could not start: its text .* holds a zero character\n$/],
+  [`echo ${'x'.repeat(3_000_000)}`, /^could not start: spawn E2BIG\n$/],
+])('a step that no system can start is told as such, without its text', async (text, log) => {
+  const step = start(text)
+  expect(await step.ended).toBe(127)
+  expect(step.log.text()).toMatch(log)
+})
+
 test('a step that never ends is ended with everything it started', async () => {
   const file = join(folder, 'pid')
   const step = start(`sh -c 'sleep 600 & echo $! > pid; wait' & wait`)

@@ -19,25 +19,23 @@ export type StepOutput = {
   note(line: string): void
 }
 
+export type StepPlace = { folder: string; env: Record<string, string> }
+
 /** Runs the text of a step in a shell. What it leaves running ends with it, or with this process. */
-export function runStep(
-  shell: string,
-  text: string,
-  where: { folder: string; env: Record<string, string> },
-  output: StepOutput,
-): StepRun {
+export function runStep(shell: string, text: string, where: StepPlace, output: StepOutput): StepRun {
   const isWindows = process.platform === 'win32'
   const { args, verbatim } = shellArguments(shell, text)
   const guard = isWindows ? undefined : groupGuard()
-  const child = spawn(shell, args, {
-    cwd: where.folder,
-    env: where.env,
-    // A process group of its own, by which everything the step starts is found again.
-    detached: !isWindows,
-    stdio: ['ignore', 'pipe', 'pipe'],
-    windowsHide: true,
-    windowsVerbatimArguments: verbatim,
-  })
+  let child: ReturnType<typeof startIn>
+  try {
+    child = startIn(shell, args, verbatim, where)
+  } catch (error) {
+    // Only the system's own refusal, as of a text too long for it, is told in its words: any other quotes the values.
+    const { syscall, message } = error as NodeJS.ErrnoException
+    guard?.end()
+    output.note(`could not start: ${syscall ? message : 'its text or its environment holds a zero character'}`)
+    return { ended: Promise.resolve(127), kill: () => {} }
+  }
   const kill = () => killTree(child, isWindows)
   guard?.watch(child.pid)
   pass(child, output)
@@ -63,6 +61,18 @@ export function runStep(
     })
   })
   return { ended, kill }
+}
+
+function startIn(shell: string, args: string[], verbatim: boolean, where: StepPlace) {
+  return spawn(shell, args, {
+    cwd: where.folder,
+    env: where.env,
+    // A process group of its own, by which everything the step starts is found again.
+    detached: process.platform !== 'win32',
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+    windowsVerbatimArguments: verbatim,
+  })
 }
 
 function pass({ stdout, stderr }: ChildProcess, output: StepOutput): void {
