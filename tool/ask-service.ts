@@ -9,7 +9,7 @@ import { outputsHere } from './outputs.ts'
 import { signInIdentity } from './sign-in-identity.ts'
 
 /** So long a command waits for its turn in the service before it runs here. */
-const TURN_MS = 400
+const TURN_MS = 1000
 /** After this long a person wants to see that something goes on. */
 const SILENT_MS = 300
 

@@ -1,0 +1,91 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { writeAt } from './support/member.ts'
+import { compileModule, startModule } from './support/module-process.ts'
+import { atTerminal, ended, type Terminal } from './support/quarn.ts'
+import { tempFolder } from './support/temp-folder.ts'
+
+const NO_LOGIN = { VELLORAN_SERVICE_NO_LOGIN: '1' }
+const started: ChildProcess[] = []
+const people: Terminal[] = []
+afterEach(async () => {
+  for (const child of started.splice(0)) child.kill('SIGKILL')
+  for (const person of people.splice(0)) await person.quarn('service stop')
+})
+
+function someone(): Terminal {
+  const person = atTerminal('Ann', NO_LOGIN)
+  people.push(person)
+  return person
+}
+
+test('thirty services that start at once end as one, and the next takes over from one that was killed', async () => {
+  const folder = tempFolder()
+  const service = compileModule(`
+    import { runService } from './src/vault/service/run-service.ts'
+    const host = { dataDir: () => process.argv[2], projects: () => [], say() {} }
+    runService(host).then(() => console.log('runs'), error => console.log(error.message))
+  `)
+  const start = () => {
+    const child = startModule(service, [folder])
+    started.push(child)
+    return new Promise<{ child: ChildProcess; said: string }>(resolve =>
+      child.stdout!.once('data', said => resolve({ child, said: String(said).trim() })),
+    )
+  }
+  const all = await Promise.all(Array.from({ length: 30 }, start))
+  const running = all.filter(({ said }) => said === 'runs')
+  expect(running).toHaveLength(1)
+  expect(all.filter(({ said }) => said.startsWith('the service is already running (process '))).toHaveLength(29)
+  const announced = () => JSON.parse(readFileSync(join(folder, 'engine-service.json'), 'utf8')).pid
+  expect(announced()).toBe(running[0]!.child.pid)
+
+  running[0]!.child.kill('SIGKILL')
+  await vi.waitFor(() => expect(running[0]!.child.signalCode).toBe('SIGKILL'))
+  const next = await start()
+  expect([next.said, announced()]).toEqual(['runs', next.child.pid])
+})
+
+test('a process id that belongs to another program is neither taken for the service nor ended', async () => {
+  const ann = someone()
+  const other = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' })
+  started.push(other)
+  const file = { v: 1, pid: other.pid, port: 1, token: 'x', startedAt: Date.now() }
+  writeFileSync(join(ann.userData, 'engine-service.json'), JSON.stringify(file))
+  expect(await ann.quarn('service status')).toContain('no service runs')
+  expect(await ann.quarn('service start')).toContain('the service runs now')
+  writeFileSync(join(ann.userData, 'engine-service.json'), JSON.stringify({ ...file, startedAt: 1000 }))
+  expect(await ann.quarn('service stop')).toContain('no service was running')
+  expect(other.exitCode ?? other.signalCode).toBeNull()
+})
+
+test('a newer build replaces the service of an older one, which leaves a newer one alone', async () => {
+  const ann = someone()
+  const version = (VELLORAN_CLIENT_VERSION: string) => ({ VELLORAN_CLIENT_VERSION })
+  const build = async () => JSON.parse(await ann.quarn('service status --json')).status.build
+  await ann.quarn('service start', '.', version('1.4.0'))
+  expect(await ann.quarn('service start', '.', version('1.5.0'))).toContain('the service runs now')
+  expect(await build()).toBe('1.5.0')
+  expect(await ann.quarn('service start', '.', version('1.4.0'))).toContain('runs already')
+  expect(await build()).toBe('1.5.0')
+})
+
+test('a command through the service prints and ends as it does without one', async () => {
+  const ann = someone()
+  writeAt(join(ann.home, 'plans', 'a.txt'), 'one\n')
+  await ann.quarn('init plans -m "é"')
+  writeAt(join(ann.home, 'plans', 'a.txt'), 'two\n')
+  await ann.quarn('service start')
+  const words = ['status', 'log --json', 'diff --from nowhere', 'list --oops']
+  for (const one of words) {
+    const through = await ended(ann.begin(one, 'plans'))
+    // A setting that the service does not have keeps a command out of it.
+    const alone = await ended(ann.begin(one, 'plans', { VELLORAN_OTHER: '1' }))
+    expect(through, one).toEqual(alone)
+  }
+  expect(await ann.quarn('commit -m two', 'plans')).toMatch(/^saved #2 {2}[0-9a-f]{12}\n$/)
+  const { calls } = JSON.parse(await ann.quarn('service status --json')).status
+  expect(calls).toEqual({ running: 0, waiting: 0, made: words.length + 1 })
+})
