@@ -102,12 +102,18 @@ function textIn(answer: object): string {
 }
 
 test('every agent hears once what somebody else did to the files it works on', async () => {
-  await bob.quarn(`thread plan.txt -m "brass or steel?"`, 'pump')
+  await bob.quarn('thread plan.txt -m "brass or steel?"', 'pump')
+  await bob.quarn('thread --project -m "mind the budget"', 'pump')
   const agents = Object.entries(AGENTS)
   await Promise.all(agents.map(([client, { start }]) => heard(client, start)))
   // Each comes to the file for the first time, and hears what was said about it.
   const first = await Promise.all(agents.map(([client, { read }]) => heard(client, read)))
-  for (const text of first) expect(text).toMatch(/Bob \(person\), branch main save 1: "brass or steel\?"$/)
+  const said = /on plan\.txt, Bob \(person\), branch main save 1: "brass or steel\?"\n.* "mind the budget"$/
+  for (const text of first) expect(text).toMatch(said)
+  // What was said on the project is told with the first file, and not with every other.
+  const notes = { tool_name: 'Read', tool_input: { file_path: join(pump, 'notes.txt') } }
+  const readsNotes: Told = ['PostToolUse', { session_id: 'c1', cwd: pump, ...notes }]
+  expect(await heard('claude-code', readsNotes)).toBe('')
   const quiet = await Promise.all(
     agents.flatMap(([client, { read, prompt }]) => [heard(client, read), heard(client, prompt)]),
   )

@@ -24,7 +24,7 @@ export type AgentSession = {
 export type SessionFiles = {
   touched: string[]
   seq?: number
-  /** The latest lines that it was told at its edits. */
+  /** The latest lines that it was told. */
   told?: string[]
 }
 

@@ -1,5 +1,5 @@
 import { agentName } from '../../install/agent-names.ts'
-import { sinceLines } from '../team/agent-text.ts'
+import { quotedEntry, sinceLines } from '../team/agent-text.ts'
 import type { PostedEntry } from '../team/board-records.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
 import type { HookContext } from './agent-session.ts'
@@ -33,7 +33,7 @@ export async function newsFor(root: string, event: AgentEvent, { own, rings }: H
   const keys = new Set(touched.map(projectRelKey))
   const ordered = await postsInOrder(root, event, touched)
   const lines = taken.flatMap(entry =>
-    sinceLines(othersNews(entry, event), path => keys.has(projectRelKey(path)), ordered),
+    sinceLines(othersNews(entry, event, own.told), path => keys.has(projectRelKey(path)), ordered),
   )
   return areLost ? ['- more moved than is kept here: `quarn since` for all of it', ...lines] : lines
 }
@@ -46,13 +46,13 @@ function takeNews(feed: HookFeed, own: { seq: number }): [taken: LoggedNews[], a
   return [feed.log.filter(entry => entry.seq > seq), seq + 1 < feed.from]
 }
 
-/** The news without what the session did itself. */
-function othersNews({ news, madeHere }: LoggedNews, { client, session }: AgentEvent): ProjectNews {
+/** The news without what the session did itself, and without posts that it has heard in another way. */
+function othersNews({ news, madeHere }: LoggedNews, { client, session }: AgentEvent, told: string[] = []): ProjectNews {
   const saves = news.saves.filter(save => !madeHere.has(save.signature) && sessionOfSave(save) !== session)
   const name = agentName(client, session)
   const isOwnPost = ({ entry: { author } }: PostedEntry) =>
     author.kind === 'agent' && (author.session ? author.session === session : author.name === name)
-  const entries = news.threads.entries.filter(posted => !isOwnPost(posted))
+  const entries = news.threads.entries.filter(posted => !isOwnPost(posted) && !told.includes(quotedEntry(posted)))
   return {
     ...news,
     saves,
