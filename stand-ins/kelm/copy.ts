@@ -19,11 +19,12 @@ export type Copy = {
 }
 
 /** What a copy knows of its working files. A change needs another version. */
-const VERSION = 2
+const VERSION = 4
 const TABLES = `
   create table if not exists staged (path text primary key, hash text, size integer, id text, executable integer, merged integer not null) without rowid;
   create table if not exists changed (path text primary key) without rowid;
   create table if not exists seen (folder text primary key, files text not null) without rowid;
+  create table if not exists still (folder text primary key, print text not null) without rowid;
   create table if not exists clash (path text primary key, base text, mine text, theirs text, lifted integer not null default 0) without rowid;
   create table if not exists undo (path text primary key, hash text, executable integer, becomes text) without rowid;
   create table if not exists left_out (path text primary key) without rowid;

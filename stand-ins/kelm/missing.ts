@@ -14,14 +14,17 @@ export class PiecesNotHere extends Error {
 export function needPieces(copy: Copy, hashes: Iterable<string | undefined>): void {
   const missing = new Set<string>()
   for (const hash of hashes) {
-    if (hash !== undefined && !hasPiece(copy.store, hash) && !isErased(copy, hash)) missing.add(hash)
+    if (hash !== undefined && !hasPiece(copy.store, hash) && !isNotedErased(copy, hash)) missing.add(hash)
   }
   if (missing.size > 0) throw new PiecesNotHere([...missing])
 }
 
 /** Whether content was erased from the history, so that no store has it any more. */
 export function isErased(copy: Copy, hash: string): boolean {
-  if (hasPiece(copy.store, hash)) return false
+  return !hasPiece(copy.store, hash) && isNotedErased(copy, hash)
+}
+
+function isNotedErased(copy: Copy, hash: string): boolean {
   return sql(copy.store, 'select 1 from erased where hash = ?').get(hash) !== undefined
 }
 

@@ -5,20 +5,18 @@ import type { Moved } from './write-files.ts'
 /** Says how far a run is with the working files. Callers end a run that is silent for long. */
 export function tellMoved(out: Output): (moved: Moved) => void {
   return ({ path, files, deleted, bytes, all }) => {
-    const coming = all.filter(file => file.hash !== undefined)
-    const total = coming.reduce((sum, file) => sum + file.size, 0)
     out.record('revisionSyncFile', { path })
     out.record('revisionSyncProgress', {
       fileUpdate: files,
       fileDelete: deleted,
       fileAutomerge: 0,
-      fileUpdateTotal: coming.length,
-      fileDeleteTotal: all.length - coming.length,
+      fileUpdateTotal: all.files,
+      fileDeleteTotal: all.deleted,
       bytesUpdate: bytes,
-      bytesUpdateTotal: total,
+      bytesUpdateTotal: all.bytes,
     })
-    const gone = all.length > coming.length ? `, ${deleted}/${all.length - coming.length} deleted` : ''
-    out.progress(`Syncing ${files}/${coming.length} files, ${sizeWords(bytes)}/${sizeWords(total)}${gone}`)
+    const gone = all.deleted > 0 ? `, ${deleted}/${all.deleted} deleted` : ''
+    out.progress(`Syncing ${files}/${all.files} files, ${sizeWords(bytes)}/${sizeWords(all.bytes)}${gone}`)
     out.flush()
   }
 }

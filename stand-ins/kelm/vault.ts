@@ -2,7 +2,7 @@ import { branches, keepBranch } from '../store/branches.ts'
 import { atomically, sql } from '../store/database.ts'
 import { takeRecords } from '../store/exchange.ts'
 import type { Frame } from '../store/frames.ts'
-import { missingParts, takeParts } from '../store/piece-transfer.ts'
+import { missingParts, partIn, takeParts } from '../store/piece-transfer.ts'
 import { finishPiece, keepLaterPart } from '../store/pieces.ts'
 import { getSave } from '../store/saves.ts'
 import type { Ask, Learnt } from '../store/vault-asks.ts'
@@ -127,8 +127,8 @@ export async function bringPieces(
 export async function renewPiece({ store, repository }: Copy, vault: Connection, hash: string): Promise<void> {
   for await (const { head, bytes } of askVault(vault, 'pieces', { repository, pieces: [[hash, 0]] })) {
     if (head.kind !== 'piece') continue
-    if (head.last) finishPiece(store, hash, bytes)
-    else keepLaterPart(store, hash, head.part, bytes)
+    if (head.last) finishPiece(store, hash, partIn(head, bytes))
+    else keepLaterPart(store, hash, head.part, partIn(head, bytes))
   }
 }
 

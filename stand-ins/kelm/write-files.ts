@@ -31,8 +31,9 @@ export type Replacement = {
   looked?: Stats | null
 }
 
-/** How far a run is that replaces files: the one just done, and the counts so far. */
-export type Moved = { path: string; files: number; deleted: number; bytes: number; all: Replacement[] }
+export type Counts = { files: number; deleted: number; bytes: number }
+/** How far a run is that replaces files: the one just done, and the counts so far and at the end. */
+export type Moved = Counts & { path: string; all: Counts }
 
 /**
  * Removals first, so that a file can take a folder's place and the other way round. `becomes` is the file list that the
@@ -44,7 +45,13 @@ export function writeFiles(
   becomes: string,
   tell?: (moved: Moved) => void,
 ): { seen: Map<string, SeenFolder>; left: string[] } {
-  const moved: Moved = { path: '', files: 0, deleted: 0, bytes: 0, all: files }
+  const coming = files.filter(file => file.hash !== undefined)
+  const all = {
+    files: coming.length,
+    deleted: files.length - coming.length,
+    bytes: coming.reduce((sum, file) => sum + file.size, 0),
+  }
+  const moved: Moved = { path: '', files: 0, deleted: 0, bytes: 0, all }
   let told = 0
   const done = (file: Replacement) => {
     if (file.hash === undefined) moved.deleted++
@@ -75,22 +82,20 @@ export function writeFiles(
   const ready = new Set<string>()
   const written: Replacement[] = []
   const left: string[] = []
-  for (const [index, file] of files.entries()) {
+  for (const [index, file] of coming.entries()) {
+    const incoming = join(scratch, String(index))
     // Content erased from the history leaves its file out.
-    if (file.hash === undefined || !hasPiece(copy.store, file.hash)) continue
+    if (!writePiece(copy.store, file.hash!, incoming, file.executable ? 0o777 : 0o666)) continue
     const folder = folderOf(file.path)
     if (!hasRoom(copy, file.path, becomes) || !(ready.has(folder) || isTaken(() => makeFolder(copy, folder)))) {
       left.push(file.path)
       continue
     }
     ready.add(folder)
-    const target = join(copy.folder, file.path)
-    const incoming = join(scratch, String(index))
-    writePiece(copy.store, file.hash, incoming, file.executable ? 0o777 : 0o666)
     stopIfChanged(copy, file)
     setAside(copy, file)
     clearWay(copy, file.path)
-    if (!isTaken(() => moveTo(incoming, target))) {
+    if (!isTaken(() => moveTo(incoming, join(copy.folder, file.path)))) {
       left.push(file.path)
       continue
     }

@@ -13,8 +13,8 @@ export type Store = {
 }
 
 const TABLES = `
-  create table if not exists piece (hash text not null, part integer not null, bytes blob not null, primary key (hash, part));
-  create table if not exists list (hash text primary key, entries text not null);
+  create table if not exists piece (hash text not null, part integer not null, bytes blob not null, size integer, primary key (hash, part));
+  create table if not exists list (hash text primary key, entries text not null, size integer, base text);
   create table if not exists save (
     id text not null, number integer not null, parent text, other text, branch text not null, files text not null,
     record text not null, primary key (number, id)
@@ -41,7 +41,7 @@ export function openDatabase(file: string | Buffer, timeout: number): Database.D
 const WAIT_MS = 120_000
 
 /** Opens the store in this file, or makes it; `tables` are those that one side has beyond the shared ones. */
-export function openStore(file: string, tables = '', version = 1): Store {
+export function openStore(file: string, tables = '', version = 2): Store {
   const database = openDatabase(file, WAIT_MS)
   const store: Store = { file, database, statements: new Map() }
   try {
@@ -49,13 +49,15 @@ export function openStore(file: string, tables = '', version = 1): Store {
       database.pragma('page_size = 8192')
       database.pragma('journal_mode = wal')
       atomically(store, () => {
-        database.exec(TABLES + tables)
+        makeTables(database, tables)
         database.pragma(`user_version = ${version}`)
       })
     }
     // Without a flush at each commit: the journal keeps the order, and `flushed` asks for one where a save depends on it.
     database.pragma('synchronous = normal')
     database.pragma('wal_autocheckpoint = 8000')
+    // What finds content in a large project takes some megabytes, which the usual 2 MB would read again and again.
+    database.pragma('cache_size = -65536')
     return store
   } catch (error) {
     database.close()
@@ -63,11 +65,26 @@ export function openStore(file: string, tables = '', version = 1): Store {
   }
 }
 
+/** Makes the tables that are not there, and gives older ones the columns that came later. */
+function makeTables(database: Database.Database, tables: string): void {
+  database.exec(TABLES + tables)
+  for (const [table, column, type] of LATER_COLUMNS) {
+    const isThere = database.prepare(`select 1 from pragma_table_info('${table}') where name = '${column}'`).get()
+    if (!isThere) database.exec(`alter table ${table} add column ${column} ${type}`)
+  }
+}
+
+const LATER_COLUMNS = [
+  ['piece', 'size', 'integer'],
+  ['list', 'size', 'integer'],
+  ['list', 'base', 'text'],
+]
+
 /**
  * Opens a store to read it, also where nothing can be written, on a full disk or one that can only be read: SQLite itself
  * would need room beside the store.
  */
-export function openToRead(file: string, tables = '', version = 1): Store {
+export function openToRead(file: string, tables = '', version = 2): Store {
   try {
     return openStore(file, tables, version)
   } catch (error) {
@@ -78,7 +95,7 @@ export function openToRead(file: string, tables = '', version = 1): Store {
     // As a store without a journal.
     bytes.fill(1, 18, 20)
     const database = openDatabase(bytes, 0)
-    database.exec(TABLES + tables)
+    makeTables(database, tables)
     database.pragma('query_only = on')
     return { file, database, statements: new Map() }
   }

@@ -1,15 +1,7 @@
 import { atomically, type Store } from './database.ts'
-import {
-  EMPTY_LIST,
-  type FileList,
-  hasList,
-  keepListText,
-  listText,
-  parseList,
-  readList,
-  textOfList,
-} from './file-lists.ts'
+import { type FileList, listOf, readList, rowsOf } from './file-lists.ts'
 import { type Frame, type FrameHead, frame } from './frames.ts'
+import { EMPTY_LIST, hasList, keepRows, listText, type Row } from './list-rows.ts'
 import { isOwnName } from './own-names.ts'
 import { getSave, keepSaveText, needSave, recordOf, type Save, savesBeyond, saveText } from './saves.ts'
 
@@ -45,7 +37,8 @@ function* listFrames(store: Store, hash: string, older: string[], sent: Set<stri
     yield* listFrames(store, folder.list, below, sent)
   }
   sent.add(hash)
-  yield frame({ kind: 'list' }, listText(store, hash))
+  const [base] = older
+  yield frame({ kind: 'list', ...(base === undefined ? {} : { base }) }, listText(store, hash))
 }
 
 /** Keeps the records that another store sends, in few transactions. Answers the saves among them. */
@@ -76,10 +69,11 @@ export function takeRecord(store: Store, head: FrameHead, bytes: Buffer): Save |
     checkSave(store, text)
     return keepSaveText(store, text)
   }
-  const list = parseList(text)
+  const list = listOf(JSON.parse(text) as Row[])
   checkList(store, list)
-  if (textOfList(list) !== text) throw new Error('a file list is written in no way that this store writes')
-  keepListText(store, text)
+  const rows = rowsOf(list)
+  if (JSON.stringify(rows) !== text) throw new Error('a file list is written in no way that this store writes')
+  keepRows(store, rows, head.base !== undefined && hasList(store, head.base) ? head.base : undefined)
   return undefined
 }
 

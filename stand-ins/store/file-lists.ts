@@ -1,5 +1,7 @@
-import { type Store, sql } from './database.ts'
-import { hashOf } from './hashes.ts'
+import type { Store } from './database.ts'
+import { byRowName, EMPTY_LIST, keepRows, type Row, readRows } from './list-rows.ts'
+
+export { EMPTY_LIST, ListNotHere } from './list-rows.ts'
 
 /**
  * The file list of a save: one list for each folder, each under the hash of its own text, so that saves share what did
@@ -13,11 +15,6 @@ export type FolderEntry = { list: string; size: number }
 
 export type FileChange = { path: string; before: FileEntry | undefined; after: FileEntry | undefined }
 
-type Row = [name: string, hash: string, size: number, id?: string, executable?: 1]
-
-/** The hash of `[]`. */
-export const EMPTY_LIST = '4f53cda18c2baa0c0354bb5f9a3ecbe5ed12ab4d8e11ba873c2f11161202b945'
-
 /** Lists never change, so those read stay at hand; a resident engine asks for the same ones again and again. */
 const MOST_AT_HAND = 400_000
 let atHand = new Map<string, FileList>()
@@ -28,44 +25,18 @@ export function resetForTests(): void {
   namesAtHand = 0
 }
 
-export class ListNotHere extends Error {
-  constructor(readonly hash: string) {
-    super(`the file list ${hash} is not here`)
-  }
-}
-
 export function readList(store: Store, hash: string): FileList {
   const known = atHand.get(hash)
   if (known) return known
   if (hash === EMPTY_LIST) return { files: new Map(), folders: new Map() }
-  const row = sql<{ entries: string }>(store, 'select entries from list where hash = ?').get(hash)
-  if (!row) throw new ListNotHere(hash)
-  const list = parseList(row.entries)
+  const list = listOf(readRows(store, hash))
   keepAtHand(hash, list)
   return list
 }
 
-export function hasList(store: Store, hash: string): boolean {
-  return hash === EMPTY_LIST || sql(store, 'select 1 from list where hash = ?').get(hash) !== undefined
-}
-
-/** Keeps a list in its own text, as it travels between stores; the text must be what its hash says. */
-export function keepListText(store: Store, text: string): string {
-  const hash = hashOf(text)
-  if (hash !== EMPTY_LIST) sql(store, 'insert or ignore into list values (?, ?)').run(hash, text)
-  return hash
-}
-
-export function listText(store: Store, hash: string): string {
-  if (hash === EMPTY_LIST) return '[]'
-  const row = sql<{ entries: string }>(store, 'select entries from list where hash = ?').get(hash)
-  if (!row) throw new ListNotHere(hash)
-  return row.entries
-}
-
-export function parseList(text: string): FileList {
+export function listOf(rows: Row[]): FileList {
   const list: FileList = { files: new Map(), folders: new Map() }
-  for (const [name, hash, size, id, executable] of JSON.parse(text) as Row[]) {
+  for (const [name, hash, size, id, executable] of rows) {
     if (id === undefined) list.folders.set(name, { list: hash, size })
     else list.files.set(name, executable ? { hash, id, size, executable: true } : { hash, id, size })
   }
@@ -73,16 +44,16 @@ export function parseList(text: string): FileList {
 }
 
 /** The one way to write a list down. */
-export function textOfList(list: FileList): string {
+export function rowsOf(list: FileList): Row[] {
   const rows: Row[] = []
   for (const [name, { hash, size, id, executable }] of list.files)
     rows.push(executable ? [name, hash, size, id, 1] : [name, hash, size, id])
   for (const [name, folder] of list.folders) rows.push([name, folder.list, folder.size])
-  return JSON.stringify(rows.sort((a, b) => (a[0] < b[0] ? -1 : 1)))
+  return rows.sort(byRowName)
 }
 
-function keepList(store: Store, list: FileList): FolderEntry {
-  const hash = keepListText(store, textOfList(list))
+function keepList(store: Store, list: FileList, base: string): FolderEntry {
+  const hash = keepRows(store, rowsOf(list), base)
   keepAtHand(hash, list)
   return { list: hash, size: sizeOf(list) }
 }
@@ -166,7 +137,7 @@ function editFolder(store: Store, hash: string, edits: Edits): FolderEntry {
   for (const name of list.files.keys()) {
     if (list.folders.has(name)) throw new Error(`${name} cannot be a file and a folder at once`)
   }
-  return keepList(store, list)
+  return keepList(store, list, hash)
 }
 
 /** Every path whose file differs between two lists. */

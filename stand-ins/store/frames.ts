@@ -6,9 +6,10 @@ import type { Writable } from 'node:stream'
  */
 export type Frame = { head: FrameHead; bytes: Buffer }
 export type FrameHead =
-  | { kind: 'save' | 'list' }
-  /** Content comes in parts; `last` tells that the piece is whole. */
-  | { kind: 'piece'; hash: string; part: number; last: boolean }
+  | { kind: 'save' }
+  /** `base` is a list sent before, or known, that has most of it too. */
+  | { kind: 'list'; base?: string }
+  | PieceHead
   /** Content that was erased from the history. */
   | { kind: 'erased'; hash: string }
   /** A question or its answer, as JSON. */
@@ -16,16 +17,22 @@ export type FrameHead =
   /** Ends every answer of the vault: without it, something on the way cut the rest off. */
   | { kind: 'end' }
 
+/** Content comes in parts; `last` tells that the piece is whole, and `size` how long a packed part is once unpacked. */
+export type PieceHead = { kind: 'piece'; hash: string; part: number; last: boolean; size?: number }
+
 const MOST_HEAD = 64 * 1024
 const MOST_BYTES = 512 * 1024 * 1024
 
 export function frame(head: FrameHead, bytes: Uint8Array | string = ''): Buffer {
   const body = typeof bytes === 'string' ? Buffer.from(bytes) : bytes
-  const text = Buffer.from(JSON.stringify(head))
-  const lengths = Buffer.alloc(8)
-  lengths.writeUInt32LE(text.length, 0)
-  lengths.writeUInt32LE(body.length, 4)
-  return Buffer.concat([lengths, text, body])
+  const text = JSON.stringify(head)
+  const length = Buffer.byteLength(text)
+  const whole = Buffer.allocUnsafe(8 + length + body.length)
+  whole.writeUInt32LE(length, 0)
+  whole.writeUInt32LE(body.length, 4)
+  whole.write(text, 8)
+  whole.set(body, 8 + length)
+  return whole
 }
 
 export async function* readFrames(chunks: AsyncIterable<Buffer>, most = MOST_BYTES): AsyncGenerator<Frame> {
@@ -62,7 +69,7 @@ export async function sendFrames(stream: Writable, frames: Iterable<Buffer>): Pr
   const onMove = () => wake()
   stream.on('drain', onMove).on('close', onMove)
   try {
-    for (const one of frames) {
+    for (const one of together(frames)) {
       if (stream.destroyed) return false
       if (!stream.write(one)) await new Promise<void>(resolve => (wake = resolve))
     }
@@ -70,4 +77,21 @@ export async function sendFrames(stream: Writable, frames: Iterable<Buffer>): Pr
   } finally {
     stream.off('drain', onMove).off('close', onMove)
   }
+}
+
+const TOGETHER_BYTES = 64 * 1024
+
+/** Small frames travel together: to write each by itself costs more than to make it. */
+function* together(frames: Iterable<Buffer>): Generator<Buffer> {
+  let waiting: Buffer[] = []
+  let length = 0
+  for (const one of frames) {
+    waiting.push(one)
+    length += one.length
+    if (length < TOGETHER_BYTES) continue
+    yield waiting.length === 1 ? one : Buffer.concat(waiting, length)
+    waiting = []
+    length = 0
+  }
+  if (length > 0) yield Buffer.concat(waiting, length)
 }

@@ -1,6 +1,17 @@
-import { closeSync, constants, copyFileSync, openSync, readFileSync, readSync, rmSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  openSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { atomically, type Store, sql } from './database.ts'
 import { hashOf, openHash } from './hashes.ts'
+import { type Kept, pack, unpack } from './packing.ts'
 
 /**
  * The content of files, each once, under the SHA-256 of its bytes. Content is kept in parts, so that no file has to fit
@@ -14,8 +25,8 @@ export function hasPiece(store: Store, hash: string): boolean {
 
 /** How many bytes of a piece are here. */
 export function pieceSize(store: Store, hash: string): number {
-  return sql<{ bytes: number }>(store, 'select total(length(bytes)) as bytes from piece where hash = ?').get(hash)!
-    .bytes
+  const all = 'select total(coalesce(size, length(bytes))) as bytes from piece where hash = ?'
+  return sql<{ bytes: number }>(store, all).get(hash)!.bytes
 }
 
 /** The hash and the size of a file on disk, read without keeping it. */
@@ -63,11 +74,11 @@ function dropStill(store: Store): string {
  */
 export function openIntake(store: Store): { keep: typeof measureFile; end(): void } {
   dropStill(store)
-  const waiting = new Map<string, Buffer>()
+  const waiting = new Map<string, Kept>()
   let load = 0
   const end = () => {
     atomically(store, () => {
-      for (const [hash, bytes] of waiting) keepPart(store, hash, 0, bytes)
+      for (const [hash, part] of waiting) putPart(store, hash, 0, part)
     })
     waiting.clear()
     load = 0
@@ -79,8 +90,9 @@ export function openIntake(store: Store): { keep: typeof measureFile; end(): voi
       if (!bytes || bytes.length > PART_BYTES) return keepFile(store, path, bytes?.length ?? size)
       const hash = hashOf(bytes)
       if (!waiting.has(hash) && !hasPiece(store, hash)) {
-        waiting.set(hash, bytes)
-        load += bytes.length
+        const part = pack(bytes)
+        waiting.set(hash, part)
+        load += part.bytes.length
       }
       if (load > MOST_WAITING || waiting.size > 5000) end()
       return { hash, size: bytes.length }
@@ -118,28 +130,42 @@ function keepLarge(store: Store, hash: string, parts: Iterable<Buffer>): boolean
 }
 
 /** Keeps a part of a piece that is still arriving. */
-export function keepLaterPart(store: Store, hash: string, part: number, bytes: Buffer): void {
-  if (part > 0) keepPart(store, hash, part, bytes)
+export function keepLaterPart(store: Store, hash: string, part: number, arrived: Kept): void {
+  if (part > 0) putPart(store, hash, part, arrived)
 }
 
 /** Makes an arriving piece whole with its first part, when all of it is what the hash says. */
-export function finishPiece(store: Store, hash: string, first: Buffer): boolean {
-  const digest = openHash().update(first)
-  for (let part = 1; ; part++) {
-    const bytes = partOf(store, hash, part)
-    if (!bytes) break
-    digest.update(bytes)
-  }
-  if (digest.digest('hex') === hash) {
-    keepPart(store, hash, 0, first)
+export function finishPiece(store: Store, hash: string, first: Kept): boolean {
+  if (isWhole(store, hash, first)) {
+    putPart(store, hash, 0, first)
     return true
   }
   dropPiece(store, hash)
   return false
 }
 
+function isWhole(store: Store, hash: string, first: Kept): boolean {
+  try {
+    const bytes = unpack(first, PART_BYTES)
+    if (bytes.length < PART_BYTES && hashOf(bytes) === hash) return true
+    const digest = openHash().update(bytes)
+    for (let part = 1; ; part++) {
+      const later = partOf(store, hash, part)
+      if (!later) return digest.digest('hex') === hash
+      digest.update(later)
+    }
+  } catch {
+    // What is packed in no way that this store packs is damaged.
+    return false
+  }
+}
+
 function keepPart(store: Store, hash: string, part: number, bytes: Buffer): void {
-  sql(store, 'insert or replace into piece values (?, ?, ?)').run(hash, part, bytes)
+  putPart(store, hash, part, pack(bytes))
+}
+
+function putPart(store: Store, hash: string, part: number, { bytes, size }: Kept): void {
+  sql(store, 'insert or replace into piece (hash, part, bytes, size) values (?, ?, ?, ?)').run(hash, part, bytes, size)
 }
 
 export function dropPiece(store: Store, hash: string): void {
@@ -163,7 +189,7 @@ export function readPiece(store: Store, hash: string, start = 0, end = Number.PO
 }
 
 /** The parts of a piece one after the other; nothing when it is not here. */
-export function* partsOfPiece(store: Store, hash: string): Generator<Buffer> {
+function* partsOfPiece(store: Store, hash: string): Generator<Buffer> {
   for (let part = 0; ; part++) {
     const bytes = partOf(store, hash, part)
     if (!bytes) return
@@ -172,8 +198,28 @@ export function* partsOfPiece(store: Store, hash: string): Generator<Buffer> {
   }
 }
 
+/** The same as they are kept, and as they travel. */
+export function* keptParts(store: Store, hash: string): Generator<Kept> {
+  for (let part = 0; ; part++) {
+    const kept = keptPart(store, hash, part)
+    if (!kept) return
+    yield kept
+    if ((kept.size ?? kept.bytes.length) < PART_BYTES) return
+  }
+}
+
 function partOf(store: Store, hash: string, part: number): Buffer | undefined {
-  return sql<{ bytes: Buffer }>(store, 'select bytes from piece where hash = ? and part = ?').get(hash, part)?.bytes
+  const kept = keptPart(store, hash, part)
+  if (!kept) return undefined
+  try {
+    return unpack(kept, PART_BYTES)
+  } catch {
+    throw new PieceDamaged(hash)
+  }
+}
+
+function keptPart(store: Store, hash: string, part: number): Kept | undefined {
+  return sql<Kept>(store, 'select bytes, size from piece where hash = ? and part = ?').get(hash, part)
 }
 
 /** Content that the disk has damaged: it is no longer what its hash says. */
@@ -183,9 +229,15 @@ export class PieceDamaged extends Error {
   }
 }
 
-/** Writes a piece into a new file. */
-export function writePiece(store: Store, hash: string, path: string, mode = 0o666): void {
-  if (!hasPiece(store, hash)) throw new Error(`content is not here: ${hash}`)
+/** Writes a piece into a new file; answers false when it is not here. */
+export function writePiece(store: Store, hash: string, path: string, mode = 0o666): boolean {
+  const first = partOf(store, hash, 0)
+  if (!first) return false
+  if (first.length < PART_BYTES) {
+    if (hashOf(first) !== hash) throw new PieceDamaged(hash)
+    writeFileSync(path, first, { flag: 'wx', mode })
+    return true
+  }
   const file = openSync(path, 'wx', mode)
   const digest = openHash()
   try {
@@ -196,7 +248,7 @@ export function writePiece(store: Store, hash: string, path: string, mode = 0o66
   } finally {
     closeSync(file)
   }
-  if (digest.digest('hex') === hash) return
+  if (digest.digest('hex') === hash) return true
   rmSync(path)
   throw new PieceDamaged(hash)
 }

@@ -4,7 +4,7 @@ import { type Store, sql } from './database.ts'
 import { newSaves, recordFrames, takeRecords } from './exchange.ts'
 import { compareLists, EMPTY_LIST } from './file-lists.ts'
 import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
-import { missingParts, partFrames, takeParts } from './piece-transfer.ts'
+import { missingParts, pieceFrames, takeParts } from './piece-transfer.ts'
 import { pieceSize } from './pieces.ts'
 import { getSave, needSave, type Save, savesByPrefix } from './saves.ts'
 import { type Ask, type Offered, TRANSFER_PREFIX } from './vault-asks.ts'
@@ -114,7 +114,7 @@ function saveOf(store: Store, word: string): Save | undefined {
 async function pieces({ store, ask, response }: Job): Promise<void> {
   const bytes = (ask.pieces ?? []).reduce((sum, [hash]) => sum + pieceSize(store, hash), 0)
   await send(response, answer({ bytes }))
-  for (const [hash, parts] of ask.pieces ?? []) await send(response, partFrames(store, hash, parts))
+  await send(response, pieceFrames(store, ask.pieces ?? []))
 }
 
 /** Takes the saves of a push, judges it, and says which content is still to come. */

@@ -1,0 +1,94 @@
+import { type Store, sql } from './database.ts'
+import { hashOf } from './hashes.ts'
+import { pack, unpack } from './packing.ts'
+
+/** A line of a file list: with `id` a file, without it a folder. */
+export type Row = [name: string, hash: string, size: number, id?: string, executable?: 1]
+
+/** What one list has other than the one it is based on. Saves change few files, and a folder may hold very many. */
+type Edits = [gone: string[], rows: Row[]]
+type Kept = { entries: string | Buffer; size: number | null; base: string | null }
+
+/** The hash of `[]`. */
+export const EMPTY_LIST = '4f53cda18c2baa0c0354bb5f9a3ecbe5ed12ab4d8e11ba873c2f11161202b945'
+
+/** A list is read through as many others at most. */
+const MOST_BASES = 20
+const MOST_BYTES = 512 * 1024 * 1024
+
+export class ListNotHere extends Error {
+  constructor(readonly hash: string) {
+    super(`the file list ${hash} is not here`)
+  }
+}
+
+export function hasList(store: Store, hash: string): boolean {
+  return hash === EMPTY_LIST || sql(store, 'select 1 from list where hash = ?').get(hash) !== undefined
+}
+
+/** A list in its own text, which its hash is taken of. */
+export function listText(store: Store, hash: string): string {
+  return JSON.stringify(readRows(store, hash))
+}
+
+export function readRows(store: Store, hash: string): Row[] {
+  return readBased(store, hash).rows
+}
+
+function readBased(store: Store, hash: string): { rows: Row[]; bases: number } {
+  const edits: Edits[] = []
+  let at = hash
+  let read: unknown = []
+  while (at !== EMPTY_LIST) {
+    const kept = sql<Kept>(store, 'select entries, size, base from list where hash = ?').get(at)
+    if (!kept || edits.length > MOST_BASES) throw new ListNotHere(hash)
+    read = JSON.parse(textOf(kept))
+    if (kept.base === null) break
+    edits.push(read as Edits)
+    at = kept.base
+  }
+  const rows = read as Row[]
+  return { rows: edits.length === 0 ? rows : edited(rows, edits.reverse()), bases: edits.length }
+}
+
+function textOf({ entries, size }: Kept): string {
+  return typeof entries === 'string' ? entries : unpack({ bytes: entries, size }, MOST_BYTES).toString()
+}
+
+function edited(rows: Row[], edits: Edits[]): Row[] {
+  const byName = new Map(rows.map(row => [row[0], row]))
+  for (const [gone, changed] of edits) {
+    for (const name of gone) byName.delete(name)
+    for (const row of changed) byName.set(row[0], row)
+  }
+  return [...byName.values()].sort(byRowName)
+}
+
+export function byRowName(a: Row, b: Row): number {
+  return a[0] < b[0] ? -1 : 1
+}
+
+/** Keeps a list, given in order; of one like `base`, which lies here, only what differs. Answers its hash. */
+export function keepRows(store: Store, rows: Row[], base?: string): string {
+  const text = JSON.stringify(rows)
+  const hash = hashOf(text)
+  if (hasList(store, hash)) return hash
+  const edits = base === undefined || base === EMPTY_LIST ? undefined : editsSince(store, base, rows)
+  const { bytes, size } = pack(Buffer.from(edits ? JSON.stringify(edits) : text))
+  const keep = sql(store, 'insert into list (hash, entries, size, base) values (?, ?, ?, ?)')
+  keep.run(hash, bytes, size, edits && base !== undefined ? base : null)
+  return hash
+}
+
+function editsSince(store: Store, base: string, rows: Row[]): Edits | undefined {
+  const { rows: older, bases } = readBased(store, base)
+  if (bases >= MOST_BASES) return undefined
+  const left = new Map(older.map(row => [row[0], row]))
+  const changed: Row[] = []
+  for (const row of rows) {
+    const before = left.get(row[0])
+    left.delete(row[0])
+    if (!before || row.some((field, at) => field !== before[at]) || row.length !== before.length) changed.push(row)
+  }
+  return (changed.length + left.size) * 3 < rows.length ? [[...left.keys()], changed] : undefined
+}

@@ -1,0 +1,65 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { openDatabase, openStore } from './database.ts'
+import { EMPTY_LIST, editList, filesBelow } from './file-lists.ts'
+import { hashOf } from './hashes.ts'
+import { listText } from './list-rows.ts'
+import { keepBytes, pieceSize, readPiece } from './pieces.ts'
+
+const id = 'ab'.repeat(16)
+const entry = (text: string) => ({ hash: hashOf(text), id, size: text.length })
+
+test('a store from before content was packed still opens, and goes on', () => {
+  const file = join(tempFolder('store'), 'store.db')
+  const text = 'as it was kept then\n'.repeat(100)
+  const list = JSON.stringify([['a.txt', hashOf(text), text.length, id]])
+  const older = openDatabase(file, 0)
+  older.exec(`
+    create table piece (hash text not null, part integer not null, bytes blob not null, primary key (hash, part));
+    create table list (hash text primary key, entries text not null);
+    pragma user_version = 1`)
+  older.prepare('insert into piece values (?, 0, ?)').run(hashOf(text), Buffer.from(text))
+  older.prepare('insert into list values (?, ?)').run(hashOf(list), list)
+  older.close()
+
+  const store = openStore(file)
+  expect(String(readPiece(store, hashOf(text)))).toBe(text)
+  const files = editList(store, hashOf(list), [['b.txt', entry('b')]])
+  expect([...filesBelow(store, files)].map(([path]) => path)).toEqual(['a.txt', 'b.txt'])
+  expect(pieceSize(store, keepBytes(store, Buffer.from(text + text)))).toBe(2 * text.length)
+})
+
+test('a folder of many files costs each save only what it changed, and reads as it was', () => {
+  const store = openStore(join(tempFolder('store'), 'store.db'))
+  const name = (n: number) => `file ${String(n).padStart(3, '0')}`
+  let files = editList(
+    store,
+    EMPTY_LIST,
+    Array.from({ length: 500 }, (_, n) => [name(n), entry(`${n}`)]),
+  )
+  const texts = new Map<string, string>()
+  for (let save = 0; save < 50; save++) {
+    files = editList(store, files, [
+      [name(save), undefined],
+      [name(save + 100), entry(`save ${save}`)],
+      [`new ${save}`, entry('new')],
+    ])
+    texts.set(
+      files,
+      [...filesBelow(store, files)]
+        .map(([path]) => path)
+        .sort()
+        .join(),
+    )
+  }
+  const { bytes } = store.database
+    .prepare<[], { bytes: number }>('select sum(length(entries)) as bytes from list')
+    .get()!
+  expect(bytes).toBeLessThan(4 * listText(store, files).length)
+  for (const [hash, paths] of texts) {
+    const text = listText(store, hash)
+    expect(hashOf(text)).toBe(hash)
+    expect((JSON.parse(text) as [string][]).map(([name]) => name).join()).toBe(paths)
+  }
+})

@@ -1,0 +1,33 @@
+import { deflateRawSync, inflateRawSync } from 'node:zlib'
+
+/** Bytes as a store keeps them: packed where that saves room, and then `size` tells how many there were. */
+export type Kept = { bytes: Buffer; size: number | null }
+
+/** What is smaller saves nothing worth its time. */
+const LEAST_BYTES = 400
+/** Pictures and archives are packed already, which their beginning tells. */
+const SAMPLE_BYTES = 16 * 1024
+const MOST_SHARE = 0.9
+/** Higher ones take longer, and spare some hundredths. */
+const LEVEL = 4
+
+export function pack(bytes: Buffer): Kept {
+  const plain = { bytes, size: null }
+  if (bytes.length < LEAST_BYTES) return plain
+  if (bytes.length > 2 * SAMPLE_BYTES && !isWorthIt(bytes.subarray(0, SAMPLE_BYTES))) return plain
+  const packed = packedBytes(bytes)
+  return packed.length < bytes.length * MOST_SHARE ? { bytes: packed, size: bytes.length } : plain
+}
+
+function isWorthIt(sample: Buffer): boolean {
+  return packedBytes(sample).length < sample.length * MOST_SHARE
+}
+
+function packedBytes(bytes: Buffer): Buffer {
+  return deflateRawSync(bytes, { level: LEVEL })
+}
+
+/** A store may be somebody else's work: never more comes out than it says, nor than `most`. */
+export function unpack({ bytes, size }: Kept, most: number): Buffer {
+  return size === null ? bytes : inflateRawSync(bytes, { maxOutputLength: Math.min(size, most) })
+}
