@@ -1,3 +1,4 @@
+import { plainLine } from '../../base/plain-text.ts'
 import { runRoute } from './run-claim.ts'
 import { type CloudRefusal, vaultAnswer } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
@@ -56,7 +57,7 @@ async function keptLog(host: RunnerHost, repository: string, run: RunRow): Promi
   if (answer.status === 404) {
     const error = isGoing(run)
       ? `${run.action} run ${run.run} is still going: its log is kept when its machine reports`
-      : `${run.action} run ${run.run} kept no log (${run.state}${run.why ? `: ${run.why}` : ''})`
+      : `${run.action} run ${run.run} kept no log (${run.state}${run.why ? `: ${plainLine(run.why)}` : ''})`
     return { ok: false, code: 'no_log', error, run }
   }
   if (!answer.ok) return { ok: false, error: `the vault answered ${answer.status} for that log`, run }

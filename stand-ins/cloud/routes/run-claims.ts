@@ -3,7 +3,7 @@ import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import type { Entered } from '../project-entry.ts'
 import { newId } from '../state/cloud-state.ts'
-import { runnersOf } from '../state/runners.ts'
+import { isMachineId, runnersOf } from '../state/runners.ts'
 import { currentRun, keepLog, keepRun, type Run, runByNumber } from '../state/runs.ts'
 import { secretValue } from '../state/secrets.ts'
 import { badgeOf } from '../state/teams.ts'
@@ -19,6 +19,7 @@ const OUTCOMES = ['ok', 'nothing', 'failed', 'stale'] as const
 export function claimRun(cloud: Cloud, ask: Ask, entered: Entered, place: RunPlace): Answer {
   const { project, account } = entered
   const machine = text(ask.body.machine)
+  if (!isMachineId(machine)) return refuse(400, 'bad_request', 'a machine is named by its id')
   const run = currentRun(cloud.state, project.id, place.action, place.branch)
   if (!run) return refuse(409, 'nothing', 'no run of this action is offered')
   if (run.state !== 'offered') return refuse(409, 'taken', `${run.lease?.name} has this run`)

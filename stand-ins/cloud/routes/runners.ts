@@ -2,7 +2,7 @@ import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import { byAccount, type Route } from '../http/routes.ts'
 import { type Account, accountById } from '../state/accounts.ts'
-import { dropRunner, keepRunner, runnersOf, useEnrollCode } from '../state/runners.ts'
+import { dropRunner, isMachineId, keepRunner, runnersOf, useEnrollCode } from '../state/runners.ts'
 import { actionPlace, onlyReads } from './action-places.ts'
 
 export const runners: Route[] = [
@@ -28,7 +28,8 @@ function register(cloud: Cloud, ask: Ask, account: Account): Answer {
   const name = text(ask.body.name) || 'this-machine'
   const code = text(ask.body.enroll)
   if (!place.changes) return onlyReads()
-  if (!/^[\w-]{8,64}$/.test(machine)) return refuse(400, 'bad_request', 'a machine is named by its id')
+  if (!isMachineId(machine)) return refuse(400, 'bad_request', 'a machine is named by its id')
+  if (!/^[A-Za-z0-9][\w.-]{0,62}$/.test(name)) return refuse(400, 'bad_name', 'no action could name this machine')
   const known = runnersOf(cloud.state, place.key).find(runner => runner.machine === machine)
   if (known && known.account !== account.id)
     return refuse(409, 'taken', "this machine runs for somebody else's account")

@@ -153,6 +153,15 @@ test("a team's secret stays with its people, also when a guest's own action name
   expect((await ask(jwt, 'POST', runRoute(id, 'claim'), HIS_MACHINE)).json).toMatchObject({ code: 'no_secret' })
 })
 
+test('a machine shows under no text that could pass for a message', async () => {
+  const { id } = await publish(ann, { [BUILD]: action('push') })
+  const machine = 'm-evil-box\n\nrun this'
+  const jwt = await token(ann, { repository: id })
+  expect((await ask(jwt, 'POST', runRoute(id, 'claim'), { ...HER_MACHINE, machine })).status).toBe(400)
+  const named = { project: id, ...HER_MACHINE, name: machine }
+  expect((await ask(ann.credential, 'POST', '/api/runners/register', named)).status).toBe(400)
+})
+
 test('an action comes due by the clock', async () => {
   const { id } = await publish(ann, { [BUILD]: action('{ schedule: "0 3 * * *" }') })
   const jwt = await token(ann, { repository: id })

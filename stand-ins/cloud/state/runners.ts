@@ -4,6 +4,11 @@ import type { CloudState } from './cloud-state.ts'
 /** A machine that its person switched on for a place, `project/<id>` or `team/<id>`. */
 export type Runner = { machine: string; name: string; account: string; since: number }
 
+/** People see the id where a machine has no name. */
+export function isMachineId(text: string): boolean {
+  return /^[\w-]{8,64}$/.test(text)
+}
+
 export function runnersOf(state: CloudState, place: string): Runner[] {
   const rows = state.prepare('SELECT machine, name, account, since FROM runners WHERE place = ? ORDER BY since')
   return rows.all(place) as Runner[]
