@@ -121,7 +121,8 @@ function marked(copy: Copy, mine: FileEntry | undefined, theirs: FileEntry | und
   if (ours === undefined || other === undefined) return undefined
   const lines = (text: string) => (text === '' || text.endsWith('\n') ? text : `${text}\n`)
   const bytes = Buffer.from(`<<<<<<< mine\n${lines(ours)}=======\n${lines(other)}>>>>>>> theirs\n`)
-  return { hash: keepBytes(copy.store, bytes), id: '', size: bytes.length }
+  const mark = (mine ?? theirs)?.executable ? { executable: true as const } : {}
+  return { hash: keepBytes(copy.store, bytes), id: '', size: bytes.length, ...mark }
 }
 
 /** Drops a waiting merge: every file that it changed is again that of the copy's save. */
