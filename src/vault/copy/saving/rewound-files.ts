@@ -2,6 +2,7 @@ import { copyFileSync, existsSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { readPositionNow } from '../../history/position.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
+import { tellsOfClashes } from '../record/clash-files.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { placeForTextBefore } from './text-from-before.ts'
@@ -22,7 +23,10 @@ export async function keepRewound(root: string): Promise<RewoundFiles | undefine
   if (!position?.tip || position.tip === position.revision) return undefined
   const diff = await versionDiffQuiet(root, position.revision, position.tip)
   if (!diff.ok || diff.files.length === 0) return undefined
-  const changed = diff.files.flatMap(file => (file.fromPath ? [file.path, file.fromPath] : [file.path]))
+  // An earlier record of clashes would end, or open again, what others have settled or not since.
+  const changed = diff.files
+    .flatMap(file => (file.fromPath ? [file.path, file.fromPath] : [file.path]))
+    .filter(path => !tellsOfClashes(path))
   const folder = tmpIn(root, 'rewound')
   try {
     mkdirSync(folder, { recursive: true })
