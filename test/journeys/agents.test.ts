@@ -208,6 +208,10 @@ test('an agent that starts hears who is at work and what moved, and then only wh
     expect(found).not.toContain(-1)
     expect(await heard('codex', ['UserPromptSubmit', { session_id: `n${session}`, cwd: pump }])).toBe('')
 
+    // What an agent claimed is free once it has ended.
+    const ends = JSON.stringify({ session_id: 'b1', cwd: join(bob.home, 'pump') })
+    await bob.quarn('hook claude-code SessionEnd', '.', {}, ends)
+    await vi.waitFor(async () => expect(await ann.quarn('claims pump')).not.toContain('notes.txt'), 20_000)
     expect(await ann.quarn('agents')).toMatch(/\n {2}codex n\d in \S+pump, 0 files edited\n/)
   } finally {
     killAll(bobsService)

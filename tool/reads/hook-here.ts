@@ -1,8 +1,8 @@
 // The answer to an agent's hook where no background service gives it.
 
+import type { AnswerHere } from '../../src/vault/agents/hook-output.ts'
 import { normalize } from '../../src/vault/agents/hook-talk.ts'
 import { localHookAnswer } from '../../src/vault/agents/local-hook-answer.ts'
-import type { AnswerHere } from '../../src/vault/agents/run-hook-command.ts'
 import { projectRootOf } from '../../src/vault/projects/project-root-of.ts'
 import { startReading } from '../../src/vault/start-reading.ts'
 import { pointAtLocalCloud } from '../local-cloud.ts'

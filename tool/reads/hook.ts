@@ -1,7 +1,7 @@
 // What AI agents run at each event. It asks the background service; only without one does it load more than itself.
 import { join } from 'node:path'
+import { type AnswerHere, hookOutput } from '../../src/vault/agents/hook-output.ts'
 import { hookDeadline } from '../../src/vault/agents/hook-talk.ts'
-import { type AnswerHere, runHookCommand } from '../../src/vault/agents/run-hook-command.ts'
 import { readStdin } from '../../src/vault/plovertack/read-stdin.ts'
 import { wordsAsked } from '../words-asked.ts'
 
@@ -13,7 +13,7 @@ async function answerHook(): Promise<void> {
   // An agent goes on without us rather than wait any longer, or hear of a failure of ours.
   const left = hookDeadline(client, event) - process.uptime() * 1000
   setTimeout(() => process.exit(), left)
-  const told = await runHookCommand(client, event, await readStdin(), answerHere)
+  const told = await hookOutput(client, event, await readStdin(), answerHere)
   process.stdout.write(told, () => process.exit())
 }
 
