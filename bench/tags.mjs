@@ -119,6 +119,7 @@ if (part === 'make') {
   registerProject(project, 'project')
   changeProject(project, record => (record.vaultAt = Date.now()))
   const saves = []
+  let newest = ''
   const copy = openCopy(project)
   atomically(copy.store, () => {
     const { branch, save: first } = positionOf(copy)
@@ -135,6 +136,7 @@ if (part === 'make') {
       if (n % 2) saves.push({ save: save.id, tags: ['tested', 'build:' + (n % 5)] })
     }
     setPosition(copy, { ...branch, latest: save.id }, save.id)
+    newest = save.id
   })
   closeCopy(copy)
   const idOf = n => n.toString(16).padStart(32, '0')
@@ -147,7 +149,7 @@ if (part === 'make') {
   const folders = Array.from({ length: 100 }, (_, n) => ({ path: 'area' + n, tags: ['ours'] }))
   for (const { path } of folders) mkdirSync(join(project, path))
   const local = Object.fromEntries(files.map(({ id, path }) => [id, path]))
-  const here = { revision: '', version: 1, local }
+  const here = { revision: newest, version: 1, local }
   const colours = { tag: { tested: '#22c55e' }, parent: {} }
   const year = 31_536_000_000
   changeCopy(project, () => ({ ...emptyCopy(), version: 1, fetchedAt: Date.now() + year, files, folders, saves, colours, here }))

@@ -4,12 +4,16 @@ import { tmpdir } from 'node:os'
 import { join, relative, resolve, sep } from 'node:path'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
+import { lastOutputLine } from '../engine/last-output-line.ts'
 
 const TIMEOUT_MS = 120_000
 
 type FileInfo = { path?: string; context?: string; isFile?: boolean }
 
-/** The engine's ids of a project's files, in lower case, by path. A tag follows its file by this id. */
+/**
+ * The engine's ids of a project's files, in lower case, by path. A tag follows its file by this id. Throws when the
+ * engine did not answer: that is not the same as knowing none of them.
+ */
 export async function fileIdsAt(root: string, paths: readonly string[]): Promise<Map<string, string>> {
   const targets = paths.flatMap(path => targetAt(root, path) ?? [])
   if (targets.length === 0) return new Map()
@@ -21,9 +25,9 @@ export async function fileIdsAt(root: string, paths: readonly string[]): Promise
       offline: true,
       timeoutMs: TIMEOUT_MS,
     })
-    const files = kelmRows<FileInfo>(run.out, 'fileInfo').filter(
-      ({ path, context, isFile }) => path && context && isFile,
-    )
+    const found = kelmRows<FileInfo>(run.out, 'fileInfo')
+    if (!run.ok && found.length === 0) throw new Error(lastOutputLine(run.out, 160) ?? 'the engine did not answer')
+    const files = found.filter(({ path, context, isFile }) => path && context && isFile)
     return new Map(files.map(({ path, context }) => [inProject(root, path!), context!.toLowerCase()]))
   } finally {
     rmSync(list, { force: true })

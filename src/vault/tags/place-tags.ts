@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { readJsonOr } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { DOT } from '../engine/vault-paths.ts'
+import { changeCopy, readCopy } from './tag-copy.ts'
 import type { TagCopy, TagIO } from './tag-records.ts'
 
 const IDS_FILE = 'velloran-tag-ids'
@@ -10,13 +11,29 @@ const IDS_FILE = 'velloran-tag-ids'
 /** Every file of the copy, read when called. */
 export type LocalFiles = () => readonly string[]
 
+/** Sees to it that the tagged files are kept where they lie now, which the vault need not be asked for. */
+export async function placeKept(io: TagIO, files: LocalFiles): Promise<void> {
+  const copy = readCopy(io.root)
+  const placed = copy && (await placeHere(io, copy, files))
+  if (placed !== copy) changeCopy(io.root, now => (now === copy ? placed : null))
+}
+
 /**
  * The copy of the tags with the places that the tagged files have here. They hold until this copy moves to another save
- * or the tags change, unless they are forced.
+ * or the tags change. When the engine cannot tell them now, the last ones stay, and it is asked again the next time.
  */
-export async function placeHere(io: TagIO, copy: TagCopy, force: boolean, files?: LocalFiles): Promise<TagCopy> {
+export async function placeHere(io: TagIO, copy: TagCopy, files?: LocalFiles): Promise<TagCopy> {
   const revision = (await io.revision()) ?? ''
-  if (!force && copy.here.revision === revision && copy.here.version === copy.version) return copy
+  if (copy.here.revision === revision && copy.here.version === copy.version) return copy
+  try {
+    const local = await placesOf(io, copy, revision, files)
+    return { ...copy, here: { revision, version: copy.version, local: Object.fromEntries(local) } }
+  } catch {
+    return copy
+  }
+}
+
+async function placesOf(io: TagIO, copy: TagCopy, revision: string, files?: LocalFiles): Promise<Map<string, string>> {
   const local = new Map<string, string>()
   if (copy.files.length > 0) {
     const ids = await io.fileIds(copy.files.map(({ path }) => path))
@@ -29,7 +46,7 @@ export async function placeHere(io: TagIO, copy: TagCopy, force: boolean, files?
       if (unplaced.delete(id)) local.set(id, path)
     }
   }
-  return { ...copy, here: { revision, version: copy.version, local: Object.fromEntries(local) } }
+  return local
 }
 
 type KnownId = [path: string, mtimeMs: number, size: number, id: string, save: string]

@@ -6,6 +6,7 @@ import { localFiles, localWalk } from '../never-share/local-walk.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { type FoundTags, filterTags, type TagQuery } from './filter-tags.ts'
 import { type HiddenTags, hiddenTags } from './live-tags.ts'
+import { placeKept } from './place-tags.ts'
 import { type Refreshed, refreshTags } from './refresh-tags.ts'
 import { readCopy } from './tag-copy.ts'
 import {
@@ -25,11 +26,14 @@ export const TAGS_FRESH_MS = 60_000
 
 /** Makes sure that a project's tags can be read here, and are young unless the vault can't be asked. */
 export async function tagCopyHere({ root, id }: HostedProject, force = false): Promise<{ ok: true } | Refused> {
+  const io = tagIO(root, id)
   const copy = readCopy(root)
-  if (copy && !force && Date.now() - copy.fetchedAt < TAGS_FRESH_MS) return { ok: true }
-  const { error } = await refreshTags(tagIO(root, id), localFiles(root)).catch((error: Error) => ({
-    error: error.message,
-  }))
+  const isYoung = copy && !force && Date.now() - copy.fetchedAt < TAGS_FRESH_MS
+  const { error } = isYoung
+    ? {}
+    : await refreshTags(io, localFiles(root)).catch((error: Error) => ({ error: error.message }))
+  // The copy may stand on another save by now, also while the vault can't be asked.
+  await placeKept(io, localFiles(root)).catch(() => {})
   return readCopy(root) ? { ok: true } : refused(error ?? 'the tags could not be read')
 }
 

@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
@@ -33,12 +34,18 @@ test('a stale token is replaced, and a reading that lags behind does not undo wh
   expect(found).toMatchObject({ ok: true, answer: { files: [{ path: 'a.txt', tags: ['lag'] }] } })
 })
 
-test('away from the cloud for longer than a token lives, words wait, and land', async () => {
+test('away from the cloud for longer than a token lives, words follow a moved file, wait, and land', async () => {
   await cloud.kill()
   clearVaultJwt()
   const away = await setProjectTags(root, ['docs'], ['later'], [], { expires: '2d' })
   expect(away).toMatchObject({ ok: true, changed: 0, queued: true, expiresIn: 172_800_000 })
   expect(await pathTags(root, 'a.txt')).toMatchObject({ ok: true, kind: 'file' })
+  renameSync(`${root}/a.txt`, `${root}/moved.txt`)
+  expect(await saveNow(root, 'moved')).toMatchObject({ saved: true })
+  expect(await pathTags(root, 'moved.txt')).toMatchObject({ kind: 'file', tags: ['lag'] })
+  expect(await pathTags(root, 'a.txt')).toMatchObject({ kind: null })
+  renameSync(`${root}/moved.txt`, `${root}/a.txt`)
+  expect(await saveNow(root, 'moved back')).toMatchObject({ saved: true })
   await cloud.start()
   expect(await sendWaitingTags(root)).toMatchObject({ ok: true, sent: 1, left: 0, offline: false })
   await filterProjectTags(root, {}, { fresh: true })

@@ -130,7 +130,12 @@ async function alsoOnDefaultBranch(
   if (!asked.ok) return asked
   if (asked.queued) return refused('the vault could not be reached: nothing was tagged')
   const files = asked.items.filter(({ kind, path }) => kind === 'file' && path !== undefined)
-  const ids = await io.fileIds(files.map(({ path }) => path!))
+  let ids: Map<string, string>
+  try {
+    ids = await io.fileIds(files.map(({ path }) => path!))
+  } catch (error) {
+    return refused((error as Error).message)
+  }
   const same = [
     ...asked.items.filter(({ kind }) => kind === 'folder'),
     ...files.filter(({ id, path }) => ids.get(path!) === id),

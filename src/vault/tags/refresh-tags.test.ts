@@ -45,6 +45,20 @@ test('changes are made in the kept tags, and a moved file keeps its own', async 
   expect(readCopy(copy.root)!.here).toEqual({ revision: 'save', version: 9, local: { a: 'moved.txt' } })
 })
 
+test('while the engine does not answer, tagged files stay where they were, and are looked for again', async () => {
+  const here = { revision: 'before', version: 7, local: { a: 'a.txt' } }
+  const copy = copyAt({ here }, [{ status: 304 }, { status: 304 }])
+  const { fileIds } = copy.io
+  copy.io.fileIds = async () => {
+    throw new Error('stopped')
+  }
+  expect(await copy.refresh()).toMatchObject({ ok: true })
+  expect(readCopy(copy.root)!.here).toEqual(here)
+  copy.io.fileIds = fileIds
+  expect(await copy.refresh()).toMatchObject({ ok: true })
+  expect(readCopy(copy.root)!.here).toEqual({ revision: 'save', version: 7, local: { a: 'moved.txt' } })
+})
+
 test('an answer older than what was written here is asked for again, and not taken when it stays so', async () => {
   const copy = copyAt({ written: 8, writtenAt: Date.now() - 10_000 }, [whole(7), whole(7)])
   expect(await copy.refresh()).toEqual({ ok: true, changed: false, version: 7 })

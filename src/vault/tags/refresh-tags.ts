@@ -66,7 +66,7 @@ async function keepNewer(
   changed: boolean,
   files?: LocalFiles,
 ): Promise<Refreshed> {
-  const placed = await placeHere(io, next, false, files)
+  const placed = await placeHere(io, next, files)
   let newer: TagCopy | null = null
   changeCopy(io.root, now => {
     newer = newerOnDisk(old, now, next.version)
@@ -102,7 +102,7 @@ export async function applyTagRing(
   const seq = Number(ring.seq)
   if (copy && Array.isArray(ring.changes) && copy.version === ring.prev && Number.isInteger(seq)) {
     const next = { ...applyChanges(copy, ring.changes as TagChanges, seq), etag: null }
-    const placed = await placeHere(io, next, false, files)
+    const placed = await placeHere(io, next, files)
     let fits = false
     changeCopy(io.root, now => {
       fits = now === copy
