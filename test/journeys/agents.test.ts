@@ -235,6 +235,8 @@ test('a hook ends in time though the service hangs, and says what it can without
   expect(await hook('SessionStart')).toContain('on plan.txt, Bob (person)')
   expect(await hook('PostToolUse', edit)).toContain('who has the drawing?')
   expect(await hook('UserPromptSubmit')).toBe('')
+  writeAt(join(pump, 'loose.txt'), '')
+  expect(await hook('SessionEnd')).toContain('1 file left unsaved in pump: loose.txt. `quarn commit` saves them.')
   expect(await ann.quarn('hook codex SessionStart', '.', {}, 'no JSON')).toBe('')
 })
 

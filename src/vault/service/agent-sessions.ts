@@ -137,7 +137,8 @@ async function answerInTime(service: RunningService, event: AgentEvent, context:
   const late = new Promise<HookAnswer>(resolve => {
     timer = setTimeout(() => {
       isLate = true
-      state.isSlow = true
+      // At the end nothing is asked of the vault.
+      state.isSlow ||= event.kind !== 'end'
       resolve({})
     }, limit)
   })

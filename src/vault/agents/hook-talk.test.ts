@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { capped } from './capped.ts'
+import { hookDeadline, normalize } from './hook-talk.ts'
+
+test.each([
+  ['claude-code', 'sessionstart', 25_000],
+  ['claude-code', 'Stop', 8000],
+  ['codex', 'SessionEnd', 2500],
+  ['nobody', 'SessionStart', 8000],
+])('a hook of %s at %s has %i ms', (client, event, ms) => {
+  expect(hookDeadline(client, event)).toBe(ms)
+})
+
+test('only a transcript of lines is read', () => {
+  const told = (transcript_path: string) => normalize('claude-code', 'Stop', { cwd: '/p', transcript_path })
+  expect(told('/t.JSONL')).toMatchObject({ client: 'claude-code', transcript: '/t.JSONL' })
+  expect(told('/t.json')).not.toHaveProperty('transcript')
+})
+
+test('an answer holds as many lines as the agent takes, and says how many it left out', () => {
+  expect(capped('head', [], 'more')).toBe('')
+  const lines = Array.from({ length: 100 }, (_, n) => `${n} ${'x'.repeat(200)}`)
+  const told = capped('head', lines, 'run `quarn since`').split('\n')
+  expect(told.slice(0, -1)).toEqual(['head', ...lines.slice(0, 45)])
+  expect(told.at(-1)).toBe('(55 more not shown: run `quarn since`)')
+})
