@@ -47,6 +47,11 @@ beforeAll(async () => {
   startWatcher({ path: notes.folder, autoVersion: true })
 })
 
+test('one answer that a project is gone may be a slip', async () => {
+  await cloud.rule({ path: `/repositories/${notes.id}/tags`, times: 1, status: 404, json: {} })
+  expect(await goneOnVault(notes.folder)).toBe(false)
+})
+
 test('deleting asks the site who may, and a kept answer does not count', async () => {
   const { folder } = notes
   expect(await myRung(folder)).toMatchObject({ live: true, rung: 'write', may: { delete: true } })
@@ -65,9 +70,6 @@ test('a take-down is told in its own words', async () => {
   expect(await takenDownReason(folder, 'some failure')).toContain('content policy')
   expect(await goneOnVault(folder)).toBe(false)
   await cloud.change('take-down', { project: id, sentence: '' })
-  // One answer may be a slip of the vault's.
-  await cloud.rule({ path: `/v1/repositories/${id}/tags`, times: 1, status: 404 })
-  expect(await goneOnVault(folder)).toBe(false)
 })
 
 test('a cloud copy is deleted, comes back with its history and its link, and the copy here stays', async () => {

@@ -1,16 +1,32 @@
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
 import { withHeldFileLock } from '../../../base/file-lock.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
+import { fileAt } from '../record/file-at.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { readSuperposed, writeSuperposed } from '../record/superposition-record.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { settleSuperposition } from './settle.ts'
 import { resolveThree } from './three-way-view.ts'
+
+vi.mock('../record/file-at.ts', async original => {
+  const real = await original<typeof import('../record/file-at.ts')>()
+  return { ...real, fileAt: vi.fn(real.fileAt) }
+})
+
+/** Writes into a file in the moment in which a saved version of it is read next. */
+function typeMeanwhile(copy: RealCopy, path: string): void {
+  const read = vi.mocked(fileAt).getMockImplementation()!
+  vi.mocked(fileAt).mockImplementationOnce(async (...asked) => {
+    const answer = await read(...asked)
+    copy.write({ [path]: 'typed meanwhile' })
+    return answer
+  })
+}
 
 const ann = newPerson('Ann')
 become(ann)
@@ -137,4 +153,15 @@ test('a view of a shown version merges it, and the version keeps its own text', 
   expect(await resolveThree(copy.root, 'a.txt')).toMatchObject({ ok: true, merged: true, branchFrom: 'tip' })
   expect(texts(copy, ASIDE, 'a.txt~branch', 'a.txt~ann')).toEqual(['hers, edited\n', 'his\n', 'hers, edited\n'])
   expect(await swapSuperposition(copy.root, 'a.txt')).toMatchObject({ error: expect.stringMatching(/^save first/) })
+})
+
+test.each([
+  ['the kept version', false, ['hers\n', 'typed meanwhile']],
+  ['the version shown', true, ['typed meanwhile', null]],
+])('what is typed into %s while its clash is settled is not lost', async (_, isShown, texts) => {
+  const copy = clashingCopy(ann, isShown ? 'typed-shown' : 'typed-kept')
+  if (isShown) await swapSuperposition(copy.root, 'a.txt')
+  typeMeanwhile(copy, 'a.txt')
+  expect(await settleSuperposition(copy.root, ['a.txt'], 'other')).toMatchObject({ ok: true })
+  expect(['a.txt', 'a~kept.txt'].map(copy.text)).toEqual(texts)
 })

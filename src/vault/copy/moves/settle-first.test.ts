@@ -83,3 +83,19 @@ test("one's own change that the vault merged is not somebody else's", async () =
   ann.write('a.txt', 'and again\n')
   expect(await ann.does(settleFirstPush)).toMatchObject({ ok: true, settled: [] })
 })
+
+test('what others push after a file was settled is laid beside it again', async () => {
+  const push = async (text: string) => {
+    ann.write('a.txt', text)
+    await ann.does(root => saveNow(root, 'by ann'))
+    expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  }
+  await bob.does(root => syncOnce(root))
+  await push('third\n')
+  bob.write('a.txt', 'mine\n')
+  for (const text of ['fourth\n', undefined]) {
+    expect(await bob.does(settleFirstPush)).toMatchObject({ code: 'would_clash', clashes: ['a.txt'] })
+    if (text) await push(text)
+  }
+  expect(await bob.does(settleFirstPush)).toMatchObject({ ok: true, settled: ['a.txt'] })
+})

@@ -1,8 +1,8 @@
-import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { moveInto, writeInto } from './scratch.ts'
+import { moveInto, tmpIn, writeInto } from './scratch.ts'
 
 const modeOf = (file: string) => (statSync(file).mode & 0o777).toString(8)
 
@@ -21,4 +21,13 @@ test.each([
   chmodSync(to, there)
   writeInto(root, to, 'made here')
   expect([readFileSync(to, 'utf8'), modeOf(to)]).toEqual(['made here', there.toString(8)])
+})
+
+test("what a killed process left goes after a day, but not what may be a person's only copy", () => {
+  const root = tempFolder()
+  const folder = dirname(tmpIn(root, 'first'))
+  const [lost, precious] = ['kept', 'rewound'].map(tag => join(folder, `${tag}-1-1700000000000-abc123`))
+  for (const file of [lost!, precious!]) writeFileSync(file, 'text')
+  tmpIn(root, 'next')
+  expect([lost!, precious!].map(existsSync)).toEqual([false, true])
 })
