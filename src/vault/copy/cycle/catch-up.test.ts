@@ -1,8 +1,10 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { readSuperposed } from '../record/superposition-record.ts'
 import { goneBack } from '../saving/gone-back.ts'
 import { catchUp } from './catch-up.ts'
 import { saveNow } from './save-cycle.ts'
@@ -31,6 +33,16 @@ test('a copy gone back to an older save is saved as it is, over the newest save 
   expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, number: 3 })
   expect(FILES.map(copy.saved)).toEqual(['old', 'edited', 'g', null])
   expect(readFileSync(join(copy.root, 'a.md'), 'utf8')).toBe('old')
+})
+
+test('a save after going back leaves the clashes open that came since', async () => {
+  const copy = clashingCopy(ann, 'clash')
+  writeFileSync(join(copy.root, '.quarn/config.toml'), 'remote_url = "velloran://127.0.0.1:9"\n')
+  copy.kelm('sync', '1', '--reset')
+  copy.write({ 'new.txt': 'new' })
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true })
+  expect(Object.keys(readSuperposed(copy.root).paths)).toEqual(['a.txt'])
+  expect([copy.text('a.txt'), copy.text(ASIDE)]).toEqual(['first\n', 'hers\n'])
 })
 
 test('catching up brings the newest save and keeps the edits made here', async () => {
