@@ -2,11 +2,11 @@ import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { localFiles, localWalk } from '../never-share/local-walk.ts'
+import { forgetWalk, localFiles, localWalk } from '../never-share/local-walk.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { type FoundTags, filterTags, type TagQuery } from './filter-tags.ts'
 import { type HiddenTags, hiddenTags } from './live-tags.ts'
-import { placeKept } from './place-tags.ts'
+import { type LocalFiles, placeKept } from './place-tags.ts'
 import { type Refreshed, refreshTags } from './refresh-tags.ts'
 import { readCopy } from './tag-copy.ts'
 import {
@@ -19,7 +19,7 @@ import {
   tagsOfPath,
 } from './tag-counts.ts'
 import { tagIO } from './tag-link.ts'
-import type { TagCopy } from './tag-records.ts'
+import type { TagCopy, TagIO } from './tag-records.ts'
 
 /** A copy younger than this answers reads without a question to the vault. */
 export const TAGS_FRESH_MS = 60_000
@@ -29,19 +29,31 @@ export async function tagCopyHere({ root, id }: HostedProject, force = false): P
   const io = tagIO(root, id)
   const copy = readCopy(root)
   const isYoung = copy && !force && Date.now() - copy.fetchedAt < TAGS_FRESH_MS
-  const { error } = isYoung
-    ? {}
-    : await refreshTags(io, localFiles(root)).catch((error: Error) => ({ error: error.message }))
+  const { error } = isYoung ? {} : await readAnew(io, force || !copy?.fetchedAt)
   // The copy may stand on another save by now, also while the vault can't be asked.
-  await placeKept(io, localFiles(root)).catch(() => {})
+  await placeKept(io, filesNow(root)).catch(() => {})
   return readCopy(root) ? { ok: true } : refused(error ?? 'the tags could not be read')
+}
+
+type Reading = { at: number; done: Promise<{ error?: string }> }
+
+/** The last reading of each project's tags from the vault. */
+const readings = new Map<string, Reading>()
+
+/** Unless it is to be a new one, a reading serves everybody for a minute, also one that failed: a vault may be silent for long. */
+function readAnew(io: TagIO, isNew: boolean): Reading['done'] {
+  const last = readings.get(io.root)
+  if (last && !isNew && Date.now() - last.at < TAGS_FRESH_MS) return last.done
+  const done = refreshTags(io, filesNow(io.root)).catch((error: Error) => ({ error: error.message }))
+  readings.set(io.root, { at: Date.now(), done })
+  return done
 }
 
 /** Brings the tags of a project up to date now. */
 export async function refreshProjectTags(folder: string): Promise<Refreshed | Refused> {
   const project = tagsRoot(folder)
   if (!project.ok) return project
-  return refreshTags(tagIO(project.root, project.id), localFiles(project.root))
+  return refreshTags(tagIO(project.root, project.id), filesNow(project.root))
 }
 
 export async function filterProjectTags(
@@ -93,6 +105,14 @@ async function reading<Read extends object>(
   return here.ok ? { ok: true, ...read(readCopy(project.root), project.root) } : here
 }
 
+/** Every file of the project as it lies now: the walk that is remembered may be from before a move. */
+function filesNow(root: string): LocalFiles {
+  return () => {
+    forgetWalk(root)
+    return localFiles(root)()
+  }
+}
+
 /** Tests whether a folder of the project is there. */
 function folderHere(root: string): (path: string) => boolean {
   return path => {
@@ -102,4 +122,8 @@ function folderHere(root: string): (path: string) => boolean {
       return false
     }
   }
+}
+
+export function resetForTests(): void {
+  readings.clear()
 }

@@ -11,10 +11,11 @@ import { switchBranch } from '../copy/moves/branch-switch.ts'
 import { createBranch } from '../history/create-branch.ts'
 import { startVault } from '../start.ts'
 import { fileIdsAt } from './file-ids.ts'
-import { filterProjectTags, pathTags, projectHiddenTags } from './project-tag-reads.ts'
+import { filterProjectTags, pathTags, projectHiddenTags, resetForTests, TAGS_FRESH_MS } from './project-tag-reads.ts'
 import { setProjectTags } from './project-tags.ts'
 import { projectSaveTags } from './save-tags.ts'
 import { sendWaitingTags } from './send-waiting-tags.ts'
+import { changeCopy, readCopy } from './tag-copy.ts'
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
@@ -32,6 +33,19 @@ test('a stale token is replaced, and a reading that lags behind does not undo wh
   expect(await setProjectTags(root, ['a.txt'], ['lag'], [])).toMatchObject({ ok: true, changed: 1 })
   const found = await filterProjectTags(root, { all: ['lag'] }, { fresh: true })
   expect(found).toMatchObject({ ok: true, answer: { files: [{ path: 'a.txt', tags: ['lag'] }] } })
+})
+
+test('a vault that does not answer is asked once a minute, unless the answer must be fresh', async () => {
+  const age = () => Date.now() - readCopy(root)!.fetchedAt
+  changeCopy(root, copy => ({ ...copy!, fetchedAt: 1 }))
+  resetForTests()
+  await cloud.rule({ path: '/tags', times: 1, status: 500, json: { message: 'busy' } })
+  for (const _ of ['failed', 'not asked']) {
+    expect(await pathTags(root, 'a.txt')).toMatchObject({ ok: true, kind: 'file' })
+    expect(age()).toBeGreaterThan(TAGS_FRESH_MS)
+  }
+  await filterProjectTags(root, {}, { fresh: true })
+  expect(age()).toBeLessThan(TAGS_FRESH_MS)
 })
 
 test('away from the cloud for longer than a token lives, words follow a moved file, wait, and land', async () => {
