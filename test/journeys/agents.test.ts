@@ -218,6 +218,19 @@ test('an agent that starts hears who is at work and what moved, and then only wh
   }
 })
 
+test('an agent waits for a cloud that hangs once, and not at each of its steps', async () => {
+  const edits = async (file: string) => {
+    const input = { tool_name: 'Write', tool_input: { file_path: join(pump, file) } }
+    const began = Date.now()
+    await heard('claude-code', ['PostToolUse', { session_id: 'w1', cwd: pump, ...input }])
+    return Date.now() - began
+  }
+  await cloud.rule({ delayMs: 60_000 })
+  expect(await edits('one.txt')).toBeLessThan(10_000)
+  for (const file of ['two.txt', 'three.txt', 'four.txt']) expect(await edits(file)).toBeLessThan(4000)
+  await cloud.clear()
+})
+
 test('a hook ends in time though the service hangs, and says what it can without one', async () => {
   const hook = (event: string, more = {}) =>
     ann.quarn(`hook codex ${event}`, '.', {}, JSON.stringify({ session_id: 'h1', cwd: pump, ...more }))
