@@ -6,9 +6,11 @@ import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { member } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
 import { vaultHost } from '../../install/vault-host.ts'
+import { accountApi } from '../cloud/account-api.ts'
 import { startVault } from '../start.ts'
 import { resetForTests, runnerResume, runnerStart, runnerStatus, runnerStop } from './runner.ts'
 import { type RunnerAsk, setAskInApp, setRunnerConsent } from './runner-consent.ts'
+import { runnerMachine } from './runner-machine.ts'
 import { projectActionStart } from './start-action.ts'
 
 const cloud = await startCloud()
@@ -61,7 +63,7 @@ test('a held place is taken up at the next start, until it is switched off', asy
   expect(held()).toEqual({ v: 1, places: [] })
 }, 60_000)
 
-test('a machine that serves a team runs the actions of all its projects', async () => {
+test('a machine that serves a team runs the actions of all its projects, until it is taken off the list', async () => {
   const team = cloud.team('Works', 'ann@example.com:owner')
   const files = { '.velloran/actions/hi.yml': 'on: manual\nruns-on: team\nsteps: [{ run: "echo hi" }]\n' }
   const early = await hostedProject(cloud, ann, 'early', files, { team })
@@ -72,13 +74,20 @@ test('a machine that serves a team runs the actions of all its projects', async 
     asks.push(ask)
     return 'yes'
   })
-  const { loop } = await runnerStart({ team })
+  const { loop } = await runnerStart({ team }, { hold: true })
   expect(asks).toMatchObject([{ kind: 'team', place: 'Works' }])
   const ran = () => loop!.ran.map(({ action, outcome }) => `${action} ${outcome}`)
   await expect.poll(ran, { timeout: 20_000 }).toEqual(['hi ok'])
   expect(await projectActionStart(late.id, 'hi')).toMatchObject({ ok: true })
   await expect.poll(ran, { timeout: 20_000 }).toEqual(['hi ok', 'hi ok'])
-  loop!.close()
+
+  // Somebody takes the machine off the team's list on the website.
+  const body = { team, machine: runnerMachine().id }
+  expect(await accountApi('/api/runners/unregister', { method: 'POST', body })).toMatchObject({ ok: true })
+  expect(await projectActionStart(early.id, 'hi')).toMatchObject({ ok: true })
+  await loop!.closed
+  expect(await runnerStatus({ team })).toMatchObject({ here: false, listening: false })
+  expect(held()).toEqual({ v: 1, places: [] })
 }, 60_000)
 
 test.each([{ team: 'a b' }, { team: 'x'.repeat(129) }, { project: '/nowhere' }, { project: 'A'.repeat(32) }, {}])(

@@ -115,6 +115,7 @@ function switchWatch(host: RunnerHost, place: RunnerPlace): () => Promise<boolea
     const isHere = isListed(list)
     const isOff = wasListed && !isHere
     wasListed ||= isHere
+    if (isOff) forgetPlace(host, place)
     return !isOff
   }
   void isOn()
@@ -136,11 +137,16 @@ export async function runnerStop(asked: AskedPlace): Promise<CloudAnswer> {
   if (!place) return { ...NOT_PUBLISHED }
   const host = runnerHost()
   runnerLoops.get(runnerKey(place))?.loop.close()
-  runnerLoops.delete(runnerKey(place))
-  releasePlace(host.dataDir(), place)
+  forgetPlace(host, place)
   const answer = await unregisterRunner(host, place)
   if (!answer.ok && answer.code !== 'not_found') return answer
   return { ok: true, stopped: true, place, here: false, listening: false }
+}
+
+/** The place is switched off: the next start does not take it up again. */
+function forgetPlace(host: RunnerHost, place: RunnerPlace): void {
+  runnerLoops.delete(runnerKey(place))
+  releasePlace(host.dataDir(), place)
 }
 
 /** The machines that serve a place, and whether this one is among them. */
