@@ -27,7 +27,8 @@ export async function hookOutput(
     const service = readServiceFile(vaultHost().userDataDir())
     if (service && serviceAlive(service)) {
       const wait = hookDeadline(client, eventName) - MARGIN_MS
-      const asked = { client, event: eventName, payload }
+      // Where an agent does not say its folder, it is the one that this process was started in.
+      const asked = { client, event: eventName, payload: { ...asFields(payload), cwd: event.cwd } }
       const answer = await quickPost(service, '/v1/hook-cmd', asked, wait)
       if (answer?.status === 200) return String(asFields(answer.json).stdout ?? '')
     }

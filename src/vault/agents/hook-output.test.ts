@@ -1,0 +1,37 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { type FakeService, fakeService } from '../../../test/support/fake-service.ts'
+import { become, newPerson } from '../../../test/support/person.ts'
+import { hookOutput } from './hook-output.ts'
+
+const cleo = newPerson('Cleo')
+become(cleo)
+const answerHere = vi.fn(async () => 'from here')
+let service: FakeService | undefined
+afterEach(() => {
+  service?.end()
+  answerHere.mockClear()
+})
+
+test('the service answers, and hears of the folder that the agent did not name', async () => {
+  service = await fakeService(cleo, { '/v1/hook-cmd': { ok: true, stdout: 'from the service: ü' } })
+  expect(await hookOutput('codex', 'SessionStart', '{"session_id":"s"}', answerHere)).toBe('from the service: ü')
+  const payload = { session_id: 's', cwd: process.cwd() }
+  expect(service.asked).toMatchObject([{ body: { client: 'codex', event: 'SessionStart', payload } }])
+  expect(answerHere).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['codex', 'SessionStart', '', 'from here'],
+  ['codex', 'UserPromptSubmit', '{}', ''],
+  ['codex', 'SessionStart', 'no JSON', ''],
+  ['codex', 'Nothing', '{}', ''],
+  // Cursor passes nothing on when a file was edited.
+  ['cursor', 'afterFileEdit', '{"file_path":"/a"}', ''],
+])('without a service %s at %s with "%s" hears "%s"', async (client, event, payload, heard) => {
+  expect(await hookOutput(client, event, payload, answerHere)).toBe(heard)
+})
+
+test('a failure of ours is nothing to an agent', async () => {
+  answerHere.mockRejectedValueOnce(new Error('broken'))
+  expect(await hookOutput('codex', 'SessionStart', '{}', answerHere)).toBe('')
+})
