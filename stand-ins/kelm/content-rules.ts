@@ -21,6 +21,8 @@ import { savedSide } from './text-of-file.ts'
 
 /** What of a folder belongs to the project, as far as names tell. */
 export type ContentRules = {
+  /** All that they are made of: two with one text judge every path alike. */
+  text: string
   view: ViewRule[]
   /** The view that the folder was last brought to, where somebody has written another into its file since. */
   shown: ViewRule[] | undefined
@@ -39,15 +41,18 @@ export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): Conten
   const own = rulesOfText(neverShareText(copy, views))
   const engine = rulesIn(join(copy.dot, 'ignore'))
   const whole = ignoreTest(afterLastPutBack(own), { locked: afterLastPutBack(engine) })
+  const notOurs = [
+    ...links.map(link => link.path),
+    ...openClashes(copy.store).flatMap(clash => SIDECARS.map(end => clash.path + end)),
+  ]
+  const notHere = leftOut(copy.store)
   return {
     ...views,
+    text: JSON.stringify([viewText(copy), fact(copy.store, 'view'), own, engine, notOurs, [...notHere]]),
     ignored: ignoreTest(own, { locked: engine }),
     ignoredWhole: folder => whole(folder, true),
-    notOurs: new Set([
-      ...links.map(link => link.path),
-      ...openClashes(copy.store).flatMap(clash => SIDECARS.map(end => clash.path + end)),
-    ]),
-    leftOut: leftOut(copy.store),
+    notOurs: new Set(notOurs),
+    leftOut: notHere,
   }
 }
 

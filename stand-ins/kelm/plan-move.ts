@@ -120,7 +120,8 @@ function diskReader(copy: Copy): (path: string, stats: Stats) => string {
  * the other one holds go too when `clean`, and otherwise where they lie in the way.
  */
 export function planReset(copy: Copy, rules: ContentRules, from: string, to: string, clean: boolean): Replacement[] {
-  const { changes: found, otherProjects } = scan(copy, { ...rules, leftOut: new Set() }, to, [''])
+  const all = rules.leftOut.size > 0 ? { ...rules, text: `all of ${rules.text}`, leftOut: new Set<string>() } : rules
+  const { changes: found, otherProjects } = scan(copy, all, to, [''])
   const changes = found.filter(({ path }) => !otherProjects.some(folder => path.startsWith(`${folder}/`)))
   const spelled = (path: string) => (copy.diskNames ? path.toLowerCase() : path)
   const coming = new Set(changes.flatMap(({ path, before }) => (before ? [spelled(path)] : [])))

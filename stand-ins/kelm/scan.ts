@@ -1,6 +1,7 @@
 import { type Dirent, readdirSync, type Stats } from 'node:fs'
 import { VIEW_START, type ViewState } from '../../src/vault/rules/view-matcher.ts'
 import { type FileEntry, type FileList, fileAt, filesBelow, folderAt, readList } from '../store/file-lists.ts'
+import { hashOf } from '../store/hashes.ts'
 import { isMistakable, isOwnName } from '../store/own-names.ts'
 import { measureFile } from '../store/pieces.ts'
 import { type ContentRules, inView, outOfViewWhole, viewOf } from './content-rules.ts'
@@ -8,6 +9,7 @@ import { type Copy, DOT } from './copy.ts'
 import { entryAt, isFolderOfOurs } from './disk-files.ts'
 import { executableAt } from './file-mode.ts'
 import { isAsSeen, keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
+import { keepStill, printOfFolder, stillPrint } from './still-folders.ts'
 
 /** A path whose file on disk is not that of the working save. */
 export type DiskChange = { path: string; before: FileEntry | undefined; after: DiskFile | undefined }
@@ -36,6 +38,7 @@ export type Scan = {
   otherProjects: string[]
   /** To be kept by whoever may write to the store. */
   seen: Map<string, SeenFolder>
+  still: Map<string, string>
 }
 
 /** Compares files on disk with the working save: the whole copy (`''`), or a file or folder of it. */
@@ -46,17 +49,18 @@ export function scan(
   paths: readonly string[],
   reader: Reader = LOOK,
 ): Scan {
-  const found: Scan = { changes: [], unheld: [], otherProjects: [], seen: new Map() }
-  const scanner: Scanner = { copy, rules, reader, found }
+  const found: Scan = { changes: [], unheld: [], otherProjects: [], seen: new Map(), still: new Map() }
+  const scanner: Scanner = { copy, rules, rulesHash: hashOf(rules.text), reader, found }
   for (const path of paths) scanPath(scanner, files, path)
   return found
 }
 
 export function keepScan(copy: Copy, found: Scan): void {
   for (const [folder, seen] of found.seen) keepSeen(copy.store, folder, seen)
+  for (const [folder, print] of found.still) keepStill(copy.store, folder, print)
 }
 
-type Scanner = { copy: Copy; rules: ContentRules; reader: Reader; found: Scan }
+type Scanner = { copy: Copy; rules: ContentRules; rulesHash: string; reader: Reader; found: Scan }
 
 function scanPath(scanner: Scanner, files: string, path: string): void {
   const { copy, rules, found } = scanner
@@ -135,18 +139,25 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     else if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
     return
   }
-  const list = files === undefined ? undefined : readList(store, files)
   if (folder !== '' && entries.some(entry => entry.name === DOT)) {
     found.otherProjects.push(folder)
     if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
     return
   }
+  const { print, looks } = printOfFolder(`${copy.folder}/${prefix}`, entries, `${files} ${scanner.rulesHash}`)
+  const isStill = print !== undefined && print === stillPrint(store, folder)
+  if (isStill && !entries.some(entry => entry.isDirectory())) return
+  const list = files === undefined ? undefined : readList(store, files)
+  const findings = () => found.changes.length + found.unheld.length
+  const foundAbove = findings()
+  let foundBelow = 0
   const seen = seenFolder(store, folder)
   const now: SeenFolder = new Map()
   const filesHere = new Set<string>()
   const foldersHere = new Set<string>()
   let fresh = false
   for (const entry of entries) {
+    if (isStill && !entry.isDirectory()) continue
     const name = savedName(entry.name, list)
     const path = prefix + name
     if (isMistakable(name) && !rules.ignored(path, entry.isDirectory())) found.unheld.push({ path, why: 'name' })
@@ -158,7 +169,9 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
       const belowView = viewOf(rules.view, view, path, name, true)
       if (outOfViewWhole(rules.view, belowView)) continue
       if (below === undefined && rules.ignoredWhole(path)) continue
+      const before = findings()
       scanFolder(scanner, path, below, belowView)
+      foundBelow += findings() - before
       continue
     }
     if (entry.isSymbolicLink()) noteLink(scanner, path, viewOf(rules.view, view, path, name, false))
@@ -168,7 +181,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (rules.notOurs.has(path)) continue
     if (!before && rules.ignored(path, false)) continue
     if (viewOf(rules.view, view, path, name, false).excluded) continue
-    const stats = entryAt(copy, path)
+    const stats = looks.get(name) ?? entryAt(copy, path)
     if (!stats?.isFile()) {
       if (!stats && isNoText(path)) found.unheld.push({ path, why: 'name' })
       filesHere.delete(name)
@@ -178,16 +191,27 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (after && isChanged(before, after)) found.changes.push({ path, before, after })
     if (now.get(name) !== seen.get(name)) fresh = true
   }
+  if (isStill) return
   if (fresh || now.size !== seen.size) found.seen.set(folder, now)
-  if (!list) return
+  if (list) findLost(scanner, prefix, list, { files: filesHere, folders: foldersHere, view })
+  if (print !== undefined && findings() - foundBelow === foundAbove) found.still.set(folder, print)
+}
+
+/** What the save has in a folder and the disk has not. */
+function findLost(
+  { copy, rules, found }: Scanner,
+  prefix: string,
+  list: FileList,
+  here: { files: Set<string>; folders: Set<string>; view: ViewState },
+): void {
   for (const [name, before] of list.files) {
     const path = prefix + name
-    if (filesHere.has(name) || viewOf(rules.view, view, path, name, false).excluded) continue
+    if (here.files.has(name) || viewOf(rules.view, here.view, path, name, false).excluded) continue
     loseFile(rules, found, path, before)
   }
   for (const [name, below] of list.folders) {
-    if (foldersHere.has(name) || rules.notOurs.has(prefix + name)) continue
-    loseFolder(rules, found, filesBelow(store, below.list, `${prefix}${name}/`))
+    if (here.folders.has(name) || rules.notOurs.has(prefix + name)) continue
+    loseFolder(rules, found, filesBelow(copy.store, below.list, `${prefix}${name}/`))
   }
 }
 
