@@ -15,9 +15,9 @@ export function localWalk(root: string): (folder: string) => readonly string[] {
   return cachedWalk(root, neverSharedTest(root))
 }
 
-/** Every file of the project, read when called. */
+/** Every file of the project as it lies when called, whatever an earlier walk found. */
 export function localFiles(root: string): () => readonly string[] {
-  return () => localWalk(root)('')
+  return () => walkFiles(root, '', neverSharedTest(root))
 }
 
 export function cachedWalk(root: string, skip: PathTest): (folder: string) => readonly string[] {

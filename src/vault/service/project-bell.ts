@@ -6,7 +6,7 @@ import { vaultHttpsBase } from '../cloud/origins.ts'
 import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
 import { tellLiveChanged } from '../engine/buses.ts'
-import { forgetWalk, localFiles } from '../never-share/local-walk.ts'
+import { localFiles } from '../never-share/local-walk.ts'
 import { projectTeamOf } from '../projects/hosted-project.ts'
 import { holdSend, releaseSend } from '../service-calls/hand-to-service.ts'
 import { applyTagRing, type Refreshed, refreshTags } from '../tags/refresh-tags.ts'
@@ -81,14 +81,14 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
     drain()
     void findTeam()
     void followOnOpen(path).catch(() => {})
-    const refreshed = await settled(refreshTags(tagIO(path, repository), filesNow(path)))
+    const refreshed = await settled(refreshTags(tagIO(path, repository), localFiles(path)))
     if (refreshed.ok) journal.beginAt(refreshed.version)
     tell({ kind: 'open', ...howItWent(refreshed) })
   }
 
   async function tagsRang(ring: BellMessage): Promise<void> {
     journal.add(ring)
-    const applied = await settled(applyTagRing(tagIO(path, repository), ring, filesNow(path)))
+    const applied = await settled(applyTagRing(tagIO(path, repository), ring, localFiles(path)))
     tell({ kind: 'tags', msg: ring, ...howItWent(applied) })
     if (applied.changed) tellLiveChanged(path)
   }
@@ -151,16 +151,6 @@ async function settled(refresh: Promise<Refreshed>): Promise<Refreshed> {
 
 function howItWent({ changed, error }: Refreshed): Pick<RingNews, 'applied' | 'error'> {
   return { applied: changed, ...(error !== undefined && { error }) }
-}
-
-/** The project's files as they lie now: nobody watches its folder in the service, so no earlier walk counts. */
-function filesNow(root: string): () => readonly string[] {
-  return () => {
-    forgetWalk(root)
-    const files = localFiles(root)()
-    forgetWalk(root)
-    return files
-  }
 }
 
 /** The vault numbers the agents of this machine when it tells of them. */

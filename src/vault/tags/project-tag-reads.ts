@@ -2,11 +2,11 @@ import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { forgetWalk, localFiles, localWalk } from '../never-share/local-walk.ts'
+import { localFiles, localWalk } from '../never-share/local-walk.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { type FoundTags, filterTags, type TagQuery } from './filter-tags.ts'
 import { type HiddenTags, hiddenTags } from './live-tags.ts'
-import { type LocalFiles, placeKept } from './place-tags.ts'
+import { placeKept } from './place-tags.ts'
 import { type Refreshed, refreshTags } from './refresh-tags.ts'
 import { readCopy } from './tag-copy.ts'
 import {
@@ -31,7 +31,7 @@ export async function tagCopyHere({ root, id }: HostedProject, force = false): P
   const isYoung = copy && !force && Date.now() - copy.fetchedAt < TAGS_FRESH_MS
   const { error } = isYoung ? {} : await readAnew(io, force || !copy?.fetchedAt)
   // The copy may stand on another save by now, also while the vault can't be asked.
-  await placeKept(io, filesNow(root)).catch(() => {})
+  await placeKept(io, localFiles(root)).catch(() => {})
   return readCopy(root) ? { ok: true } : refused(error ?? 'the tags could not be read')
 }
 
@@ -44,7 +44,7 @@ const readings = new Map<string, Reading>()
 function readAnew(io: TagIO, isNew: boolean): Reading['done'] {
   const last = readings.get(io.root)
   if (last && !isNew && Date.now() - last.at < TAGS_FRESH_MS) return last.done
-  const done = refreshTags(io, filesNow(io.root)).catch((error: Error) => ({ error: error.message }))
+  const done = refreshTags(io, localFiles(io.root)).catch((error: Error) => ({ error: error.message }))
   readings.set(io.root, { at: Date.now(), done })
   return done
 }
@@ -53,7 +53,7 @@ function readAnew(io: TagIO, isNew: boolean): Reading['done'] {
 export async function refreshProjectTags(folder: string): Promise<Refreshed | Refused> {
   const project = tagsRoot(folder)
   if (!project.ok) return project
-  return refreshTags(tagIO(project.root, project.id), filesNow(project.root))
+  return refreshTags(tagIO(project.root, project.id), localFiles(project.root))
 }
 
 export async function filterProjectTags(
@@ -103,14 +103,6 @@ async function reading<Read extends object>(
   if (!project.ok) return project
   const here = await tagCopyHere(project, fresh)
   return here.ok ? { ok: true, ...read(readCopy(project.root), project.root) } : here
-}
-
-/** Every file of the project as it lies now: the walk that is remembered may be from before a move. */
-function filesNow(root: string): LocalFiles {
-  return () => {
-    forgetWalk(root)
-    return localFiles(root)()
-  }
 }
 
 /** Tests whether a folder of the project is there. */
