@@ -13,6 +13,7 @@ import { branchesOf } from '../../src/vault/history/branches.ts'
 import { readPositionNow } from '../../src/vault/history/position.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import { DEALT, DEEDS } from './deeds.ts'
+import { endedByNobody, openVersions } from './ended-clashes.ts'
 import { lostLine, readEverySave } from './lost-lines.ts'
 import { filesHere, isSecret, pick, randomFrom, type World } from './world.ts'
 
@@ -24,15 +25,27 @@ import { filesHere, isSecret, pick, randomFrom, type World } from './world.ts'
  */
 export async function randomCopies(copies: SharedCopy[], seed: number, steps: number): Promise<Record<string, number>> {
   const random = randomFrom(seed)
-  const world: World = { copies, random, written: new Map(), lines: 0, branches: 0, sent: [], dropped: new Set() }
+  const world: World = {
+    copies,
+    random,
+    written: new Map(),
+    lines: 0,
+    branches: 0,
+    sent: [],
+    dropped: new Set(),
+    settled: new Set(),
+  }
   const done: Record<string, number> = {}
   const trail = newTrail()
   for (let step = 0; step < steps; step++) {
     const copy = pick(world, copies)
     const name = pick(world, DEALT)
+    const open = openVersions(copy)
     const said = await copy.does(() => DEEDS[name](world, copy))
     trail.add(`${step} ${copy.name} ${name}`, said)
     done[name] = (done[name] ?? 0) + 1
+    const ended = endedByNobody(world, copy, name, open)
+    if (ended) throw new Error(`seed ${seed}: the clash of ${ended} ended without a word after\n${trail.last(12)}`)
     const lost = await copy.does(() => lostLine(world, copy))
     if (lost) throw new Error(`seed ${seed}: "${lost}" is lost after\n${trail.last(12)}`)
   }

@@ -23,6 +23,8 @@ export type World = {
   sent: { save: string; path: string }[]
   /** Saves that only a branch held which somebody deleted. */
   dropped: Set<string>
+  /** Versions that somebody settled, as `openVersions` names them. */
+  settled: Set<string>
 }
 
 /** Something that a person does; what it answers goes into the trail that a failure shows. */

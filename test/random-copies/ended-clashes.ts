@@ -1,0 +1,31 @@
+import { readSuperposed } from '../../src/vault/copy/record/superposition-record.ts'
+import type { SharedCopy } from '../support/shared-project.ts'
+import type { World } from './world.ts'
+
+/** What only makes, brings or sends saves, and so ends no clash that nobody has settled. */
+const SAVING = new Set(['save', 'push', 'pull'])
+/** What may settle a clash. Any other deed takes the copy to where the clash is not open, and ends it for nobody. */
+const SETTLING = new Set(['settle', 'resolve', 'typing', 'killed', 'besides'])
+
+/** Every version that waits beside a file, with the file it is of. */
+export function openVersions({ root }: SharedCopy): Set<string> {
+  const { paths } = readSuperposed(root)
+  return new Set(
+    Object.entries(paths).flatMap(([path, { versions }]) =>
+      versions.map(({ save, by }) => `${path} by ${by} of ${save}`),
+    ),
+  )
+}
+
+/** A clash that a step has ended although nobody settled it. */
+export function endedByNobody(
+  { settled }: World,
+  copy: SharedCopy,
+  deed: string,
+  before: ReadonlySet<string>,
+): string | undefined {
+  const after = openVersions(copy)
+  const ended = [...before].filter(version => !after.has(version))
+  if (SETTLING.has(deed)) for (const version of ended) settled.add(version)
+  return SAVING.has(deed) ? ended.find(version => !settled.has(version)) : undefined
+}
