@@ -4,8 +4,9 @@ import type { SaveRow } from './save-row.ts'
 /** A line that another one merged is mostly short; one that goes on is read in ever larger pieces. */
 const FIRST_ROWS = 50
 const MOST_ROWS = 5000
-/** Clocks of several computers differ: saves are looked at for this much longer than their dates ask for. */
+/** Clocks of several computers differ: saves are looked at for this much longer than their dates ask for, or this many more. */
 const CLOCKS_APART_MS = 24 * 60 * 60_000
+const SHARED_IN_A_ROW = 100
 
 export type SavesApart = {
   /** What leads to the one save and not to the other, newest first. */
@@ -42,10 +43,13 @@ export async function savesApart(
   const isShared = (save: Seen) => save.ofOne && save.ofOther
   // The newest stands last. Below shared saves everything is shared.
   let oldestApart = Number.POSITIVE_INFINITY
+  let inARow = 0
   for (let save = waiting.pop(); save; save = waiting.pop()) {
     if (!isShared(save)) oldestApart = Math.min(oldestApart, save.at)
     for (const parent of save.row.parents) await reach(parent, save.ofOne, save.ofOther)
-    if (waiting.every(isShared) && (waiting.at(-1)?.at ?? 0) < oldestApart - CLOCKS_APART_MS) break
+    inARow = waiting.every(isShared) ? inARow + 1 : 0
+    const isFarBelow = inARow > SHARED_IN_A_ROW || (waiting.at(-1)?.at ?? 0) < oldestApart - CLOCKS_APART_MS
+    if (inARow > 0 && isFarBelow) break
   }
   const apart = [...seen.values()].filter(save => !isShared(save)).sort((a, b) => b.at - a.at)
   return { one: apart.filter(save => save.ofOne).map(rowOf), other: apart.filter(save => save.ofOther).map(rowOf) }
