@@ -1,0 +1,89 @@
+// A project of very many small files beside Git: a clone, and one edit seen and saved. `npm run bench -- large-project=100000`
+import { execFileSync } from 'node:child_process'
+import { appendFileSync, cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { cloudIn, personAt, share } from './support/people.mjs'
+
+const MOST_TIMES = { clone: 2, status: 3, commit: 3 }
+const ROUNDS = 3
+
+export default async function largeProject(files = 10_000) {
+  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
+  const cloud = await cloudIn(folder)
+  try {
+    const [ann, bob] = ['Ann', 'Bob'].map(name => personAt(cloud, name))
+    const git = join(folder, 'git')
+    const big = join(ann.home, 'big')
+    fill(big, files)
+    cpSync(big, git, { recursive: true })
+    const byGit = (...args) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: git })
+    byGit('init', '-q')
+    byGit('add', '-A')
+    byGit('commit', '-qm', 'all')
+    ann.quarn('init', 'big')
+    ann.quarn('push', 'big')
+    share(cloud, ann, bob)
+
+    const times = { clone: [], status: [], commit: [] }
+    const compare = (what, ours, theirs) => times[what].push([timed(ours), timed(theirs)])
+    const again = join(folder, 'again')
+    compare(
+      'clone',
+      () => bob.quarn('clone', 'big', '--into', '.', '--all'),
+      () => byGit('clone', '-q', `file://${git}`, again),
+    )
+    for (let round = 0; round < ROUNDS; round++) {
+      for (const place of [big, git]) appendFileSync(join(place, fileOf(round * 60)), `edit ${round}\n`)
+      compare(
+        'status',
+        () => ann.quarn('status', 'big'),
+        () => byGit('status'),
+      )
+      compare(
+        'commit',
+        () => ann.quarn('commit', 'big', '-m', 'one edit'),
+        () => byGit('commit', '-qam', 'one edit'),
+      )
+    }
+
+    console.log(`${files} small files, medians:`)
+    const slow = Object.keys(times).filter(what => {
+      const [ours, theirs] = [0, 1].map(side => median(times[what].map(pair => pair[side])))
+      const share = ours / theirs
+      const aim = `aim: ${MOST_TIMES[what]} times`
+      console.log(`  ${what.padEnd(7)} ${seconds(ours)}, git ${seconds(theirs)}: ${share.toFixed(1)} times (${aim})`)
+      return share > MOST_TIMES[what]
+    })
+    if (slow.length > 0) throw new Error(`slower than wanted: ${slow.join(', ')}`)
+  } finally {
+    cloud.end()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+function fileOf(n) {
+  return join(`area ${Math.floor(n / 1000)}`, `part ${Math.floor(n / 50) % 20}`, `${n}.txt`)
+}
+
+function fill(folder, files) {
+  for (let n = 0; n < files; n++) {
+    const file = join(folder, fileOf(n))
+    if (n % 50 === 0) mkdirSync(join(file, '..'), { recursive: true })
+    writeFileSync(file, `file number ${n}\n`.repeat(1 + (n % 20)))
+  }
+}
+
+function timed(work) {
+  const start = performance.now()
+  work()
+  return performance.now() - start
+}
+
+function median(times) {
+  return times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]
+}
+
+function seconds(ms) {
+  return `${(ms / 1000).toFixed(2)} s`
+}

@@ -1,0 +1,147 @@
+// What the background service gives and costs: short commands through it, and how little it does while nothing happens.
+import { execFileSync, spawn } from 'node:child_process'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+
+const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const QUARN = join(HOUSE, 'bin', 'quarn')
+const CLOUD = join(HOUSE, 'bin', 'cloud')
+const RUNS = 20
+/** Between two commands of a person the service gets ready for the next. */
+const PAUSE_MS = 300
+const PROJECTS = 50
+const IDLE_MS = 60_000
+/** The clock ticks in which Linux counts a process's time. */
+const TICK_MS = 10
+
+export default async function service() {
+  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
+  const data = join(folder, 'cloud')
+  const cloud = spawn(process.execPath, [CLOUD, '--data', data, '--env', join(folder, 'env')], { stdio: 'ignore' })
+  try {
+    while (!existsSync(join(folder, 'env'))) await wait(50)
+    const token = execFileSync(process.execPath, [CLOUD, 'account', '--data', data, '--', 'Ann', 'ann@example.com'])
+    const addresses = readFileSync(join(folder, 'env'), 'utf8').matchAll(/^export (\w+)=(.*)$/gm)
+    const env = {
+      ...process.env,
+      ...Object.fromEntries([...addresses].map(([, name, value]) => [name, value])),
+      ...{ HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: folder },
+      ...{ VELLORAN_TOKEN: String(token).trim(), VELLORAN_SERVICE_NO_LOGIN: '1' },
+    }
+    const run = (cwd, ...args) => execFileSync(process.execPath, args, { cwd, env, encoding: 'utf8', stdio: 'pipe' })
+    try {
+      await shortCommands(folder, run)
+      await idleCost(folder, run)
+    } finally {
+      run(folder, QUARN, 'service', 'stop')
+    }
+  } finally {
+    cloud.kill()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+async function shortCommands(folder, run) {
+  const small = makeProject(folder, run, 'small', 20)
+  const large = makeProject(folder, run, 'large', 2000)
+  run(folder, QUARN, 'service', 'start')
+  let saves = 0
+  const works = {
+    node: () => run(small, '-e', '0'),
+    status: () => run(small, QUARN, 'status'),
+    log: () => run(small, QUARN, 'log'),
+    list: () => run(small, QUARN, 'list'),
+    diff: () => run(small, QUARN, 'diff'),
+    commit() {
+      writeFileSync(join(large, 'f7.txt'), `save ${++saves}\n`)
+      return timed(() => run(large, QUARN, 'commit', '-m', 'one'))
+    },
+  }
+  const times = await inTurns(works)
+  console.log(`median of ${RUNS}, beside ${times.node.toFixed(0)} ms for Node.js alone:`)
+  for (const name of ['status', 'log', 'list', 'diff']) {
+    console.log(`  quarn ${name.padEnd(7)} ${(times[name] - times.node).toFixed(0)} ms more (aim: at most 30 ms)`)
+  }
+  const ratio = (times.commit / times.node).toFixed(1)
+  console.log(`  quarn commit, one file of 2,000: ${ratio} times Node.js alone (aim: at most 4)`)
+  const { calls } = JSON.parse(run(folder, QUARN, 'service', 'status', '--json')).status
+  if (calls.made < RUNS * 5) console.log(`  only ${calls.made} of ${RUNS * 5} went through the service`)
+}
+
+/** Takes turns, so that whatever else the machine does meets all alike. */
+async function inTurns(works) {
+  const times = Object.fromEntries(Object.keys(works).map(name => [name, []]))
+  for (let n = 0; n < RUNS; n++) {
+    for (const [name, work] of Object.entries(works)) {
+      await wait(PAUSE_MS)
+      let own
+      const all = timed(() => (own = work()))
+      times[name].push(typeof own === 'number' ? own : all)
+    }
+  }
+  return Object.fromEntries(Object.entries(times).map(([name, all]) => [name, all.sort((a, b) => a - b)[RUNS / 2]]))
+}
+
+function timed(work) {
+  const start = performance.now()
+  work()
+  return performance.now() - start
+}
+
+function makeProject(folder, run, name, files) {
+  const project = join(folder, name)
+  mkdirSync(project)
+  for (let n = 0; n < files; n++) writeFileSync(join(project, `f${n}.txt`), `file ${n}\n`)
+  run(project, QUARN, 'init')
+  return project
+}
+
+async function idleCost(folder, run) {
+  if (process.platform !== 'linux') return console.log('  the idle cost is measured on Linux only')
+  run(folder, QUARN, 'push', 'small')
+  copyProject(folder, join(folder, 'small'))
+  const { pid } = JSON.parse(run(folder, QUARN, 'service', 'status', '--json')).status
+  const heard = () => {
+    const { projects } = JSON.parse(run(folder, QUARN, 'service', 'status', '--json')).status
+    return projects.filter(({ open }) => open).length
+  }
+  while (heard() < PROJECTS) await wait(2000)
+  // What the last commands left ready has gone by then.
+  await wait(30_000)
+  const before = cpuMs(pid)
+  await wait(IDLE_MS)
+  const share = (100 * (cpuMs(pid) - before)) / IDLE_MS
+  const memory = [pid, ...childrenOf(pid)].reduce((sum, one) => sum + memoryOf(one), 0)
+  console.log(`idle, with ${PROJECTS} projects in the cloud:`)
+  console.log(`  ${share.toFixed(2)} % of a core (aim: under 0.2 %), ${memory.toFixed(0)} MB (aim: under 150 MB)`)
+}
+
+/** Many copies of one published project: the service hears each for itself. */
+function copyProject(folder, project) {
+  const file = join(folder, 'velloran', 'vault', 'projects.json')
+  const listed = JSON.parse(readFileSync(file, 'utf8'))
+  const record = listed.projects.find(({ path }) => path === project)
+  listed.projects = [record]
+  for (let n = 1; n < PROJECTS; n++) {
+    cpSync(project, `${project}-${n}`, { recursive: true })
+    listed.projects.push({ ...record, path: `${project}-${n}`, name: `small-${n}` })
+  }
+  writeFileSync(file, JSON.stringify(listed))
+}
+
+function cpuMs(pid) {
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1].split(' ')
+  return (Number(fields[11]) + Number(fields[12])) * TICK_MS
+}
+
+function childrenOf(pid) {
+  return readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ').filter(Boolean)
+}
+
+/** In MB; what processes share is counted once. */
+function memoryOf(pid) {
+  return Number(/^Pss: +(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))[1]) / 1024
+}
