@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events'
 import { stopResidents } from './resident-call.ts'
 
 /** What ends with the vault, in this order; the resident engines end last. */
@@ -7,7 +8,14 @@ export type EndingName = (typeof ENDINGS)[number]
 
 const joined = new Map<EndingName, () => void>()
 
-let ending = new AbortController()
+let ending = newEnding()
+
+/** The service asks for the news of all its projects at once, and each request listens. */
+function newEnding(): AbortController {
+  const controller = new AbortController()
+  setMaxListeners(0, controller.signal)
+  return controller
+}
 
 /** Aborts when the vault ends: what is asked behind an answer goes with it. */
 export function stopSignal(): AbortSignal {
@@ -34,5 +42,5 @@ export function stopVault(): void {
 
 export function resetForTests(): void {
   joined.clear()
-  ending = new AbortController()
+  ending = newEnding()
 }

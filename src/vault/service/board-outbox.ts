@@ -5,13 +5,19 @@ import type { RingNews } from './service-host.ts'
 
 const REFUSALS_MOST = 300
 
+/** Every project of a team looks for its board's posts at the same moments. */
+const LOOK_MS = 2000
+
 /** The boards whose posts are being sent now. */
 const sending = new Set<string>()
+const lookedAt = new Map<string, number>()
 
 /** Sends the posts that wait for a team's board, and tells how that went when there is anything to tell. */
 export async function sendBoardOutbox(team: string, tell: (news: RingNews) => void): Promise<void> {
+  if (sending.has(team) || performance.now() - (lookedAt.get(team) ?? -LOOK_MS) < LOOK_MS) return
+  lookedAt.set(team, performance.now())
   const dir = boardDirOf(team)
-  if (sending.has(team) || pendingThreadCalls(dir) === 0) return
+  if (pendingThreadCalls(dir) === 0) return
   sending.add(team)
   const news = (applied: boolean, error?: string) =>
     tell({ kind: 'outbox', at: Date.now(), applied, ...(error && { error }) })
@@ -35,4 +41,5 @@ export async function sendBoardOutbox(team: string, tell: (news: RingNews) => vo
 
 export function resetForTests(): void {
   sending.clear()
+  lookedAt.clear()
 }

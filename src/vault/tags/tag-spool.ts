@@ -52,7 +52,9 @@ export async function batchedTagCall(io: TagIO, call: TagCall, gapMs = TAG_BATCH
 
 /** How many calls of a project wait to be sent. */
 export function pendingTagCalls(root: string): number {
-  return callFilesIn(spoolOf(root)).length
+  const spool = spoolOf(root)
+  // Asked all the time, and most projects never had a call.
+  return existsSync(spool) ? callFilesIn(spool).length : 0
 }
 
 export type Drained = {
