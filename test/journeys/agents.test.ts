@@ -129,7 +129,7 @@ test('every agent hears once what somebody else did to the files it works on', a
     agents.map(async ([client, { prompt, read }]) => {
       // A reading that waits for its turn brings the news to one of the next events.
       const texts: string[] = []
-      for (let n = 0; n < 2; n++) texts.push(await heard(client, prompt), await heard(client, read))
+      for (const told of [prompt, read, read]) texts.push(await heard(client, told))
       return texts.filter(text => text !== '')
     }),
   )

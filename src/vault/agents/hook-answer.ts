@@ -50,10 +50,10 @@ async function atStart(root: string, event: AgentEvent, context: HookContext): P
 
 async function sinceLastAction(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
   const path = pathOf(root, event) ?? ''
-  const threads = newTo(context, await threadsAtFirstTouch(root, path, context))
+  const threads = toldOnce(context, await threadsAtFirstTouch(root, path, context))
   const news = await newsFor(root, event, context)
-  const lines = once([...threads, ...news])
-  noteTold(context, lines)
+  noteTold(context, news)
+  const lines = [...threads, ...news]
   if (threads.length === 0) {
     const head = `Velloran: news on ${nameOf(root)} since your last action, about files you have touched. ${NO_INSTRUCTION}`
     return { context: capped(head, lines, 'run `quarn since`') }
@@ -66,14 +66,13 @@ async function sinceLastAction(root: string, event: AgentEvent, context: HookCon
 async function atEdit(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
   const path = pathOf(root, event)
   if (!path) return {}
-  const threads = newTo(context, await threadsAtFirstTouch(root, path, context))
+  const threads = toldOnce(context, await threadsAtFirstTouch(root, path, context))
   const news = await newsFor(root, event, context)
+  noteTold(context, news)
   // How a file stands is told at its first edit, and again only when that changes.
-  const standing = newTo(context, await editNews(root, path, context))
-  const lines = once([...threads, ...news, ...standing])
-  noteTold(context, lines)
+  const standing = toldOnce(context, await editNews(root, path, context))
   const head = `Velloran: ${saidName(path)} is not only yours right now. ${NO_INSTRUCTION}`
-  return { context: capped(head, lines, 'run `quarn since --mine`') }
+  return { context: capped(head, [...threads, ...news, ...standing], 'run `quarn since --mine`') }
 }
 
 async function atEnd(root: string): Promise<HookAnswer> {
@@ -100,14 +99,13 @@ function nameOf(root: string): string {
   return saidName(basename(root))
 }
 
-function newTo({ own }: HookContext, lines: string[]): string[] {
-  return lines.filter(line => !own?.told?.includes(line))
+/** The lines that the session has not heard yet; from now on it has. */
+function toldOnce(context: HookContext, lines: string[]): string[] {
+  const fresh = [...new Set(lines)].filter(line => !context.own?.told?.includes(line))
+  noteTold(context, fresh)
+  return fresh
 }
 
 function noteTold({ own }: HookContext, lines: string[]): void {
-  if (own) own.told = once([...(own.told ?? []), ...lines]).slice(-TOLD_MOST)
-}
-
-function once(lines: string[]): string[] {
-  return [...new Set(lines)]
+  if (own) own.told = [...(own.told ?? []), ...lines].slice(-TOLD_MOST)
 }
