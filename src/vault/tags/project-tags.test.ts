@@ -32,7 +32,8 @@ test('a stale token is replaced, and a reading that lags behind does not undo wh
   await cloud.switches({ staleTokens: { times: 1, changed: true, retryAfterS: 0 }, tagsLag: 1 })
   expect(await setProjectTags(root, ['a.txt'], ['lag'], [])).toMatchObject({ ok: true, changed: 1 })
   const found = await filterProjectTags(root, { all: ['lag'] }, { fresh: true })
-  expect(found).toMatchObject({ ok: true, answer: { files: [{ path: 'a.txt', tags: ['lag'] }] } })
+  const file = { path: 'a.txt', tags: ['lag'], id: expect.any(String) }
+  expect(found).toEqual({ ok: true, answer: { files: [file], folders: [], elsewhere: 0 } })
 })
 
 test('a vault that does not answer is asked once a minute, unless the answer must be fresh', async () => {

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BellMessage } from '../cloud/doorbell.ts'
 import { type LocalFiles, placeHere } from './place-tags.ts'
-import { applyChanges, sortedEntries } from './tag-changes.ts'
+import { applyChanges, sortedEntries, taggedIn } from './tag-changes.ts'
 import { changeCopy, emptyCopy, readCopy } from './tag-copy.ts'
 import type { FetchedTags, TagChanges, TagCopy, TagIO, WholeTags } from './tag-records.ts'
 
@@ -52,7 +52,11 @@ function wholeCopy(old: TagCopy | null, body: WholeTags, etag: string | null): T
     ...emptyCopy(),
     etag,
     version,
-    ...sortedEntries({ files: [...files], folders: [...folders], saves: [...saves] }),
+    ...sortedEntries({
+      files: files.map(file => ({ id: file.id, path: file.path, ...taggedIn(file) })),
+      folders: folders.map(folder => ({ path: folder.path, ...taggedIn(folder) })),
+      saves: saves.map(save => ({ save: save.save, ...taggedIn(save) })),
+    }),
     colours,
     ...(old && { here: old.here }),
   }
