@@ -61,6 +61,7 @@ test('a folder whose drive went away and came back is heard again', async () => 
   await settled()
   renameSync(path, `${path}-away`)
   vi.advanceTimersByTime(5000)
+  await settled()
   mkdirSync(path)
   vi.advanceTimersByTime(5000)
   await settled()

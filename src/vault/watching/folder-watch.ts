@@ -1,4 +1,5 @@
-import { statSync } from 'node:fs'
+import { type BigIntStats, statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { NO_WORK_FOLDERS } from '../../base/folder-tree.ts'
 import { saveChangesWhileAway } from '../copy/cycle/changes-while-away.ts'
 import {
@@ -46,7 +47,7 @@ export function startWatcher(spec: WatchSpec): void {
   // One that another process has just made or moved has no record here yet, and only what has one is saved.
   runtimeOf(path)
   if (!watches.has(path)) watchFolder(path)
-  looks ??= setInterval(renewWatches, LOOK_MS).unref()
+  looks ??= setInterval(() => specs.forEach(spec => void renewWatch(spec)), LOOK_MS).unref()
   if (autoVersion) armFollow(path)
   startDoorbell(path)
 }
@@ -67,34 +68,37 @@ export function stopWatcher(path: string): void {
   stopDoorbell(path)
 }
 
+/** Folders that are being looked for: a drive of another computer may take long to say that it is gone. */
+const lookedFor = new Set<string>()
+
 /** A watch hears nothing of the folder that has taken the place of its own. */
-function renewWatches(): void {
-  for (const [path, { autoVersion }] of specs) {
-    const folder = folderOnDisk(path)
-    if (folder === watchedFolders.get(path)) continue
-    closeWatch(path)
-    watchFolder(path)
-    if (!folder) continue
-    startDoorbell(path)
-    if (autoVersion) void saveChangesWhileAway(path).catch(error => console.warn(`[watch] ${path}: ${error.message}`))
-  }
+async function renewWatch({ path }: WatchSpec): Promise<void> {
+  if (lookedFor.has(path)) return
+  lookedFor.add(path)
+  const found = await stat(path, { bigint: true }).catch(() => undefined)
+  lookedFor.delete(path)
+  const spec = specs.get(path)
+  if (!spec || looks === undefined || idOf(found) === watchedFolders.get(path)) return
+  closeWatch(path)
+  watchFolder(path)
+  if (!found) return
+  startDoorbell(path)
+  if (spec.autoVersion)
+    await saveChangesWhileAway(path).catch(error => console.warn(`[watch] ${path}: ${error.message}`))
 }
 
-function folderOnDisk(path: string): string | undefined {
-  try {
-    const { dev, ino } = statSync(path, { bigint: true })
-    return `${dev}-${ino}`
-  } catch {
-    return undefined
-  }
+/** Tells a folder from another one at the same path. */
+function idOf(found: BigIntStats | undefined): string | undefined {
+  return found && `${found.dev}-${found.ino}`
 }
 
 /** A folder that cannot be watched is saved on other occasions. */
 function watchFolder(path: string): void {
-  const folder = folderOnDisk(path)
-  watchedFolders.set(path, folder)
-  if (!folder) return
+  watchedFolders.delete(path)
   try {
+    const found = statSync(path, { bigint: true, throwIfNoEntry: false })
+    if (!found) return
+    watchedFolders.set(path, idOf(found))
     watches.set(
       path,
       watchTree(
