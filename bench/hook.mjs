@@ -40,9 +40,10 @@ export default async function hook() {
       took([empty]),
       took([QUARN, 'hook', 'claude-code', 'PostToolUse', '--velloran-hook']),
     ])
-    const [node, answered] = [0, 1].map(which => median(pairs.map(pair => pair[which])))
+    const node = median(pairs.map(([alone]) => alone))
+    const more = median(pairs.map(([alone, answered]) => answered - alone))
     console.log(`median of ${RUNS}, beside ${node.toFixed(0)} ms for Node.js alone:`)
-    console.log(`  quarn hook  ${(answered - node).toFixed(0)} ms more (aim: at most ${AIM_MS} ms more)`)
+    console.log(`  quarn hook  ${more.toFixed(0)} ms more (aim: at most ${AIM_MS} ms more)`)
   } finally {
     service.kill()
     rmSync(home, { recursive: true, force: true, maxRetries: 5 })
