@@ -46,7 +46,7 @@ test.each(COMMANDS)('the help of $name has an example', ({ name }) => {
 })
 
 test('the messages name commands', () => {
-  expect(commands).toEqual(expect.arrayContaining(['push --wait', 'resolve word mine', 'cache --drop "word"']))
+  expect(commands).toEqual(expect.arrayContaining(['push --wait', 'resolve word mine', 'cache --drop word']))
 })
 
 test.each(commands.filter(command => !command.startsWith(LATER)))('quarn %s', async command => {
