@@ -1,4 +1,4 @@
-import { shellWord } from '../src/vault/cloud/shell-word.ts'
+import { shellWord } from '../src/base/shell-word.ts'
 import type { GoneBack } from '../src/vault/copy/saving/gone-back.ts'
 import { count } from './answer.ts'
 

@@ -1,4 +1,4 @@
-import { shellWord } from '../src/vault/cloud/shell-word.ts'
+import { shellWord } from '../src/base/shell-word.ts'
 import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { advise, count } from './answer.ts'
 import type { Asked } from './project-named.ts'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename, isAbsolute, relative, resolve, sep } from 'node:path'
+import { shellWord } from '../src/base/shell-word.ts'
 import { isInFolder, pathKey } from '../src/install/path-key.ts'
-import { shellWord } from '../src/vault/cloud/shell-word.ts'
 import { hasDot } from '../src/vault/engine/vault-paths.ts'
 import type { ProjectRecord } from '../src/vault/projects/project-record.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'

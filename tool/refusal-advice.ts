@@ -1,5 +1,5 @@
+import { shellWord } from '../src/base/shell-word.ts'
 import { currentShareCredential } from '../src/vault/cloud/credential.ts'
-import { shellWord } from '../src/vault/cloud/shell-word.ts'
 import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow, UNREACHABLE } from '../src/vault/index.ts'
 import { type Answer, advise } from './answer.ts'
 import { usesLocalCloud } from './local-cloud.ts'

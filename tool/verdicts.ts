@@ -1,4 +1,4 @@
-import { shellWord } from '../src/vault/cloud/shell-word.ts'
+import { shellWord } from '../src/base/shell-word.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'
 import { takeVerdicts, type UntoldVerdict } from '../src/vault/projects/push-verdicts.ts'
 import { advise, shown } from './answer.ts'

@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import type { BranchEntry } from '../../src/vault/engine/history-records.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
-import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { claimLine, projectClaim, projectClaims } from '../../src/vault/index.ts'
 import { advise, answer, refuse, shown } from '../answer.ts'
 import { type Asked, inProject, inProjectAt, projectPaths } from '../project-named.ts'

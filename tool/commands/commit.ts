@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
-import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { type GoneBack, goneBack } from '../../src/vault/copy/saving/gone-back.ts'
 import { commitPaths, stagedChanges } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answer.ts'

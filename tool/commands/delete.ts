@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { dayOf } from '../../src/vault/cloud/cloud-words.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
-import { shellWord } from '../../src/vault/cloud/shell-word.ts'
 import { deleteFromVault, uninstallLocal } from '../../src/vault/index.ts'
 import { agreed } from '../agreed.ts'
 import { advise, answer, refuse, shown } from '../answer.ts'

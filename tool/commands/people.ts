@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { projectPeople, projectProtect } from '../../src/vault/index.ts'
 import { advise, answer, refuse, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'

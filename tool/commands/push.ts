@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { bringBackNow, pushNow, pushTo, settleFirstPush, waitForVerdict } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, type Lines, refuse, shown } from '../answer.ts'

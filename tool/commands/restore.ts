@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import {
   projectStatus,

@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
 import { waitingMerge } from '../../src/vault/copy/clashes/waiting-merge.ts'
 import { goneBack } from '../../src/vault/copy/saving/gone-back.ts'

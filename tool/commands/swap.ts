@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { shellWord } from '../../src/vault/cloud/shell-word.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { superposedClashes, superpositionsLabelled, swapSuperposition } from '../../src/vault/index.ts'
 import { answer, shown } from '../answer.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'

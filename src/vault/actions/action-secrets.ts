@@ -1,7 +1,7 @@
+import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
-import { asFields, jsonOf, words } from '../cloud/json-of.ts'
 import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
 import { isSecretName, secretNameLike } from '../rules/action-words.ts'
 import { failureWords } from './failure-words.ts'

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
-import { asFields } from '../cloud/json-of.ts'
+import { asFields } from '../../base/json-of.ts'
 import type { RunnerPlace } from './runner-place.ts'
 
 /** The places that this machine serves from start to start, in the order in which they were switched on. */

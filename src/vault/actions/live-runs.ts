@@ -1,4 +1,4 @@
-import { asFields, words } from '../cloud/json-of.ts'
+import { asFields, words } from '../../base/json-of.ts'
 import { askVault, type CloudAnswer } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 

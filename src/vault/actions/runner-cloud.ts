@@ -1,5 +1,5 @@
+import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import { bearerHeader } from '../cloud/client-identity.ts'
-import { asFields, jsonOf, words } from '../cloud/json-of.ts'
 import { PRODUCTION } from '../cloud/origins.ts'
 import { failureWords } from './failure-words.ts'
 import type { RunnerHost } from './runner-host.ts'

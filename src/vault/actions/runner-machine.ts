@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
-import { fieldsOf } from '../cloud/json-of.ts'
+import { fieldsOf } from '../../base/json-of.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 
 export type RunnerMachine = { id: string; name: string }

@@ -1,6 +1,6 @@
 import { basename, resolve } from 'node:path'
+import { asFields } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { boardOfTeam } from '../team/board-header.ts'
 import { heldPlaces, holdPlace, releasePlace, runnerKey } from './held-places.ts'
 import type { CloudAnswer, CloudRefusal } from './runner-cloud.ts'

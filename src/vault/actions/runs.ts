@@ -1,4 +1,4 @@
-import { asFields, words } from '../cloud/json-of.ts'
+import { asFields, words } from '../../base/json-of.ts'
 import { type EndedRun, type LiveEntry, type LiveRun, projectRuns } from './live-runs.ts'
 import { askAccount, type CloudRefusal } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'

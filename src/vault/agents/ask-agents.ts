@@ -1,9 +1,9 @@
 import { resolve } from 'node:path'
+import { asFields } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { agentName } from '../../install/agent-names.ts'
 import { keptNumberOf, readKeptNumbers } from '../../install/agent-numbers.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { askService, findService } from '../service-calls/service-file.ts'
 import type { AgentSession } from './agent-session.ts'
 

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { plainLine } from '../../base/plain-text.ts'
-import { shellWord } from '../cloud/shell-word.ts'
+import { shellWord } from '../../base/shell-word.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
 import type { HookAnswer } from '../plovertack/hook-answer.ts'
 import { projectRootOf } from '../projects/project-root-of.ts'

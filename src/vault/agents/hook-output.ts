@@ -1,5 +1,5 @@
+import { asFields, jsonOf } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { asFields, jsonOf } from '../cloud/json-of.ts'
 import { quickPost } from '../service-calls/quick-post.ts'
 import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
 import { carriesContext, hookDeadline, normalize } from './hook-talk.ts'

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { chmodSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { fieldsOf } from '../../base/json-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { fieldsOf } from '../cloud/json-of.ts'
 
 export const HOOKS_FILE = 'agent-hooks.json'
 

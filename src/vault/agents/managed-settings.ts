@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
-import { fieldsOf, jsonOf } from '../cloud/json-of.ts'
+import { fieldsOf, jsonOf } from '../../base/json-of.ts'
 
 /** Claude Code's settings for everybody on this machine, or null. */
 export function claudeManaged(platform: NodeJS.Platform = process.platform): Record<string, unknown> | null {

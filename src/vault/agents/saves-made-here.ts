@@ -1,6 +1,6 @@
+import { asFields, words } from '../../base/json-of.ts'
 import { AI_KEYS } from '../../install/ai-tag.ts'
 import { commitIdentity, isMineAuthor, myAddresses } from '../../install/author.ts'
-import { asFields, words } from '../cloud/json-of.ts'
 import { savesHeld } from '../history/saves-held.ts'
 import type { SinceSave } from '../team/since-of.ts'
 

@@ -1,6 +1,6 @@
 import { eventList } from '../../base/event-list.ts'
+import { asFields, words } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { asFields, words } from '../cloud/json-of.ts'
 import { askService, readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
 
 /** What the application is asked to show; `confirm` waits for a yes or no. */

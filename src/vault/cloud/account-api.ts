@@ -1,7 +1,7 @@
+import { jsonOf } from '../../base/json-of.ts'
 import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
-import { jsonOf } from './json-of.ts'
 import { apiOrigin, keptOrigins } from './origins.ts'
 
 export type ApiOptions = { method?: string; body?: unknown; token?: string; raw?: boolean }

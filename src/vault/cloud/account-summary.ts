@@ -1,6 +1,6 @@
+import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
-import { asFields, fieldsOf, words } from './json-of.ts'
 import { keptOrigins } from './origins.ts'
 import { vaultJwt } from './vault-tokens.ts'
 

@@ -1,7 +1,7 @@
+import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
-import { asFields, fieldsOf } from './json-of.ts'
 import { keptOrigins } from './origins.ts'
 
 export type ResolvedAccount = { name: string; image: string | null; verified: boolean; gone?: true }

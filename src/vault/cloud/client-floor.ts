@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { eventList } from '../../base/event-list.ts'
+import { fieldsOf, words } from '../../base/json-of.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { clientHeaders, clientSurface, clientVersion } from './client-identity.ts'
-import { fieldsOf, words } from './json-of.ts'
 import { keptOrigins } from './origins.ts'
 import { privateDir, writePrivate } from './private-files.ts'
 

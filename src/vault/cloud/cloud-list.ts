@@ -1,8 +1,8 @@
+import { fieldsOf, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
-import { fieldsOf, words } from './json-of.ts'
 import { keptOrigins } from './origins.ts'
 
 const SHARES_TIMEOUT_MS = 15_000

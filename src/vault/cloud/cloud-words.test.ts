@@ -1,9 +1,9 @@
 import { describe, expect, test } from 'vitest'
+import { shellWord } from '../../base/shell-word.ts'
 import { deletedLinkWords, subprojectWords } from './cloud-words.ts'
 import { notOnItHow, remoteGoneHow, remoteGoneWords, takenDownWords } from './gone-words.ts'
 import { cleanIntent } from './publish-intent.ts'
 import { regionRefusal } from './regions.ts'
-import { shellWord } from './shell-word.ts'
 import { staleWaitMs } from './stale-wait.ts'
 
 describe('whether engine output says that the cloud copy is gone', () => {

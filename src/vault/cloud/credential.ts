@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { fieldsOf } from '../../base/json-of.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
-import { fieldsOf } from './json-of.ts'
 import { clearVaultJwt } from './token-cache.ts'
 
 let override: string | null = null

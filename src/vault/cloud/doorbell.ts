@@ -1,6 +1,6 @@
 import WebSocket from 'ws'
+import { asFields, jsonOf } from '../../base/json-of.ts'
 import { signedHeaders } from './client-identity.ts'
-import { asFields, jsonOf } from './json-of.ts'
 import { staleWaitMs } from './stale-wait.ts'
 
 const HEARTBEAT_MS = 15_000

@@ -1,5 +1,5 @@
+import { shellWord } from '../../base/shell-word.ts'
 import { dayOf } from './cloud-words.ts'
-import { shellWord } from './shell-word.ts'
 
 export const REMOTE_GONE = 'remote_gone'
 export const REMOTE_GONE_WORDS =

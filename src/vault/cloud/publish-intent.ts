@@ -1,4 +1,4 @@
-import { asFields } from './json-of.ts'
+import { asFields } from '../../base/json-of.ts'
 import { isRegion, type Region, regionWords } from './regions.ts'
 
 /** What a project is to get when it is first published. */

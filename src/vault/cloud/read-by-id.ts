@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { bearerHeader, signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
-import { asFields, fieldsOf, words } from './json-of.ts'
 import { apiOrigin, keptOrigins } from './origins.ts'
 
 export const VAULT_READ_TIMEOUT_MS = 25_000

@@ -1,7 +1,7 @@
+import { fieldsOf, jsonOf, words } from '../../base/json-of.ts'
 import { askCloud } from './ask-cloud.ts'
 import { clientHeaders, signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
-import { fieldsOf, jsonOf, words } from './json-of.ts'
 import { keptOrigins } from './origins.ts'
 import { MINT_TIMEOUT_MS, mintByAddress } from './vault-tokens.ts'
 

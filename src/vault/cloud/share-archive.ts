@@ -2,10 +2,10 @@ import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:f
 import { open } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
 import { clientHeaders } from './client-identity.ts'
-import { asFields, fieldsOf, words } from './json-of.ts'
 import { parseShareUrl, type ShareLink, vaultRouteOf, webLinkRefusal } from './share-links.ts'
 import { shareRead } from './share-read.ts'
 

@@ -1,4 +1,4 @@
-import { asFields, jsonOf } from './json-of.ts'
+import { asFields, jsonOf } from '../../base/json-of.ts'
 import { parseShareUrl, vaultRouteOf, webLinkRefusal } from './share-links.ts'
 import { shareRead } from './share-read.ts'
 

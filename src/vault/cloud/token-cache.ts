@@ -1,8 +1,8 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
+import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
-import { asFields, fieldsOf } from './json-of.ts'
 import { privateDir, writePrivate } from './private-files.ts'
 
 /** Tokens are reused only while they have more than this left. */

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { linkSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf } from './json-of.ts'
+import { fieldsOf } from '../../base/json-of.ts'
 import { privateDir } from './private-files.ts'
 
 /** Tells the engine in which folder its token's successor appears. */

@@ -1,7 +1,7 @@
+import { asFields, words } from '../../base/json-of.ts'
 import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
-import { asFields, words } from './json-of.ts'
 import { keptOrigins } from './origins.ts'
 import { MINT_TIMEOUT_MS } from './vault-tokens.ts'
 

@@ -1,8 +1,8 @@
+import { fieldsOf, words } from '../../base/json-of.ts'
 import { refusedByFloor } from './client-floor.ts'
 import { signedHeaders } from './client-identity.ts'
 import { mintComputer } from './computer-hash.ts'
 import { currentShareCredential, loginFingerprint } from './credential.ts'
-import { fieldsOf, words } from './json-of.ts'
 import { keptOrigins } from './origins.ts'
 import { clearVaultJwt, dropTokens, keepRefusal, keepToken, keptRefusal, keptToken } from './token-cache.ts'
 

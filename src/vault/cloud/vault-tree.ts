@@ -1,5 +1,5 @@
+import { asFields, jsonOf } from '../../base/json-of.ts'
 import { pathInProject } from '../rules/path-in-project.ts'
-import { asFields, jsonOf } from './json-of.ts'
 
 /** Asks a route of one repository on the vault. */
 export type RouteReader = (route: string) => Promise<{ status: number; text: string }>

@@ -1,7 +1,7 @@
+import { fieldsOf, words } from '../../base/json-of.ts'
 import { askCloud } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
-import { fieldsOf, words } from '../cloud/json-of.ts'
 import { apiOrigin } from '../cloud/origins.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { writeManifest } from '../projects/manifest.ts'

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { asFields, fieldsOf } from '../cloud/json-of.ts'
+import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { graphMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
 import type { BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
 import { kelm } from '../engine/kelm.ts'

@@ -1,4 +1,4 @@
-import { asFields, fieldsOf } from '../cloud/json-of.ts'
+import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
 import { ZERO_HASH } from './save-row.ts'
 

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { fieldsOf, words } from '../../base/json-of.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { TAKEN_DOWN_CODE, takenDownWords } from '../cloud/gone-words.ts'
-import { fieldsOf, words } from '../cloud/json-of.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { mintRefused, mintTakenDown, vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'

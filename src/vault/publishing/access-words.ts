@@ -1,5 +1,5 @@
+import { shellWord } from '../../base/shell-word.ts'
 import { fmtSize } from '../../base/sizes.ts'
-import { shellWord } from '../cloud/shell-word.ts'
 
 /** How to bring the files of a copy down that holds only its history and file list. */
 export function accessWords(project: string, bytes: number | null): string {

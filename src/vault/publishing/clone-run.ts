@@ -1,6 +1,6 @@
 import { moveFolder } from '../../base/replace-file.ts'
+import { shellWord } from '../../base/shell-word.ts'
 import { fmtSize } from '../../base/sizes.ts'
-import { shellWord } from '../cloud/shell-word.ts'
 import type { WeighedSubproject } from '../downloads/download-check.ts'
 import {
   forgetPartial,

@@ -1,7 +1,7 @@
 import { basename, dirname, join, resolve } from 'node:path'
+import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
-import { asFields, fieldsOf } from '../cloud/json-of.ts'
 import { boardFetch, threadError } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
+import { asFields } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { askService, type FoundService, findService } from './service-file.ts'
 import { isServiceProcess } from './service-process.ts'
 

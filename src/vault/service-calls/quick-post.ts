@@ -1,5 +1,5 @@
 import { connect } from 'node:net'
-import { jsonOf } from '../cloud/json-of.ts'
+import { jsonOf } from '../../base/json-of.ts'
 import type { ServiceAnswer, ServiceFile } from './service-file.ts'
 
 /**

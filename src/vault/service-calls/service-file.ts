@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
+import { jsonOf } from '../../base/json-of.ts'
 import { pidAlive, recordedPidAlive } from '../../base/process-alive.ts'
-import { jsonOf } from '../cloud/json-of.ts'
 
 /** How the background service of a data folder is found and talked to. */
 export type ServiceFile = {

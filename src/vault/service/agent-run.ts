@@ -1,5 +1,5 @@
+import { asFields, words } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
-import { asFields, words } from '../cloud/json-of.ts'
 import { heardAgents, sessionKey } from './heard-agents.ts'
 import { fine, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
 import { isPrompt, lastLines, lineOf, type TranscriptLine, timeOf } from './transcript-lines.ts'

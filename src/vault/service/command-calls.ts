@@ -1,5 +1,5 @@
+import { asFields } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { serviceAge } from '../engine/build-stamp.ts'
 import { callEnv, callSettings, settingsDiffer } from './call-settings.ts'
 import { fine, type RouteAnswer, refusal } from './running-service.ts'

@@ -1,7 +1,7 @@
+import { asFields } from '../../base/json-of.ts'
 import { askCloud } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
 import { isTeamId } from '../cloud/team-requests.ts'
 

@@ -1,7 +1,7 @@
+import { asFields, words } from '../../base/json-of.ts'
 import { noteAgentNumbers } from '../../install/agent-numbers.ts'
 import { machineId } from '../../install/machine-id.ts'
 import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
-import { asFields, words } from '../cloud/json-of.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'

@@ -1,6 +1,6 @@
 import { basename, resolve } from 'node:path'
+import { asFields } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
 import { insideDesktop } from '../engine/switches.ts'
 import { changeProject, isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'

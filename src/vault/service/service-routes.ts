@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { asFields, fieldsOf, jsonOf } from '../cloud/json-of.ts'
+import { asFields, fieldsOf, jsonOf } from '../../base/json-of.ts'
 import { answerAgentRun } from './agent-run.ts'
 import { answerHookCommand, answerHttpHook, hearMcpSession } from './agent-sessions.ts'
 import type { CommandCalls } from './command-calls.ts'

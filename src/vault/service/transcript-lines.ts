@@ -1,5 +1,5 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
-import { asFields, fieldsOf } from '../cloud/json-of.ts'
+import { asFields, fieldsOf } from '../../base/json-of.ts'
 
 /** The lines at the end of an agent's transcript. Throws when the file cannot be read. */
 export function lastLines(file: string, bytes: number): string[] {

@@ -1,4 +1,4 @@
-import { asFields, jsonOf, words } from '../cloud/json-of.ts'
+import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import { isStaleAnswer, SIGN_IN_FIRST, type TaggedAnswer, vaultAsk } from '../cloud/vault-requests.ts'
 import { mintTakenDown } from '../cloud/vault-tokens.ts'
 import { stopSignal } from '../engine/stopping.ts'

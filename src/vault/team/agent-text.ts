@@ -1,6 +1,6 @@
 import { plainLine } from '../../base/plain-text.ts'
+import { shellWord } from '../../base/shell-word.ts'
 import { agentLabel } from '../../install/agent-names.ts'
-import { shellWord } from '../cloud/shell-word.ts'
 import type { BoardThread, EntryAuthor, PostedEntry } from './board-records.ts'
 
 // The lines in which people at a terminal, and AI agents, read what others did. Whatever others wrote stands in one

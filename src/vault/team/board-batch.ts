@@ -1,5 +1,5 @@
+import { asFields } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { boardFetch } from '../cloud/team-requests.ts'
 import { stopSignal } from '../engine/stopping.ts'
 import { projectTeamOf } from '../projects/hosted-project.ts'

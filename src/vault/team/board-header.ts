@@ -1,5 +1,5 @@
+import { asFields, words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { asFields, words } from '../cloud/json-of.ts'
 import { projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
 import { teamApi, teamApiRefusal, teamIdRefusal } from './team-api.ts'
 import { noteTeamRule, type SwarmRule, TEAM_RULES_MS, TEAM_UNKNOWN } from './team-rules.ts'

@@ -1,5 +1,5 @@
+import { asFields } from '../../base/json-of.ts'
 import type { BellMessage } from '../cloud/doorbell.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { boardFetch } from '../cloud/team-requests.ts'
 import { type BoardThread, isPast, THREAD_PINS, type ThreadEntry } from './board-records.ts'
 import { type KeptThread, keptThreads, writeKept } from './kept-threads.ts'

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { parseDuration } from '../../base/duration.ts'
+import { asFields } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import {
@@ -12,7 +13,6 @@ import {
 } from '../../install/agent-names.ts'
 import { noteAgentNumbers } from '../../install/agent-numbers.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { projectFetch, type TeamAnswer, threadError } from '../cloud/team-requests.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { askService, findService } from '../service-calls/service-file.ts'

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { entriesOf } from '../../base/folder-entries.ts'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
-import { asFields } from '../cloud/json-of.ts'
+import { asFields } from '../../base/json-of.ts'
 import { type BoardThread, type ThreadEntry, threadOrder } from './board-records.ts'
 
 export const KEPT_ENTRIES = 200

@@ -1,7 +1,7 @@
+import { asFields } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { agentStable, sameAgent } from '../../install/agent-names.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { projectFetch, threadError } from '../cloud/team-requests.ts'
 import type { SaveRow } from '../engine/history-records.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'

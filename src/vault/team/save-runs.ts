@@ -1,5 +1,5 @@
+import { asFields } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { projectFetch, threadError } from '../cloud/team-requests.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../cloud/json-of.ts'
+import { fieldsOf } from '../../base/json-of.ts'
 
 /** The point that the news of a branch were read up to. */
 export type SincePoint = {

@@ -1,4 +1,4 @@
-import { asFields, jsonOf } from '../cloud/json-of.ts'
+import { asFields, jsonOf } from '../../base/json-of.ts'
 import { byText } from '../tags/live-tags.ts'
 import type { BoardThread, PostedEntry } from './board-records.ts'
 import { encodeCursor, type SinceCursor, type SincePoint } from './since-cursor.ts'

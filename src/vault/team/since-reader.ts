@@ -1,4 +1,4 @@
-import { asFields, jsonOf } from '../cloud/json-of.ts'
+import { asFields, jsonOf } from '../../base/json-of.ts'
 import { fileAtRevisionRemote } from '../cloud/read-by-id.ts'
 import { boardFetch } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'

@@ -1,5 +1,5 @@
+import { asFields } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
 import { teamApi, teamApiRefusal, teamIdRefusal } from './team-api.ts'
 

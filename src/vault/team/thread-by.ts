@@ -1,6 +1,6 @@
+import { asFields, words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { agentStable, sameAgent } from '../../install/agent-names.ts'
-import { asFields, words } from '../cloud/json-of.ts'
 import { boardFetch, threadError } from '../cloud/team-requests.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
 import { type PostedEntry, plainPosted } from './board-records.ts'

@@ -1,5 +1,5 @@
+import { asFields, words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { asFields, words } from '../cloud/json-of.ts'
 import { boardFetch, threadCode, threadError } from '../cloud/team-requests.ts'
 import { type BoardThread, plainThread } from './board-records.ts'
 import {

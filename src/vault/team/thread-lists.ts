@@ -1,6 +1,6 @@
+import { asFields } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { asFields } from '../cloud/json-of.ts'
 import { boardFetch, threadError } from '../cloud/team-requests.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { type BoardThread, plainThread, type ThreadEntry, threadEntryGone } from './board-records.ts'

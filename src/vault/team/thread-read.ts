@@ -1,6 +1,6 @@
+import { asFields, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { asFields, words } from '../cloud/json-of.ts'
 import { BOARD_CLOSED, boardFetch, isUnavailable, threadError } from '../cloud/team-requests.ts'
 import { quotedEntry } from './agent-text.ts'
 import { type BoardThread, plainThread, type ThreadEntry, threadEntryGone } from './board-records.ts'

@@ -1,7 +1,7 @@
+import { words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { presenceSessionOf } from '../../install/agent-names.ts'
 import { noteAgentNumbers } from '../../install/agent-numbers.ts'
-import { words } from '../cloud/json-of.ts'
 import { threadCode } from '../cloud/team-requests.ts'
 import type { Position } from '../engine/history-records.ts'
 import { ZERO_HASH } from '../history/save-row.ts'

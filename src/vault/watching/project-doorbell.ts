@@ -1,5 +1,5 @@
+import { words } from '../../base/json-of.ts'
 import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
-import { words } from '../cloud/json-of.ts'
 import { foreignAddressRefusal, vaultHttpsBase } from '../cloud/origins.ts'
 import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'

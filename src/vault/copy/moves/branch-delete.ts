@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
+import { asFields, fieldsOf, words } from '../../../base/json-of.ts'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
-import { asFields, fieldsOf, words } from '../../cloud/json-of.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
 import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'

@@ -1,4 +1,4 @@
-import { asFields, fieldsOf, words } from '../../cloud/json-of.ts'
+import { asFields, fieldsOf, words } from '../../../base/json-of.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 
 /** Asks the vault for a branch by its name; no `id` when it has none. Throws what the request throws. */

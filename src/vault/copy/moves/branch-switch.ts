@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { asFields, fieldsOf } from '../../cloud/json-of.ts'
+import { asFields, fieldsOf } from '../../../base/json-of.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { downloadVerdict } from '../../downloads/download-check.ts'
 import type { DownloadRefused } from '../../downloads/download-refused.ts'

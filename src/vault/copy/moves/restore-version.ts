@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
-import { shellWord } from '../../cloud/shell-word.ts'
+import { shellWord } from '../../../base/shell-word.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { pathArg } from '../../engine/path-arg.ts'

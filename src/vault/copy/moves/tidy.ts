@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { fieldsOf, words } from '../../cloud/json-of.ts'
+import { fieldsOf, words } from '../../../base/json-of.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { isPublished } from '../../projects/projects-file.ts'

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { fieldsOf } from '../../cloud/json-of.ts'
+import { fieldsOf } from '../../../base/json-of.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 
 export type VaultJob<Report> =

@@ -1,4 +1,4 @@
-import { shellWord } from '../../cloud/shell-word.ts'
+import { shellWord } from '../../../base/shell-word.ts'
 import { markedViews } from '../record/marked-views.ts'
 import { readSettleFirst } from '../record/settle-first-record.ts'
 import { readSwaps } from '../record/swaps-record.ts'

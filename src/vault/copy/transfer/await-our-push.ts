@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { asFields, fieldsOf } from '../../cloud/json-of.ts'
+import { asFields, fieldsOf } from '../../../base/json-of.ts'
 import { type VaultAnswer, vaultGet } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
