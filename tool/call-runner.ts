@@ -21,7 +21,7 @@ const OUTPUT_MOST = 32 * 1024 * 1024
 
 export type CallRunner = {
   run(call: ServiceCall, gone: AbortSignal): Promise<CallResult>
-  /** Has processes wait for calls from now on. */
+  /** Has a process wait for a call from now on. */
   ready(): void
   close(): void
 }
@@ -34,7 +34,6 @@ export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
   const bare = { ...env }
   for (const name of Object.keys(callEnv(env))) delete bare[name]
   const waiting: ChildProcess[] = []
-  let wanted = 0
   let lessLater: NodeJS.Timeout | undefined
 
   function start(): ChildProcess {
@@ -44,16 +43,16 @@ export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       windowsHide: true,
     })
-    child.on('error', () => {})
-    child.once('exit', () => {
+    const forget = () => {
       const at = waiting.indexOf(child)
       if (at >= 0) waiting.splice(at, 1)
-    })
+    }
+    child.on('error', forget)
+    child.once('exit', forget)
     return child
   }
 
   function keep(count: number): void {
-    wanted = count
     while (waiting.length > count) waiting.pop()!.disconnect()
     while (waiting.length < count) waiting.push(start())
   }
@@ -69,7 +68,12 @@ export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
 
   return {
     async run(call, gone) {
-      const child = waiting.shift() ?? start()
+      const child = waiting.shift()
+      if (!child) {
+        expectMore()
+        // The caller is sooner done by itself than a process is started here.
+        throw new Error('no process waits for a command')
+      }
       const end = randomBytes(16).toString('hex')
       const done = resultOf(child, end, gone)
       child.send({ argv: call.argv, cwd: call.cwd, env: call.env, end })
@@ -80,7 +84,10 @@ export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
         setTimeout(expectMore, AFTER_MS).unref()
       }
     },
-    ready: () => keep(Math.max(wanted, 1)),
+    ready() {
+      keep(1)
+      lessLater = setTimeout(() => keep(0), IDLE_MS).unref()
+    },
     close() {
       clearTimeout(lessLater)
       keep(0)
