@@ -29,10 +29,7 @@ export function watchAll(): () => void {
   }
   look()
   const timer = setInterval(look, LOOK_MS)
-  const unheard = saved.on(root => {
-    const number = runtime.get(root)?.lastSave?.number
-    tell(watched.get(root), number ? `saved #${number}` : 'saved')
-  })
+  const unheard = saved.on((root, number) => tell(watched.get(root), number ? `saved #${number}` : 'saved'))
   return () => {
     clearInterval(timer)
     unheard()

@@ -2,7 +2,14 @@ import { resolve } from 'node:path'
 import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from './runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from './save-lock.ts'
 
-const WAIT_MS = 1_800_000
+/** How long a project is waited for when nothing else is said. */
+export const TURN_WAIT_MS = 1_800_000
+
+/** Another operation of this process kept the project for too long. */
+export const CYCLE_BUSY = 'busy'
+
+/** Why a copy was not to be had. */
+export type NotHad = typeof CYCLE_BUSY | typeof CYCLE_LOCKED
 
 /**
  * Runs a step that moves a copy's files or its place in the history while nobody else does, or saves the copy, in this
@@ -11,15 +18,27 @@ const WAIT_MS = 1_800_000
 export async function holdingCopy<Answer extends object>(
   root: string,
   step: (project: ProjectRuntime) => Promise<Answer>,
-  waitMs = WAIT_MS,
+  waitMs = TURN_WAIT_MS,
 ): Promise<Answer | undefined> {
+  const answer = await inTurn(root, project => underSaveLock(root, () => step(project), waitMs), waitMs)
+  return answer === CYCLE_BUSY || answer === CYCLE_LOCKED ? undefined : answer
+}
+
+/**
+ * Runs a step while no other operation of this process has the project. Whoever needs the save lock for all of it takes
+ * `holdingCopy`; the lock is never taken first, since whoever has it may wait for this turn.
+ */
+export async function inTurn<Answer>(
+  root: string,
+  step: (project: ProjectRuntime) => Promise<Answer>,
+  waitMs = TURN_WAIT_MS,
+): Promise<Answer | typeof CYCLE_BUSY> {
   const folder = resolve(root)
-  if (!(await waitForCycleSlot(folder, waitMs))) return undefined
+  if (!(await waitForCycleSlot(folder, waitMs))) return CYCLE_BUSY
   const project = runtimeOf(folder)
   project.busy = true
   try {
-    const answer = await underSaveLock(folder, () => step(project), waitMs)
-    return answer === CYCLE_LOCKED ? undefined : answer
+    return await step(project)
   } finally {
     project.busy = false
   }

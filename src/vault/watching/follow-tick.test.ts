@@ -63,7 +63,7 @@ test('a push that went through ends the tries and every note of it', async () =>
 
 test.each([
   ['refused for good', { out: 'main_protected' }, { state: 'refused', outcome: 'refused' }, false],
-  ['ended in a clash', { conflicted: true }, { state: 'queued' }, false],
+  ['ended in a clash', { clash: { found: 'waiting' as const, files: [], words: '' } }, { state: 'queued' }, false],
   ['waits for its asker', { waiting: true }, { state: 'waiting', outcome: 'waiting' }, true],
 ])('a push that %s', async (_name, push, lastPush, pending) => {
   listed({ lastPush: { at: 1, state: 'queued' } })

@@ -88,7 +88,7 @@ function wentThrough(path: string, entry: ProjectRuntime, push: PushResult): voi
 async function failed(path: string, entry: ProjectRuntime, push: PushResult): Promise<void> {
   const tries = (entry.retryTries ?? 0) + 1
   const refused = engineSaid(push.out, 'refused for good')
-  const delay = pushRetryAfter(tries, push.conflicted === true, refused)
+  const delay = pushRetryAfter(tries, push.clash !== undefined, refused)
   if (delay === null) {
     entry.pushPending = false
     givenUp.set(path, recordAt(path)?.unpushedAt)
@@ -97,7 +97,7 @@ async function failed(path: string, entry: ProjectRuntime, push: PushResult): Pr
     entry.retryTries = tries
     entry.retryAt = Date.now() + delay
   }
-  if (push.conflicted) return
+  if (push.clash) return
   entry.detail = await pushFailDetail(path, push.out)
   const state = refused ? 'refused' : 'failed'
   recordAgain(path, { state, outcome: state, error: detailSaid(entry.detail) || 'push failed' })

@@ -11,22 +11,21 @@ export async function pushClashSave(root: string, runtime: ProjectRuntime): Prom
   const push = await pushMade(root, runtime, Date.parse(rows[0]?.date ?? '') || Date.now())
   runtime.pushPending = !push.ok
   // A clash that the push ran into has set the status and its words already.
-  if (push.conflicted) return push
+  if (push.clash) return push
   runtime.status = 'ready'
   if (push.ok) delete runtime.detail
   else runtime.detail = await pushFailDetail(root, push.out)
   return push
 }
 
-/** Pushes a clash just kept side by side; false when there is none. */
-export async function pushSuperposed(root: string, runtime: ProjectRuntime): Promise<boolean> {
-  const paths = runtime.superposed ?? []
-  if (paths.length === 0) return false
-  if ((await pushClashSave(root, runtime)).ok) {
+/** Pushes the save that keeps both versions of these files. */
+export async function pushSuperposed(root: string, runtime: ProjectRuntime, paths: string[]): Promise<PushResult> {
+  const push = await pushClashSave(root, runtime)
+  if (push.ok) {
     const what = paths.length === 1 ? `${paths[0]} is` : `${paths.length} files are`
     runtime.detail = `${what} in superposition: both versions kept`
   }
   runtime.lastVersionAt = Date.now()
   await refreshVersionCount(root)
-  return true
+  return push
 }

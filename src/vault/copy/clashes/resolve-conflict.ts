@@ -41,7 +41,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
     const marked = files.find(file => file.path !== SUPERPOSED_FILE && holdsMarks(root, file))
     // A merge that this process did not know of is kept side by side when it can be, unless it was fixed by hand.
     const isNews = !runtime.conflictFiles?.length && !(choice === 'file' && !marked)
-    if (isNews && !(await detectConflict(root, runtime))) throw new Error(NOTHING_CLASHES)
+    if (isNews && (await detectConflict(root, runtime)).found !== 'waiting') throw new Error(NOTHING_CLASHES)
     if (choice === 'file' && marked)
       throw new Error(`${marked.path} still has the marked lines in it, fix them first or pick a side`)
 

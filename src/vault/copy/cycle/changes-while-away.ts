@@ -1,12 +1,11 @@
 import { refreshVersionCount } from '../../history/version-count.ts'
-import { waitForCycleSlot } from '../../turns/runtime.ts'
+import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
 import { readPick } from '../saving/pick.ts'
 import { versionCycle } from './version-cycle.ts'
 
 /** Saves what changed in a folder while nobody watched it, unless a staging list says what the next save takes. */
 export async function saveChangesWhileAway(path: string): Promise<void> {
   if (readPick(path).length > 0) return
-  await waitForCycleSlot(path)
-  await versionCycle(path, null, 'auto: changes while away')
+  await versionCycle(path, null, 'auto: changes while away', TURN_WAIT_MS)
   await refreshVersionCount(path)
 }

@@ -2,11 +2,12 @@ import { existsSync, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../../base/last-line.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { engineSaid } from '../../engine/said.ts'
-import { stagedDeletions } from '../../engine/stage-summary.ts'
+import { stagedDeletions, stagedFileCount } from '../../engine/stage-summary.ts'
 import { unheldIn } from '../../engine/unheld.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { readPositionNow } from '../../history/position.ts'
@@ -15,8 +16,9 @@ import { projectsNow } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import { queueStickyTags } from '../../tags/sticky-tags.ts'
-import { type ProjectRuntime, runtime } from '../../turns/runtime.ts'
+import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { detectConflict } from '../merging/detect-conflict.ts'
+import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
 import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
 import { commitFailDetail } from '../saving/commit-words.ts'
@@ -26,78 +28,80 @@ import { secretInTheWay } from '../saving/secret-in-the-way.ts'
 import { targetList } from '../saving/target-list.ts'
 import { formerPlaces } from '../saving/unsaved-here.ts'
 import { autoPush } from '../transfer/auto-push.ts'
+import type { PushResult } from '../transfer/push-with-merge.ts'
 import { pushFailDetail } from '../transfer/push-words.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
 import { pushOwed, saved } from './cycle-events.ts'
-import { massDelete, massDeleteWords } from './mass-delete.ts'
-import { nothingWaits } from './quiet-time.ts'
-
-/** Another operation of this process has the project. */
-export const CYCLE_BUSY = 'busy'
+import { type CycleOutcome, isAllSaved, noteOutcome, type SaveMade } from './cycle-outcome.ts'
+import { massDelete } from './mass-delete.ts'
+import { noteReadWhole, nothingWaits } from './quiet-time.ts'
 
 const RESTAGE_MS = 120_000
 const COMMIT_MS = 600_000
 
-export type CycleOptions = {
+/** The words of a save, or what makes them of the number of files in it, as far as that is known. */
+export type SaveMessage = string | ((files: number | undefined) => string)
+
+export type Cycle = {
+  message: SaveMessage
+  /** What changed, when that is known. */
+  names?: readonly string[] | null
+  /** Project paths: only these are saved. */
+  namedPaths?: readonly string[] | undefined
   /** The person said yes to a save that deletes a great many files. */
   yes?: boolean | undefined
 }
 
-type Cycle = CycleOptions & {
-  names: readonly string[] | null
-  message: string
-  namedPaths?: readonly string[] | undefined
-}
-
-/** The version cycle itself, under the save lock and in the project's cycle slot. */
-export async function heldCycle(root: string, cycle: Cycle): Promise<typeof CYCLE_BUSY | undefined> {
-  const project = runtime.get(root)
-  if (!project) return undefined
-  if (project.busy) return CYCLE_BUSY
-  delete project.lastSave
-  delete project.lastParts
-  delete project.refusal
-  delete project.unheld
+/** The version cycle itself. The caller holds the copy. */
+export async function heldCycle(root: string, project: ProjectRuntime, cycle: Cycle): Promise<CycleOutcome> {
   forgetHeldBack(root)
-  if (!existsSync(root) || !hasDot(root)) {
-    fail(project, 'folder is not reachable right now, so versioning is paused. Nothing was deleted.')
-    return undefined
+  const outcome = await saveAll(root, project, cycle)
+  noteOutcome(project, outcome)
+  if (isAllSaved(outcome)) {
+    nothingWaits(root)
+    if (!cycle.names?.length && !cycle.namedPaths) noteReadWhole(root)
   }
-  project.busy = true
-  try {
-    await syncStageAndSave(root, project, cycle)
-  } catch (error) {
-    fail(project, `could not save: ${(error as Error).message}`)
-  } finally {
-    project.busy = false
-  }
-  return undefined
+  if (outcome.outcome === 'refused' || outcome.outcome === 'failed') tellTreeChanged(root)
+  return outcome
 }
 
-async function syncStageAndSave(root: string, project: ProjectRuntime, asked: Cycle): Promise<void> {
+async function saveAll(root: string, project: ProjectRuntime, cycle: Cycle): Promise<CycleOutcome> {
+  if (!existsSync(root) || !hasDot(root))
+    return failed('folder is not reachable right now, so versioning is paused. Nothing was deleted.')
+  try {
+    return await syncStageAndSave(root, project, cycle)
+  } catch (error) {
+    return failed(`could not save: ${(error as Error).message}`)
+  }
+}
+
+function failed(error: string): CycleOutcome {
+  return { outcome: 'failed', error }
+}
+
+async function syncStageAndSave(root: string, project: ProjectRuntime, asked: Cycle): Promise<CycleOutcome> {
   const startedAt = Date.now()
   const vault = await vaultOf(root)
   const sync = vault.reachable ? await syncOnce(root) : { ok: true, merged: false, out: '' }
   const mayClash = sync.merged || (!sync.ok && engineSaid(sync.out, 'may have clashed'))
-  if (mayClash && (await detectConflict(root, project))) return
+  const clash = mayClash ? await detectConflict(root, project) : undefined
+  if (clash?.found === 'waiting') return { outcome: 'clash', clash }
 
   const staged = await stageChanges(root, asked)
-  project.unheld = unheldIn(staged.out)
-  if (!staged.ok && engineSaid(staged.out, 'piece not here')) {
-    fail(project, couldNotSave(staged))
-    return tellTreeChanged(root)
-  }
-  if (!asked.yes && !sync.merged && (await refuseMassDelete(root, project, asked, staged))) return tellTreeChanged(root)
+  if (!staged.ok && engineSaid(staged.out, 'piece not here')) return failed(couldNotSave(staged))
+  const refused = asked.yes || sync.merged ? undefined : await refuseMassDelete(root, asked, staged)
+  if (refused) return refused
 
   const cycle = await withFormerPlaces(root, asked)
   await holdSwapped(root, { stage: !cycle.namedPaths })
   const first = await commitOnce(root, project, cycle, sync.merged, staged)
   const commit = await commitPast(root, project, cycle, first)
-  if (commit === 'ended') return
-  const save = saveIn(commit)
-  if (save) project.lastSave = save
-  if (commit.ok) await afterSave(root, project, vault, startedAt)
-  else await afterNoSave(root, project, staged, commit)
+  if ('outcome' in commit) return commit
+  const unheld = unheldIn(staged.out)
+  if (commit.ok) return { outcome: 'saved', unheld, ...(await afterSave(root, project, vault, startedAt, commit)) }
+  if (!engineSaid(commit.out, 'nothing to save')) return failed(await commitFailDetail(root, commit.out))
+  // Nothing was staged because staging failed: that is no "nothing to save".
+  return staged.ok ? { outcome: 'nothing', unheld } : failed(couldNotSave(staged))
 }
 
 /** Whether the project has a cloud copy, sends its saves there by itself, and could do so now. */
@@ -125,19 +129,13 @@ async function stageChanges(root: string, { names, namedPaths }: Cycle): Promise
   }
 }
 
-async function refuseMassDelete(
-  root: string,
-  project: ProjectRuntime,
-  { namedPaths }: Cycle,
-  staged: KelmResult,
-): Promise<boolean> {
+type Refusal = Extract<CycleOutcome, { outcome: 'refused' }>
+
+async function refuseMassDelete(root: string, { namedPaths }: Cycle, staged: KelmResult): Promise<Refusal | undefined> {
   const gone = namedPaths?.filter(path => !lstatSync(join(root, path), { throwIfNoEntry: false })).length
   const refused = massDelete(root, gone ?? stagedDeletions(staged.out), staged.out)
-  if (!refused) return false
-  if (!namedPaths) await unstageAll(root)
-  fail(project, massDeleteWords(refused.deleting, refused.of))
-  project.refusal = { code: 'mass_delete', ...refused }
-  return true
+  if (refused && !namedPaths) await unstageAll(root)
+  return refused ? { outcome: 'refused', ...refused } : undefined
 }
 
 async function unstageAll(root: string): Promise<void> {
@@ -149,24 +147,34 @@ async function withFormerPlaces(root: string, cycle: Cycle): Promise<Cycle> {
   return namedPaths ? { ...cycle, namedPaths: [...namedPaths, ...(await formerPlaces(root, namedPaths))] } : cycle
 }
 
+/** The answer of a commit that may have been made in parts. */
+type Commit = KelmResult & { parts?: number }
+
 async function commitOnce(
   root: string,
   project: ProjectRuntime,
-  { message, namedPaths }: Cycle,
+  cycle: Cycle,
   merged: boolean,
   staged: KelmResult,
-): Promise<KelmResult> {
-  if (merged || namedPaths) return commitVersion(root, message, commitOptions(namedPaths))
-  const run = await commitMaybeInParts(root, message, staged.out, LONG_WORK_MS, (part, of) => {
+): Promise<Commit> {
+  if (merged || cycle.namedPaths) return commitStaged(root, cycle, staged)
+  const message = await messageFor(root, cycle, staged)
+  return commitMaybeInParts(root, message, staged.out, LONG_WORK_MS, (part, of) => {
     project.detail = `saving part ${part} of ${of}`
     tellTreeChanged(root)
   })
-  if (run.parts > 1) project.lastParts = run.parts
-  return run
 }
 
-function commitOptions(paths: readonly string[] | undefined) {
-  return { timeoutMs: COMMIT_MS, offline: true, paths }
+async function commitStaged(root: string, cycle: Cycle, staged: KelmResult): Promise<Commit> {
+  const message = await messageFor(root, cycle, staged)
+  return commitVersion(root, message, { timeoutMs: COMMIT_MS, offline: true, paths: cycle.namedPaths })
+}
+
+async function messageFor(root: string, { message }: Cycle, staged: KelmResult): Promise<string> {
+  if (typeof message === 'string') return message
+  // What saves hold out was staged and counted, and is unstaged again.
+  const isExact = heldOutOfSaves(root).length === 0
+  return message(isExact ? stagedFileCount(staged.out) : (await copyStatus(root)).staged.length)
 }
 
 /** Goes on where a commit met something that can be got over; the first answer stands where nothing can. */
@@ -174,28 +182,33 @@ async function commitPast(
   root: string,
   project: ProjectRuntime,
   cycle: Cycle,
-  first: KelmResult,
-): Promise<KelmResult | 'ended'> {
+  first: Commit,
+): Promise<Commit | CycleOutcome> {
   if (first.ok) return first
-  if (engineSaid(first.out, 'branch moved on meanwhile')) return commitOverTip(root, project, cycle, first)
-  if (engineSaid(first.out, 'still in conflict')) return commitPastClash(root, project, cycle)
-  return first
+  const past = engineSaid(first.out, 'branch moved on meanwhile')
+    ? await commitOverTip(root, project, cycle, first)
+    : engineSaid(first.out, 'still in conflict')
+      ? await commitPastClash(root, project, cycle)
+      : first
+  return past === first || 'outcome' in past ? past : { ...past, parts: (first.parts ?? 0) + 1 }
 }
 
 /** A merge waited here. Once its clash is kept side by side, the save that does so has taken what was staged. */
-async function commitPastClash(
-  root: string,
-  project: ProjectRuntime,
-  { message, namedPaths }: Cycle,
-): Promise<KelmResult | 'ended'> {
-  delete project.superposed
-  if (await detectConflict(root, project)) return 'ended'
-  if (!namedPaths) await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: RESTAGE_MS })
-  await holdSwapped(root, { stage: !namedPaths })
-  const rest = await commitVersion(root, message, commitOptions(namedPaths))
-  const position = project.superposed && engineSaid(rest.out, 'nothing to save') ? await readPositionNow(root) : null
+async function commitPastClash(root: string, project: ProjectRuntime, cycle: Cycle): Promise<Commit | CycleOutcome> {
+  const clash = await detectConflict(root, project)
+  if (clash.found === 'waiting') return { outcome: 'clash', clash }
+  const staged = await restage(root, cycle)
+  await holdSwapped(root, { stage: !cycle.namedPaths })
+  const rest = await commitStaged(root, cycle, staged)
+  const isMade = clash.found === 'kept' && engineSaid(rest.out, 'nothing to save')
+  const position = isMade ? await readPositionNow(root) : null
   if (!position) return rest
   return { ok: true, out: `Revision : ${position.revisionNumber}\nSignature : ${position.revision}` }
+}
+
+async function restage(root: string, { namedPaths }: Cycle): Promise<KelmResult> {
+  if (namedPaths) return { ok: true, out: '' }
+  return kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: RESTAGE_MS })
 }
 
 /**
@@ -206,9 +219,8 @@ async function commitOverTip(
   root: string,
   project: ProjectRuntime,
   cycle: Cycle,
-  first: KelmResult,
-): Promise<KelmResult | 'ended'> {
-  const { message, namedPaths } = cycle
+  first: Commit,
+): Promise<Commit | CycleOutcome> {
   await unstageAll(root)
   const refused = (secret: string) => ({ ok: false, out: `Commit failed: ${secret}` })
   const secret = await secretInTheWay(root, 'tip')
@@ -217,74 +229,45 @@ async function commitOverTip(
   const moved = await kelmTransfer(root, ['sync', '--forward-changes'])
   await putBackRewound(root, aside, moved.ok)
   if (!moved.ok) {
-    if (await detectConflict(root, project, { markOnly: true })) return 'ended'
+    const clash = await detectConflict(root, project, { markOnly: true })
+    if (clash.found === 'waiting') return { outcome: 'clash', clash }
     const secretThere = await secretInTheWay(root, 'remote')
     return secretThere ? refused(secretThere) : first
   }
-  if (!namedPaths) {
-    const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: RESTAGE_MS })
-    // What came after the save that the copy stood on counts as deleted only now.
-    if (!cycle.yes && (await refuseMassDelete(root, project, cycle, staged))) {
-      tellTreeChanged(root)
-      return 'ended'
-    }
-  }
-  await holdSwapped(root, { stage: !namedPaths })
-  return commitVersion(root, message, commitOptions(namedPaths))
+  const staged = await restage(root, cycle)
+  // What came after the save that the copy stood on counts as deleted only now.
+  const tooMuch = cycle.yes || cycle.namedPaths ? undefined : await refuseMassDelete(root, cycle, staged)
+  if (tooMuch) return tooMuch
+  await holdSwapped(root, { stage: !cycle.namedPaths })
+  return commitStaged(root, cycle, staged)
+}
+
+/** What follows a save: its words go to the cloud, and the save itself where the project wants that. */
+async function afterSave(root: string, project: ProjectRuntime, vault: Vault, startedAt: number, commit: Commit) {
+  const { parts = 1 } = commit
+  const save = saveIn(commit)
+  await queueStickyTags(root, parts).catch(() => {})
+  saved.tell(root, save?.number)
+  // Before the push, which may move the copy on.
+  project.versionCount = save?.number ?? (project.versionCount ?? 0) + 1
+  const push: PushResult = vault.reachable
+    ? await autoPush(root, project, startedAt - 1000)
+    : { ok: !vault.auto, out: vault.auto ? 'the vault is not reachable from here' : '' }
+  if (push.clash) return { save, parts, clash: push.clash }
+  if (vault.published) markUnpushed(root, vault.auto && push.ok ? null : startedAt - 1000)
+  if (!vault.auto || push.ok) return { save, parts }
+  pushOwed.tell(root)
+  return { save, parts, notSent: await pushFailDetail(root, push.out) }
 }
 
 /** The last save that a commit's output names. */
-function saveIn({ ok, out }: KelmResult): ProjectRuntime['lastSave'] {
+function saveIn({ out }: KelmResult): SaveMade | undefined {
   const plain = out.replace(/\x1b\[[\d;]*m/g, '')
   const signature = [...plain.matchAll(/Signature\s*:\s*([0-9a-f]{64})/g)].at(-1)?.[1]
   const number = [...plain.matchAll(/Revision\s*:\s*(\d+)/g)].at(-1)?.[1]
-  return ok && signature ? { number: Number(number ?? 0), signature } : undefined
-}
-
-async function afterSave(root: string, project: ProjectRuntime, vault: Vault, startedAt: number): Promise<void> {
-  await queueStickyTags(root, project.lastParts).catch(() => {})
-  saved.tell(root, project.lastParts ?? 1)
-  // Before the push, which may move the copy on.
-  project.versionCount = project.lastSave?.number ?? (project.versionCount ?? 0) + 1
-  const push = vault.reachable
-    ? await autoPush(root, project, startedAt - 1000)
-    : { ok: !vault.auto, out: vault.auto ? 'the vault is not reachable from here' : '' }
-  if (push.conflicted) return
-  project.pushPending = vault.auto && !push.ok
-  if (project.pushPending) pushOwed.tell(root)
-  else {
-    project.retryTries = 0
-    delete project.retryAt
-  }
-  if (vault.published) markUnpushed(root, vault.auto && push.ok ? null : startedAt - 1000)
-  project.lastVersionAt = Date.now()
-  project.status = 'ready'
-  if (project.pushPending) project.detail = await pushFailDetail(root, push.out)
-  else delete project.detail
-  nothingWaits(root)
-}
-
-async function afterNoSave(
-  root: string,
-  project: ProjectRuntime,
-  staged: KelmResult,
-  commit: KelmResult,
-): Promise<void> {
-  if (engineSaid(commit.out, 'nothing to save')) {
-    // Nothing was staged because staging failed: that is no "nothing to save".
-    if (!staged.ok) return fail(project, couldNotSave(staged))
-    project.status = 'ready'
-    if (!project.pushPending) delete project.detail
-    return nothingWaits(root)
-  }
-  fail(project, await commitFailDetail(root, commit.out))
+  return signature ? { number: Number(number ?? 0), signature } : undefined
 }
 
 function couldNotSave({ out }: KelmResult): string {
   return `could not save: ${lastLine(out, 200)}`
-}
-
-function fail(project: ProjectRuntime, detail: string): void {
-  project.status = 'error'
-  project.detail = detail
 }

@@ -1,5 +1,4 @@
 import { resolve } from 'node:path'
-import { engineSaid } from '../../engine/said.ts'
 import type { Unheld } from '../../engine/unheld.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
@@ -7,15 +6,17 @@ import { saveAt } from '../../history/save-at.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { heldBackOf, heldBackWords } from '../../never-share/held-back.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../../turns/runtime.ts'
-import { CYCLE_LOCKED, underSaveLock } from '../../turns/save-lock.ts'
+import { CYCLE_BUSY } from '../../turns/holding-copy.ts'
+import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { markedViews } from '../record/marked-views.ts'
 import { type HeldOut, heldOutWhy } from '../saving/held-out.ts'
 import { readParts, readPick, writePick } from '../saving/pick.ts'
-import { CYCLE_BUSY } from './held-cycle.ts'
+import type { CycleOutcome } from './cycle-outcome.ts'
+import { heldCycle } from './held-cycle.ts'
+import { massDeleteWords } from './mass-delete.ts'
 import { putBackWhole, restorePartialBackups, writeInPart } from './partial-save.ts'
-import { versionCycle } from './version-cycle.ts'
+import { savingInTurn } from './version-cycle.ts'
 
 /** The answer of a save that a person or another operation asked for. */
 export type SaveResult = {
@@ -51,12 +52,6 @@ export type SaveOptions = {
   yes?: boolean
 }
 
-const MORE_TRIES = 20
-const STILL_WORKING: SaveResult = {
-  ok: false,
-  error: 'still working on this project, the version will land when it finishes',
-}
-
 /** One save of what is staged, or of every change when nothing is. */
 export function saveNow(root: string, message?: string, options: SaveOptions = {}): Promise<SaveResult> {
   return saveCycle(root, message, { all: options.all === true, yes: options.yes === true })
@@ -82,31 +77,34 @@ export async function saveCycle(root: string, message = '', options: SaveOptions
   }
 }
 
-async function saveInTurn(folder: string, message: string, options: SaveOptions): Promise<SaveResult> {
-  const project = runtimeOf(folder)
-  if (!(await waitForCycleSlot(folder))) return STILL_WORKING
-  if (options.all) writePick(folder, [])
-  const asked = filesAsked(folder, options.only)
-  if (asked.paths?.length === 0) return nothingToSave(asked.heldOut)
+async function saveInTurn(root: string, message: string, options: SaveOptions): Promise<SaveResult> {
+  const result = await savingInTurn(root, (folder, project) => savePicked(folder, project, message, options))
+  if (typeof result === 'object') return result
+  const error =
+    result === CYCLE_BUSY
+      ? 'still working on this project, the version will land when it finishes'
+      : "another save of this folder is still running (an agent's or the app's): nothing was saved; save again in a moment"
+  return { ok: false, error }
+}
 
-  const words = message.trim() || 'saved by you'
-  const attempt = () => underSaveLock(folder, () => saveOnce(folder, project, words, asked, options.yes === true))
-  let answer = await attempt()
-  for (let tries = 0; answer === CYCLE_BUSY && tries < MORE_TRIES; tries++) {
-    if (!(await waitForCycleSlot(folder))) break
-    answer = await attempt()
-  }
-  if (answer === CYCLE_BUSY) return STILL_WORKING
-  if (answer === CYCLE_LOCKED)
-    return {
-      ok: false,
-      error:
-        "another save of this folder is still running (an agent's or the app's): nothing was saved; save again in a moment",
-    }
-  if (answer) return answer
+/** Makes the save of the files asked for. The caller holds the copy. */
+async function savePicked(
+  root: string,
+  project: ProjectRuntime,
+  message: string,
+  options: SaveOptions,
+): Promise<SaveResult> {
+  if (options.all) writePick(root, [])
+  const asked = filesAsked(root, options.only)
+  if (asked.paths?.length === 0) return nothingToSave(asked.heldOut)
+  await restorePartialBackups(root)
+  const written = await writeInPart(root, partsAsked(root, asked))
+  if (!written.ok) return written
+  const cycle = { message: message.trim() || 'saved by you', namedPaths: asked.paths, yes: options.yes }
+  const outcome = await heldCycle(root, project, cycle).finally(() => putBackWhole(root))
   // The cycle knows the number of its save; a push may have moved the copy on.
-  if (isPublished(folder) || project.versionCount === undefined) await refreshVersionCount(folder)
-  const result = await resultOf(folder, project, asked)
+  if (isPublished(root) || project.versionCount === undefined) await refreshVersionCount(root)
+  const result = await resultOf(root, outcome, asked)
   return asked.heldOut.length > 0 ? { ...result, heldOut: asked.heldOut } : result
 }
 
@@ -128,71 +126,47 @@ export function nothingToSave(heldOut: HeldOut[]): SaveResult {
   return { ok: false, code: 'not_changed', heldOut, error: `nothing to save: ${list}` }
 }
 
-/** Runs one version cycle, with the files that are staged in part written so for its length. */
-async function saveOnce(
-  root: string,
-  project: ProjectRuntime,
-  message: string,
-  asked: Asked,
-  yes: boolean,
-): Promise<SaveResult | typeof CYCLE_BUSY | typeof CYCLE_LOCKED | undefined> {
-  if (project.busy) return CYCLE_BUSY
-  project.busy = true
-  try {
-    await restorePartialBackups(root)
-    const written = await writeInPart(root, partsAsked(root, asked))
-    if (!written.ok) return written
-  } finally {
-    // The cycle takes the slot before anybody else can.
-    project.busy = false
-  }
-  try {
-    return await versionCycle(root, null, message, asked.paths, { yes })
-  } finally {
-    putBackWhole(root)
-  }
-}
-
 function partsAsked(root: string, { by, paths = [] }: Asked) {
   if (by !== 'list') return []
   const parts = readParts(root)
   return paths.flatMap(path => (parts[path] ? [[path, parts[path]] as const] : []))
 }
 
-async function resultOf(root: string, project: ProjectRuntime, { by, paths }: Asked): Promise<SaveResult> {
-  const { refusal, lastSave, lastParts = 1, unheld, status, detail } = project
-  if (refusal) return { ok: false, ...refusal, error: detail ?? 'this save would delete a great many files' }
+async function resultOf(root: string, cycle: CycleOutcome, { by, paths }: Asked): Promise<SaveResult> {
+  const { outcome } = cycle
+  if (outcome === 'refused') {
+    const { deleting, of } = cycle
+    return { ok: false, code: 'mass_delete', deleting, of, error: massDeleteWords(deleting, of) }
+  }
+  if (outcome === 'failed') return { ok: false, error: cycle.error }
+  if (outcome === 'clash' || (outcome === 'saved' && cycle.clash)) return { ok: false, error: cycle.clash!.words }
+  const isSaved = outcome === 'saved'
   const held = heldBackOf(root)
   const heldBack = heldBackWords(held)
-  const failed = status === 'conflict' || (status === 'error' && !engineSaid(detail ?? '', 'nothing to save'))
-  if (by === 'name' && !lastSave && !failed && !heldBack) return alreadySaved(root, project, paths ?? [])
-  if (status === 'conflict' || status === 'error') return { ok: false, error: detail ?? status }
+  if (by === 'name' && !isSaved && !heldBack) return alreadySaved(root, paths ?? [])
 
   if (by === 'list') {
     // Read afresh: a file staged meanwhile stays on the list.
-    const done = new Set(lastSave ? paths : held?.keys)
+    const done = new Set(isSaved ? paths : held?.keys)
     writePick(
       root,
       readPick(root).filter(path => !done.has(path)),
     )
   }
+  const { unheld } = cycle
   return {
     ok: true,
-    saved: lastSave !== undefined,
-    ...(lastSave && lastParts > 1 && { parts: lastParts }),
+    saved: isSaved,
+    ...(isSaved && cycle.parts > 1 && { parts: cycle.parts }),
     ...(paths && { staged: paths.length }),
-    ...lastSave,
+    ...(isSaved && cycle.save),
     heldBack,
-    ...(unheld?.length && { unheld }),
+    ...(unheld.length > 0 && { unheld }),
   }
 }
 
 /** Files that were asked for by name and had no change left: somebody saved them a moment before. */
-async function alreadySaved(root: string, project: ProjectRuntime, paths: readonly string[]): Promise<SaveResult> {
-  if (project.status === 'error') {
-    project.status = 'ready'
-    delete project.detail
-  }
+async function alreadySaved(root: string, paths: readonly string[]): Promise<SaveResult> {
   const named = new Set(paths)
   const changes = await projectStatusQuiet(root)
   const left = changes.ok ? changes.files.filter(file => named.has(file.rel)).map(file => file.rel) : []

@@ -7,6 +7,7 @@ import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts
 import { runtimeOf } from '../../turns/runtime.ts'
 import { writePick } from '../saving/pick.ts'
 import { resetForTests as forgetQuietTimes, markOverflow, quietTimeNow, setQuietTime } from './quiet-time.ts'
+import { saveNow } from './save-cycle.ts'
 import { scheduleCycle, versionCycle } from './version-cycle.ts'
 
 const ann = newPerson('Ann')
@@ -34,6 +35,14 @@ test('a folder that was changed is saved once it is quiet, without keys and neve
   )
   expect(['a.md', 'site.pem'].map(copy.saved)).toEqual(['a', 'CERTIFICATE'])
   expect(['.env', 'deploy.pem', 'new/server.KEY'].map(copy.saved)).toEqual([null, null, null])
+})
+
+test('a save made by itself tells how many files it holds, not how many it heard of', async () => {
+  const { copy, project } = quietCopy('counted')
+  copy.write({ 'a.md': 'a', '.env': 'SECRET=1' })
+  scheduleCycle(copy.root, ['a.md', '.env', 'gone.tmp'])
+  await vi.waitFor(() => expect(project.lastSave?.number).toBe(1), 20_000)
+  expect(copy.kelm('--json', 'history', '1')).toContain('checkpoint: 1 file"')
 })
 
 test('changes that meet a busy project wait for the next quiet time, none is dropped', async () => {
@@ -103,7 +112,7 @@ test('a save that would delete a great part of the project needs a yes', async (
   await versionCycle(copy.root, null, 'tidy')
   expect(project).toMatchObject({ status: 'ready', lastSave: { number: 2 } })
   remove(101, 404)
-  await versionCycle(copy.root, null, 'tidy', undefined, { yes: true })
+  await saveNow(copy.root, 'tidy', { yes: true })
   expect(project.lastSave?.number).toBe(3)
 })
 

@@ -1,17 +1,18 @@
 import { resolve } from 'node:path'
 import { forgetWalk } from '../../never-share/local-walk.ts'
-import { runtime } from '../../turns/runtime.ts'
-import { type CYCLE_LOCKED, underSaveLock } from '../../turns/save-lock.ts'
+import { inTurn, type NotHad } from '../../turns/holding-copy.ts'
+import { type ProjectRuntime, runtime } from '../../turns/runtime.ts'
+import { underSaveLock } from '../../turns/save-lock.ts'
 import { readPick } from '../saving/pick.ts'
 import { automaticSaveMessage } from './automatic-save-message.ts'
-import { type CYCLE_BUSY, type CycleOptions, heldCycle } from './held-cycle.ts'
+import { type CycleOutcome, isAllSaved, noteOutcome } from './cycle-outcome.ts'
+import { heldCycle, type SaveMessage } from './held-cycle.ts'
 import {
   addChanges,
   afterQuietTime,
   armTimer,
   changesWait,
   namesTellAll,
-  noteReadWhole,
   type PendingChanges,
   takeChanges,
 } from './quiet-time.ts'
@@ -37,22 +38,15 @@ export function fireCheckpoint(root: string): void {
 
 async function saveChanges(root: string, changes: PendingChanges, names: string[] | null): Promise<void> {
   try {
-    const answer = await versionCycle(root, names, automaticSaveMessage(changes))
-    if (answer) tryAgain(root, changes)
+    const saved = await versionCycle(root, names, files => automaticSaveMessage(changes, files))
+    if (typeof saved === 'string') tryAgain(root, changes)
     // The next save looks only at the names it has. Those that could not be saved wait for it as if they were new.
-    else if (runtime.has(root) && !isReady(root)) addChanges(root, { ...changes, firstAt: undefined })
+    else if (runtime.has(root) && !isAllSaved(saved)) addChanges(root, { ...changes, firstAt: undefined })
   } catch (error) {
     const project = runtime.get(root)
-    if (project) {
-      project.status = 'error'
-      project.detail = `could not save: ${(error as Error).message}`
-    }
+    if (project) noteOutcome(project, { outcome: 'failed', error: `could not save: ${(error as Error).message}` })
     tryAgain(root, changes)
   }
-}
-
-function isReady(root: string): boolean {
-  return runtime.get(root)?.status === 'ready'
 }
 
 /** Another operation, or another process, had the project: nothing was looked at, so every name still waits. */
@@ -62,21 +56,24 @@ function tryAgain(root: string, changes: PendingChanges): void {
   armTimer(root, () => fireCheckpoint(root))
 }
 
-/**
- * One save of a project while nobody else saves it: of the changed names, of everything (no names), or of the paths
- * named alone. Answers why it did not run, if so; what it did is left in the project's runtime record.
- */
-export async function versionCycle(
+/** One save of the changed names, or of everything (no names). */
+export function versionCycle(
   root: string,
   names: readonly string[] | null,
-  message: string,
-  namedPaths?: readonly string[],
-  options: CycleOptions = {},
-): Promise<typeof CYCLE_BUSY | typeof CYCLE_LOCKED | undefined> {
+  message: SaveMessage,
+  waitMs = 0,
+): Promise<CycleOutcome | NotHad> {
+  return savingInTurn(root, (folder, project) => heldCycle(folder, project, { names, message }), waitMs)
+}
+
+/** Runs a step that saves a project while nobody else has it. What changes meanwhile gets a quiet time of its own. */
+export async function savingInTurn<Answer extends object>(
+  root: string,
+  save: (folder: string, project: ProjectRuntime) => Promise<Answer>,
+  waitMs?: number,
+): Promise<Answer | NotHad> {
   const folder = resolve(root)
-  const answer = await underSaveLock(folder, () => heldCycle(folder, { names, message, namedPaths, ...options }))
-  if (answer === undefined && isReady(folder) && !names?.length && !namedPaths) noteReadWhole(folder)
-  // What changed while the save was made gets a quiet time of its own.
-  if (answer === undefined && changesWait(folder)) scheduleCycle(folder, [])
+  const answer = await inTurn(folder, project => underSaveLock(folder, () => save(folder, project)), waitMs)
+  if (typeof answer === 'object' && changesWait(folder)) scheduleCycle(folder, [])
   return answer
 }

@@ -8,30 +8,47 @@ export type DetectOptions = {
   markOnly?: boolean
 }
 
-/**
- * Looks for a clash that an engine merge left. One that can be kept side by side is, and counts as none
- * (`runtime.superposed` lists its paths); true when the project is left in conflict.
- */
+/** A merge that waits for the person. The engine may name no file of it. */
+export type WaitingClash = { found: 'waiting'; files: string[]; words: string }
+
+/** What an engine merge left behind. */
+export type Clash =
+  | { found: 'none' }
+  /** Both versions of these files are kept now. There are none when only the two lists of clashes clashed. */
+  | { found: 'kept'; paths: string[] }
+  | WaitingClash
+
+/** Looks for a clash that an engine merge left, and keeps it side by side when it can be. */
 export async function detectConflict(
   root: string,
   runtime: ProjectRuntime,
   options: DetectOptions = {},
-): Promise<boolean> {
+): Promise<Clash> {
+  const clash = await lookForClash(root, options)
+  noteClash(runtime, clash)
+  return clash
+}
+
+async function lookForClash(root: string, { markOnly }: DetectOptions): Promise<Clash> {
   const status = await copyStatus(root, { offline: !isPublished(root) })
   const files = status.clashing
-  if (!status.mergeWaits) return false
-  if (files.length > 0 && !options.markOnly) {
+  if (!status.mergeWaits) return { found: 'none' }
+  if (files.length > 0 && !markOnly) {
     const superposed = await superposeClash(root, status.out, files)
-    if (superposed.ok) {
-      runtime.superposed = superposed.paths
-      delete runtime.conflictFiles
-      return false
-    }
+    if (superposed.ok) return { found: 'kept', paths: superposed.paths }
     console.warn(`[superposition] ${root}: ${superposed.error}`)
   }
-  runtime.status = 'conflict'
-  runtime.conflictFiles = files
   const what = files.length === 1 ? files[0] : `${files.length || 'some'} files`
-  runtime.detail = `${what} changed here and on the other side`
-  return true
+  return { found: 'waiting', files, words: `${what} changed here and on the other side` }
+}
+
+function noteClash(runtime: ProjectRuntime, clash: Clash): void {
+  if (clash.found === 'kept') {
+    runtime.superposed = clash.paths
+    delete runtime.conflictFiles
+  } else if (clash.found === 'waiting') {
+    runtime.status = 'conflict'
+    runtime.conflictFiles = clash.files
+    runtime.detail = clash.words
+  }
 }

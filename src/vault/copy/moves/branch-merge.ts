@@ -76,10 +76,10 @@ async function mergeHere(root: string, target: string, name: string, message: st
       if (!run.ok) return { ok: false, target, error: saveFirstWords(root, run.out) ?? said.slice(0, 240) }
       return { ok: true, target, detail: lastLines(run.out) }
     }
-    delete runtime.superposed
-    if (!(await detectConflict(root, runtime)))
-      return { ok: true, target, ...superposedWords(runtime.superposed ?? []) }
-    const conflictFiles = runtime.conflictFiles ?? []
+    const clash = await detectConflict(root, runtime)
+    if (clash.found !== 'waiting')
+      return { ok: true, target, ...superposedWords(clash.found === 'kept' ? clash.paths : []) }
+    const conflictFiles = clash.files
     const list = conflictFiles.length > 0 ? `: ${conflictFiles.slice(0, 3).join(', ')}` : ''
     runtime.detail = `${name} and ${target} changed the same file${conflictFiles.length === 1 ? '' : 's'}${list}`
     const error = `${runtime.detail}. The merge is waiting: \`quarn resolve <project> mine|theirs|file\` finishes it (file means you fixed the marked lines by hand), \`quarn resolve <project> abort\` undoes it.`

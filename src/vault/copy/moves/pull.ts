@@ -22,7 +22,7 @@ import { unlessSilent, unreachableWhy, vaultReachable } from '../../projects/rea
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { pushSuperposed } from '../clashes/push-clash-save.ts'
-import { detectConflict } from '../merging/detect-conflict.ts'
+import { type Clash, detectConflict } from '../merging/detect-conflict.ts'
 import { tellsOfClashes } from '../record/clash-files.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
@@ -120,7 +120,7 @@ async function readSync(root: string, project: ProjectRuntime, sync: SyncResult)
   const mayBeGone = !changed && (sync.remoteEmpty || sync.mayBeGone) && /Already on branch/i.test(out)
   if (mayBeGone && (await remoteBranchGone(root))) return remoteGone(root)
   clearRemoteGone(root)
-  const clash = sync.merged ? await readClash(root, project) : 'none'
+  const clash = sync.merged ? await readClash(root, project) : NO_CLASH
   if (changed) {
     project.lastVersionAt = Date.now()
     await refreshVersionCount(root)
@@ -129,8 +129,8 @@ async function readSync(root: string, project: ProjectRuntime, sync: SyncResult)
     project.status = 'ready'
     delete project.detail
   }
-  if (typeof clash === 'object') return { ok: false, changed, error: clash.problem }
-  return { ok: true, changed: changed || clash === 'kept' }
+  if (clash.found === 'waiting') return { ok: false, changed, error: clash.words }
+  return { ok: true, changed: changed || clash.found === 'kept' }
 }
 
 async function readFailure(
@@ -148,9 +148,9 @@ async function readFailure(
   const takenDown = blocked ? null : await takenDownReason(root, out)
   if (takenDown) return { ...failed, code: TAKEN_DOWN_CODE, error: takenDown }
   if (!blocked && remoteGoneWords(out)) return remoteGone(root)
-  const clash = engineSaid(out, 'may have clashed') ? await readClash(root, project) : 'none'
-  if (clash === 'kept') return { ok: true, changed: true }
-  if (typeof clash === 'object') return { ...failed, error: clash.problem }
+  const clash = engineSaid(out, 'may have clashed') ? await readClash(root, project) : NO_CLASH
+  if (clash.found === 'kept') return { ok: true, changed: true }
+  if (clash.found === 'waiting') return { ...failed, error: clash.words }
   if (blocked) return { ...failed, error: blocked }
   if (engineSaid(out, 'vault busy')) {
     return { ...failed, code: VAULT_BUSY, error: VAULT_BUSY_PULL, detail: cutKelm(out, -600) }
@@ -163,14 +163,16 @@ function remoteGone(root: string): PullResult {
   return { ok: false, changed: false, code: REMOTE_GONE, error: REMOTE_GONE_WORDS }
 }
 
+const NO_CLASH: Clash = { found: 'none' }
+
 /** Looks for a clash. One that could be kept side by side is pushed; any other is the person's to resolve. */
-async function readClash(root: string, project: ProjectRuntime): Promise<'none' | 'kept' | { problem: string }> {
-  delete project.superposed
-  if (await detectConflict(root, project)) return { problem: project.detail ?? 'changed on both sides' }
+async function readClash(root: string, project: ProjectRuntime): Promise<Clash> {
+  const clash = await detectConflict(root, project)
+  if (clash.found !== 'kept') return clash
+  if (clash.paths.length > 0) return (await pushSuperposed(root, project, clash.paths)).clash ?? clash
   // A clash of the two lists of clashes alone names no file, and its save waits for the next push.
-  if (!(await pushSuperposed(root, project)) && !project.superposed) return 'none'
   project.status = 'ready'
-  return 'kept'
+  return clash
 }
 
 /** Tells of clashes when very many of them wait. */

@@ -124,14 +124,9 @@ async function refusedPerson(root: string, known: Rung): Promise<PushOutcome | u
 }
 
 async function failedOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
-  if (!push.conflicted) return pushFailure(root, runtime, push.out)
-  return {
-    ok: false,
-    changed: false,
-    outcome: 'conflict',
-    conflictFiles: runtime.conflictFiles ?? [],
-    error: runtime.detail ?? 'changed on both sides',
-  }
+  if (!push.clash) return pushFailure(root, runtime, push.out)
+  const { files, words } = push.clash
+  return { ok: false, changed: false, outcome: 'conflict', conflictFiles: files, error: words }
 }
 
 async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {

@@ -5,7 +5,7 @@ import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { detectConflict } from '../merging/detect-conflict.ts'
+import { detectConflict, type WaitingClash } from '../merging/detect-conflict.ts'
 import { localRevision } from '../record/synced-mark.ts'
 import { markPending } from './accepted-push.ts'
 import { type CutOff, cutOffUnreached } from './cut-off-unreached.ts'
@@ -32,8 +32,8 @@ export type PushResult = {
   fastForwarded?: boolean
   /** The vault took the push and merges it later. */
   accepted?: boolean
-  /** A clash waits for the person. */
-  conflicted?: boolean
+  /** It met a clash that waits for the person. */
+  clash?: WaitingClash
   unreachable?: boolean
   /** Not pushed: the sign-in that asked for it has ended. */
   waiting?: boolean
@@ -59,9 +59,10 @@ export async function pushWithMerge(
   for (let round = 0; round < ROUNDS && !push.ok && isBehind(push.out); round++) {
     const sync = await syncOnce(root)
     merged ||= sync.merged
-    if ((sync.merged || !sync.ok) && (await detectConflict(root, runtime))) {
+    const clash = sync.merged || !sync.ok ? await detectConflict(root, runtime) : undefined
+    if (clash?.found === 'waiting') {
       tellPushProgress({ path: root, phase: 'failed', error: 'a clash to settle first' })
-      return { ok: false, out: sync.out, conflicted: true }
+      return { ok: false, out: sync.out, clash }
     }
     notSynced = sync.ok ? '' : sync.out
     if (engineSaid(notSynced, 'edits in the way')) break

@@ -1,0 +1,61 @@
+import type { Unheld } from '../../engine/unheld.ts'
+import type { ProjectRuntime } from '../../turns/runtime.ts'
+import type { WaitingClash } from '../merging/detect-conflict.ts'
+import { massDeleteWords } from './mass-delete.ts'
+
+export type SaveMade = { number: number; signature: string }
+
+/** What a version cycle came to. */
+export type CycleOutcome =
+  | {
+      outcome: 'saved'
+      /** The save, or the last of several; absent when the engine did not name it. */
+      save?: SaveMade | undefined
+      /** Into how many saves it was cut. */
+      parts: number
+      unheld: Unheld[]
+      /** Why a push that the project wants did not go through. */
+      notSent?: string | undefined
+      /** What the push after it met. */
+      clash?: WaitingClash | undefined
+    }
+  | { outcome: 'nothing'; unheld: Unheld[] }
+  /** It would have deleted a great many files, of so many. */
+  | { outcome: 'refused'; deleting: number; of: number | null }
+  /** Nothing was saved before the clash is settled. */
+  | { outcome: 'clash'; clash: WaitingClash }
+  | { outcome: 'failed'; error: string }
+
+/** Whether every change is saved and no clash waits. */
+export function isAllSaved(cycle: CycleOutcome): boolean {
+  return cycle.outcome === 'nothing' || (cycle.outcome === 'saved' && !cycle.clash)
+}
+
+/** Leaves what a cycle came to in the project's runtime record, for whoever shows the project. */
+export function noteOutcome(project: ProjectRuntime, cycle: CycleOutcome): void {
+  const { outcome } = cycle
+  const isSaved = outcome === 'saved'
+  project.lastSave = isSaved ? cycle.save : undefined
+  project.lastParts = isSaved && cycle.parts > 1 ? cycle.parts : undefined
+  project.unheld = isSaved || outcome === 'nothing' ? cycle.unheld : undefined
+  project.refusal = outcome === 'refused' ? { code: 'mass_delete', deleting: cycle.deleting, of: cycle.of } : undefined
+  if (isSaved && !cycle.clash) notePush(project, cycle.notSent)
+  if (isAllSaved(cycle)) {
+    project.status = 'ready'
+    if (!project.pushPending) delete project.detail
+  } else if (outcome === 'refused' || outcome === 'failed') {
+    project.status = 'error'
+    project.detail = outcome === 'failed' ? cycle.error : massDeleteWords(cycle.deleting, cycle.of)
+  }
+}
+
+function notePush(project: ProjectRuntime, notSent: string | undefined): void {
+  project.lastVersionAt = Date.now()
+  project.pushPending = notSent !== undefined
+  if (notSent !== undefined) {
+    project.detail = notSent
+    return
+  }
+  project.retryTries = 0
+  delete project.retryAt
+}
