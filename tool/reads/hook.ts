@@ -14,6 +14,8 @@ async function answerHook(): Promise<void> {
   const left = hookDeadline(client, event) - process.uptime() * 1000
   setTimeout(() => process.exit(), left)
   const told = await hookOutput(client, event, await readStdin(), answerHere)
+  // Mostly there is nothing to tell, and then no output to open.
+  if (told === '') process.exit()
   process.stdout.write(told, () => process.exit())
 }
 

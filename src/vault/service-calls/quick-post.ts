@@ -25,16 +25,23 @@ export function quickPost(
     const chunks: Buffer[] = []
     const socket = connect(port, '127.0.0.1')
     const timer = setTimeout(() => socket.destroy(), timeoutMs)
-    socket.on('data', chunk => chunks.push(chunk))
+    socket.on('data', chunk => {
+      chunks.push(chunk)
+      const answer = answerIn(Buffer.concat(chunks).toString('utf8'))
+      if (!answer) return
+      resolve(answer)
+      socket.destroy()
+    })
     socket.on('error', () => {})
     socket.on('close', () => {
       clearTimeout(timer)
-      resolve(answerIn(Buffer.concat(chunks).toString('utf8')))
+      resolve(null)
     })
     socket.write(`${head.join('\r\n')}\r\n\r\n${text}`)
   })
 }
 
+/** The answer, once all of it has come: a part of it is no JSON. */
 function answerIn(text: string): ServiceAnswer | null {
   const status = /^HTTP\/1\.\d (\d{3}) /.exec(text)?.[1]
   const json = jsonOf(text.slice(text.indexOf('\r\n\r\n') + 4))
