@@ -1,4 +1,5 @@
 // What many changed files at once cost a person: a folder taken back, and a push that meets as many clashes.
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -33,6 +34,8 @@ export default async function manyChanges() {
     if (kept !== CLASHES) throw new Error(`${kept} files are in two versions, not ${CLASHES}`)
 
     const times = { restored, clashes }
+    // Each starts several programs, and a busy machine takes many times as long for that as an idle one.
+    console.log(`beside ${timed(() => execFileSync(process.execPath, ['-e', '0'])).toFixed(0)} ms for Node.js alone:`)
     console.log(`  a folder of ${RESTORED} changed files restored  ${said(restored, MOST_MS.restored)}`)
     console.log(`  a push that meets ${CLASHES} clashes           ${said(clashes, MOST_MS.clashes)}`)
     const slow = Object.keys(times).filter(what => times[what] > MOST_MS[what])

@@ -12,19 +12,20 @@ export class PiecesNotHere extends Error {
 
 /** Refuses to go on, before anything has moved, while content that the run needs is not here. */
 export function needPieces(copy: Copy, hashes: Iterable<string | undefined>): void {
-  const missing = new Set<string>()
-  for (const hash of hashes) {
-    if (hash !== undefined && !hasPiece(copy.store, hash) && !isNotedErased(copy, hash)) missing.add(hash)
-  }
-  if (missing.size > 0) throw new PiecesNotHere([...missing])
+  const wanted = JSON.stringify([...new Set(hashes)].filter(hash => hash !== undefined))
+  const missing = sql<{ hash: string }>(copy.store, MISSING).all(wanted)
+  if (missing.length > 0) throw new PiecesNotHere(missing.map(({ hash }) => hash))
 }
+
+/** One question for all of them: a project may have very many. */
+const MISSING = `
+  select value as hash from json_each(?)
+  where not exists (select 1 from piece where hash = value and part = 0)
+    and not exists (select 1 from erased where hash = value)`
 
 /** Whether content was erased from the history, so that no store has it any more. */
 export function isErased(copy: Copy, hash: string): boolean {
-  return !hasPiece(copy.store, hash) && isNotedErased(copy, hash)
-}
-
-function isNotedErased(copy: Copy, hash: string): boolean {
+  if (hasPiece(copy.store, hash)) return false
   return sql(copy.store, 'select 1 from erased where hash = ?').get(hash) !== undefined
 }
 

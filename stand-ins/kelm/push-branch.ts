@@ -2,7 +2,7 @@ import { type Branch, branchById, dropBranch, keepBranch } from '../store/branch
 import { atomically, fact, setFact, sql } from '../store/database.ts'
 import { recordFrames, takeRecords } from '../store/exchange.ts'
 import { ARRIVED_DAMAGED, partFrames } from '../store/piece-transfer.ts'
-import { pieceSize } from '../store/pieces.ts'
+import { sizeOfPieces } from '../store/pieces.ts'
 import { getSave, NO_SAVE, needSave } from '../store/saves.ts'
 import type { Offer, Offered, PushAnswer, Wanted } from '../store/vault-asks.ts'
 import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
@@ -109,7 +109,10 @@ async function land(
     out.line(`Pushing ${wanted.length} fragment(s)`)
     out.flush()
   }
-  const total = wanted.reduce((sum, [hash]) => sum + pieceSize(copy.store, hash), 0)
+  const total = sizeOfPieces(
+    copy.store,
+    wanted.map(([hash]) => hash),
+  )
   function* content(): Generator<Buffer> {
     let sent = 0
     let told = 0

@@ -5,7 +5,7 @@ import { openDatabase, openStore } from './database.ts'
 import { EMPTY_LIST, editList, filesBelow } from './file-lists.ts'
 import { hashOf } from './hashes.ts'
 import { listText } from './list-rows.ts'
-import { keepBytes, pieceSize, readPiece } from './pieces.ts'
+import { keepBytes, readPiece, sizeOfPieces } from './pieces.ts'
 
 const id = 'ab'.repeat(16)
 const entry = (text: string) => ({ hash: hashOf(text), id, size: text.length })
@@ -27,7 +27,7 @@ test('a store from before content was packed still opens, and goes on', () => {
   expect(String(readPiece(store, hashOf(text)))).toBe(text)
   const files = editList(store, hashOf(list), [['b.txt', entry('b')]])
   expect([...filesBelow(store, files)].map(([path]) => path)).toEqual(['a.txt', 'b.txt'])
-  expect(pieceSize(store, keepBytes(store, Buffer.from(text + text)))).toBe(2 * text.length)
+  expect(sizeOfPieces(store, [keepBytes(store, Buffer.from(text + text))])).toBe(2 * text.length)
 })
 
 test('a folder of many files costs each save only what it changed, and reads as it was', () => {

@@ -63,7 +63,7 @@ export async function takeParts(
   for await (const one of frames) {
     waiting.push(one)
     load += one.bytes.length
-    if (load > MOST_WAITING) keep()
+    if (load > MOST_WAITING || waiting.length >= 2000) keep()
     seen?.(one)
   }
   keep()

@@ -23,10 +23,10 @@ export function hasPiece(store: Store, hash: string): boolean {
   return sql(store, 'select 1 from piece where hash = ? and part = 0').get(hash) !== undefined
 }
 
-/** How many bytes of a piece are here. */
-export function pieceSize(store: Store, hash: string): number {
-  const all = 'select total(coalesce(size, length(bytes))) as bytes from piece where hash = ?'
-  return sql<{ bytes: number }>(store, all).get(hash)!.bytes
+/** How many bytes of these pieces are here. */
+export function sizeOfPieces(store: Store, hashes: string[]): number {
+  const all = `select total(coalesce(size, length(bytes))) as bytes from json_each(?) join piece on hash = value`
+  return sql<{ bytes: number }>(store, all).get(JSON.stringify(hashes))!.bytes
 }
 
 /** The hash and the size of a file on disk, read without keeping it. */

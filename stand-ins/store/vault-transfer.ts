@@ -5,7 +5,7 @@ import { newSaves, recordFrames, takeRecords } from './exchange.ts'
 import { compareLists, EMPTY_LIST } from './file-lists.ts'
 import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
 import { missingParts, pieceFrames, takeParts } from './piece-transfer.ts'
-import { pieceSize } from './pieces.ts'
+import { sizeOfPieces } from './pieces.ts'
 import { getSave, needSave, type Save, savesByPrefix } from './saves.ts'
 import { type Ask, type Offered, TRANSFER_PREFIX } from './vault-asks.ts'
 import { landPush, refusalOf } from './vault-push.ts'
@@ -112,9 +112,10 @@ function saveOf(store: Store, word: string): Save | undefined {
 }
 
 async function pieces({ store, ask, response }: Job): Promise<void> {
-  const bytes = (ask.pieces ?? []).reduce((sum, [hash]) => sum + pieceSize(store, hash), 0)
-  await send(response, answer({ bytes }))
-  await send(response, pieceFrames(store, ask.pieces ?? []))
+  const wanted = ask.pieces ?? []
+  const hashes = wanted.map(([hash]) => hash)
+  await send(response, answer({ bytes: sizeOfPieces(store, hashes) }))
+  await send(response, pieceFrames(store, wanted))
 }
 
 /** Takes the saves of a push, judges it, and says which content is still to come. */
