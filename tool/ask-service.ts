@@ -13,6 +13,8 @@ const TURN_MS = 1000
 /** After this long a person wants to see that something goes on. */
 const SILENT_MS = 300
 
+const CLOSING_BRACE = '}'.charCodeAt(0)
+
 export type Done = { code: number; stdout: string; stderr: string }
 
 /**
@@ -47,6 +49,8 @@ function post({ port, token }: ServiceFile, body: string): Promise<Record<string
     let sign: NodeJS.Timeout | undefined
     socket.on('data', chunk => {
       chunks.push(chunk)
+      // The connection's end comes a moment after that of the answer.
+      if (chunk.at(-1) === CLOSING_BRACE && bodyIn(Buffer.concat(chunks).toString('utf8'))) socket.destroy()
       clearTimeout(notNow)
       sign ??= isatty(2) ? setTimeout(() => process.stderr.write('\r\x1b[Kworking'), SILENT_MS) : undefined
     })
