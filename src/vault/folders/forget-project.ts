@@ -1,10 +1,17 @@
 import { forgetQuietTime } from '../copy/cycle/quiet-time.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'
-import { runtime } from '../turns/runtime.ts'
+import { renewRuntime, runtime } from '../turns/runtime.ts'
 
-/** Drops what this process remembers of a project that leaves its folder, its repository or the list. */
+/** Drops what this process remembers of a project that leaves the list, or its cloud copy. */
 export function forgetProjectCaches(path: string): void {
   forgetQuietTime(path)
   runtime.delete(path)
+  forgetRepoId(path)
+}
+
+/** Drops what this process remembers of a project that stays on the list, with another history or in another place. */
+export function renewProjectCaches(path: string): void {
+  forgetQuietTime(path)
+  renewRuntime(path)
   forgetRepoId(path)
 }

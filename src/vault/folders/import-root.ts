@@ -20,7 +20,8 @@ import { ensureRepoId } from '../projects/project-fields.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { markUnpushed } from '../projects/push-records.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
-import { type ProjectRuntime, runtime, runtimeOf } from '../turns/runtime.ts'
+import { inTurn } from '../turns/holding-copy.ts'
+import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
 import { startWatcher, type WatchSpec } from '../watching/folder-watch.ts'
 import { adoptByRepositoryId } from './adopt.ts'
@@ -30,18 +31,15 @@ const CREATE_MS = 120_000
 
 /** Makes a registered folder a copy with its first save, and watches it. A folder that already is a copy is taken as it is. */
 export function importRoot(spec: WatchSpec): Promise<void> {
-  return asTransfer('import', async () => {
-    const entry = runtimeOf(spec.path)
-    entry.busy = true
+  const inOrder = async (entry: ProjectRuntime) => {
     try {
       await importSteps(spec, entry)
     } catch (error) {
       Object.assign(entry, { status: 'error', detail: `the import failed: ${(error as Error).message}` })
       throw error
-    } finally {
-      entry.busy = false
     }
-  })
+  }
+  return asTransfer('import', async () => void (await inTurn(spec.path, inOrder)))
 }
 
 async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void> {

@@ -6,12 +6,12 @@ import { DOT } from '../engine/vault-paths.ts'
 import { isOsClutter } from '../projects/os-clutter.ts'
 import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
-import { runtime, waitForCycleSlot } from '../turns/runtime.ts'
-import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
+import { holdingCopy } from '../turns/holding-copy.ts'
+import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isFolder } from './add-folder.ts'
 import { copyWhole } from './copy-whole.ts'
-import { forgetProjectCaches } from './forget-project.ts'
+import { renewProjectCaches } from './forget-project.ts'
 import { isInside } from './root-clash.ts'
 
 const SLOT_WAIT_MS = 15_000
@@ -27,24 +27,22 @@ export async function relocateProject(path: string, target: string): Promise<Rel
   const file = loadProjects()
   const record = file.projects.find(known => folded(known.path) === folded(path))
   if (!record) return refused('that project is not in the vault')
-  const from = resolve(record.path)
   const to = resolve(target)
   const refusal = placeRefusal(file, record, to) ?? targetRefusal(to)
   if (refusal) return refusal
   // A registry that cannot be written would go on naming the old place.
   const writable = saveProjects(file)
   if (!writable.ok) return writable
-  if (!(await waitForCycleSlot(record.path, SLOT_WAIT_MS))) return refused(SAVING)
-
-  stopWatcher(record.path)
-  forgetProjectCaches(record.path)
-  // Whatever waits for the project goes on waiting while its folder moves.
-  runtime.set(record.path, { status: 'ready', busy: true })
-  const moved = await underSaveLock(from, () => moveFolder(record.path, to), SLOT_WAIT_MS).catch(notCopied)
+  const moving = async () => {
+    stopWatcher(record.path)
+    renewProjectCaches(record.path)
+    return moveFolder(record.path, to)
+  }
+  const moved = await holdingCopy(record.path, moving, SLOT_WAIT_MS).catch(notCopied)
+  if (!moved) return refused(SAVING)
   runtime.delete(record.path)
-  const stays = moved === CYCLE_LOCKED || !moved.ok
-  resume(record, stays ? record.path : to)
-  return moved === CYCLE_LOCKED ? refused(SAVING) : moved
+  resume(record, moved.ok ? to : record.path)
+  return moved
 }
 
 function placeRefusal(file: ProjectsFile, record: ProjectRecord, to: string): Refused | undefined {

@@ -6,8 +6,7 @@ import { copyInside } from '../folders/copy-inside.ts'
 import { removeProject } from '../folders/remove-project.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
-import { runtimeOf, waitForCycleSlot } from '../turns/runtime.ts'
-import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
+import { holdingCopy } from '../turns/holding-copy.ts'
 import { copyLoss } from './copy-loss.ts'
 import { deleteFolder } from './delete-folder.ts'
 
@@ -25,17 +24,9 @@ async function uninstallLocalOnce(given: string, force = false): Promise<Offload
   const folder = record.path
   const other = copyInside(folder)
   if (other) return refused(`${other} is a copy of a project of its own and would go too: move it elsewhere first`)
-  const saving = refused('the project is saving right now. Try again in a moment.')
-  if (!(await waitForCycleSlot(folder, SLOT_MS))) return saving
-  const entry = runtimeOf(folder)
-  entry.busy = true
-  try {
-    // What is saved while the copy is looked through would be in none of the answers.
-    const deleted = await underSaveLock(folder, () => deleteCopy(record, force), SLOT_MS)
-    return deleted === CYCLE_LOCKED ? saving : deleted
-  } finally {
-    entry.busy = false
-  }
+  // What is saved while the copy is looked through would be in none of the answers.
+  const deleted = await holdingCopy(folder, () => deleteCopy(record, force), SLOT_MS)
+  return deleted ?? refused('the project is saving right now. Try again in a moment.')
 }
 
 async function deleteCopy(record: ProjectRecord, force: boolean): Promise<Offloaded> {

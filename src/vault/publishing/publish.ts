@@ -27,7 +27,8 @@ import { slugFor } from '../projects/cloud-address.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
 import { folderNameFor } from '../projects/project-names.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
-import { runtime, waitForCycleSlot } from '../turns/runtime.ts'
+import { CYCLE_BUSY, inTurn } from '../turns/holding-copy.ts'
+import type { ProjectRuntime } from '../turns/runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
 import { startDoorbell } from '../watching/project-doorbell.ts'
 import { chooseAddress, declareIntent } from './placement.ts'
@@ -43,20 +44,21 @@ export type Published = { ok: true; region?: Region } | Refused
 export async function publishToVault(folder: string, given: PublishIntent = {}): Promise<Published> {
   const asked = publishable(folder, given)
   if (!asked.ok) return asked
-  if (!(await waitForCycleSlot(folder))) return refused(BUSY)
+  const published = await inTurn(folder, project => publishInTurn(folder, project, given))
+  return published === CYCLE_BUSY ? refused(BUSY) : published
+}
+
+async function publishInTurn(folder: string, project: ProjectRuntime, given: PublishIntent): Promise<Published> {
   // The wait may have been for another publish of this project.
   const now = publishable(folder, given)
   if (!now.ok) return now
   if (!rootReachable(folder)) return refused("this project's folder is not reachable right now")
-  const entry = runtime.get(folder)
-  if (entry) Object.assign(entry, { busy: true, status: 'importing', detail: 'publishing' })
+  Object.assign(project, { status: 'importing', detail: 'publishing' })
   try {
     return await saveAndSend(folder, now.record, intentFor(now.record, given))
   } finally {
-    if (entry) {
-      Object.assign(entry, { busy: false, status: 'ready' })
-      delete entry.detail
-    }
+    project.status = 'ready'
+    delete project.detail
   }
 }
 

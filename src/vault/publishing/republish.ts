@@ -14,7 +14,7 @@ import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
-import { forgetProjectCaches } from '../folders/forget-project.ts'
+import { renewProjectCaches } from '../folders/forget-project.ts'
 import { hasOwnFiles, rootReachable } from '../folders/root-clash.ts'
 import { forgetAddress, recordAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
 import { addProjectLink, linksListed } from '../projects/links.ts'
@@ -29,7 +29,7 @@ import {
   saveProjects,
 } from '../projects/projects-file.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
-import { runtimeOf, waitForCycleSlot } from '../turns/runtime.ts'
+import { CYCLE_BUSY, inTurn } from '../turns/holding-copy.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
@@ -40,6 +40,7 @@ import { takeUpAgain } from './take-up-again.ts'
 
 const CREATE_MS = 120_000
 const LOCK_MS = 15_000
+const BUSY: Refused = { ok: false, error: 'busy, try again in a moment' }
 
 /** What the record tells of the cloud copy that is left behind. */
 const OF_OLD_COPY = [
@@ -69,28 +70,30 @@ export async function republishFresh(
   const hasHistory = existsSync(join(folder, DOT))
   const notReady = hasHistory ? await notReadyWords() : null
   if (notReady) return notReady
-  const busy: Refused = { ok: false, error: 'busy, try again in a moment' }
-  if (!(await waitForCycleSlot(folder, 0))) return busy
   const watched = isWatched(folder)
-  stopWatcher(folder)
-  const entry = runtimeOf(folder)
-  entry.busy = true
   try {
-    const unlisted = hasHistory ? await noteLinks(record) : null
-    if (unlisted) return unlisted
-    const slug = projectsNow().slugs?.[repoIdAt(folder) ?? '']
-    const before = await underSaveLock(folder, () => leaveOldCopy(record), LOCK_MS)
-    if (before === CYCLE_LOCKED) return busy
-    if ('error' in before) return before
-    const made = await newHistory(folder)
-    if (!made.ok) return { ...made, ...before }
-    const unlinked = await linkAgain(folder)
-    if (unlinked) return await comeBack(record, before, slug, unlinked)
-    return { ...(await publishToHosted(folder, intent)), ...before }
+    const begun = await inTurn(folder, () => beginAnew(record, hasHistory), 0)
+    if (begun === CYCLE_BUSY) return BUSY
+    return 'error' in begun ? begun : { ...(await publishToHosted(folder, intent)), ...begun }
   } finally {
-    entry.busy = false
     takeUpAgain(folder, watched)
   }
+}
+
+/** Gives the project a new history in place of the one it has, with the same subprojects. */
+async function beginAnew(record: ProjectRecord, hasHistory: boolean): Promise<Before | (Refused & Partial<Before>)> {
+  const folder = record.path
+  stopWatcher(folder)
+  const unlisted = hasHistory ? await noteLinks(record) : null
+  if (unlisted) return unlisted
+  const slug = projectsNow().slugs?.[repoIdAt(folder) ?? '']
+  const before = await underSaveLock(folder, () => leaveOldCopy(record), LOCK_MS)
+  if (before === CYCLE_LOCKED) return BUSY
+  if ('error' in before) return before
+  const made = await newHistory(folder)
+  if (!made.ok) return { ...made, ...before }
+  const unlinked = await linkAgain(folder)
+  return unlinked ? comeBack(record, before, slug, unlinked) : before
 }
 
 function restorableWords({ name, cloudDeletedAt, cloudDeletedUntil }: ProjectRecord): string | null {
@@ -162,8 +165,7 @@ async function comeBack(
   forgetRepoIdMemo(folder)
   if (previousId && slug) recordAddress(file, previousId, slug)
   else saveProjects(file)
-  forgetProjectCaches(folder)
-  runtimeOf(folder)
+  renewProjectCaches(folder)
   return { ...refusal, error: `${refusal.error}; the project is as it was` }
 }
 
@@ -205,8 +207,7 @@ function forgetCloudCopy(folder: string, previousId: string | null): ProjectsSav
   if (previousId && !repositoriesHere(file).has(previousId)) forgetAddress(file, previousId)
   const saved = saveProjects(file)
   if (!saved.ok) return saved
-  forgetProjectCaches(folder)
-  runtimeOf(folder)
+  renewProjectCaches(folder)
   clearVaultJwt()
   return saved
 }

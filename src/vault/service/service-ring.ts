@@ -4,7 +4,7 @@ import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
 import { tellLiveChanged } from '../engine/buses.ts'
 import { forgetHistory } from '../engine/copy-memos.ts'
 import { refreshIncoming } from '../history/incoming.ts'
-import { runtime } from '../turns/runtime.ts'
+import { isTaken, runtime } from '../turns/runtime.ts'
 import { watches } from '../watching/watched.ts'
 
 const MOVES_HISTORY = new Set<unknown>(['head', 'branch-deleted', 'open'])
@@ -19,7 +19,7 @@ export function onServiceRing(path: string, ring: BellMessage): void {
   if (!MOVES_HISTORY.has(ring.kind)) return
   forgetHistory(project)
   const entry = runtime.get(project)
-  if (!entry || entry.busy || entry.status === 'importing') return
+  if (!entry || isTaken(entry)) return
   if (ring.kind !== 'open') entry.behindAt ??= Date.now()
   void refreshIncoming(project).catch(() => {})
 }

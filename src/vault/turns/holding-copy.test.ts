@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { withHeldFileLock } from '../../base/file-lock.ts'
-import { holdingCopy } from './holding-copy.ts'
+import { holdingCopy, inTurn } from './holding-copy.ts'
 import { runtimeOf } from './runtime.ts'
 
 test('a step waits for whoever has the copy, here or in another process', async () => {
@@ -26,4 +26,13 @@ test('a step waits for whoever has the copy, here or in another process', async 
   await expect(failing).rejects.toThrow('no')
   expect(runtimeOf(root).busy).toBe(false)
   expect(await holdingCopy(root, step('after it'))).toEqual({ count: 4 })
+})
+
+test('of two operations that ask at once for the same project one has it first', async () => {
+  const done: string[] = []
+  const take = (name: string, waitMs: number) =>
+    inTurn('/project', async () => void done.push(name, await name), waitMs)
+  expect(await Promise.all([take('a', 0), take('b', 0)])).toEqual([undefined, 'busy'])
+  await Promise.all(['c', 'd', 'e'].map(name => take(name, 5000)))
+  expect(done).toEqual(['a', 'a', 'c', 'c', 'd', 'd', 'e', 'e'])
 })

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from './runtime.ts'
+import { isTaken, type ProjectRuntime, runtime, runtimeOf, waitForCycleSlot } from './runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from './save-lock.ts'
 
 /** How long a project is waited for when nothing else is said. */
@@ -25,7 +25,7 @@ export async function holdingCopy<Answer extends object>(
 }
 
 /**
- * Runs a step while no other operation of this process has the project. Whoever needs the save lock for all of it takes
+ * Runs a step while no other operation of this process has the project, at once when none has. Whoever needs the save lock for all of it takes
  * `holdingCopy`; the lock is never taken first, since whoever has it may wait for this turn.
  */
 export async function inTurn<Answer>(
@@ -34,7 +34,9 @@ export async function inTurn<Answer>(
   waitMs = TURN_WAIT_MS,
 ): Promise<Answer | typeof CYCLE_BUSY> {
   const folder = resolve(root)
-  if (!(await waitForCycleSlot(folder, waitMs))) return CYCLE_BUSY
+  const deadline = Date.now() + waitMs
+  // Of several that waited one goes on, since it is marked as soon as it is seen free.
+  while (isTaken(runtime.get(folder))) if (!(await waitForCycleSlot(folder, deadline - Date.now()))) return CYCLE_BUSY
   const project = runtimeOf(folder)
   project.busy = true
   try {

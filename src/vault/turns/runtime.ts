@@ -45,29 +45,28 @@ export function runtimeOf(path: string): ProjectRuntime {
   return entry
 }
 
+/** Forgets what is known of a project whose copy or place makes room for another. Whoever has the project keeps it. */
+export function renewRuntime(path: string): void {
+  const entry: Partial<ProjectRuntime> = runtimeOf(path)
+  const { busy } = entry
+  for (const field of Object.keys(entry)) delete entry[field as keyof ProjectRuntime]
+  Object.assign(entry, { status: 'ready', busy })
+}
+
 const POLL_MS = 250
 
-/** Projects whose slot was given to somebody who had no time yet to mark them busy. */
-const justGiven = new Set<string>()
-
-/**
- * Waits until no other operation runs on the project; false when `waitMs` has passed first. Of several that wait, one
- * goes on: it marks the project busy before it waits for anything else.
- */
+/** Waits until no operation of this process has the project; false when `waitMs` has passed first. */
 export async function waitForCycleSlot(root: string, waitMs = 1_800_000): Promise<boolean> {
   const deadline = Date.now() + waitMs
-  for (;;) {
-    while (justGiven.has(root)) await new Promise(resolve => setImmediate(resolve))
-    if (!isTaken(runtime.get(root))) break
+  while (isTaken(runtime.get(root))) {
     if (Date.now() >= deadline) return false
     await new Promise(resolve => setTimeout(resolve, POLL_MS))
   }
-  justGiven.add(root)
-  setImmediate(() => justGiven.delete(root))
   return true
 }
 
-function isTaken(entry: ProjectRuntime | undefined): boolean {
+/** Whether an operation of this process has the project. */
+export function isTaken(entry: ProjectRuntime | undefined): boolean {
   return entry !== undefined && (entry.busy === true || entry.status === 'importing')
 }
 

@@ -8,7 +8,7 @@ import { recordAt } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush, markUnpushed } from '../projects/push-records.ts'
 import { vaultReachable } from '../projects/reachability.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
-import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
+import { isTaken, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 
 const FOLLOW_MS = 15_000
 
@@ -65,8 +65,7 @@ function isOwed(path: string): boolean {
 }
 
 function isDue(entry: ProjectRuntime): boolean {
-  const held = entry.busy || entry.status === 'importing'
-  return !held && entry.pushPending === true && Date.now() >= (entry.retryAt ?? 0)
+  return !isTaken(entry) && entry.pushPending === true && Date.now() >= (entry.retryAt ?? 0)
 }
 
 /** The sign-in that asked for the push has ended. */

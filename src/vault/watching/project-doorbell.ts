@@ -13,7 +13,7 @@ import { isServiceLinked } from '../service-calls/service-link.ts'
 import { applyTagRing } from '../tags/refresh-tags.ts'
 import { tagIO } from '../tags/tag-link.ts'
 import { postsNotSent, sendWaitingPosts } from '../team/waiting-posts.ts'
-import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
+import { isTaken, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { followOnOpen, noteRingBefore, syncOnRing } from './ring-sync.ts'
 import { watches } from './watched.ts'
 
@@ -100,7 +100,7 @@ async function tagsRang(path: string, ring: BellMessage): Promise<void> {
 /** The project's runtime record while nothing else works on the project. */
 function freeRuntime(path: string): ProjectRuntime | undefined {
   const entry = runtime.get(path)
-  return entry && !entry.busy && entry.status !== 'importing' ? entry : undefined
+  return entry && !isTaken(entry) ? entry : undefined
 }
 
 export function resetForTests(): void {
