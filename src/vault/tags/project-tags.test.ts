@@ -49,6 +49,17 @@ test('a vault that does not answer is asked once a minute, unless the answer mus
   expect(age()).toBeLessThan(TAGS_FRESH_MS)
 })
 
+test('a change waits for a busy vault, also while nobody is signed in, who is told so', async () => {
+  await cloud.rule({ path: '/tags', times: 2, status: 503 })
+  expect(await setProjectTags(root, ['docs'], ['busy'], [])).toMatchObject({ ok: true, queued: true })
+  const { VELLORAN_TOKEN } = process.env
+  process.env.VELLORAN_TOKEN = ''
+  const refused = await setProjectTags(root, ['docs'], ['mine'], [])
+  process.env.VELLORAN_TOKEN = VELLORAN_TOKEN
+  expect(refused).toMatchObject({ ok: false, error: 'sign in first' })
+  expect(await sendWaitingTags(root)).toMatchObject({ sent: 1, left: 0, refused: [] })
+})
+
 test('away from the cloud for longer than a token lives, words follow a moved file, wait, and land', async () => {
   await cloud.kill()
   clearVaultJwt()

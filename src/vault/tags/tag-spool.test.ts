@@ -71,6 +71,13 @@ test('a call that waits is kept while nobody is signed in, and lands before thos
   expect(readdirSync(join(root, '.quarn', SPOOL))).toEqual(['last-sent'])
 })
 
+test('a call behind a full batch waits for the vault no longer than those in it', async () => {
+  const { io, root } = scripted(() => AWAY)
+  const ahead = Array.from({ length: 64 }, (_, index) => call(`${index}`))
+  spooled(root, ahead)
+  expect(await batchedTagCall(io, call('last'), 0)).toMatchObject({ ok: true, queued: true })
+}, 10_000)
+
 test('the refusal of a call whose caller has gone is told once to the next who asks', async () => {
   let answer: TagAnswer | BatchFailure = AWAY
   const { io, root } = scripted(() => answer)
