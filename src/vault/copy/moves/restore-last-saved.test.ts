@@ -1,0 +1,37 @@
+import { chmodSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
+import { become, newPerson } from '../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { swapSuperposition } from '../record/swap.ts'
+import { restoreLastSaved } from './restore-last-saved.ts'
+
+const ann = newPerson('Ann')
+become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
+
+test('changed files are the last save’s again, with their marks, and the edits lie together aside', async () => {
+  const copy = realCopy(ann)
+  copy.save('first', { 'a.txt': 'a1', 'b/b.txt': 'b1', 'c.txt': 'c1' })
+  copy.write({ 'a.txt': 'a, edited', 'b/b.txt': 'b, edited', 'c.txt': 'c, edited' })
+  copy.kelm('stage', 'a.txt')
+  chmodSync(join(copy.root, 'a.txt'), 0o755)
+  const restored = await restoreLastSaved(copy.root, ['a.txt', 'b/b.txt'])
+  expect(restored).toMatchObject({ ok: true, setAside: { files: ['a.txt', 'b/b.txt'] } })
+  const { setAside } = restored as { setAside: { folder: string } }
+  expect(['a.txt', 'b/b.txt', 'c.txt'].map(copy.text)).toEqual(['a1', 'b1', 'c, edited'])
+  expect(readFileSync(join(setAside.folder, 'b/b.txt'), 'utf8')).toBe('b, edited')
+  expect(statSync(join(copy.root, 'a.txt')).mode & 0o111).toBe(0)
+  expect(copy.kelm('--json', 'diff').match(/"path":"[^"]*"/g)).toEqual(['"path":"c.txt"'])
+  expect(copy.kelm('status')).not.toContain('a.txt')
+})
+
+test('edits of a version shown at a path stay with that version', async () => {
+  const copy = clashingCopy(ann, 'clash')
+  expect(await swapSuperposition(copy.root, 'a.txt')).toEqual({ ok: true, here: ASIDE })
+  const kept = copy.kelm('file', 'write', '--path', 'a.txt', '--output', join(copy.root, 'kept'))
+  expect(kept).toBe('')
+  copy.write({ 'a.txt': 'hers, edited\n' })
+  expect(await restoreLastSaved(copy.root, ['a.txt'])).toMatchObject({ ok: true })
+  expect([copy.text('a.txt'), copy.text(ASIDE)]).toEqual([copy.text('kept'), 'hers, edited\n'])
+})
