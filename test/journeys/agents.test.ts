@@ -212,7 +212,11 @@ test('an agent that starts hears who is at work and what moved, and then only wh
     const ends = JSON.stringify({ session_id: 'b1', cwd: join(bob.home, 'pump') })
     await bob.quarn('hook claude-code SessionEnd', '.', {}, ends)
     await vi.waitFor(async () => expect(await ann.quarn('claims pump')).not.toContain('notes.txt'), 20_000)
-    expect(await ann.quarn('agents')).toMatch(/\n {2}codex n\d in \S+pump, 0 files edited\n/)
+    // One without hooks is known by its MCP server.
+    await ann.quarn('agents say start', 'pump', { VELLORAN_MCP_CLIENT: 'zed', VELLORAN_MCP_SESSION: 'z1' })
+    const atWork = await ann.quarn('agents')
+    for (const session of ['codex n\\d', 'zed z1'])
+      expect(atWork).toMatch(new RegExp(`\n {2}${session} in \\S+pump, 0 files edited\n`))
   } finally {
     killAll(bobsService)
   }

@@ -1,18 +1,22 @@
 import type { Command } from 'commander'
 import type { NamedSession } from '../../src/vault/agents/ask-agents.ts'
-import { agentLabel, agentRun, agentSessions } from '../../src/vault/index.ts'
+import { agentLabel, agentRun, agentSay, agentSessions } from '../../src/vault/index.ts'
 import type { AgentRun } from '../../src/vault/service/agent-run.ts'
-import { answer, count, shown } from '../answer.ts'
+import { answer, count, refuseCall, shown } from '../answer.ts'
 import { localTime } from '../local-time.ts'
 
 export function agents(command: Command): void {
   command
-    .usage('[agent session] [options]')
+    .usage('[agent session|say start|say tool|say end] [options]')
     .argument('[agent]')
     .argument('[session]')
     .addHelpText(
       'after',
-      '\nExamples:\n  quarn agents\n  quarn agents claude-code 0f3c…   what that session did lately',
+      `
+Examples:
+  quarn agents
+  quarn agents claude-code 0f3c…   what that session did lately
+  quarn agents say start           an MCP server begins to serve an agent's session`,
     )
     .action(async (client?: string, session = '') => {
       if (client === undefined) {
@@ -21,8 +25,15 @@ export function agents(command: Command): void {
           return sessions.length > 0 ? sessions.flatMap(sessionLines) : 'no AI agent is at work'
         })
       }
+      if (client === 'say') return say(session)
       answer(await agentRun(client, session), run => runLines(run as unknown as AgentRun))
     })
+}
+
+/** An agent without hooks is known by its MCP server, which names agent and session in the environment. */
+async function say(kind: string): Promise<void> {
+  if (kind !== 'start' && kind !== 'tool' && kind !== 'end') return refuseCall('start, tool or end?')
+  answer(await agentSay(kind), () => [])
 }
 
 function sessionLines({ client, session, name, number, status, note, cwd, files, work, at }: NamedSession): string[] {
