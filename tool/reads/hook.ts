@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { type AnswerHere, hookOutput } from '../../src/vault/agents/hook-output.ts'
 import { hookDeadline } from '../../src/vault/agents/hook-talk.ts'
+import { isHarnessId } from '../../src/vault/plovertack/harness-traits.ts'
 import { readStdin } from '../../src/vault/plovertack/read-stdin.ts'
 import { wordsAsked } from '../words-asked.ts'
 
@@ -19,5 +20,7 @@ async function answerHook(): Promise<void> {
   process.stdout.write(told, () => process.exit())
 }
 
-if (client && !client.startsWith('-')) void answerHook()
-else console.error('AI agents run this command when something happens in them: `quarn hooks` tells which.')
+// An agent that only a newer build of ours knows is not to be bothered.
+if (isHarnessId(client)) void answerHook()
+else if (!client || client.startsWith('-'))
+  console.error('AI agents run this command when something happens in them: `quarn hooks` tells which.')

@@ -6,7 +6,16 @@ import { type AgentEvent, carriesContext, hookDeadline, normalize, shaped } from
 import { isHarnessId } from '../plovertack/harness-traits.ts'
 import type { HookAnswer } from '../plovertack/hook-answer.ts'
 import { firstTouches } from './first-touches.ts'
-import { familyOf, hasEndedQuietly, hear, heardAgents, mcpQuietMs, quietEndMs, sessionKey } from './heard-agents.ts'
+import {
+  familyOf,
+  hasEndedQuietly,
+  hear,
+  heardAgents,
+  mcpQuietMs,
+  quietEndMs,
+  SESSION_MS,
+  sessionKey,
+} from './heard-agents.ts'
 import { type HeldContext, heldContext, joined } from './held-context.ts'
 import { checkClaims } from './kept-claims.ts'
 import { sayPresence, sayPresenceIn } from './presence.ts'
@@ -187,7 +196,8 @@ function isHooked(service: RunningService, client: string, cwd: string): boolean
       session.via !== 'mcp' &&
       familyOf(session.client) === familyOf(client) &&
       service.projectAround(session.cwd) === project &&
-      !hasEndedQuietly(session),
+      !hasEndedQuietly(session) &&
+      Date.now() - session.at < SESSION_MS,
   )
 }
 
