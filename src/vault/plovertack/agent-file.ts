@@ -43,8 +43,8 @@ export function writeAtomic(path: string, text: string, options: WriteOptions = 
   const temporary = landing + (options.temporaryEnd ?? `.plovertack-${process.pid}.tmp`)
   // One left by a process that crashed may be open to others.
   rmSync(temporary, { force: true })
-  writeFileSync(temporary, text, { flag: 'wx', ...(mode !== undefined && { mode }) })
   try {
+    writeFileSync(temporary, text, { flag: 'wx', ...(mode !== undefined && { mode }) })
     // The process's creation mask may have narrowed them.
     if (mode !== undefined) chmodSync(temporary, mode)
     ;(options.rename ?? renameOver)(temporary, landing)
