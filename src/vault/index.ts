@@ -74,7 +74,6 @@ export {
   REMOTE_GONE,
   REMOTE_GONE_WORDS,
   remoteGoneHow,
-  remoteGoneWords,
   SIGNED_OUT,
   SIGNED_OUT_WORDS,
   signedOutHow,
@@ -163,6 +162,7 @@ export {
 export { kelmBinaryPath } from './engine/find-kelm.ts'
 export { fileSystemIgnoresCase } from './engine/folds-case.ts'
 export { freeSpacePathFor } from './engine/free-space.ts'
+export { remoteGoneWords } from './engine/gone-from-vault.ts'
 export {
   detailSaid,
   OLDER_COPY_STEP,

@@ -4,6 +4,7 @@ import { AI_KEYS } from '../../install/ai-tag.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { lastOutputLine } from '../engine/last-output-line.ts'
 import { pathArg } from '../engine/path-arg.ts'
+import { engineSaid } from '../engine/said.ts'
 import { nodeOf } from '../rules/action-paths.ts'
 import type { ActionDefinition } from '../rules/action-words.ts'
 import type { RunClaim } from './run-claim.ts'
@@ -75,7 +76,7 @@ async function markSave(place: RunPlace): Promise<RunEnd | undefined> {
 
 async function nothingSaved({ host, folder, note }: RunPlace, committed: KelmResult): Promise<RunEnd> {
   await host.kelm(folder, ['revision', 'metadata', 'clear'], { offline: true, timeoutMs: MINUTE_MS })
-  if (!committed.ok && !/nothing staged/i.test(committed.out)) {
+  if (!committed.ok && !engineSaid(committed.out, 'nothing to save')) {
     note(`\nthe commit said:\n${lastLines(committed.out, 8).join('\n').slice(-1200)}`)
     const why = `what the run wrote could not be saved: ${lastOutputLine(committed.out, 400) ?? ''}`
     return { outcome: 'failed', why: why.slice(0, 400) }
@@ -95,7 +96,7 @@ async function pushSave({ host, repository, claim, folder, note }: RunPlace): Pr
   if (pushed.ok) return undefined
   note(`\nthe push said:\n${lastLines(pushed.out, 14).join('\n').slice(-1800)}`)
   await host.kelm(folder, ['sync', claim.ask.save, '--reset'], { timeoutMs: HOUR_MS, repoHint: repository })
-  if (/run_stale|branch moved while|not a fast-forward/i.test(pushed.out))
+  if (engineSaid(pushed.out, 'run is stale'))
     return { outcome: 'stale', why: 'the branch moved while the run was going: its save was not pushed' }
   const said = lastOutputLine(pushed.out, 480) ?? 'the push failed'
   return { outcome: 'failed', why: `the run's save was refused: ${said}`.slice(0, 480) }
@@ -113,7 +114,7 @@ async function offlineFirst(
   timeoutMs: number,
 ): Promise<KelmResult> {
   const result = await host.kelm(folder, args, { offline: true, timeoutMs })
-  if (result.ok || !/address not found/i.test(result.out)) return result
+  if (result.ok || !engineSaid(result.out, 'piece not here')) return result
   return host.kelm(folder, args, { timeoutMs, repoHint: repository })
 }
 

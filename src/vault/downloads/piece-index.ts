@@ -6,6 +6,7 @@ import type { EngineRun } from '../engine/around-runs.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
 import { residentsStopped } from '../engine/resident-pool.ts'
+import { engineSaid } from '../engine/said.ts'
 import { insideDesktop } from '../engine/switches.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { readPosition } from '../history/position.ts'
@@ -28,7 +29,6 @@ import {
 /** How many files are read before what was found is written. */
 const FILES_A_STEP = 5000
 const PIECE_VERBS = new Set(['commit', 'sync', 'clone', 'reset', 'pull', 'restore', 'revert'])
-const NO_SUCH_FLAG = /unexpected argument '--pieces'|unrecognized|not a valid|unknown flag|unknown option/i
 
 /** Copies being indexed, and whether one more run is wanted. */
 const running = new Map<string, { again: boolean }>()
@@ -129,7 +129,7 @@ function isUnchanged({ path, size, mtime }: StampedFile): boolean {
 async function readPieces(copy: string, rel: string): Promise<Piece[] | undefined> {
   const run = await kelm(copy, ['--json', 'file', 'dump', '--path', rel, '--pieces'], { offline: true })
   if (run.ok) return piecesFromDump(run.out)
-  if (NO_SUCH_FLAG.test(run.out) && !engineCannot) {
+  if (engineSaid(run.out, 'flag unknown') && !engineCannot) {
     engineCannot = true
     console.warn(
       "[pieces] this kelm cannot list a file's pieces (fork patch 91): the piece index is not kept in this process",

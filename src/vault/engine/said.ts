@@ -15,6 +15,8 @@ const WORDS = {
   'main is protected': /main is protected on this project/i,
   'merged at once': /fast-forward merged on server/i,
   accepted: /^Accepted: merged onto the branch behind this answer\./m,
+  'may be about the account': /url|upload|denied|quota|limit|refus|permission/i,
+  'run is stale': /run_stale|branch moved while|not a fast-forward/i,
   'nothing to send': /already pushed and at remote latest|already at latest/i,
   'project unknown to the vault': /Failed to load repository metadata/i,
   'may not push': /Failed to store fragments, remote error: Not authorized to access repository/i,
@@ -30,6 +32,14 @@ const WORDS = {
   'copy moved': /Synchronizing to revision|Calculating deltas/i,
   'local history only': /could not read remote revision.*synchronizing against local history only/i,
   'may have clashed': /staged state|conflict/i,
+  'files clash': /\b[1-9]\d* conflicted/i,
+  'links are locked': / is locked: no access to its project/,
+  // A branch.
+  'unknown branch': /Invalid branch/i,
+  'knows no vault': /no remote configured/i,
+  'branch is gone there': /remote branch does not exist/i,
+  'switch needs the vault':
+    /Address not found:\s*[0-9a-f]{32,}|Failed to synchronize state|failed to load current latest state|deserializing state|Invalid branch/i,
   // Whether the vault answered.
   'vault busy':
     /Disconnected|\b503\b|\bunavailable\b|could not answer; try again|cannot be read right now|could not read remote revision/i,
@@ -39,15 +49,23 @@ const WORDS = {
     /ahead of remote|Pushing \d+ fragment|Pushed |Remote latest revision|nothing to push|up to date/i,
   'stale token': STALE_TOKEN,
   // A save.
+  'metadata unknown': /unexpected argument '--metadata'/,
   'nothing to save': /nothing (?:is )?staged|nothing to commit|no changes/i,
   'branch moved on meanwhile': /branch has been advanced by another instance/i,
   'still in conflict': /still in conflict/i,
+  erased: /"fileObliterate"/,
   // A read.
   'piece not here': /address not found/i,
   'cannot read without a piece': /address not found|failed reading data for diff|payload not found/i,
   'not in that save':
     /file not found|path not found|no such file|no such path|not found in revision|not found in tree/i,
+  'file not in that save': /file not found|not in that version/i,
   // Anything.
+  'not found': /not found/i,
+  'not signed in': /authentication credentials|authorization header|not authorized|unauthenticated/i,
+  'may not open that project': /not authori[sz]ed|permission|not found/i,
+  'no such place': /Invalid path/,
+  'flag unknown': /unexpected argument|unrecognized|not a valid|unknown flag|unknown option/i,
   'already exists': /already exist/i,
   'disk full': /no space left|not enough space|disk full|disk is full|ENOSPC/i,
   'an error inside': /\[error\]/i,

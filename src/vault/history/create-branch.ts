@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { branchMemo } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
+import { engineSaid } from '../engine/said.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { isPublished } from '../projects/projects-file.ts'
@@ -19,9 +20,9 @@ export async function createBranch(
   if (!hasDot(copy)) return { ok: false, error: 'this folder has no repository yet' }
   const args = ['branch', 'create', branch]
   let run = await kelm(copy, args, { offline: true, timeoutMs: TIMEOUT_MS })
-  if (/no remote configured/i.test(run.out) && isPublished(copy))
+  if (engineSaid(run.out, 'knows no vault') && isPublished(copy))
     run = await kelm(copy, args, { timeoutMs: TIMEOUT_MS })
-  if (!run.ok || /\[error\]/i.test(run.out)) {
+  if (!run.ok || engineSaid(run.out, 'an error inside')) {
     return { ok: false, error: scrubKelm(run.out).slice(0, 300) || 'it could not be created' }
   }
   branchMemo.delete(resolve(copy))

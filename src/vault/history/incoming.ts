@@ -1,5 +1,6 @@
-import { REMOTE_GONE, REMOTE_GONE_WORDS, remoteGoneWords } from '../cloud/gone-words.ts'
+import { REMOTE_GONE, REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
 import { UNREACHABLE, UNREACHABLE_CHECK } from '../cloud/vault-words.ts'
+import { remoteGoneWords } from '../engine/gone-from-vault.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished } from '../projects/projects-file.ts'

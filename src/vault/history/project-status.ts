@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { remoteGoneWords } from '../cloud/gone-words.ts'
+import { remoteGoneWords } from '../engine/gone-from-vault.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
 import { readVerb } from '../engine/read-context.ts'

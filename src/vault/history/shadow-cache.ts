@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { readVerb } from '../engine/read-context.ts'
+import { engineSaid } from '../engine/said.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { shadowBudget } from './cache-limits.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
@@ -62,7 +63,7 @@ async function writeShadow(
       renameSync(temporary, target)
       return undefined
     }
-    if (/file not found|not in that version/i.test(run.out)) return 'not in that version'
+    if (engineSaid(run.out, 'file not in that save')) return 'not in that version'
     return scrubKelm(run.out.trim().split('\n').at(-1) ?? '') || 'that version of the file could not be read'
   } catch (error) {
     return error instanceof Error ? error.message : String(error)

@@ -1,9 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
-import { TAKEN_DOWN_CODE, takenDownWords } from '../cloud/gone-words.ts'
+import { TAKEN_DOWN_CODE } from '../cloud/gone-words.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { mintRefused, mintTakenDown, vaultJwt } from '../cloud/vault-tokens.ts'
+import { takenDownWords } from '../engine/gone-from-vault.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 
 const TIMEOUT_MS = 10_000

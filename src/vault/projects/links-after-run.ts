@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { kelm } from '../engine/kelm.ts'
-import { LOCKED_SAID, LOCKED_SIDECAR, type LockedLink, lockedLinksAt } from '../engine/locked-links.ts'
+import { LOCKED_SIDECAR, type LockedLink, lockedLinksAt } from '../engine/locked-links.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { engineSaid } from '../engine/said.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { linkedHere, looksLikeOption, type ProjectLink, projectLinks } from './links.ts'
 
@@ -12,7 +13,7 @@ import { linkedHere, looksLikeOption, type ProjectLink, projectLinks } from './l
 export async function linksAfterTransfer(copy: string, output: string): Promise<void> {
   try {
     const lockedBefore = lockedLinksAt(copy)
-    const saysLocked = LOCKED_SAID.test(output)
+    const saysLocked = engineSaid(output, 'links are locked')
     if (lockedBefore.length === 0 && !saysLocked) return
     if (saysLocked) forgetTokenOf(copy)
     const listed = await projectLinks(copy)

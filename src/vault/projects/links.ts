@@ -5,6 +5,7 @@ import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { kelm, kelmRunOnce } from '../engine/kelm.ts'
 import { LINK_LOCKED_FLAG } from '../engine/locked-links.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { engineSaid } from '../engine/said.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { isPublished } from './projects-file.ts'
 
@@ -71,7 +72,7 @@ export async function addProjectLink(
   })
   if (ok) return { ok: true, project }
   const said = lastLine(out)
-  return /not authori[sz]ed|permission|not found/i.test(said)
+  return engineSaid(said, 'may not open that project')
     ? { ok: false, error: 'you cannot open that project, so it cannot be linked here' }
     : { ok: false, error: said || 'the link could not be added' }
 }

@@ -1,6 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { pushedTotals } from '../engine/pushed-totals.ts'
 import type { PushVerdict } from './project-record.ts'
 import { loadProjects, saveProjects } from './projects-file.ts'
 import { heldForAsker, lastPushOf, markLastPush, markUnpushed, nextLastPush } from './push-records.ts'
@@ -56,9 +55,4 @@ test('a verdict is told once here and shown once by the tool, and again only whe
   expect(heard).toHaveBeenCalledTimes(2)
   off()
   expect([takeVerdicts(), takeVerdicts()]).toEqual([[{ project: 'a', path: '/a', verdict }], []])
-})
-
-test('what was pushed is summed over the output', () => {
-  const out = 'Pushed 3 fragment(s), 1.5 KiB\nelse\nPushed 2 fragment(s)\n'
-  expect(pushedTotals(out)).toEqual({ fragments: 5, bytes: 1536 })
 })

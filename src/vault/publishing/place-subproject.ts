@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { moveFolder } from '../../base/replace-file.ts'
 import { kelm } from '../engine/kelm.ts'
+import { engineSaid } from '../engine/said.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { addProjectLink } from '../projects/links.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
@@ -38,7 +39,7 @@ async function placeHeld(project: string, at: string, id: string, taken: Taken):
     }
     const stage = await kelm(project, ['stage', at, '--scan'], { offline: true, timeoutMs: STAGE_MS })
     staged = stage.ok
-    if (!stage.ok && !stage.out.includes('Invalid path')) {
+    if (!stage.ok && !engineSaid(stage.out, 'no such place')) {
       throw new Error(`the move could not be staged: ${stage.out.trim().slice(-200) || 'kelm refused'}`)
     }
     const linked = await addProjectLink(project, at, id)

@@ -11,6 +11,7 @@ import type { KelmResult } from '../../engine/kelm-result.ts'
 import { jsonLine, kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchNameRefusal } from '../../history/branch-name.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
@@ -29,14 +30,6 @@ const SWITCH_MS = 600_000
 const TELL_EVERY_MS = 80
 
 /** What an offline switch lacks and the vault may have. */
-const HEALABLE_OFFLINE = [
-  /Address not found:\s*[0-9a-f]{32,}/i,
-  /Failed to synchronize state/i,
-  /failed to load current latest state/i,
-  /deserializing state/i,
-  /Invalid branch/i,
-]
-
 export type SwitchAnswer =
   { ok: true; branch: string; keptNeverShare?: string[] } | (DownloadRefused & { keptNeverShare?: string[] })
 
@@ -137,8 +130,7 @@ async function runSwitch(root: string, branch: string, progress: ProgressTeller)
   const published = isPublished(root)
   if (published && !isKnownHere(root, branch)) return { ...(await run(false)), ended, before }
   let result = await run(true)
-  if (!result.ok && !ended && published && HEALABLE_OFFLINE.some(pattern => pattern.test(result.out)))
-    result = await run(false)
+  if (!result.ok && !ended && published && engineSaid(result.out, 'switch needs the vault')) result = await run(false)
   return { ...result, ended, before }
 }
 
@@ -160,7 +152,7 @@ async function isSwitched(root: string, branch: string, { ended, out, before }: 
 }
 
 function failureWords(root: string, branch: string, out: string): string {
-  if (/Invalid branch/i.test(out)) return `no version called ${branch}`
+  if (engineSaid(out, 'unknown branch')) return `no version called ${branch}`
   const messages = failureMessages(out)
   const plain = out.split('\n').filter(line => line.trim() !== '' && !line.startsWith('{'))
   const all = [...messages, ...plain].join('\n')

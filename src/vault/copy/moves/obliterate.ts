@@ -182,7 +182,7 @@ async function obliterateIn(
 ): Promise<{ done: boolean; out: string }> {
   const args = ['--json', 'file', 'obliterate', how, what]
   const { out } = await kelm(root, args, { offline: true, timeoutMs: ENGINE_MS })
-  return { done: out.includes('"fileObliterate"'), out }
+  return { done: engineSaid(out, 'erased'), out }
 }
 
 function detailOf(out: string): string {

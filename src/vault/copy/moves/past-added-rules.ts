@@ -1,10 +1,10 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { DOT_IGNORE, ignoreText } from '../../never-share/ignore-file.ts'
 import { keptTo } from '../record/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
-import { editsInTheWay } from '../transfer/save-first.ts'
 import { movingCopy } from './moving-copy.ts'
 
 /**

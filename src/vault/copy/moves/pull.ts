@@ -1,7 +1,8 @@
 import { basename, resolve } from 'node:path'
-import { REMOTE_GONE, REMOTE_GONE_WORDS, remoteGoneWords, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
+import { REMOTE_GONE, REMOTE_GONE_WORDS, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
 import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
 import { downloadVerdict } from '../../downloads/download-check.ts'
+import { remoteGoneWords } from '../../engine/gone-from-vault.ts'
 import { heldOpenWords } from '../../engine/held-open.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { cutKelm } from '../../engine/scrub.ts'
@@ -87,7 +88,7 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
     return readSync(root, project, sync)
   })
   if (!pulled) return notPulled(`${basename(root)} is still working`)
-  if (revision && !signature && /address not found/i.test(pulled.error ?? '')) return notPulled(unknown)
+  if (revision && !signature && engineSaid(pulled.error ?? '', 'piece not here')) return notPulled(unknown)
   const waiting = pulled.ok ? clashesWaiting(root) : undefined
   return waiting ? { ...pulled, waiting } : pulled
 }
@@ -117,7 +118,7 @@ async function toOwnNewest(root: string, revision: string): Promise<PullResult> 
 async function readSync(root: string, project: ProjectRuntime, sync: SyncResult): Promise<PullResult> {
   if (!sync.ok) return readFailure(root, project, sync)
   const { changed, out } = sync
-  const mayBeGone = !changed && (sync.remoteEmpty || sync.mayBeGone) && /Already on branch/i.test(out)
+  const mayBeGone = !changed && (sync.remoteEmpty || sync.mayBeGone) && engineSaid(out, 'already there')
   if (mayBeGone && (await remoteBranchGone(root))) return remoteGone(root)
   clearRemoteGone(root)
   const clash = sync.merged ? await readClash(root, project) : NO_CLASH

@@ -210,7 +210,7 @@ function makeClone(job: Job): Promise<KelmResult> {
 }
 
 function hasFailed({ ok, out }: KelmResult): boolean {
-  return !ok || /\[error\]/i.test(out)
+  return !ok || engineSaid(out, 'an error inside')
 }
 
 function said({ out }: KelmResult): string {

@@ -113,7 +113,7 @@ async function commitStaged(root: string, message: string, options: CommitOption
     return onlineWhenElsewhere(root, offline, away => kelm(root, args, { offline: away, timeoutMs }))
   }
   let saved = await commit(marks.flatMap(mark => ['--metadata', ...mark]))
-  if (!saved.ok && saved.out.includes("unexpected argument '--metadata'")) {
+  if (!saved.ok && engineSaid(saved.out, 'metadata unknown')) {
     // An older engine takes the marks before the save.
     const args = ['revision', 'metadata', 'set', ...marks.flat()]
     const marked = await kelm(root, args, { offline, timeoutMs: 30_000 })

@@ -1,13 +1,8 @@
 import { currentShareCredential } from '../../cloud/credential.ts'
-import {
-  REMOTE_GONE,
-  REMOTE_GONE_WORDS,
-  remoteGoneWords,
-  SIGNED_OUT,
-  SIGNED_OUT_WORDS,
-} from '../../cloud/gone-words.ts'
+import { REMOTE_GONE, REMOTE_GONE_WORDS, SIGNED_OUT, SIGNED_OUT_WORDS } from '../../cloud/gone-words.ts'
 import { checkSignIn, mintRefused } from '../../cloud/vault-tokens.ts'
 import { VAULT_BUSY, VAULT_BUSY_PUSH } from '../../cloud/vault-words.ts'
+import { remoteGoneWords } from '../../engine/gone-from-vault.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { cutKelm } from '../../engine/scrub.ts'

@@ -3,7 +3,7 @@ import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { notOnItWords } from '../../cloud/gone-words.ts'
 import { UNREACHABLE, unreachablePush } from '../../cloud/vault-words.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
-import { pushedTotals } from '../../engine/pushed-totals.ts'
+import { pushedTotals, savesAhead } from '../../engine/push-output.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { readPosition } from '../../history/position.ts'
 import { myRung, projectProtect, RUNG_KEPT_MS, type Rung } from '../../projects/access.ts'
@@ -73,8 +73,8 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
   const outcome = await holdingCopy<PushOutcome>(root, async runtime => {
     const push = await pushOrMend(root, runtime, reach)
     if (push.unreachable) return unreachable(root, runtime)
-    const pushed = Number(/(\d+) revision\(s\) ahead of remote/i.exec(push.out)?.[1] ?? Number.NaN)
-    const counted = Number.isNaN(pushed) ? {} : { pushed }
+    const pushed = savesAhead(push.out)
+    const counted = pushed === undefined ? {} : { pushed }
     if (push.ok) return { ...counted, ...(await sentOutcome(root, runtime, push)) }
     return { ...counted, ...((await refusedPerson(root, await rung)) ?? (await failedOutcome(root, runtime, push))) }
   })

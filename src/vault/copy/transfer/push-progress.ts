@@ -1,17 +1,11 @@
 import { eventList } from '../../../base/event-list.ts'
+import { type SentSoFar, sentSoFar } from '../../engine/push-output.ts'
 
-/** How far a push is; the sizes are the engine's texts, such as "1.50 MiB". */
-export type PushProgress = {
+export type PushProgress = Partial<SentSoFar> & {
   path: string
   phase: 'sending' | 'sent' | 'failed'
-  complete?: number
-  count?: number
-  bytesDone?: string
-  bytesTotal?: string
   error?: string
 }
-
-const SENT_SO_FAR = /\[Debug\] Push (\d+)\/(\d+) fragment\(s\), (.+?)\/(.+?)\s*$/
 
 const watchers = eventList<[event: PushProgress]>()
 
@@ -26,16 +20,8 @@ export function tellPushProgress(event: PushProgress): void {
 /** Tells the progress that one line of the engine's output holds. */
 export function pushProgressLine(root: string, line: string): void {
   if (watchers.size === 0) return
-  const [, complete, count, bytesDone, bytesTotal] = SENT_SO_FAR.exec(line) ?? []
-  if (!bytesDone || !bytesTotal) return
-  watchers.tell({
-    path: root,
-    phase: 'sending',
-    complete: Number(complete),
-    count: Number(count),
-    bytesDone,
-    bytesTotal,
-  })
+  const sent = sentSoFar(line)
+  if (sent) watchers.tell({ path: root, phase: 'sending', ...sent })
 }
 
 export function resetForTests(): void {

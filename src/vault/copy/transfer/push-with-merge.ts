@@ -1,6 +1,7 @@
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { lastOutputLine } from '../../engine/last-output-line.ts'
+import { pushedSave } from '../../engine/push-output.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
@@ -105,8 +106,4 @@ async function pushAfterParents(root: string, refused: KelmResult): Promise<Kelm
   const push = parents.ok ? await pushOnce(root) : refused
   const notes = [...parents.notes, ...(parents.kept ? [KEPT_FROM_YOU] : parents.clashes ? [PARENT_CLASHES] : [])]
   return { ok: push.ok, out: [push.out.trimEnd(), ...notes].join('\n') }
-}
-
-function pushedSave(out: string): string | null {
-  return /Pushed revision \d+ -> ([0-9a-f]{64})/i.exec(out)?.[1]?.toLowerCase() ?? null
 }

@@ -1,5 +1,5 @@
 import { firstFew } from '../../../base/first-few.ts'
-import { engineSaid } from '../../engine/said.ts'
+import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
 import { markedViews } from '../record/marked-views.ts'
 
 /** The refusal of a move that would write over unsaved edits; undefined when the engine's output tells of none. */
@@ -12,11 +12,4 @@ export function saveFirstWords(root: string, out: string): string | undefined {
   return paths.length > 0
     ? `save first: you have unsaved changes to ${firstFew(paths)}, which the incoming version also changes`
     : 'save first: this folder has unsaved changes that the incoming version also changes'
-}
-
-/** The unsaved files at which a move stopped, as far as the engine names them; undefined when it stopped at none. */
-export function editsInTheWay(out: string): string[] | undefined {
-  if (!engineSaid(out, 'edits in the way')) return undefined
-  const named = out.matchAll(/File has local changes:[ \t]*(.+?)(?: \([^(\n]*)?$/gim)
-  return [...new Set([...named].map(match => match[1]!.trim()))]
 }

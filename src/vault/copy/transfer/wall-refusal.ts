@@ -1,9 +1,9 @@
 import { accountSummary } from '../../cloud/account-summary.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 
 const OTHER_FREE_ACCOUNT = /we detected another free account pushing from this computer.*?https?:\/\/\S+/i
-const MAY_BE_ACCOUNT = /url|upload|denied|quota|limit|refus|permission/i
 
 /** The account's own sentence when it may not push now, or null. Never throws. */
 export async function wallRefusal(root: string): Promise<string | null> {
@@ -20,5 +20,5 @@ export async function wallRefusal(root: string): Promise<string | null> {
 export async function pushFailedAtWall(out: string, root: string): Promise<string | null> {
   const other = OTHER_FREE_ACCOUNT.exec(scrubKelm(out))?.[0]
   if (other) return other
-  return MAY_BE_ACCOUNT.test(out) ? wallRefusal(root) : null
+  return engineSaid(out, 'may be about the account') ? wallRefusal(root) : null
 }
