@@ -41,6 +41,8 @@ export async function swapSuperposition(root: string, path: string, options: Swa
 
 /** After a sync that left someone else's version at a path, the person's own is shown here again. */
 export async function swapOwnAfterTransfer(root: string): Promise<string[]> {
+  // What a dead process left lifted is shown again here, once for all of them.
+  if (await filesMoving(root)) return []
   const mine = myIdentityIds()
   const shown = readSwaps(root).paths
   const own = Object.entries(readSuperposed(root).paths).flatMap(([path, { kept, versions }]) => {
