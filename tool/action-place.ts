@@ -1,6 +1,6 @@
 import { type AskedPlace, isRepositoryId, NOT_PUBLISHED } from '../src/vault/actions/runner-place.ts'
 import { isPublished } from '../src/vault/projects/projects-file.ts'
-import { answer, refuse } from './answer.ts'
+import { answer, refuseCall } from './answer.ts'
 import { inProject } from './project-named.ts'
 
 /**
@@ -13,7 +13,7 @@ export async function atPlace(
   work: (place: AskedPlace) => Promise<void>,
 ): Promise<void> {
   if (team !== undefined) {
-    if (words.length > 0) refuse('a team or a project?')
+    if (words.length > 0) refuseCall('a team or a project?')
     else await work({ team })
   } else await inActionProject(words, project => work({ project }))
 }

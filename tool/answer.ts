@@ -1,5 +1,10 @@
 import { plainText, visibleText } from '../src/base/plain-text.ts'
+import { withCommonNames } from './common-names.ts'
+import { usesLocalCloud } from './local-cloud.ts'
 import { clearProgress } from './progress-line.ts'
+
+/** The exit status of a command that was called wrongly; one that was refused or failed has 1. */
+export const CALLED_WRONGLY = 2
 
 export type Answer = { ok: boolean; error?: string }
 
@@ -7,6 +12,9 @@ export type Answer = { ok: boolean; error?: string }
 export type Lines = string | undefined | (string | undefined)[]
 
 type Done<A> = Exclude<A, { ok: false }>
+
+/** How refusals say that the cloud is not there. */
+const NO_ANSWER = /fetch failed|ECONNREFUSED|(cannot|could not) be reached/i
 
 let asJson = false
 
@@ -21,11 +29,13 @@ export function answerAsJson(on: boolean): void {
  */
 export function answer<A extends Answer>(given: A, lines: (done: Done<A>) => Lines): void {
   clearProgress()
-  if (asJson) console.log(jsonText(given))
+  if (asJson) console.log(jsonText(withCommonNames(given)))
   else if (given.ok) say(lines(given as Done<A>))
   if (given.ok) return
   process.exitCode = 1
-  console.error(given.error ?? 'it did not work')
+  // The engine marks its refusals so.
+  aside((given.error ?? 'it did not work').replace(/^\[Error\] /, ''))
+  if (usesLocalCloud() && NO_ANSWER.test(given.error ?? '')) aside('  the cloud on this machine runs with: quarn start')
 }
 
 /** Refuses what the tool itself cannot do. */
@@ -33,12 +43,23 @@ export function refuse(error: string): void {
   answer({ ok: false, error }, () => [])
 }
 
+/** Refuses words that no project and no moment would make right. */
+export function refuseCall(error: string): void {
+  refuse(error)
+  process.exitCode = CALLED_WRONGLY
+}
+
 /** Adds what a person can do next, beside the answer. */
 export function advise(lines: Lines): void {
   const text = textOf(lines)
   if (!text) return
   clearProgress()
-  console.error(text)
+  aside(text)
+}
+
+/** Not as the vault's own notes go, which may need to be made readable first. */
+function aside(text: string): void {
+  process.stderr.write(`${plainText(text)}\n`)
 }
 
 /** Prints what a person reads already while the work goes on; scripts get all of it with the answer. */

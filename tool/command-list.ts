@@ -87,7 +87,7 @@ const LISTED = [
   },
   {
     name: 'show',
-    does: 'writes a file as it was at a save',
+    does: 'writes a file as it was at a save, and lists the files of a project or a link',
     group: EVERY_DAY,
     reads: true,
     guesses: ['cat', 'print'],

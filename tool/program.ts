@@ -1,6 +1,6 @@
 import { Command } from 'commander'
 import { clientVersion } from '../src/vault/cloud/client-identity.ts'
-import { jsonText } from './answer.ts'
+import { CALLED_WRONGLY, jsonText } from './answer.ts'
 import { COMMANDS } from './command-list.ts'
 import { wordsAsked } from './words-asked.ts'
 
@@ -14,11 +14,13 @@ export function quarn(commands: Commands): Command {
     .version(clientVersion(), '-v, --version')
     .showHelpAfterError('(--help tells more)')
     .configureOutput({ outputError: wrongWords })
+    .exitOverride(({ exitCode }) => process.exit(exitCode === 0 ? 0 : CALLED_WRONGLY))
     .configureHelp({ subcommandTerm: command => command.name() })
     .helpCommand('help [command]', 'tells more about a command')
   for (const { name, does, group } of COMMANDS) {
     const command = program.command(name).helpGroup(group).description(does)
     commands[name]?.(command)
+    command.configureOutput({ outputError: (text, write) => wrongWords(withUsage(text, command), write) })
     command.option('--json', 'print the answer as one JSON text')
   }
   return program
@@ -28,6 +30,14 @@ export function quarn(commands: Commands): Command {
 function wrongWords(text: string, write: (text: string) => void): void {
   if (wordsAsked().includes('--json')) console.log(jsonText({ ok: false, error: text.replace(/^error: /, '').trim() }))
   write(text)
+}
+
+/** The parser names what is missing as the code does; the usage line says it for people. */
+function withUsage(text: string, command: Command): string {
+  return text.replace(
+    /missing required argument .*/,
+    `something is missing: quarn ${command.name()} ${command.usage()}`,
+  )
 }
 
 /** What to say of a word that is no command, when people often mean one by it. */

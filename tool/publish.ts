@@ -33,7 +33,7 @@ export async function publish(asked: Asked, placing: Placing): Promise<void> {
   const access = published.ok ? await hostedAccess(root) : null
   answer(published, () => [
     `${shown(project.name)} is in the cloud now`,
-    access?.publicLink ? `anyone can open it with ${shareLink(slugFor(root))}` : 'only its team can open it',
+    `${access?.publicLink ? 'anyone' : 'only its team'} can open it with ${shareLink(slugFor(root))}`,
   ])
   adviseOn(published, asked)
 }

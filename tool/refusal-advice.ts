@@ -1,16 +1,16 @@
 import { shellWord } from '../src/base/shell-word.ts'
 import { currentShareCredential } from '../src/vault/cloud/credential.ts'
-import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow, UNREACHABLE } from '../src/vault/index.ts'
+import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow } from '../src/vault/index.ts'
 import { type Answer, advise } from './answer.ts'
-import { usesLocalCloud } from './local-cloud.ts'
 import type { Asked } from './project-named.ts'
+import { wordsAsked } from './words-asked.ts'
 
 /** After a refusal of the cloud, tells the ways on from there. */
 export function adviseOn(given: Answer & { code?: string; rung?: string | null }, { project }: Asked): void {
   if (given.ok) return
   if (given.code === REMOTE_GONE) advise(remoteGoneHow(project.name, project.cloudDeletedUntil))
   const asksForSignIn = currentShareCredential() === '' && /sign in|not authenticated/i.test(given.error ?? '')
-  if (given.code === SIGNED_OUT || asksForSignIn) advise(signedOutHow(project.name))
+  if (given.code === SIGNED_OUT || asksForSignIn) advise(signedOutAdvice(project.name))
   if (given.code === 'rung_too_low' && given.rung === null) advise(notOnItHow(project.name))
   // A copy of somebody else's project can only be published as another one.
   if (/belongs to another project|already, and you may not write to it/.test(given.error ?? '')) {
@@ -18,6 +18,10 @@ export function adviseOn(given: Answer & { code?: string; rung?: string | null }
   }
   // A save that was killed leaves its files staged.
   if (/^save first: |staged state/.test(given.error ?? '')) advise(`  quarn commit ${shellWord(project.name)}`)
-  const isSilent = given.code === UNREACHABLE || /fetch failed|cannot be reached/i.test(given.error ?? '')
-  if (isSilent && usesLocalCloud()) advise('  the cloud on this machine runs with: quarn start')
+}
+
+/** What was to be sent is sent after the sign-in; anything else is asked for again. */
+function signedOutAdvice(name: string): string[] {
+  const how = signedOutHow(name)
+  return wordsAsked()[0] === 'push' ? how : [how[0]!, '  then the same again']
 }

@@ -5,7 +5,7 @@ import { plainText } from '../src/base/plain-text.ts'
 import { keepStartEnvironment } from '../src/install/start-environment.ts'
 import { stopVault } from '../src/vault/engine/stopping.ts'
 import { isServiceProcess } from '../src/vault/service-calls/service-process.ts'
-import { answerAsJson, refuse } from './answer.ts'
+import { answerAsJson, refuse, refuseCall } from './answer.ts'
 import { COMMANDS } from './command-list.ts'
 import { endLocalCloud, pointAtLocalCloud } from './local-cloud.ts'
 import { type Commands, meantBy, quarn } from './program.ts'
@@ -35,7 +35,7 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
   answerAsJson(words.includes('--json'))
   const meant = meantBy(words[0])
   try {
-    if (meant) refuse(meant)
+    if (meant) refuseCall(meant)
     else await program.parseAsync(words, { from: 'user' })
   } catch (error) {
     const { message, syscall } = error as NodeJS.ErrnoException
@@ -52,7 +52,11 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
 function keepNotesPlain(): void {
   for (const level of ['error', 'warn'] as const) {
     const print = console[level]
-    console[level] = (...said: unknown[]) => print(plainText(format(...said)))
+    console[level] = (...said: unknown[]) => {
+      const note = plainText(format(...said))
+      // Which part of the vault speaks is for the service's log only.
+      print(isServiceProcess() ? note : note.replace(/^\[[a-z-]+\] /, ''))
+    }
   }
 }
 

@@ -1,6 +1,6 @@
 import { threadWait, waitMs } from '../src/vault/index.ts'
 import type { ThreadTarget } from '../src/vault/team/thread-target.ts'
-import { answer, refuse } from './answer.ts'
+import { answer, refuseCall } from './answer.ts'
 import { entryLines } from './board-lines.ts'
 import type { Asked } from './project-named.ts'
 
@@ -9,7 +9,7 @@ const USUAL_MS = 10 * 60_000
 /** Waits until somebody else writes in a thread, and shows what they wrote. */
 export async function waitForPosts({ root }: Asked, target: ThreadTarget, time: string | undefined): Promise<void> {
   const forMs = waitMs(time, USUAL_MS)
-  if (forMs === null) return refuse(NO_WAIT_TIME)
+  if (forMs === null) return refuseCall(NO_WAIT_TIME)
   answer(await threadWait(root, target, { forMs }), ({ entries, timedOut }) =>
     timedOut ? 'nobody else wrote in that time' : entryLines(entries),
   )

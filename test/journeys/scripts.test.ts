@@ -19,8 +19,10 @@ test('scripts get one JSON text, also of a refusal, and words beside it', async 
     1,
     { ok: false, code: 'not_changed', unknown: ['a.txt'], error: saved.err.trim() },
   ])
-  for (const words of ['nonsense', 'save', 'log --nonsense', 'clone'])
-    expect(JSON.parse((await run(`${words} --json`)).out)).toMatchObject({ ok: false })
+  for (const words of ['nonsense', 'save', 'log --nonsense', 'clone', 'resolve plans']) {
+    const { status, out } = await run(`${words} --json`)
+    expect([words, status, JSON.parse(out)]).toMatchObject([words, 2, { ok: false }])
+  }
   writeAt(join(ann.home, 'plans/a.txt'), 'two\n')
   expect(JSON.parse((await run('commit plans --json')).out)).toMatchObject({ ok: true, saved: true, number: 2 })
   expect(await ann.refused('push nowhere')).toBe(
@@ -39,7 +41,7 @@ test('scripts get one JSON text, also of a refusal, and words beside it', async 
   }
   writeFileSync(file, JSON.stringify(list))
   const first = await run('log plans --json')
-  expect(JSON.parse(first.out)).toMatchObject({ ok: true, rows: [{ version: 2 }, { version: 1 }] })
+  expect(JSON.parse(first.out)).toMatchObject({ ok: true, saves: [{ number: 2 }, { number: 1 }] })
   expect(first.err).toContain('both versions are kept')
   expect((await run('log plans')).err).toBe('')
 })

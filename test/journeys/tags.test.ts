@@ -67,8 +67,8 @@ test('words are found again, follow a moved file, reach another person, and land
   await bob.quarn('commit pump -m "by bob"')
   await bob.quarn('push pump')
   await ann.quarn('pull pump')
-  const { rows } = JSON.parse(await ann.quarn('log --json', 'pump')) as { rows: Save[] }
-  const tagged = rows.filter(({ tags }) => tags)
+  const { saves } = JSON.parse(await ann.quarn('log --json', 'pump')) as { saves: Save[] }
+  const tagged = saves.filter(({ tags }) => tags)
   expect(tagged.map(({ message, tags }) => [message, tags!.map(({ tag }) => tag)])).toEqual([
     ['by bob', ['by-bob', 'untested']],
   ])

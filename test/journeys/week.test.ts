@@ -80,8 +80,8 @@ test('two people work on one project for a week', async () => {
   expect(read(bob, 'costs.txt')).toBe('100\n')
   await bob.quarn('push pump')
   await ann.quarn('pull pump')
-  const log = JSON.parse(await ann.quarn('log pump -n 50 --json')) as { rows: { message: string; author: string }[] }
-  const told = log.rows.map(({ message, author }) => `${author.split(' ', 1)[0]}: ${message}`)
+  const log = JSON.parse(await ann.quarn('log pump -n 50 --json')) as { saves: { message: string; author: string }[] }
+  const told = log.saves.map(({ message, author }) => `${author.split(' ', 1)[0]}: ${message}`)
   expect(told).toEqual(
     expect.arrayContaining(['Ann: as on paper', 'Bob: steel', 'Ann: Merge trial into main', 'Bob: restored costs.txt']),
   )

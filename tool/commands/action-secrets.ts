@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { actionSecretSet, actionSecretUnset, actionSecrets as listSecrets } from '../../src/vault/index.ts'
 import { atPlace, cutAtVerb } from '../action-place.ts'
-import { answer, refuse, shown } from '../answer.ts'
+import { answer, refuseCall, shown } from '../answer.ts'
 import { hiddenText } from '../input-line.ts'
 
 export function actionSecrets(command: Command): void {
@@ -21,7 +21,7 @@ Examples:
     )
     .action((words: string[], { team }: { team?: string }) => {
       const { place, verb, rest } = cutAtVerb(words, ['set', 'unset'])
-      if (rest.length > 1) return refuse('one secret at a time, and its value is never one of the words')
+      if (rest.length > 1) return refuseCall('one secret at a time, and its value is never one of the words')
       const [name = ''] = rest
       return atPlace(place, team, async asked => {
         if (verb === 'set') {

@@ -6,7 +6,7 @@ import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
 import { projectActionApprove, projectActionStart, projectActionsList, projectRunsAll } from '../../src/vault/index.ts'
 import { cutAtVerb, inActionProject } from '../action-place.ts'
 import { agreed } from '../agreed.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { advise, answer, refuse, refuseCall, shown } from '../answer.ts'
 import { inProject } from '../project-named.ts'
 
 type Options = { branch?: string; input?: Record<string, string>; yes?: true }
@@ -31,11 +31,11 @@ Examples:
     .action((words: string[], options: Options) => {
       const { place, verb, rest } = cutAtVerb(words, ['check', 'run', 'approve'])
       if (verb === undefined || verb === 'check') {
-        if (rest.length > 0) return refuse('check tells of every action: it takes no name')
+        if (rest.length > 0) return refuseCall('check tells of every action: it takes no name')
         return inProject(place, async ({ root }) => (verb ? check(root) : list(root)))
       }
       const [name, ...more] = rest
-      if (name === undefined || more.length > 0) return refuse(`${verb} which action? Give one name`)
+      if (name === undefined || more.length > 0) return refuseCall(`${verb} which action? Give one name`)
       return inActionProject(place, project => (verb === 'run' ? run : approve)(project, name, options))
     })
 }
@@ -104,7 +104,7 @@ async function approve(project: string, name: string, { branch, yes }: Options):
       `${commands.script} comes with save #${row.number}: \`quarn show ${shellWord(commands.script)} ${row.number}\``,
     )
   }
-  if (!(await agreed("it runs on the machine of whoever takes it, with that person's rights", yes))) return
+  if (!(await agreed("this lets it run on the machine of whoever takes it, with that person's rights", yes))) return
   const approved = await projectActionApprove(project, name, { branch: row.branch_name ?? row.branch, save: row.save })
   answer(approved, () => `${shown(name)} run ${row.run} is approved`)
 }

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { type Command, Option } from 'commander'
 import { formatBytes } from '../../src/base/sizes.ts'
 import { archiveLink, archiveProject } from '../../src/vault/index.ts'
-import { answer, count, refuse, shown } from '../answer.ts'
+import { answer, count, refuseCall, shown } from '../answer.ts'
 import { drawProgress } from '../progress-line.ts'
 import { inProject } from '../project-named.ts'
 
@@ -26,7 +26,7 @@ export function archive(command: Command): void {
       }
       const done = (made: Awaited<ReturnType<typeof archiveLink>>) =>
         answer(made, ({ file, bytes, entries }) => `${shown(file)}: ${count(entries, 'file')}, ${formatBytes(bytes)}`)
-      if (remote && project) refuse('a project or a link, not both')
+      if (remote && project) refuseCall('a project or a link, not both')
       else if (remote) done(await archiveLink(remote, wish))
       else await inProject([project], async ({ root }) => done(await archiveProject(root, wish)))
     })

@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { answer, refuse, refuseCall, shown } from '../answer.ts'
 import { hiddenLine, inputLine } from '../input-line.ts'
 import { localCredential, usesLocalCloud } from '../local-cloud.ts'
 import { accountOf, signInWith, signOut } from '../sign-in.ts'
@@ -26,14 +26,14 @@ Example:
       } else if (action === 'logout') {
         signOut()
         answer({ ok: true }, () => 'signed out on this computer')
-      } else refuse(`login, logout or status? Not ${shown(action)}`)
+      } else refuseCall(`login, logout or status? Not ${shown(action)}`)
     })
 }
 
 async function loginHere(given: string | undefined, name: string | undefined): Promise<void> {
   const email = given ?? (await inputLine('Your e-mail address: '))
-  if (email === '') return refuse('with which e-mail address? Say it: quarn auth login ann@example.com')
-  if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuse(`${shown(email)} is no e-mail address`)
+  if (email === '') return refuseCall('with which e-mail address? Say it: quarn auth login ann@example.com')
+  if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuseCall(`${shown(email)} is no e-mail address`)
   await signIn(localCredential(name ?? email.split('@', 1)[0]!, email))
 }
 
@@ -47,5 +47,4 @@ async function loginWithKey(): Promise<void> {
 async function signIn(credential: string): Promise<void> {
   const signedIn = await signInWith(credential)
   answer(signedIn, ({ name, email }) => `signed in as ${shown(name)} <${shown(email)}>`)
-  if (!signedIn.ok && usesLocalCloud()) advise('  the cloud on this machine runs with: quarn start')
 }

@@ -3,7 +3,7 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import type { BranchEntry } from '../../src/vault/engine/history-records.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { type Answer, advise, answer, refuseCall, shown } from '../answer.ts'
 import { type Asked, inProject } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
 
@@ -18,7 +18,7 @@ const ACTIONS: Record<string, Work> = {
     )
   },
   async switch(asked, name, { yes }) {
-    const moved = await switchBranch(asked.root, name, undefined, yes ? { yes } : {})
+    const moved = asBranch(await switchBranch(asked.root, name, undefined, yes ? { yes } : {}), name)
     answer(moved, ({ branch }) => `on ${shown(branch)} now`)
     if (moved.keptNeverShare) advise(`still never shared: ${moved.keptNeverShare.join(', ')}`)
     adviseOn(moved, asked)
@@ -29,13 +29,19 @@ const ACTIONS: Record<string, Work> = {
     adviseOn(deleted, asked)
   },
   async merge(asked, name, { message }) {
-    const merged = await mergeBranch(asked.root, name, message)
+    const merged = asBranch(await mergeBranch(asked.root, name, message), name)
     answer(merged, ({ target, superposed = [] }) => [
       `${shown(name)} is merged into ${shown(target)}`,
       superposed.length > 0 ? `kept in two versions: ${superposed.map(shown).join(', ')}` : undefined,
     ])
     adviseOn(merged, asked)
   },
+}
+
+/** The vault calls branches versions, as its page does; this tool does not. */
+function asBranch<A extends Answer>(given: A, name: string): A {
+  if (given.ok || given.error !== `no version called ${name}`) return given
+  return { ...given, error: `no branch is called ${shown(name)}: \`quarn branch\` lists them` }
 }
 
 export function branch(command: Command): void {
@@ -51,11 +57,11 @@ export function branch(command: Command): void {
     .action((words: string[], options: Options) => {
       const at = words.findIndex((word, index) => index < 2 && Object.hasOwn(ACTIONS, word))
       const [action = '', ...names] = at < 0 ? [] : words.slice(at)
-      if (at < 0 && words.length > 1) return refuse('new, switch, merge or delete?')
+      if (at < 0 && words.length > 1) return refuseCall('new, switch, merge or delete?')
       return inProject(at < 0 ? words : words.slice(0, at), async asked => {
         const work = ACTIONS[action]
         if (!work) answer(await branchesOf(asked.root, isPublished(asked.root)), ({ branches }) => branches.map(line))
-        else if (names.length !== 1) refuse(`${action} which branch? Give one name`)
+        else if (names.length !== 1) refuseCall(`${action} which branch? Give one name`)
         else await work(asked, names[0]!, options)
       })
     })

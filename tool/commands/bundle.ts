@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { formatBytes, parseSize } from '../../src/base/sizes.ts'
 import { bundleClone, bundleCreate, bundleListHeads, bundleVerify, projectExport } from '../../src/vault/index.ts'
-import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { advise, answer, count, refuseCall, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
 import { drawProgress } from '../progress-line.ts'
 import { inProject } from '../project-named.ts'
@@ -25,7 +25,7 @@ const ACTIONS: Record<string, (words: string[], options: Options) => Promise<voi
       answer(written, ({ file, tags, threads }) => `${shown(file)}: ${count(tags, 'tag')}, ${count(threads, 'thread')}`)
     }),
   async verify([file]) {
-    if (!file) return refuse('which bundle?')
+    if (!file) return refuseCall('which bundle?')
     const read = await bundleVerify(file)
     answer(
       read,
@@ -34,14 +34,14 @@ const ACTIONS: Record<string, (words: string[], options: Options) => Promise<voi
     if (!read.ok) advise((read.bad ?? []).map(path => `  ${shown(path)}`))
   },
   async heads([file]) {
-    if (!file) return refuse('which bundle?')
+    if (!file) return refuseCall('which bundle?')
     answer(await bundleListHeads(file), ({ project, branches }) => [
       shown(project),
       ...branches.map(({ name, head, revision }) => `  ${shown(name)}  #${head}  ${String(revision).slice(0, 12)}`),
     ])
   },
   async clone([file], { into, name }) {
-    if (!file) return refuse('which bundle?')
+    if (!file) return refuseCall('which bundle?')
     const made = await bundleClone(file, { ...(into && { into: resolve(into) }), name })
     answer(made, done => `${shown(done.name)} is a project now: ${shown(done.path)}, ${count(done.saves, 'save')}`)
   },
@@ -68,14 +68,14 @@ Examples:
     )
     .action(([action = '', ...words]: string[], options: Options) => {
       const work = Object.hasOwn(ACTIONS, action) ? ACTIONS[action] : undefined
-      return work ? work(words, options) : refuse(`${Object.keys(ACTIONS).join(', ')}? Not ${shown(action)}`)
+      return work ? work(words, options) : refuseCall(`${Object.keys(ACTIONS).join(', ')}? Not ${shown(action)}`)
     })
 }
 
 async function create(root: string, { output, branches, since, split }: Options): Promise<void> {
-  if (!output) return refuse('which file does it go to? Say -o <file>')
+  if (!output) return refuseCall('which file does it go to? Say -o <file>')
   const size = split === undefined ? undefined : parseSize(split)
-  if (typeof size === 'string') return refuse(`${split} is no size, as in 700MB`)
+  if (typeof size === 'string') return refuseCall(`${split} is no size, as in 700MB`)
   const made = await bundleCreate(root, {
     out: resolve(output),
     branches,

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { claimLine, projectClaim, projectClaims } from '../../src/vault/index.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { advise, answer, refuseCall, shown } from '../answer.ts'
 import { type Asked, inProject, inProjectAt, projectPaths } from '../project-named.ts'
 
 type Options = { for?: string; release?: true }
@@ -20,7 +20,7 @@ export function claim(command: Command): void {
     )
     .action((words: string[], { for: time, release }: Options) =>
       inProjectAt(words, async asked => {
-        if (asked.rest.length !== 1) return refuse('claim what? Give one file, folder or short text')
+        if (asked.rest.length !== 1) return refuseCall('claim what? Give one file, folder or short text')
         const claimed = await projectClaim(asked.root, ticketOf(asked), {
           ...(time !== undefined && { for: time }),
           ...(release && { release }),

@@ -1,7 +1,9 @@
 import { resolve } from 'node:path'
 import type { Command } from 'commander'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { addFromLink, installFromVault, takeDownload } from '../../src/vault/index.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { managedRoot } from '../../src/vault/projects/project-names.ts'
+import { advise, answer, refuseCall, shown } from '../answer.ts'
 import { leftOutWords } from '../left-out-words.ts'
 import { listOption } from '../list-option.ts'
 
@@ -19,10 +21,13 @@ export function clone(command: Command): void {
   command
     .usage('<name or link> [options]')
     .argument('<project>')
-    .option('--into <folder>', 'the folder that gets the copy; also for a further copy of a project that is here')
+    .option(
+      '--into <folder>',
+      'the folder that gets the copy, else ~/Velloran; also for a further copy of a project that is here',
+    )
     .option('--branch <branch>', 'start on this branch')
     .option('--at <save>', 'start at this save')
-    .option('--all', 'with every file; else only its history and file list come')
+    .option('--all', 'with every file; else only its history and file list come, and `quarn pull` brings files')
     .option('--folders <a,b>', 'with these folders', listOption)
     .option('--files <x,y>', 'with these files', listOption)
     .option('-y, --yes', 'also more than the download limit')
@@ -32,8 +37,11 @@ export function clone(command: Command): void {
       const parent = into === undefined ? undefined : resolve(into)
       const isLink = project.includes('://')
       if (isLink && (options.branch || options.at)) {
-        return refuse('a link is copied as it stands on main: --branch and --at go with the name of a project of yours')
+        return refuseCall(
+          'a link is copied as it stands on main: --branch and --at go with the name of a project of yours',
+        )
       }
+      advise(beforeWords(options))
       const cloned = await (isLink
         ? addFromLink(project, parent, options.all ? (yes ? { force: true } : { take: 'all' }) : {})
         : installFromVault(project, parent, {
@@ -44,8 +52,12 @@ export function clone(command: Command): void {
             yes,
           }))
       if (!cloned.ok || !(folders || files)) {
-        answer(cloned, ({ path, note }) => [`copied to ${shown(path)}`, note])
-        if (cloned.ok) advise(await leftOutWords(cloned.path))
+        answer(cloned, ({ path, note, accessOnly }) => [
+          `copied to ${shown(path)}`,
+          note,
+          accessOnly && `\`quarn show ${shellWord(path)}\` lists them`,
+        ])
+        advise(cloned.ok ? await leftOutWords(cloned.path) : wayOn(cloned.error))
         return
       }
       for (const [kind, paths] of [
@@ -61,4 +73,19 @@ export function clone(command: Command): void {
       answer(cloned, ({ path }) => `copied to ${shown(path)}`)
       advise(await leftOutWords(cloned.path))
     })
+}
+
+/** What somebody may not expect who knows other tools of this kind. */
+function beforeWords({ into, all, folders, files }: Options): string[] {
+  const isBare = !(all || folders || files)
+  return [
+    ...(into === undefined ? [`it goes into ${shown(managedRoot())}: --into <folder> chooses another one`] : []),
+    ...(isBare ? ['it comes without its files: --all brings them too'] : []),
+  ]
+}
+
+function wayOn(error: string): string | undefined {
+  if (error === 'sign in first') return '  quarn auth login'
+  if (/already installed here/.test(error)) return '  `quarn list` tells where; --into <folder> makes a further copy'
+  return undefined
 }

@@ -8,7 +8,9 @@ import {
   setAutoPush,
   setIdleThreshold,
 } from '../../src/vault/index.ts'
-import { type Answer, answer, refuse, shown } from '../answer.ts'
+import type { ProjectRecord } from '../../src/vault/projects/project-record.ts'
+import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { type Answer, answer, refuse, refuseCall, shown } from '../answer.ts'
 import { type Asked, onlyProject } from '../project-named.ts'
 
 /** One setting: how it reads, and how a text sets it. Those of a project get the one around the current folder. */
@@ -39,17 +41,23 @@ const MACHINE: Record<string, Setting> = {
 const PROJECT: Record<string, Setting> = {
   'auto-push': {
     does: 'each save is sent at once, and what others send comes down: on or off',
-    read: ({ project }) => onOff(project.autoPush === true),
+    read: ({ root }) => onOff(recordOf(root)?.autoPush === true),
     set: (text, { root }) => switched(text, on => setAutoPush(root, on)),
   },
   'quiet-time': {
     does: 'how long after your last change `quarn start` saves: 15 to 1800 seconds',
-    read: ({ project }) => `${(project.idleMs ?? 180_000) / 1000} s`,
+    read: ({ root }) => `${(recordOf(root)?.idleMs ?? 180_000) / 1000} s`,
     set(text, { root }) {
       const seconds = Number(/^(\d+) ?s?$/.exec(text)?.[1])
-      return seconds ? setIdleThreshold(root, seconds * 1000) : { ok: false, error: `${text} is no number of seconds` }
+      if (seconds >= 15 && seconds <= 1800) return setIdleThreshold(root, seconds * 1000)
+      return { ok: false, error: `a number of seconds from 15 to 1800, not ${shown(text)}` }
     },
   },
+}
+
+/** As it is now: the setting may just have changed. */
+function recordOf(root: string): ProjectRecord | undefined {
+  return projectOf(projectsNow(), root)
 }
 
 export function config(command: Command): void {
@@ -66,7 +74,7 @@ export function config(command: Command): void {
       const asked = onlyProject(named)
       // This computer's settings are there also outside of all projects.
       if (typeof asked === 'string' && at < 0 && named.length > 0)
-        return refuse(
+        return refuseCall(
           `neither a setting nor a project is named ${shown(named[0]!)}: \`quarn config --help\` lists them`,
         )
       if (typeof asked === 'string' && (named.length > 0 || Object.hasOwn(PROJECT, name))) return refuse(asked)

@@ -36,7 +36,7 @@ async function deleteHere({ root }: Asked, yes?: true): Promise<void> {
 async function deleteInCloud(asked: Asked, yes?: true): Promise<void> {
   const { name, vaultAt, hostedUrl } = asked.project
   if (!vaultAt && !hostedUrl) return refuse(`${shown(name)} has no cloud copy`)
-  if (!(await agreed(`the cloud copy of ${shown(name)} is deleted for everybody; yours here stays`, yes))) return
+  if (!(await agreed(`this deletes the cloud copy of ${shown(name)} for everybody; yours here stays`, yes))) return
   const deleted = await deleteFromVault(asked.root)
   answer(deleted, done => {
     const until = 'restoreUntil' in done && done.restoreUntil

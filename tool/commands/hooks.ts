@@ -2,7 +2,7 @@ import type { Command } from 'commander'
 import type { HookRow, HookStatusRow } from '../../src/vault/agents/apply-hooks.ts'
 import type { HooksDone } from '../../src/vault/agents/hooks.ts'
 import { hooksInfo, hooksSwitch, serviceStatus, setNewsFirst } from '../../src/vault/index.ts'
-import { answer, refuse, shown } from '../answer.ts'
+import { answer, refuseCall, shown } from '../answer.ts'
 
 export function hooks(command: Command): void {
   command
@@ -25,12 +25,12 @@ Examples:
       if (action === 'status') return answer(hooksInfo(), lines)
       if (action === 'on' || action === 'off') return answer(hooksSwitch(action === 'on', process.argv[1]!), lines)
       if (action === 'first') return first(order)
-      refuse(`on, off, status or first? Not ${shown(action)}`)
+      refuseCall(`on, off, status or first? Not ${shown(action)}`)
     })
 }
 
 function first(order: string | undefined): void {
-  if (!order) refuse('what is to come first? editing, branch or author:<name>, with commas; or none')
+  if (!order) refuseCall('what is to come first? editing, branch or author:<name>, with commas; or none')
   else tellFirst(order)
 }
 

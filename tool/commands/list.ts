@@ -1,6 +1,8 @@
 import type { Command } from 'commander'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
+import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { getProjectsState, type ProjectEntry, type ProjectsState } from '../../src/vault/folders/projects-state.ts'
+import { slugFor } from '../../src/vault/projects/cloud-address.ts'
 import { advise, answer, shown } from '../answer.ts'
 
 export function list(command: Command): void {
@@ -10,11 +12,20 @@ export function list(command: Command): void {
     .action(async ({ here }: { here?: true }) => {
       const asksCloud = !here && currentShareCredential() !== ''
       const state = await getProjectsState({ cloud: asksCloud ? 'cached' : 'none' })
-      answer({ ok: true, ...state }, () => linesOf(state))
+      answer({ ok: true, ...withLinks(state) }, () => linesOf(state))
       if (asksCloud && !state.cloudOnly) {
         advise(`your other projects in the cloud could not be listed: ${state.cloudError ?? 'it has not answered yet'}`)
       }
     })
+}
+
+/** Scripts get the link of everything that is in the cloud; a private one opens for those who may open the project. */
+function withLinks(state: ProjectsState): ProjectsState {
+  const projects = state.projects.map(project =>
+    project.vaultAt ? { ...project, link: shareLink(slugFor(project.path)) } : project,
+  )
+  const cloudOnly = state.cloudOnly?.map(project => ({ ...project, link: shareLink(project.slug) }))
+  return { ...state, projects, ...(cloudOnly && { cloudOnly }) }
 }
 
 function linesOf({ projects, cloudOnly }: ProjectsState): string[] {

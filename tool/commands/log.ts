@@ -27,16 +27,18 @@ export function log(command: Command): void {
         const [path] = projectPaths(asked, rest)
         if (path && path !== '.') {
           const page = await fileHistoryPage(root, path, { limit: number, before, gone: true, merged: true })
-          if (page.entries.length > 0) answer({ ok: true, ...page }, () => page.entries.map(entryLine))
+          const { entries: saves, ...about } = page
+          if (saves.length > 0) answer({ ok: true, ...about, saves }, () => saves.map(entryLine))
           else refuse((await unreadHistory(root)) ?? noHistoryWords(root, path))
           return
         }
         const page = all
           ? await getHistoryWindow(root, 'all', number)
           : await historyPage(root, before === undefined ? null : before - 1, number)
-        const unread = page.rows.length === 0 ? await unreadHistory(root) : null
+        const { rows: saves, ...about } = page
+        const unread = saves.length === 0 ? await unreadHistory(root) : null
         if (unread) return refuse(unread)
-        answer({ ok: true, ...page }, () => page.rows.map(row => saveLine(row, all)))
+        answer({ ok: true, ...about, saves }, () => saves.map(row => saveLine(row, all)))
       }),
     )
 }

@@ -5,7 +5,7 @@ import { type Refused, refused } from '../../src/base/refused.ts'
 import type { McpChosen } from '../../src/vault/agents/mcp-entries.ts'
 import { chooseMcp, mcpStates, ourMcpEntry, setMcpAutoConnect } from '../../src/vault/index.ts'
 import type { ClientState } from '../../src/wexlar-mcp/index.ts'
-import { answer, type Lines, refuse, shown } from '../answer.ts'
+import { answer, type Lines, refuse, refuseCall, shown } from '../answer.ts'
 
 export function mcp(command: Command): void {
   command
@@ -25,7 +25,8 @@ Examples:
     .action((action: string, agents: string[]) => {
       if (action === 'status') return answer(mcpStates(), ({ clients, auto }) => statusLines(clients, auto))
       if (action === 'auto') return auto(agents[0])
-      if (action !== 'add' && action !== 'remove') return refuse(`status, add, remove or auto? Not ${shown(action)}`)
+      if (action !== 'add' && action !== 'remove')
+        return refuseCall(`status, add, remove or auto? Not ${shown(action)}`)
       choose(action, agents)
     })
 }
@@ -60,7 +61,7 @@ function chosen(action: 'add' | 'remove', agents: string[]): McpChosen | (Refuse
 function auto(word: string | undefined): void {
   if (word === 'on') answer(setMcpAutoConnect(true), () => 'new agents are connected when Velloran starts')
   else if (word === 'off') answer(setMcpAutoConnect(false), () => 'no agent is connected unasked any more')
-  else refuse('on or off?')
+  else refuseCall('on or off?')
 }
 
 function statusLines(clients: ClientState[], auto?: boolean): Lines {

@@ -4,7 +4,7 @@ import type { Command } from 'commander'
 import { fileHistoryPage, obliterateFile, tidyProject } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { agreed } from '../agreed.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { advise, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { drawProgress } from '../progress-line.ts'
 import { inProject, inProjectAt, projectPaths } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
@@ -18,12 +18,12 @@ export function obliterate(command: Command): void {
     .action((words: string[], { yes }: { yes?: true }) =>
       inProjectAt(words, async asked => {
         const paths = projectPaths(asked, asked.rest).filter(path => path !== '.')
-        if (paths.length === 0) return refuse('which files?')
+        if (paths.length === 0) return refuseCall('which files?')
         const unknown = await firstUnknown(asked.root, paths)
         if (unknown !== undefined) return refuse(`no save holds ${shown(unknown)}: nothing was erased`)
         const files = paths.map(shown).join(', ')
         const where = isPublished(asked.root) ? 'here and in the cloud' : 'on this computer'
-        const what = `${files} is deleted, and erased from every save, ${where}: nothing brings it back`
+        const what = `this deletes ${files}, and erases it from every save, ${where}: nothing brings it back`
         if (!(await agreed(what, yes))) return
         drawProgress('erasing')
         const erased = await obliterateFile(asked.root, paths)
@@ -56,9 +56,16 @@ export function tidy(command: Command): void {
         answer(tidied, done => {
           if (done.off) return done.message ?? 'tidying is switched off for this project'
           if (done.status === 'running') return 'the vault is still at it'
-          return done.dry ? `this would go: ${JSON.stringify(done.report)}` : 'the vault keeps only what saves need'
+          return done.dry ? wouldGo(done.report) : 'the vault keeps only what saves need'
         })
         adviseOn(tidied, asked)
       }),
     )
+}
+
+/** The vault's own report, whose fields this tool does not choose. */
+function wouldGo(report: Record<string, unknown> = {}): string {
+  const pieces = Array.isArray(report.found) ? report.found.length : 0
+  if (pieces === 0) return 'nothing would go: the vault keeps only what saves need'
+  return `${count(pieces, 'piece')} of files would go, which no save needs: \`quarn tidy\` deletes ${pieces === 1 ? 'it' : 'them'}`
 }

@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { projectPeople, projectProtect } from '../../src/vault/index.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { advise, answer, refuse, refuseCall, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
 import { inProject } from '../project-named.ts'
 
@@ -40,7 +40,7 @@ export function protect(command: Command): void {
     .addHelpText('after', '\nExample:\n  quarn protect plans --badges owner,admin')
     .action((named: string | undefined, { people, badges, off }: ProtectOptions) =>
       inProject([named], async ({ root, project }) => {
-        if (off && (people || badges)) return refuse('people and badges, or off?')
+        if (off && (people || badges)) return refuseCall('people and badges, or off?')
         const change = people || badges ? await whoIsMeant(root, { people, badges }) : undefined
         if (typeof change === 'string') return refuse(change)
         const done = await projectProtect(root, off ? 'off' : change)

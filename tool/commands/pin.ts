@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { threadAuthor } from '../../src/install/agent-names.ts'
-import { changeProjectPins, projectPins, savesNamed } from '../../src/vault/index.ts'
-import type { Pin, PinChange } from '../../src/vault/tags/save-pins.ts'
+import { changeProjectPins, projectPins, saveAt, savesNamed } from '../../src/vault/index.ts'
+import type { Pin, PinChange, PinsAnswer } from '../../src/vault/tags/save-pins.ts'
 import { answer, refuse, shown } from '../answer.ts'
 import { inProjectWith } from '../project-named.ts'
 
@@ -20,10 +20,10 @@ export function pin(command: Command): void {
     )
     .action((words: string[], options: Options) =>
       inProjectWith(words, async ({ root, rest }) => {
-        if (rest.length === 0 && !options.remove) return answer(projectPins(root), ({ pins }) => pinLines(pins))
+        if (rest.length === 0 && !options.remove) return tell(root, projectPins(root))
         const { sigs, unknown } = await savesNamed(root, rest)
         if (unknown.length > 0) return refuse(`no save ${unknown.map(shown).join(', ')}: \`quarn log\` lists them`)
-        answer(changeProjectPins(root, changeOf(sigs, options)), ({ pins }) => pinLines(pins))
+        await tell(root, changeProjectPins(root, changeOf(sigs, options)))
       }),
     )
 }
@@ -37,10 +37,17 @@ function changeOf(sigs: string[], { note, remove, replace }: Options): PinChange
   return { op: 'add', pins, by, who, ...(replace && { replace }) }
 }
 
-function pinLines(pins: Pin[]): string[] {
+/** People know saves by their numbers, which pins do not hold. */
+async function tell(root: string, given: PinsAnswer): Promise<void> {
+  const numbered = async (pin: Pin) => ({ ...pin, number: (await saveAt(root, pin.sig))?.version })
+  const pins = await Promise.all(given.pins.map(numbered))
+  answer({ ...given, pins }, () => pinLines(pins))
+}
+
+function pinLines(pins: (Pin & { number: number | undefined })[]): string[] {
   if (pins.length === 0) return ['no save is pinned']
-  return pins.map(({ sig, who, n, note }) => {
-    const number = n === undefined ? '' : ` #${n}`
-    return `${sig.slice(0, 12)}  ${shown(who)}${number}${note ? `  ${shown(note)}` : ''}`
+  return pins.map(({ sig, number, who, n, note }) => {
+    const save = `${(number ? `#${number}` : '').padEnd(5)} ${sig.slice(0, 12)}`
+    return `${save}  ${shown(who)}${n === undefined ? '' : ` #${n}`}${note ? `  ${shown(note)}` : ''}`
   })
 }

@@ -6,7 +6,7 @@ import type { PullResult } from '../../src/vault/copy/moves/pull-result.ts'
 import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/index.ts'
 import { accessWords } from '../../src/vault/publishing/access-words.ts'
 import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
-import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { advise, answer, count, refuseCall, shown } from '../answer.ts'
 import { leftOutWords } from '../left-out-words.ts'
 import { listOption } from '../list-option.ts'
 import { tellingOfClashes } from '../new-clashes.ts'
@@ -40,7 +40,7 @@ export function pull(command: Command): void {
     .action((words: string[], options: Options) =>
       inProjectWith(words, async asked => {
         const [save, ...more] = asked.rest.map(word => word.replace(/^#/, ''))
-        if (more.length > 0) return refuse(`one save at a time, not ${asked.rest.map(shown).join(' ')}`)
+        if (more.length > 0) return refuseCall(`one save at a time, not ${asked.rest.map(shown).join(' ')}`)
         if (options.extract) return extract(asked, save, options)
         const take = takeAsked(save, options)
         await tellingOfClashes(asked, () => (take ? takeDown(asked, take, options.yes) : sync(asked, save, options)))

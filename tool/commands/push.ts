@@ -2,7 +2,7 @@ import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { bringBackNow, pushNow, pushTo, settleFirstPush, waitForVerdict } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { advise, answer, count, type Lines, refuse, shown } from '../answer.ts'
+import { advise, answer, count, type Lines, refuseCall, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
 import { tellingOfClashes } from '../new-clashes.ts'
 import { type Asked, inProject } from '../project-named.ts'
@@ -40,7 +40,7 @@ export function push(command: Command): void {
     .action((project: string | undefined, options: Options) =>
       inProject([project], async asked => {
         const unfit = unfitOptions(asked, options)
-        if (unfit) refuse(unfit)
+        if (unfit) refuseCall(unfit)
         else if (options.to !== undefined) await sendTo(asked, options.to, options)
         else if (!isPublished(asked.root)) await publish(asked, options)
         else if (options.settleFirst) await settleFirst(asked)

@@ -22,7 +22,7 @@ export function republish(command: Command): void {
         const { root, project: record } = asked
         const intent = await intentOf(options)
         if (typeof intent === 'string') return refuse(intent)
-        const what = `${shown(record.name)} goes to the cloud as a new project with a new history; the one so far is set aside on this computer`
+        const what = `this makes ${shown(record.name)} a new project in the cloud, with a new history; the one so far is set aside on this computer`
         if (!(await agreed(what, options.yes))) return
         const done = await republishFresh(root, { ...intent, fresh: options.fresh === true })
         answer(done, ({ url, archivedHistory }) => [

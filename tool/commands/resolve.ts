@@ -1,4 +1,5 @@
 import type { Command } from 'commander'
+import { shellWord } from '../../src/base/shell-word.ts'
 import type { ResolveChoice } from '../../src/vault/copy/clashes/resolve-conflict.ts'
 import {
   abortMerge,
@@ -8,8 +9,8 @@ import {
   settleSuperposition,
   waitingMerge,
 } from '../../src/vault/index.ts'
-import { answer, count, refuse, shown } from '../answer.ts'
-import { type Asked, inProject, projectPaths } from '../project-named.ts'
+import { answer, count, refuseCall, shown } from '../answer.ts'
+import { type Asked, inProject, projectFor, projectPaths } from '../project-named.ts'
 
 const CHOICES = ['mine', 'theirs', 'both', 'file', 'kept', 'other', 'abort', 'three']
 
@@ -34,21 +35,30 @@ What becomes of a file that two people changed, or of a merge that waits:
   three          first lay both versions and their origin beside the file
   abort          undo the merge that waits
 
+What settles a file is saved, and sent at once when the project is in the cloud.
+
 Example:
   quarn resolve plans mine --project-relative notes.txt`,
     )
     .action((words: string[], options: Options) => {
       const at = words.findIndex((word, index) => index < 2 && CHOICES.includes(word))
       if (at < 0) {
-        return refuse(
-          `${CHOICES.slice(0, -2).join(', ')} or abort? As in: quarn resolve mine ${words.at(-1) ?? 'notes.txt'}`,
-        )
+        return refuseCall(`${CHOICES.slice(0, -2).join(', ')} or abort? As in: quarn resolve ${exampleFor(words)}`)
       }
       return inProject(words.slice(0, at), async asked => {
         const named = options.projectRelative ? { ...asked, named: true } : asked
         await end(asked, words[at]!, projectPaths(named, words.slice(at + 1)), options)
       })
     })
+}
+
+/** The words with a choice in its place: behind the project, before the paths. */
+function exampleFor(words: string[]): string {
+  const [first, ...rest] = words
+  if (first === undefined) return 'mine notes.txt'
+  const asked = projectFor(words, process.cwd(), true)
+  const isNamed = typeof asked !== 'string' && asked.named
+  return [...(isNamed ? [first, 'mine', ...rest] : ['mine', ...words])].map(word => shellWord(word)).join(' ')
 }
 
 async function end({ root }: Asked, choice: string, paths: string[], { by, onto, yes }: Options): Promise<void> {
@@ -70,8 +80,8 @@ async function end({ root }: Asked, choice: string, paths: string[], { by, onto,
 
 async function layBeside(root: string, paths: string[], maker?: string): Promise<void> {
   const [path, ...more] = paths
-  if (!path) return refuse('which file?')
-  if (more.length > 0) return refuse('one file at a time: each is put together by hand')
+  if (!path) return refuseCall('which file?')
+  if (more.length > 0) return refuseCall('one file at a time: each is put together by hand')
   const view = await resolveThree(root, path, { maker })
   answer(view, ({ sides, merged, conflicts }) => [
     `yours: ${shown(sides.branch)}\ntheirs: ${shown(sides.other)}`,

@@ -25,7 +25,8 @@ export function restore(command: Command): void {
     .addHelpText(
       'after',
       `
-Without a path and a save it brings back a cloud copy that was deleted.
+A file or folder comes back into the folder only. With --save the whole project does, as a new save, which is sent at
+once when the project is in the cloud. Without a path and a save, a cloud copy that was deleted comes back.
 
 Examples:
   quarn restore drawings              the file or folder as it was at the last save

@@ -3,7 +3,7 @@ import type { Command } from 'commander'
 import type { RunnerLoop } from '../../src/vault/actions/runner-loop.ts'
 import { runnerStart, runnerStatus, runnerStop } from '../../src/vault/index.ts'
 import { atPlace } from '../action-place.ts'
-import { advise, answer, meanwhile, refuse, shown } from '../answer.ts'
+import { advise, answer, meanwhile, refuseCall, shown } from '../answer.ts'
 
 const SOON_MS = 200
 
@@ -29,7 +29,7 @@ Example:
     )
     .action((action: string, project: string | undefined, options: Options) => {
       const work = { start, stop, status }[action]
-      if (!work) return refuse(`start, stop or status? Not ${shown(action)}`)
+      if (!work) return refuseCall(`start, stop or status? Not ${shown(action)}`)
       return atPlace(project === undefined ? [] : [project], options.team, place => work(place, options))
     })
 }

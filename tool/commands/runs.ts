@@ -3,7 +3,7 @@ import { plainText } from '../../src/base/plain-text.ts'
 import { isGoing, type RunRow } from '../../src/vault/actions/runs.ts'
 import { projectRunLog, projectRunsAll } from '../../src/vault/index.ts'
 import { cutAtVerb, inActionProject } from '../action-place.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { advise, answer, refuseCall, shown } from '../answer.ts'
 import { localTime } from '../local-time.ts'
 
 type Options = { action?: string; branch?: string }
@@ -20,7 +20,7 @@ export function runs(command: Command): void {
     )
     .action((words: string[], options: Options) => {
       const { place, verb, rest } = cutAtVerb(words, ['log'])
-      if (verb && rest.length > 1) return refuse('one log at a time')
+      if (verb && rest.length > 1) return refuseCall('one log at a time')
       return inActionProject(place, project =>
         verb ? log(project, Number(rest[0]?.replace(/^#/, '')), options) : list(project),
       )

@@ -3,7 +3,7 @@ import { plainLine } from '../../src/base/plain-text.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
 import { kelmBinaryPath, serviceRun, serviceStart, serviceStatus, serviceStop } from '../../src/vault/index.ts'
 import type { ServiceStatus } from '../../src/vault/service/service-status.ts'
-import { answer, count, type Lines, refuse, shown } from '../answer.ts'
+import { answer, count, type Lines, refuse, refuseCall, shown } from '../answer.ts'
 import { callRunner } from '../call-runner.ts'
 import { comparedEnvironment } from '../call-settings.ts'
 import { signInIdentity } from '../sign-in-identity.ts'
@@ -23,14 +23,15 @@ Example:
     )
     .action((action: string) => {
       const work = { run, start, stop, status }[action]
-      return work ? work() : refuse(`start, stop or status? Not ${shown(action)}`)
+      return work ? work() : refuseCall(`start, stop or status? Not ${shown(action)}`)
     })
 }
 
 async function start(): Promise<void> {
   answer(await serviceStart(process.argv[1]!), ({ started, status, login }) => [
     started ? 'the service runs now' : 'the service runs already',
-    ...statusLines(status as ServiceStatus),
+    // One that has just started is still on its way to the cloud.
+    ...statusLines(status as ServiceStatus, started),
     login.ok ? undefined : `it will not start by itself when you sign in: ${login.error}`,
   ])
 }
@@ -46,12 +47,12 @@ async function status(): Promise<void> {
   )
 }
 
-function statusLines({ pid, projects, pushing }: ServiceStatus): string[] {
+function statusLines({ pid, projects, pushing }: ServiceStatus, isNew = false): string[] {
   const waiting = projects.reduce((sum, { queued }) => sum + queued, 0)
   const apart = projects.filter(({ open }) => !open).length
   const lines: Lines = [
     `  process ${pid}, hears ${count(projects.length, 'project')}`,
-    apart > 0 ? `  ${count(apart, 'project')} out of reach of the cloud` : undefined,
+    apart > 0 && !isNew ? `  ${count(apart, 'project')} out of reach of the cloud` : undefined,
     waiting > 0 ? `  ${count(waiting, 'change')} of tags to be sent` : undefined,
     pushing > 0 ? `  ${count(pushing, 'project')} being pushed` : undefined,
   ]

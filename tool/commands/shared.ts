@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
 import { neverShareVerdict } from '../../src/vault/index.ts'
-import { answer, refuse, shown } from '../answer.ts'
+import { answer, refuse, refuseCall, shown } from '../answer.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
 
 export function shared(command: Command): void {
@@ -16,7 +16,7 @@ export function shared(command: Command): void {
     .action((words: string[]) =>
       inProjectAt(words, async asked => {
         const [path] = projectPaths(asked, asked.rest)
-        if (!path || path === '.') return refuse('which file?')
+        if (!path || path === '.') return refuseCall('which file?')
         const verdict = await neverShareVerdict(asked.root, path)
         if (!existsSync(join(asked.root, path)) && verdict.inHistory === false && !verdict.neverShared) {
           return refuse(`${shown(path)} is not here, and no save holds it`)

@@ -7,31 +7,47 @@ import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import { fileAtRevision } from '../../src/vault/history/shadow-cache.ts'
 import { answer, refuse, shown } from '../answer.ts'
+import { filesIn, tellFiles, tellFilesOfLink } from '../file-listing.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
 
 export function show(command: Command): void {
   command
-    .usage('[project] <path> [save] [options]')
-    .argument('<words...>')
+    .usage('[project or link] [path] [save] [options]')
+    .argument('[words...]')
     .option('-o, --output <file>', 'write it there; else to the terminal')
-    .addHelpText('after', '\nExample:\n  quarn show notes.txt 12 -o notes-then.txt')
-    .action((words: string[], { output }: { output?: string }) =>
-      inProjectAt(words, async asked => {
+    .addHelpText(
+      'after',
+      '\nWith a folder, or without a path, it lists the files, also of a copy that holds none yet.\n\nExamples:\n  quarn show notes.txt 12 -o notes-then.txt\n  quarn show plans drawings',
+    )
+    .action((words: string[], { output }: { output?: string }) => {
+      if (words.length === 1 && words[0]!.includes('://')) return tellFilesOfLink(words[0]!)
+      return inProjectAt(words, async asked => {
         const { root, rest } = asked
         const [path] = projectPaths(asked, rest.slice(0, 1))
-        if (!path || path === '.') return refuse('which file?')
+        if (!path || path === '.') return tellFiles(await filesIn(root, ''))
         const named = rest[1]?.replace(/^#/, '')
         const save = named ? await saveSignature(root, named) : (await vaultPosition(root))?.revision
         if (!save) return refuse(`no save ${named ?? ''} in this project: \`quarn log\` lists them`)
         const file = await fileAtRevision(root, path, save)
+        if (!file.ok && !named) {
+          const folder = await filesIn(root, path)
+          if (folder.ok && folder.files.length > 0) return tellFiles(folder)
+        }
         if (!file.ok || output || command.opts<{ json?: true }>().json) {
           if (file.ok && output) copyFileSync(file.path, resolve(output))
-          answer(file, () => `${shown(path)} as of ${save.slice(0, 12)}: ${shown(output ?? '')}`)
+          answer(
+            file.ok ? file : { ...file, error: whyNot(file.error, path) },
+            () => `${shown(path)} as of ${save.slice(0, 12)}: ${shown(output ?? '')}`,
+          )
         } else if (process.stdout.isTTY)
           await pipeline(createReadStream(file.path, 'utf8'), visible, process.stdout, end)
         else await pipeline(createReadStream(file.path), process.stdout, end)
-      }),
-    )
+      })
+    })
+}
+
+function whyNot(error: string, path: string): string {
+  return error === 'not in that version' ? `${shown(path)} is not in that save` : error
 }
 
 const end = { end: false }

@@ -2,7 +2,7 @@ import type { Command } from 'commander'
 import { projectSince } from '../../src/vault/index.ts'
 import { sinceLines } from '../../src/vault/team/agent-text.ts'
 import type { ProjectNews } from '../../src/vault/team/since-feed.ts'
-import { answer, refuse, shown } from '../answer.ts'
+import { answer, refuseCall, shown } from '../answer.ts'
 import { inProjectWith } from '../project-named.ts'
 
 type Options = { mine?: true; first?: string }
@@ -19,7 +19,7 @@ export function since(command: Command): void {
     )
     .action((words: string[], { mine, first }: Options) =>
       inProjectWith(words, async ({ root, rest }) => {
-        if (rest.length > 1) return refuse('one cursor at a time')
+        if (rest.length > 1) return refuseCall('one cursor at a time')
         answer(await projectSince(root, { cursor: rest[0], mine, first }), newsLines)
       }),
     )

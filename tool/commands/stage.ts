@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import type { PickChoice } from '../../src/vault/copy/saving/stage-pick.ts'
 import { stagePaths, stagePick, unstagePaths } from '../../src/vault/index.ts'
-import { type Answer, advise, answer, count, refuse, shown } from '../answer.ts'
+import { type Answer, advise, answer, count, refuseCall, shown } from '../answer.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 
 type Options = { lines?: string; blocks?: string[] }
@@ -39,7 +39,7 @@ function stageCommand(
     .action((words: string[], { lines, blocks }: Options) =>
       inProjectAt(words, async asked => {
         const paths = projectPaths(asked, asked.rest)
-        if (paths.length === 0) refuse('which files? name them, or . for all')
+        if (paths.length === 0) refuseCall('which files? name them, or . for all')
         else await work(asked, paths, lines ? { lines } : blocks)
       }),
     )

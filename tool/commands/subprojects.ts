@@ -1,7 +1,8 @@
 import type { Command } from 'commander'
+import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
 import { addProjectLink, createSubproject, projectLinks, removeProjectLink } from '../../src/vault/index.ts'
 import type { ProjectLink } from '../../src/vault/projects/links.ts'
-import { answer, refuse, shown } from '../answer.ts'
+import { answer, refuse, refuseCall, shown } from '../answer.ts'
 import { type Asked, inProject, projectPaths } from '../project-named.ts'
 
 type Options = { source?: string; pin?: string }
@@ -9,8 +10,11 @@ type Work = (asked: Asked, folder: string, target: string | undefined, options: 
 
 const ACTIONS: Record<string, Work> = {
   async add({ root }, folder, target, { source, pin }) {
-    if (!target) return refuse('which project fills it? Give its link or id')
-    answer(await addProjectLink(root, folder, target, source, pin), () => `${shown(folder)} holds that project now`)
+    if (!target) return refuseCall('which project fills it? Give its link or id')
+    const refusal = webLinkRefusal(target)
+    if (refusal) return refuse(refusal)
+    const address = parseShareUrl(target)?.slug ?? target
+    answer(await addProjectLink(root, folder, address, source, pin), () => `${shown(folder)} holds that project now`)
   },
   async make({ root }, folder) {
     const made = await createSubproject(root, folder)
@@ -27,7 +31,10 @@ export function subprojects(command: Command): void {
     .argument('[words...]')
     .option('--source <folder>', 'with add: only this folder of the other project')
     .option('--pin <save>', 'with add: always this save of it')
-    .addHelpText('after', '\nExample:\n  quarn subprojects add parts/pump https://... --source drawings')
+    .addHelpText(
+      'after',
+      '\nExample:\n  quarn subprojects add parts/pump <link> --source drawings    its link, as `quarn visibility` tells it',
+    )
     .action((words: string[], options: Options) => {
       const at = words.findIndex((word, index) => index < 2 && Object.hasOwn(ACTIONS, word))
       return inProject(at < 0 ? words : words.slice(0, at), async asked => {
@@ -38,7 +45,7 @@ export function subprojects(command: Command): void {
           )
         }
         const [folder] = projectPaths(asked, words.slice(at + 1, at + 2))
-        if (!folder || folder === '.') refuse('which folder?')
+        if (!folder || folder === '.') refuseCall('which folder?')
         else await work(asked, folder, words[at + 2], options)
       })
     })

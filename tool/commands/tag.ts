@@ -9,7 +9,7 @@ import {
 } from '../../src/vault/index.ts'
 import type { StickyTag } from '../../src/vault/tags/sticky-tags.ts'
 import type { PathTags } from '../../src/vault/tags/tag-counts.ts'
-import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { advise, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 import { tagWords } from '../tag-lines.ts'
@@ -55,14 +55,16 @@ async function work(asked: Asked, options: Options): Promise<void> {
   if (options.colour ?? options.parentColour) return colourWord(root, options)
   if (options.sticky) return stickyWords(root, options)
   if (options.save) return tagSaves(root, options)
-  if (rest.length === 0) return refuse('tag what? Give a file or folder, or a save with --save')
+  if (rest.length === 0) return refuseCall('tag what? Give a file or folder, or a save with --save')
   const { paths, unmatched } = expandTagTargets(root, projectPaths(asked, rest))
   if (paths.length === 0) return refuse(`nothing here is named ${unmatched.map(shown).join(', ')}`)
   if (!changes(options)) return tellTags(root, paths)
   const { add = [], remove = [] } = options
   const set = await setProjectTags(root, paths, add, remove, options)
   answer(set, ({ changed, renewed = 0, missing, queued, note }) => [
-    queued ? undefined : `${count(changed, 'change')}${renewed > 0 ? `, ${renewed} renewed` : ''}`,
+    queued
+      ? undefined
+      : `${changed > 0 ? `${count(changed, 'tag')} changed` : 'nothing to change'}${renewed > 0 ? `, ${renewed} renewed` : ''}`,
     missing.length > 0 ? `not on the vault yet, so not tagged: ${missing.map(shown).join(', ')}` : undefined,
     note,
   ])
@@ -88,7 +90,8 @@ async function tellTags(root: string, paths: string[]): Promise<void> {
 
 async function tagSaves(root: string, options: Options): Promise<void> {
   const { add = [], remove = [], save = [], parents, expires } = options
-  if (add.length + remove.length === 0) return refuse('with which words? --add puts them on, --remove takes them off')
+  if (add.length + remove.length === 0)
+    return refuseCall('with which words? --add puts them on, --remove takes them off')
   const given = { ...(parents && { parents }), ...(expires !== undefined && { expires }) }
   answer(await projectSaveTags(root, save, add, remove, given), ({ tagged, missing, queued }) => [
     queued
@@ -113,7 +116,7 @@ function stickyWord({ word, parents }: StickyTag): string {
 
 async function colourWord(root: string, { colour, parentColour }: Options): Promise<void> {
   const [, word = '', value = ''] = /^(.+)[=](.+)$/s.exec(colour ?? parentColour ?? '') ?? []
-  if (word === '') return refuse('which colour for which word? Write it as draft=#22c55e')
+  if (word === '') return refuseCall('which colour for which word? Write it as draft=#22c55e')
   const target = colour === undefined ? { parent: word } : { tag: word }
   const given = await projectTagColour(root, target, value === 'none' ? null : value)
   answer(given, ({ colour }) => `${shown(word)} ${colour ? `is ${colour}` : 'has no colour of its own'}`)

@@ -11,7 +11,7 @@ import type { TagQuery } from '../../src/vault/tags/filter-tags.ts'
 import { takeRefusedWords } from '../../src/vault/tags/refused-calls.ts'
 import type { TagCount } from '../../src/vault/tags/tag-counts.ts'
 import { pendingTagCalls } from '../../src/vault/tags/tag-spool.ts'
-import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { advise, answer, count, refuseCall, shown } from '../answer.ts'
 import { listOption } from '../list-option.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 import { tagWords } from '../tag-lines.ts'
@@ -59,7 +59,7 @@ export function tags(command: Command): void {
 async function read(asked: Asked, options: Options): Promise<void> {
   const { root, rest } = asked
   const [prefix, ...more] = projectPaths(asked, rest)
-  if (more.length > 0) return refuse('one folder at a time')
+  if (more.length > 0) return refuseCall('one folder at a time')
   if (options.send) {
     answer(await sendWaitingTags(root), ({ sent, left }) => [
       left > 0 ? `${count(left, 'change')} still wait` : `${count(sent, 'change')} sent`,

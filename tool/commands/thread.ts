@@ -15,7 +15,7 @@ import {
 import { dayAndTime, saidName } from '../../src/vault/team/agent-text.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
 import { postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { advise, answer, refuseCall, shown } from '../answer.ts'
 import { entryLines, postedLines, threadLine } from '../board-lines.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 import { waitForPosts } from '../wait-for-posts.ts'
@@ -78,9 +78,9 @@ export function thread(command: Command): void {
     .action((words: string[], options: Options) =>
       inProjectAt(words, async asked => {
         const target = targetOf(asked, options)
-        if (typeof target === 'string') return refuse(target)
+        if (typeof target === 'string') return refuseCall(target)
         const deeds = DEEDS.filter(deed => options[deed] !== undefined)
-        if (deeds.length > 1) return refuse(`one at a time: --${deeds.join(' or --')}?`)
+        if (deeds.length > 1) return refuseCall(`one at a time: --${deeds.join(' or --')}?`)
         // A post takes those that wait along; whatever else is read should hold them.
         if (options.message === undefined) await sendWaiting(asked)
         await work(asked, target, options)

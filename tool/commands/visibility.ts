@@ -15,7 +15,7 @@ export function visibility(command: Command): void {
       const wanted = words.find((word, at) => at === words.length - 1 && (word === 'public' || word === 'private'))
       return inProject(wanted ? words.slice(0, -1) : words, async ({ root }) => {
         const set = wanted ? await setVisibility(root, wanted as 'public' | 'private') : await read(root)
-        answer(set, ({ publicLink }) => (publicLink ? openWords(root) : 'private: only its team can open it'))
+        answer(set, ({ publicLink }) => (publicLink ? openWords(root) : privateWords(root)))
       })
     })
 }
@@ -24,6 +24,11 @@ async function read(root: string): Promise<{ ok: true; publicLink: boolean } | {
   if (!isPublished(root)) return { ok: true, publicLink: projectOf(projectsNow(), root)?.home?.publicLink === true }
   const access = await hostedAccess(root)
   return access ? { ok: true, ...access } : { ok: false, error: 'the cloud does not say who may open it' }
+}
+
+function privateWords(root: string): string {
+  const link = isPublished(root) ? `, signed in, with ${shareLink(slugFor(root))}` : ''
+  return `private: only its team and whoever it is shared with can open it${link}`
 }
 
 function openWords(root: string): string {

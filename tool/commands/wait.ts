@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { refuse } from '../answer.ts'
+import { refuseCall } from '../answer.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
 import { waitForPosts } from '../wait-for-posts.ts'
 
@@ -18,7 +18,7 @@ export function wait(command: Command): void {
     .action((words: string[], { project, for: time }: Options) =>
       inProjectAt(words, async asked => {
         const [path, ...more] = projectPaths(asked, asked.rest)
-        if (more.length > 0 || (path && project)) return refuse('one thread at a time')
+        if (more.length > 0 || (path && project)) return refuseCall('one thread at a time')
         const isProject = project || path === '.'
         await waitForPosts(asked, isProject ? { project: true } : path === undefined ? {} : { path }, time)
       }),

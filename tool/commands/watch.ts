@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { watchProject } from '../../src/vault/index.ts'
 import { waitMs } from '../../src/vault/team/wait-ms.ts'
-import { answer, meanwhile, refuse } from '../answer.ts'
+import { answer, meanwhile, refuseCall } from '../answer.ts'
 import { inProject } from '../project-named.ts'
 import { NO_WAIT_TIME } from '../wait-for-posts.ts'
 
@@ -13,8 +13,8 @@ export function watch(command: Command): void {
     .action((project: string | undefined, { for: time, json }: { for?: string; json?: true }) =>
       inProject([project], async ({ root }) => {
         const forMs = time === undefined ? undefined : waitMs(time, 0)
-        if (forMs === null) return refuse(NO_WAIT_TIME)
-        if (json && forMs === undefined) return refuse('one JSON text has an end: say when, as with --for 5m')
+        if (forMs === null) return refuseCall(NO_WAIT_TIME)
+        if (json && forMs === undefined) return refuseCall('one JSON text has an end: say when, as with --for 5m')
         answer(await watchProject(root, meanwhile, forMs === undefined ? {} : { forMs }), () => [])
       }),
     )

@@ -1,0 +1,43 @@
+import { join } from 'node:path'
+import { formatBytes } from '../src/base/sizes.ts'
+import { listFiles } from '../src/vault/folders/list-files.ts'
+import { saveFolder } from '../src/vault/history/published-files.ts'
+import { viewRulesOf } from '../src/vault/history/view-rules-file.ts'
+import { isPublished } from '../src/vault/projects/projects-file.ts'
+import { previewLink } from '../src/vault/publishing/preview-link.ts'
+import { answer, shown } from './answer.ts'
+
+type Listed = { ok: true; files: ListedFile[] } | { ok: false; error: string }
+/** `here` tells of a copy's file whether it lies on this disk. */
+type ListedFile = { path: string; size: number; isDir: boolean; here?: boolean }
+
+/** One folder of a copy: of its save as the cloud has it, whether its files are here or not. */
+export async function filesIn(root: string, folder: string): Promise<Listed> {
+  if (isPublished(root)) {
+    const listed = await saveFolder(root, folder)
+    if (listed.ok) {
+      return { ok: true, files: listed.entries.map(({ rel, size, isDir, here }) => ({ path: rel, size, isDir, here })) }
+    }
+    if (viewRulesOf(root).mode !== 'whole') return { ok: false, error: listed.error }
+  }
+  // All of its files lie here.
+  const files = listFiles(join(root, folder)).map(({ name, size, isDir }) => {
+    return { path: folder === '' ? name : `${folder}/${name}`, size, isDir, here: true }
+  })
+  return { ok: true, files }
+}
+
+export function tellFiles(listed: Listed): void {
+  answer(listed, ({ files }) => (files.length > 0 ? files.map(line) : 'it holds no files'))
+}
+
+/** Everything behind a link, without a copy of it. */
+export async function tellFilesOfLink(link: string): Promise<void> {
+  const seen = await previewLink(link)
+  tellFiles(seen.ok ? { ok: true, files: seen.leaves.map(leaf => ({ ...leaf, isDir: false })) } : seen)
+}
+
+function line({ path, size, isDir, here }: ListedFile): string {
+  const about = [!isDir && formatBytes(size), here === false && 'not on this computer'].filter(Boolean).join(', ')
+  return `${shown(path)}${isDir ? '/' : ''}${about ? `  (${about})` : ''}`
+}
