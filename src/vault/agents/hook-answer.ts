@@ -12,7 +12,7 @@ import { capped } from './capped.ts'
 import { editNews } from './edit-news.ts'
 import type { AgentEvent } from './hook-talk.ts'
 import { newsFor } from './news-for.ts'
-import { pathInProject } from './project-paths.ts'
+import { pathUnder } from './project-paths.ts'
 import { startNews } from './start-news.ts'
 
 const UNSAVED_MOST = 12
@@ -92,7 +92,7 @@ async function threadsAtFirstTouch(root: string, path: string, { firstTouch }: H
 }
 
 function pathOf(root: string, { file }: AgentEvent): string | null {
-  return file ? pathInProject(root, file) : null
+  return file ? pathUnder(root, file) : null
 }
 
 function nameOf(root: string): string {

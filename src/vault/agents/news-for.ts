@@ -6,7 +6,7 @@ import type { HookContext } from './agent-session.ts'
 import { HOOK_WAIT_MS, type HookFeed, hookFeed, isCurrent, type LoggedNews, pumpFeed } from './hook-feed.ts'
 import type { AgentEvent } from './hook-talk.ts'
 import { postsInOrder } from './posts-in-order.ts'
-import { pathInProject, projectRelKey } from './project-paths.ts'
+import { pathUnder, projectRelKey } from './project-paths.ts'
 import { sessionOfSave } from './saves-made-here.ts'
 import { within } from './within.ts'
 
@@ -29,7 +29,7 @@ export async function newsFor(root: string, event: AgentEvent, { own, rings }: H
   }
   const [taken, areLost] = takeNews(feed, own as { seq: number })
   if (taken.length === 0) return []
-  const touched = own.touched.flatMap(file => pathInProject(root, file) ?? [])
+  const touched = own.touched.flatMap(file => pathUnder(root, file) ?? [])
   const keys = new Set(touched.map(projectRelKey))
   const ordered = await postsInOrder(root, event, touched)
   const lines = taken.flatMap(entry =>

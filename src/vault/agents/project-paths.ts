@@ -1,8 +1,8 @@
 import { resolve, sep } from 'node:path'
 import { FOLDS_CASE, isInFolder } from '../../install/path-key.ts'
 
-/** A file's path in a project, with forward slashes; null for one outside, and for the project itself. */
-export function pathInProject(root: string, file: string): string | null {
+/** A file's path below a project's root, with forward slashes; null for one outside, and for the root itself. */
+export function pathUnder(root: string, file: string): string | null {
   const [folder, path] = [resolve(root), resolve(file)]
   if (!isInFolder(path, folder) || path.length === folder.length) return null
   // Not by comparing the two: they may be spelled in different letters.

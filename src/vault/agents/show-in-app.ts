@@ -55,5 +55,10 @@ export async function uiAnswer(id: string, answer: UiAnswer): Promise<void> {
 
 function waitFor(ask: UiAsk): number {
   if (typeof ask.confirm === 'string') return CONFIRM_MS
-  return PLAYER_FIELDS.some(field => field in ask) ? PLAYER_MS : SHOW_MS
+  return isForPlayer(ask) ? PLAYER_MS : SHOW_MS
+}
+
+/** Whether the application is asked to steer its player, which takes a while. */
+export function isForPlayer(ask: UiAsk): boolean {
+  return PLAYER_FIELDS.some(field => ask[field] !== undefined)
 }

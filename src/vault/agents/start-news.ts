@@ -12,7 +12,7 @@ import { hookFeed, pumpFeed } from './hook-feed.ts'
 import { hookSince } from './hook-since.ts'
 import type { AgentEvent } from './hook-talk.ts'
 import { postsInOrder } from './posts-in-order.ts'
-import { pathInProject } from './project-paths.ts'
+import { pathUnder } from './project-paths.ts'
 import { within } from './within.ts'
 
 const HOOK_START_WAIT_MS = 15_000
@@ -104,7 +104,7 @@ async function movedLines(
   { own }: HookContext,
   { threads, saves, files, tags }: ProjectNews,
 ): Promise<string[]> {
-  const touched = (own?.touched ?? []).flatMap(file => pathInProject(root, file) ?? [])
+  const touched = (own?.touched ?? []).flatMap(file => pathUnder(root, file) ?? [])
   const ordered = await postsInOrder(root, event, touched)
   const posts = threads.entries.filter(({ thread }) => thread.level !== 'team').toReversed()
   const changed = firstFew(

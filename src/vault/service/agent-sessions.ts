@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../base/json-of.ts'
+import { fieldsOf, words } from '../../base/json-of.ts'
 import { sameToken } from '../../base/same-token.ts'
 import { pathKey } from '../../install/path-key.ts'
 import type { AgentSession, HookContext } from '../agents/agent-session.ts'
@@ -82,14 +82,14 @@ export async function answerHttpHook(
 /** `POST /v1/hook-cmd`: an event that the command-line tool passes on. */
 export async function answerHookCommand(service: RunningService, body: Record<string, unknown>): Promise<RouteAnswer> {
   const { client, event, payload = {} } = body
-  return fine({ stdout: await answerHook(service, textOf(client), textOf(event), payload) })
+  return fine({ stdout: await answerHook(service, words(client) ?? '', words(event) ?? '', payload) })
 }
 
 /** `POST /v1/agent`: a session that is known through its MCP calls. */
 export function hearMcpSession(service: RunningService, body: Record<string, unknown>): RouteAnswer {
-  const client = mcpClient(textOf(body.client))
-  const session = textOf(body.session)
-  const cwd = textOf(body.cwd)
+  const client = mcpClient(words(body.client) ?? '')
+  const session = words(body.session) ?? ''
+  const cwd = words(body.cwd)
   if (!client || !/^[A-Za-z0-9._:-]{1,128}$/.test(session) || !cwd) return refusal(400, 'client, session and cwd')
   const kind = body.kind === 'start' || body.kind === 'end' ? body.kind : 'tool'
   if (kind !== 'end' && isHooked(service, client, cwd)) return fine({ session: null, hooked: true })
@@ -208,8 +208,4 @@ function mcpClient(name: string): string {
     .replace(/[^a-z0-9._@-]+/g, '-')
     .replace(/^-+|-+$/g, '')
     .slice(0, 40)
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
 }

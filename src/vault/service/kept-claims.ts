@@ -1,3 +1,4 @@
+import { words } from '../../base/json-of.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { familyOf, heardAgents } from './heard-agents.ts'
 import { fine, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
@@ -41,7 +42,7 @@ export function claimCheckMs(): number {
 
 /** `POST /v1/claimed`: an agent's claim to be kept, or kept no longer. */
 export function keepClaim(service: RunningService, body: Record<string, unknown>): RouteAnswer {
-  const [root, ticket, client, session] = [body.root, body.ticket, body.client, body.session].map(textOf)
+  const [root, ticket, client, session] = [body.root, body.ticket, body.client, body.session].map(words)
   if (!root || !ticket || !client || !session) return refusal(400, 'root, ticket, client and session')
   const claims = claimsOf(service)
   const key = `${pathKey(root)}|${ticket.toLowerCase()}`
@@ -67,8 +68,4 @@ function worksIn(service: RunningService, family: string, root: string): boolean
 
 function renewMs(): number {
   return Number(process.env.VELLORAN_CLAIM_RENEW_MS) || 300_000
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
 }

@@ -1,7 +1,7 @@
 import { agentName, presenceSessionOf, sessionKeyOf } from '../../install/agent-names.ts'
 import { machineId, personName } from '../../install/machine-id.ts'
 import { isInFolder } from '../../install/path-key.ts'
-import { pathInProject } from '../agents/project-paths.ts'
+import { pathUnder } from '../agents/project-paths.ts'
 import { readPosition } from '../history/position.ts'
 import { workFor } from '../rules/agent-work.ts'
 import { projectSwarmRule } from '../team/team-rules.ts'
@@ -53,7 +53,7 @@ async function branchOf(copy: string): Promise<Branch> {
 /** The session's files inside the project, as its paths. */
 function pathsOf({ files, touched, skip = [] }: SaidSession, root: string): { editing: string[]; reading: string[] } {
   const paths = (of: string[]) =>
-    of.filter(file => !skip.some(folder => isInFolder(file, folder))).flatMap(file => pathInProject(root, file) ?? [])
+    of.filter(file => !skip.some(folder => isInFolder(file, folder))).flatMap(file => pathUnder(root, file) ?? [])
   const editing = paths(files)
   return { editing, reading: paths(touched).filter(path => !editing.includes(path)) }
 }

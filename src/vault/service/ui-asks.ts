@@ -1,8 +1,6 @@
 import { randomBytes } from 'node:crypto'
+import { isForPlayer, UI_NOT_OPEN } from '../agents/show-in-app.ts'
 import { fine, type RouteAnswer, refusal } from './running-service.ts'
-
-const FILM = ['at', 'pause', 'subtitles', 'audio', 'speed', 'fullscreen']
-const NOT_OPEN = 'the app is not open on this machine: open Velloran and ask again'
 
 /** Questions of other processes that the person answers in the linked application. */
 export type UiAsks = {
@@ -40,7 +38,7 @@ export function uiAsks(): UiAsks {
 }
 
 export function appNotOpen(): RouteAnswer {
-  return notShown({ shown: false, error: NOT_OPEN })
+  return notShown({ shown: false, error: UI_NOT_OPEN.error })
 }
 
 /** How long a question waits, and what its asker hears when nobody answers. */
@@ -49,7 +47,7 @@ function patience(ask: Record<string, unknown>): { waitMs: number; silence: Rout
     const error = 'nobody answered in the app within a minute'
     return { waitMs: 60_000, silence: notShown({ shown: false, timedOut: true, error }) }
   }
-  if (FILM.some(field => ask[field] !== undefined)) {
+  if (isForPlayer(ask)) {
     const error =
       'the app did not finish setting the film up in time: is it open, and is the film one the preview plays?'
     return { waitMs: 20_000, silence: notShown({ shown: false, error }) }

@@ -1,3 +1,4 @@
+import { firstFew } from '../../base/first-few.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { agentLabel } from '../../install/agent-names.ts'
@@ -107,9 +108,10 @@ function placeOf({ level, key, label }: BoardThread): string {
 }
 
 function fileList(files: NewsToTell['files']): string {
-  const more = files.length > FILES_MOST ? ` and ${files.length - FILES_MOST} more` : ''
-  const named = files.slice(0, FILES_MOST).map(({ path, action }) => `${saidName(path)} (${said(action)})`)
-  return named.join(', ') + more
+  return firstFew(
+    files.map(({ path, action }) => `${saidName(path)} (${said(action)})`),
+    FILES_MOST,
+  )
 }
 
 /** Somebody else's words, so that they can stand in a line of ours. */
