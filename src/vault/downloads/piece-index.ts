@@ -47,10 +47,10 @@ export function piecesAfterRun({ verb, copy }: Pick<EngineRun, 'verb' | 'copy'>)
 }
 
 /** Brings the copy's piece index up to date: one run per copy at a time, and at most one more waiting. */
-export function keepPieceIndex(copy: string): void {
+export function keepPieceIndex(root: string): void {
   const index = pieceIndexDir(vaultHost().userDataDir())
-  if (!index || engineCannot || !hasDot(copy)) return
-  const key = pathKey(copy)
+  if (!index || engineCannot || !hasDot(root)) return
+  const key = pathKey(root)
   const current = running.get(key)
   if (current) {
     current.again = true
@@ -58,41 +58,41 @@ export function keepPieceIndex(copy: string): void {
   }
   const run = { again: false }
   running.set(key, run)
-  indexCopyPieces(index, copy)
-    .catch(error => console.warn(`[pieces] ${copy}: ${error instanceof Error ? error.message : error}`))
+  indexCopyPieces(index, root)
+    .catch(error => console.warn(`[pieces] ${root}: ${error instanceof Error ? error.message : error}`))
     .finally(() => {
       running.delete(key)
-      if (run.again) keepPieceIndex(copy)
+      if (run.again) keepPieceIndex(root)
     })
 }
 
 /** Indexes what changed in the copy since it was last indexed. */
-export async function indexCopyPieces(index: string, copy: string): Promise<void> {
-  const save = (await readPosition(copy))?.revision.toLowerCase() ?? ''
+export async function indexCopyPieces(index: string, root: string): Promise<void> {
+  const save = (await readPosition(root))?.revision.toLowerCase() ?? ''
   if (!/^[0-9a-f]{64}$/.test(save)) return
-  const marker = join(copy, DOT, 'velloran-pieces-at')
+  const marker = join(root, DOT, 'velloran-pieces-at')
   const indexedAt = markedSave(marker)
   if (indexedAt === save) return
-  const view = viewRulesOf(copy)
+  const view = viewRulesOf(root)
   if (!view.ok) return
-  const { changed, removed } = await changesSince(copy, indexedAt, save)
+  const { changed, removed } = await changesSince(root, indexedAt, save)
   // What a narrower view left on disk may be older, or edited: no list of changes tells.
   const rules = compileView(view.rules)
   // Stamped before the copy's changes are read: a file edited meanwhile shows by its stamp.
-  const stamped = changed.filter(rel => inViewUnder(rules, rel)).flatMap(rel => stampedFile(copy, rel))
-  const unsaved = await unsavedPaths(copy)
+  const stamped = changed.filter(rel => inViewUnder(rules, rel)).flatMap(rel => stampedFile(root, rel))
+  const unsaved = await unsavedPaths(root)
   if (!unsaved) return
   const files = stamped.filter(file => !unsaved.has(file.rel))
-  const gone = [...new Set([...removed, ...staleInCopy(copy)])]
+  const gone = [...new Set([...removed, ...staleInCopy(root)])]
   for (let at = 0; at === 0 || at < files.length; at += FILES_A_STEP) {
     const found: IndexedFile[] = []
     for (const file of files.slice(at, at + FILES_A_STEP)) {
-      const pieces = await readPieces(copy, file.rel)
+      const pieces = await readPieces(root, file.rel)
       // A process that ends makes no more runs: the rest is left for the next one.
       if (engineCannot || residentsStopped()) return
       if (pieces && isUnchanged(file)) found.push({ ...file, pieces })
     }
-    await updatePieceIndex(index, copy, found, at === 0 ? gone : [])
+    await updatePieceIndex(index, root, found, at === 0 ? gone : [])
   }
   writeFileSync(marker, save)
 }
@@ -115,8 +115,8 @@ export function piecesFromDump(out: string): Piece[] | undefined {
 
 type StampedFile = Omit<IndexedFile, 'pieces'>
 
-function stampedFile(copy: string, rel: string): StampedFile[] {
-  const path = join(copy, rel)
+function stampedFile(root: string, rel: string): StampedFile[] {
+  const path = join(root, rel)
   const stamp = fileStamp(path)
   return stamp ? [{ rel, path, ...stamp }] : []
 }
@@ -126,8 +126,8 @@ function isUnchanged({ path, size, mtime }: StampedFile): boolean {
   return now?.size === size && now.mtime === mtime
 }
 
-async function readPieces(copy: string, rel: string): Promise<Piece[] | undefined> {
-  const run = await kelm(copy, ['--json', 'file', 'dump', '--path', rel, '--pieces'], { offline: true })
+async function readPieces(root: string, rel: string): Promise<Piece[] | undefined> {
+  const run = await kelm(root, ['--json', 'file', 'dump', '--path', rel, '--pieces'], { offline: true })
   if (run.ok) return piecesFromDump(run.out)
   if (engineSaid(run.out, 'flag unknown') && !engineCannot) {
     engineCannot = true
@@ -139,12 +139,12 @@ async function readPieces(copy: string, rel: string): Promise<Piece[] | undefine
 }
 
 async function changesSince(
-  copy: string,
+  root: string,
   from: string | undefined,
   to: string,
 ): Promise<{ changed: readonly string[]; removed: string[] }> {
-  const diff = from ? await versionDiffQuiet(copy, from, to).catch(() => undefined) : undefined
-  if (!diff?.ok) return { changed: localWalk(copy)(''), removed: [] }
+  const diff = from ? await versionDiffQuiet(root, from, to).catch(() => undefined) : undefined
+  if (!diff?.ok) return { changed: localWalk(root)(''), removed: [] }
   const isRemoved = (change: string) => change.toLowerCase().startsWith('d')
   return {
     changed: diff.files.filter(file => !isRemoved(file.change)).map(file => file.path),
@@ -153,8 +153,8 @@ async function changesSince(
 }
 
 /** Files whose content on disk is not what the save holds; nothing when that is not wholly known. */
-async function unsavedPaths(copy: string): Promise<Set<string> | undefined> {
-  const status = await projectStatusQuiet(copy)
+async function unsavedPaths(root: string): Promise<Set<string> | undefined> {
+  const status = await projectStatusQuiet(root)
   return status.ok && !status.partial ? new Set(status.files.map(file => file.rel)) : undefined
 }
 

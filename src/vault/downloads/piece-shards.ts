@@ -40,13 +40,13 @@ export function pieceIndexDir(dataFolder: string, env: NodeJS.ProcessEnv = proce
 /** Puts a copy's files into the index and takes others out. */
 export async function updatePieceIndex(
   index: string,
-  copy: string,
+  root: string,
   files: IndexedFile[],
   removed: string[],
   { waitMs = LOCK_WAIT_MS }: { waitMs?: number } = {},
 ): Promise<IndexUpdated> {
   mkdirSync(index, { recursive: true })
-  const note = readNote(copy)
+  const note = readNote(root)
   const changes = new Map<string, ShardChange>()
   const changeOf = (prefix: string): ShardChange => {
     const change = changes.get(prefix) ?? { put: [], drop: new Set() }
@@ -54,7 +54,7 @@ export async function updatePieceIndex(
     return change
   }
   for (const rel of [...removed, ...files.map(file => file.rel)])
-    for (const prefix of note.get(rel) ?? []) changeOf(prefix).drop.add(fileKey(join(copy, rel)))
+    for (const prefix of note.get(rel) ?? []) changeOf(prefix).drop.add(fileKey(join(root, rel)))
   for (const rel of removed) note.delete(rel)
   let pieces = 0
   for (const file of files) {
@@ -71,7 +71,7 @@ export async function updatePieceIndex(
     )
     if (!changed) locked.push(prefix)
   }
-  writeNote(copy, note)
+  writeNote(root, note)
   return { files: files.length, pieces, shards: changes.size - locked.length, locked }
 }
 
@@ -114,8 +114,8 @@ function changeShard(shard: Shard, prefix: string, put: IndexedFile[], dropKeys:
 }
 
 /** The project paths of indexed files that no longer exist. */
-export function staleInCopy(copy: string): string[] {
-  return [...readNote(copy).keys()].filter(rel => !fileStamp(join(copy, rel)))
+export function staleInCopy(root: string): string[] {
+  return [...readNote(root).keys()].filter(rel => !fileStamp(join(root, rel)))
 }
 
 /** A regular file's size and modification time, or nothing. */
@@ -174,24 +174,24 @@ function fileKey(path: string): string {
 }
 
 /** Which shards hold the pieces of each indexed file of a copy. */
-function readNote(copy: string): Map<string, string[]> {
+function readNote(root: string): Map<string, string[]> {
   try {
-    const entries = Object.entries(JSON.parse(readFileSync(noteFile(copy), 'utf8')) as Record<string, unknown>)
+    const entries = Object.entries(JSON.parse(readFileSync(noteFile(root), 'utf8')) as Record<string, unknown>)
     return new Map(entries.filter((entry): entry is [string, string[]] => Array.isArray(entry[1])))
   } catch {
     return new Map()
   }
 }
 
-function writeNote(copy: string, note: Map<string, string[]>): void {
-  if (!hasDot(copy)) return
+function writeNote(root: string, note: Map<string, string[]>): void {
+  if (!hasDot(root)) return
   try {
-    replaceFile(noteFile(copy), JSON.stringify(Object.fromEntries(note)))
+    replaceFile(noteFile(root), JSON.stringify(Object.fromEntries(note)))
   } catch {
     // The files are indexed again when they change.
   }
 }
 
-function noteFile(copy: string): string {
-  return join(copy, DOT, 'velloran-pieces.json')
+function noteFile(root: string): string {
+  return join(root, DOT, 'velloran-pieces.json')
 }

@@ -3,7 +3,7 @@ export type FromAbove = {
   /** The ids of the projects linked into a copy; a push needs a token that covers them. */
   linkedHere(root: string): Promise<string[]>
   /** Sees to it that a copy has its project's never-share list; answers why it could not. */
-  needNeverShare(copy: string): Promise<string | null>
+  needNeverShare(root: string): Promise<string | null>
   /** Clears what a clone left whose token the vault refused, before it is made again. */
   clearRefusedClone(refused: RefusedClone): Promise<void>
   /** Whether every change of a copy's history made elsewhere is reported to this process. */

@@ -32,9 +32,9 @@ type ListRecord = {
 }
 
 /** The branches as the engine lists them. */
-export async function readBranchList(copy: string, offline: boolean, repoId?: string): Promise<BranchList> {
-  const epoch = positionEpoch(copy)
-  const run = await kelm(copy, ['--json', 'branch', 'list'], {
+export async function readBranchList(root: string, offline: boolean, repoId?: string): Promise<BranchList> {
+  const epoch = positionEpoch(root)
+  const run = await kelm(root, ['--json', 'branch', 'list'], {
     offline,
     timeoutMs: offline ? 30_000 : 8000,
     repoHint: repoId,
@@ -60,20 +60,20 @@ export async function readBranchList(copy: string, offline: boolean, repoId?: st
   for (const [name, latest] of vaultNewest) noteVaultNewest(list.get(name), graph.get(name), latest)
   const names = namesById(records)
   for (const entry of list.values()) nameParent(entry, names.get(parents.get(entry.name) ?? ''))
-  if (list.size > 0 && positionEpoch(copy) === epoch) graphMemo.set(resolve(copy), { at: Date.now(), graph })
+  if (list.size > 0 && positionEpoch(root) === epoch) graphMemo.set(resolve(root), { at: Date.now(), graph })
   return { out: [...list.values()], raw: run.out, epoch, fromVault: run.ok && !offline }
 }
 
 /** The engine's branches with the vault's merged in. A copy cloned a moment ago is known to hold only its own branch. */
-export async function readBranchListVault(copy: string, repoId?: string, justCloned = false): Promise<BranchList> {
-  const repository = repoId ?? repoIdAt(copy)
-  const asked = repository ? vaultBranches(copy, repository) : undefined
-  const local = (justCloned ? await clonedBranch(copy) : undefined) ?? (await readBranchList(copy, true))
-  const answer = asked && local.out.length > 0 ? await briefly(copy, asked) : null
+export async function readBranchListVault(root: string, repoId?: string, justCloned = false): Promise<BranchList> {
+  const repository = repoId ?? repoIdAt(root)
+  const asked = repository ? vaultBranches(root, repository) : undefined
+  const local = (justCloned ? await clonedBranch(root) : undefined) ?? (await readBranchList(root, true))
+  const answer = asked && local.out.length > 0 ? await briefly(root, asked) : null
   if (answer === undefined) return local
-  if (answer?.status !== 200) return readBranchList(copy, false, repoId)
+  if (answer?.status !== 200) return readBranchList(root, false, repoId)
   const onVault = branchesIn(answer.text).filter(branch => nameOf(branch) && !branch.deleted)
-  const graph = graphMemo.get(resolve(copy))?.graph ?? new Map<string, BranchNode>()
+  const graph = graphMemo.get(resolve(root))?.graph ?? new Map<string, BranchNode>()
   const names = namesById(onVault)
   for (const [name, node] of graph) if (node.id) names.set(node.id, name)
   const list = new Map(local.out.map(entry => [entry.name, entry]))
@@ -91,17 +91,17 @@ export async function readBranchListVault(copy: string, repoId?: string, justClo
 }
 
 /** What the copy's own branches hang on; empty when the engine lists none. */
-export async function branchGraph(copy: string): Promise<BranchGraph> {
-  const path = resolve(copy)
+export async function branchGraph(root: string): Promise<BranchGraph> {
+  const path = resolve(root)
   const kept = graphMemo.get(path)
-  if (kept && memoFresh(copy, kept.at)) return kept.graph
-  await readBranchList(copy, true)
+  if (kept && memoFresh(root, kept.at)) return kept.graph
+  await readBranchList(root, true)
   return graphMemo.get(path)?.graph ?? new Map()
 }
 
-async function clonedBranch(copy: string): Promise<BranchList | undefined> {
-  const epoch = positionEpoch(copy)
-  const name = (await readPosition(copy))?.branchName
+async function clonedBranch(root: string): Promise<BranchList | undefined> {
+  const epoch = positionEpoch(root)
+  const name = (await readPosition(root))?.branchName
   return name ? { out: [{ name, current: true }], raw: '', epoch } : undefined
 }
 

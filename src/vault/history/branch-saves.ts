@@ -36,13 +36,13 @@ export async function branchSaves(read: HistoryRead, branch: string): Promise<Sa
   return rows
 }
 
-async function readBranch(copy: string, branch: string, count: number, start?: string): Promise<SaveRow[]> {
+async function readBranch(root: string, branch: string, count: number, start?: string): Promise<SaveRow[]> {
   const asked = { count, branch }
-  let { rows } = await readSaves(copy, asked, { offline: true, timeoutMs: 60_000 })
-  if (rows.length === 0 && (await canAskVault(copy)))
-    rows = (await readSaves(copy, asked, { offline: false, timeoutMs: 30_000 })).rows
-  if (chainBrokenAbove(rows, start, rows.length >= count) && (await canAskVault(copy))) {
-    const online = await readSaves(copy, asked, { offline: false, timeoutMs: 8000 })
+  let { rows } = await readSaves(root, asked, { offline: true, timeoutMs: 60_000 })
+  if (rows.length === 0 && (await canAskVault(root)))
+    rows = (await readSaves(root, asked, { offline: false, timeoutMs: 30_000 })).rows
+  if (chainBrokenAbove(rows, start, rows.length >= count) && (await canAskVault(root))) {
+    const online = await readSaves(root, asked, { offline: false, timeoutMs: 8000 })
     if (online.rows.length > rows.length) rows = online.rows
   }
   return rows

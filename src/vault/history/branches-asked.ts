@@ -7,8 +7,8 @@ const EARLY_MS = 30_000
 export const branchesAsked = new Map<string, { at: number; got: Promise<VaultAnswer> }>()
 
 /** Asks for the vault's branches now, for the first branch list of a copy that is still arriving. */
-export function askBranchesEarly(copy: string, repoId: string): void {
-  const key = pathKey(copy)
+export function askBranchesEarly(root: string, repoId: string): void {
+  const key = pathKey(root)
   const asked = { at: Date.now(), got: vaultGet(repoId, 'branches') as Promise<VaultAnswer> }
   branchesAsked.set(key, asked)
   asked.got.catch(() => {
@@ -17,8 +17,8 @@ export function askBranchesEarly(copy: string, repoId: string): void {
 }
 
 /** The vault's branch list, from the early read when there is a young one. Status 0 when it cannot be asked. */
-export async function vaultBranches(copy: string, repoId: string): Promise<VaultAnswer> {
-  const key = pathKey(copy)
+export async function vaultBranches(root: string, repoId: string): Promise<VaultAnswer> {
+  const key = pathKey(root)
   const early = branchesAsked.get(key)
   branchesAsked.delete(key)
   try {

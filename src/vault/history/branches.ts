@@ -9,33 +9,33 @@ import { isServiceProcess } from '../service-calls/service-process.ts'
 import { type BranchList, readBranchList, readBranchListVault } from './branch-list.ts'
 
 /** A copy's branches. With `vault` the vault's own list is read before the answer. */
-export async function branchesOf(copy: string, vault = false): Promise<BranchAnswer> {
-  if (!hasDot(copy)) return { ok: false, branches: [], error: 'this folder has no repository yet' }
-  const kept = branchMemo.get(resolve(copy))
-  if (kept && memoFresh(copy, kept.at)) return kept.answer
-  if (!isPublished(copy)) return settleBranches(copy, await readBranchList(copy, true))
+export async function branchesOf(root: string, vault = false): Promise<BranchAnswer> {
+  if (!hasDot(root)) return { ok: false, branches: [], error: 'this folder has no repository yet' }
+  const kept = branchMemo.get(resolve(root))
+  if (kept && memoFresh(root, kept.at)) return kept.answer
+  if (!isPublished(root)) return settleBranches(root, await readBranchList(root, true))
   if (vault) {
-    const merged = await readBranchListVault(copy).catch(() => null)
-    const answer = merged && settleBranches(copy, withKnownRemote(copy, merged))
+    const merged = await readBranchListVault(root).catch(() => null)
+    const answer = merged && settleBranches(root, withKnownRemote(root, merged))
     if (answer?.ok) return answer
   }
-  const answer = settleBranches(copy, withKnownRemote(copy, await readBranchList(copy, true)))
-  if (!vault && desktopPlatform() && !isServiceProcess()) void refreshBranchesOnline(copy)
+  const answer = settleBranches(root, withKnownRemote(root, await readBranchList(root, true)))
+  if (!vault && desktopPlatform() && !isServiceProcess()) void refreshBranchesOnline(root)
   return answer
 }
 
 const readingOnline = new Set<string>()
 
 /** Reads the vault's branches behind an answer already given, and has the page read again when they differ. */
-async function refreshBranchesOnline(copy: string): Promise<void> {
-  const path = resolve(copy)
+async function refreshBranchesOnline(root: string): Promise<void> {
+  const path = resolve(root)
   if (readingOnline.has(path)) return
   readingOnline.add(path)
   const shown = () => JSON.stringify(branchMemo.get(path)?.answer.branches)
   const before = shown()
   try {
-    const answer = settleBranches(copy, withKnownRemote(copy, await readBranchListVault(copy)))
-    if (answer.ok && shown() !== before) tellTreeChanged(copy)
+    const answer = settleBranches(root, withKnownRemote(root, await readBranchListVault(root)))
+    if (answer.ok && shown() !== before) tellTreeChanged(root)
   } catch {
     // The list shown stays.
   } finally {
@@ -44,52 +44,52 @@ async function refreshBranchesOnline(copy: string): Promise<void> {
 }
 
 /** The branch list of a copy cloned a moment ago, or null when it cannot be read. */
-export async function fetchAllBranches(copy: string, repoId: string): Promise<BranchList | null> {
+export async function fetchAllBranches(root: string, repoId: string): Promise<BranchList | null> {
   try {
-    return await readBranchListVault(copy, repoId, true)
+    return await readBranchListVault(root, repoId, true)
   } catch {
     return null
   }
 }
 
 /** Keeps a branch list for the copy, in memory and in its project record. */
-export async function keepBranches(copy: string, list: BranchList | null): Promise<void> {
-  if (list) settleBranches(copy, list)
+export async function keepBranches(root: string, list: BranchList | null): Promise<void> {
+  if (list) settleBranches(root, list)
 }
 
 /** Makes a list the copy's answer and keeps it. */
-function settleBranches(copy: string, list: BranchList): BranchAnswer {
+function settleBranches(root: string, list: BranchList): BranchAnswer {
   if (list.out.length === 0) return { ok: false, branches: [], error: engineWords(list.raw) }
   const answer: BranchAnswer = { ok: true, branches: list.out }
-  if (positionEpoch(copy) === list.epoch) {
-    const path = resolve(copy)
+  if (positionEpoch(root) === list.epoch) {
+    const path = resolve(root)
     const at = Date.now()
     branchMemo.set(path, { at, answer })
     const current = list.out.find(entry => entry.current)?.name
     if (current !== undefined) currentMemo.set(path, { at, branch: current })
   }
-  recordBranches(copy, list)
+  recordBranches(root, list)
   return answer
 }
 
 /** A list that the vault had no part in, with the branches that the project record remembers from there. */
-function withKnownRemote(copy: string, list: BranchList): BranchList {
+function withKnownRemote(root: string, list: BranchList): BranchList {
   if (list.fromVault) return list
   const listed = new Set(list.out.map(entry => entry.name))
-  const known = projectOf(projectsNow(), copy)?.branchList?.remote ?? []
+  const known = projectOf(projectsNow(), root)?.branchList?.remote ?? []
   const missing = known.filter(name => !listed.has(name))
   if (list.out.length === 0 || missing.length === 0) return list
   return { ...list, out: [...list.out, ...missing.map(name => ({ name, current: false, remote: true as const }))] }
 }
 
-function recordBranches(copy: string, { out }: BranchList): void {
+function recordBranches(root: string, { out }: BranchList): void {
   const names = out.map(entry => entry.name)
   const current = out.find(entry => entry.current)?.name ?? names[0]
   const remote = out.filter(entry => entry.remote).map(entry => entry.name)
   if (current === undefined) return
   try {
     const file = loadProjects()
-    const record = projectOf(file, copy)
+    const record = projectOf(file, root)
     if (!record) return
     const kept = record.branchList
     const same = (a: string[], b: string[]) => a.length === b.length && a.every((name, at) => name === b[at])

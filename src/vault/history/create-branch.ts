@@ -10,21 +10,21 @@ import { branchNameRefusal } from './branch-name.ts'
 const TIMEOUT_MS = 600_000
 
 export async function createBranch(
-  copy: string,
+  root: string,
   name: string,
 ): Promise<{ ok: true; branch: string } | { ok: false; error: string }> {
   const branch = String(name ?? '').trim()
   if (branch === '') return { ok: false, error: 'what should the version be called?' }
   const refusal = branchNameRefusal(branch)
   if (refusal) return { ok: false, error: refusal }
-  if (!hasDot(copy)) return { ok: false, error: 'this folder has no repository yet' }
+  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
   const args = ['branch', 'create', branch]
-  let run = await kelm(copy, args, { offline: true, timeoutMs: TIMEOUT_MS })
-  if (engineSaid(run.out, 'knows no vault') && isPublished(copy))
-    run = await kelm(copy, args, { timeoutMs: TIMEOUT_MS })
+  let run = await kelm(root, args, { offline: true, timeoutMs: TIMEOUT_MS })
+  if (engineSaid(run.out, 'knows no vault') && isPublished(root))
+    run = await kelm(root, args, { timeoutMs: TIMEOUT_MS })
   if (!run.ok || engineSaid(run.out, 'an error inside')) {
     return { ok: false, error: scrubKelm(run.out).slice(0, 300) || 'it could not be created' }
   }
-  branchMemo.delete(resolve(copy))
+  branchMemo.delete(resolve(root))
   return { ok: true, branch }
 }

@@ -6,28 +6,28 @@ import { changeProject } from '../projects/projects-file.ts'
 import { readPosition } from './position.ts'
 
 export async function currentBranchOf(
-  copy: string,
+  root: string,
 ): Promise<{ ok: true; branch: string } | { ok: false; error: string }> {
-  if (!hasDot(copy)) return { ok: false, error: 'this folder has no repository yet' }
-  const path = resolve(copy)
+  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  const path = resolve(root)
   const kept = currentMemo.get(path)
-  if (kept && memoFresh(copy, kept.at)) return { ok: true, branch: kept.branch }
+  if (kept && memoFresh(root, kept.at)) return { ok: true, branch: kept.branch }
   const epoch = positionEpoch(path)
-  let branch = (await readPosition(copy))?.branchName
+  let branch = (await readPosition(root))?.branchName
   if (!branch) {
     // A copy without a save has no position, and still stands on a branch.
-    const status = await copyStatus(copy)
+    const status = await copyStatus(root)
     branch = status.branch
     if (!branch) return { ok: false, error: status.out.trim().slice(0, 200) || 'no branch' }
   }
   if (positionEpoch(path) === epoch) currentMemo.set(path, { at: Date.now(), branch })
-  recordCurrent(copy, branch)
+  recordCurrent(root, branch)
   return { ok: true, branch }
 }
 
-function recordCurrent(copy: string, current: string): void {
+function recordCurrent(root: string, current: string): void {
   try {
-    changeProject(copy, record => {
+    changeProject(root, record => {
       const list = record.branchList
       if (list?.current === current) return
       const names = list?.names ?? []

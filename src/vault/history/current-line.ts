@@ -6,16 +6,16 @@ import type { SaveRow } from './save-row.ts'
 export const HISTORY_PAGE = 500
 
 /** The saves from the one the working files are on backwards. */
-export async function readCurrentBranch(copy: string, window: number): Promise<{ rows: SaveRow[]; more: boolean }> {
-  let { rows, more } = await walkLine(copy, window)
+export async function readCurrentBranch(root: string, window: number): Promise<{ rows: SaveRow[]; more: boolean }> {
+  let { rows, more } = await walkLine(root, window)
   const broken = () => chainBrokenAbove(rows, undefined, more)
   const keepLonger = (read: { rows: SaveRow[] }) => {
     if (read.rows.length > rows.length) rows = read.rows
   }
-  if (broken() && (await canAskVault(copy)))
-    keepLonger(await readSaves(copy, { count: HISTORY_PAGE }, { offline: false, timeoutMs: 8000 }))
-  if ((rows.length === 0 || broken()) && (await canAskVault(copy)))
-    keepLonger(await readSaves(copy, { count: HISTORY_PAGE, remote: true }, { offline: false, timeoutMs: 30_000 }))
+  if (broken() && (await canAskVault(root)))
+    keepLonger(await readSaves(root, { count: HISTORY_PAGE }, { offline: false, timeoutMs: 8000 }))
+  if ((rows.length === 0 || broken()) && (await canAskVault(root)))
+    keepLonger(await readSaves(root, { count: HISTORY_PAGE, remote: true }, { offline: false, timeoutMs: 30_000 }))
   if (rows.length > window) {
     rows = rows.slice(0, window)
     more = true
@@ -23,17 +23,17 @@ export async function readCurrentBranch(copy: string, window: number): Promise<{
   return { rows, more }
 }
 
-async function walkLine(copy: string, window: number): Promise<{ rows: SaveRow[]; more: boolean }> {
+async function walkLine(root: string, window: number): Promise<{ rows: SaveRow[]; more: boolean }> {
   const page = Math.min(HISTORY_PAGE, window)
   const rows: SaveRow[] = []
   let offline = true
   let cursor: string | undefined
   for (;;) {
     const asked = { count: page, ...(cursor === undefined ? {} : { revision: cursor }) }
-    let read = await readSaves(copy, asked, { offline, timeoutMs: 60_000 })
-    if (offline && (!read.ok || read.rows.length === 0) && (await canAskVault(copy))) {
+    let read = await readSaves(root, asked, { offline, timeoutMs: 60_000 })
+    if (offline && (!read.ok || read.rows.length === 0) && (await canAskVault(root))) {
       offline = false
-      read = await readSaves(copy, asked, { offline, timeoutMs: 60_000 })
+      read = await readSaves(root, asked, { offline, timeoutMs: 60_000 })
     }
     // A later page begins with the row that the one before ended with.
     const fresh = cursor === undefined ? read.rows : read.rows.slice(1)

@@ -10,7 +10,7 @@ export type FileDiff = { ok: true; diff: string } | { ok: false; error: string }
 
 /** The unified diff of one file between two saves, or against the file on disk. */
 export async function fileDiffQuiet(
-  copy: string,
+  root: string,
   file: string,
   source?: string,
   target?: string,
@@ -21,7 +21,7 @@ export async function fileDiffQuiet(
   // Between saves also a file is compared that is no longer on disk.
   const place = runFolder?.trim()
     ? fileInFolder(runFolder, file)
-    : (rootFor(copy, file) ?? (source && target ? rootFor(copy, file, false) : null))
+    : (rootFor(root, file) ?? (source && target ? rootFor(root, file, false) : null))
   if (!place) return { ok: false, error: NOT_IN_PROJECT }
   const args = ['diff', pathArg(place.rel)]
   if (source) args.push('--source', source)

@@ -41,47 +41,47 @@ export type FileHistoryPage = {
 
 /** The saves that changed a file, newest first; empty when they cannot be read. */
 export async function fileHistoryPageQuiet(
-  copy: string,
+  root: string,
   file: string,
   options: FileHistoryOptions = {},
 ): Promise<FileHistoryPage> {
-  const read = await readPage(copy, file, options)
+  const read = await readPage(root, file, options)
   return 'failed' in read ? { entries: [], more: false, next: null } : read
 }
 
 /** The same as a list. Throws when the history could not be read, so that nobody takes it for "never saved". */
 export async function fileHistoryQuiet(
-  copy: string,
+  root: string,
   file: string,
   options: FileHistoryOptions = {},
 ): Promise<FileHistoryEntry[]> {
-  const read = await readPage(copy, file, options)
+  const read = await readPage(root, file, options)
   if ('failed' in read) throw new Error(read.failed)
   return read.entries
 }
 
 export const fileHistoryPage = readVerb(fileHistoryPageQuiet, 'list')
 export const fileHistory = readVerb(
-  async (copy: string, file: string, options?: FileHistoryOptions) =>
-    (await fileHistoryPageQuiet(copy, file, options)).entries,
+  async (root: string, file: string, options?: FileHistoryOptions) =>
+    (await fileHistoryPageQuiet(root, file, options)).entries,
   'list',
 )
 
 async function readPage(
-  copy: string,
+  root: string,
   file: string,
   { limit = 100, before, gone = false, local = false, merged = false }: FileHistoryOptions,
 ): Promise<FileHistoryPage | { failed: string }> {
   const nothing: FileHistoryPage = { entries: [], more: false, next: null }
   const most = Math.max(1, Math.min(MOST_ENTRIES, Math.trunc(limit) || 1))
-  const place = rootFor(copy, file, !gone)
+  const place = rootFor(root, file, !gone)
   if (!place || (before !== undefined && !(Number.isInteger(before) && before > 1))) return nothing
-  const args = ['--json', 'file', 'history', join(copy, place.rel), String(most + 1)]
+  const args = ['--json', 'file', 'history', join(root, place.rel), String(most + 1)]
   if (before !== undefined) args.push('--revision', String(before - 1))
   const read = (more: string[]) =>
     local
-      ? kelm(copy, [...args, ...more], { offline: true, timeoutMs: 60_000 })
-      : hereElseOnVault(copy, [...args, ...more], 60_000)
+      ? kelm(root, [...args, ...more], { offline: true, timeoutMs: 60_000 })
+      : hereElseOnVault(root, [...args, ...more], 60_000)
   const [run, line] = await Promise.all([read(merged ? ['--merged'] : []), merged && most > 1 ? read([]) : undefined])
   if (!run.ok) return { failed: run.out.trim().slice(0, 200) || 'the history of that file could not be read' }
   const entries = parseEntries(run.out)

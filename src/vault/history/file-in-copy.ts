@@ -8,21 +8,21 @@ export const NOT_IN_PROJECT = 'that file is not in this project'
 export type FileInCopy = { root: string; rel: string }
 
 /** The copy and the file's path inside it, or null for a file that is not the copy's. */
-export function rootFor(copy: string, file: string, mustExist = true): FileInCopy | null {
+export function rootFor(root: string, file: string, mustExist = true): FileInCopy | null {
   const given = String(file ?? '')
-  const name = isOddName(copy, given) ? given : slashed(copy, given.trim())
+  const name = isOddName(root, given) ? given : slashed(root, given.trim())
   if (name === '') return null
   if (isAbsolute(name)) {
-    const rel = relative(resolve(copy), name).replaceAll(sep, '/')
-    return isPlainPath(rel) && !isAbsolute(rel) ? { root: copy, rel } : null
+    const rel = relative(resolve(root), name).replaceAll(sep, '/')
+    return isPlainPath(rel) && !isAbsolute(rel) ? { root, rel } : null
   }
   if (!isPlainPath(name)) return null
-  if (!mustExist || existsSync(join(copy, name))) return { root: copy, rel: name }
-  const own = `${basename(resolve(copy))}/`
+  if (!mustExist || existsSync(join(root, name))) return { root, rel: name }
+  const own = `${basename(resolve(root))}/`
   const rest = name.startsWith(own) ? name.slice(own.length) : ''
-  if (rest !== '' && existsSync(join(copy, rest))) return { root: copy, rel: rest }
+  if (rest !== '' && existsSync(join(root, rest))) return { root, rel: rest }
   // A partial copy's history may know a file that its view leaves out.
-  return viewRulesOf(copy).mode === 'whole' ? null : { root: copy, rel: name }
+  return viewRulesOf(root).mode === 'whole' ? null : { root, rel: name }
 }
 
 /** The same in another project folder, whose files need not exist. */

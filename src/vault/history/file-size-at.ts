@@ -4,15 +4,15 @@ import { NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
 
 export async function fileSizeAt(
-  copy: string,
+  root: string,
   file: string,
   save: string,
 ): Promise<{ ok: true; size: number } | { ok: false; error: string }> {
   if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
-  const place = rootFor(copy, file, false)
+  const place = rootFor(root, file, false)
   if (!place) return { ok: false, error: NOT_IN_PROJECT }
   const args = ['file', 'info', '--revision', save, pathArg(place.rel)]
-  const { out } = await kelm(copy, args, { offline: true, timeoutMs: 60_000 })
+  const { out } = await kelm(root, args, { offline: true, timeoutMs: 60_000 })
   const size = /^\s*Size:\s*(\d+)/im.exec(out)?.[1]
   return size === undefined
     ? { ok: false, error: out.trim().slice(0, 160) || 'no size' }

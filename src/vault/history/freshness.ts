@@ -31,63 +31,63 @@ type Found = Pick<Freshness, 'state'> & Partial<Freshness>
 const lastBranch = new Map<string, string>()
 
 /** How the copy stands against the vault. */
-export async function projectFreshness(copy: string): Promise<Freshness> {
+export async function projectFreshness(root: string): Promise<Freshness> {
   const started = Date.now()
-  const found = await compare(copy).catch(
+  const found = await compare(root).catch(
     (error): Found => ({ state: 'failed', error: String(error?.message ?? error).slice(0, 200) }),
   )
   return { behind: 0, ahead: 0, ...found, checkedAt: Date.now(), ms: Date.now() - started }
 }
 
-async function compare(copy: string): Promise<Found> {
-  if (!hasDot(copy)) return { state: 'failed', error: 'this folder has no repository yet' }
-  if (!isPublished(copy)) return { state: 'local' }
-  if (projectOf(projectsNow(), copy)?.remoteGoneAt) return { state: 'failed', error: GONE }
-  const repository = repoIdAt(copy)
+async function compare(root: string): Promise<Found> {
+  if (!hasDot(root)) return { state: 'failed', error: 'this folder has no repository yet' }
+  if (!isPublished(root)) return { state: 'local' }
+  if (projectOf(projectsNow(), root)?.remoteGoneAt) return { state: 'failed', error: GONE }
+  const repository = repoIdAt(root)
   if (!repository) return { state: 'local' }
-  const expected = lastBranch.get(copy)
-  const early = expected ? asked(copy, repository, expected) : undefined
-  const position = await readPosition(copy)
+  const expected = lastBranch.get(root)
+  const early = expected ? asked(root, repository, expected) : undefined
+  const position = await readPosition(root)
   const branchId = position?.branchId?.toLowerCase()
   if (!position || !branchId) return { state: 'failed', error: 'the branch of this copy is not known: sync it first' }
-  lastBranch.set(copy, branchId)
-  const onVault = await (branchId === expected && early ? early : asked(copy, repository, branchId))
-  const found = await judge(copy, position, onVault)
+  lastBranch.set(root, branchId)
+  const onVault = await (branchId === expected && early ? early : asked(root, repository, branchId))
+  const found = await judge(root, position, onVault)
   return { branch: position.branchName, ...found }
 }
 
 /** The vault's branch, or why it could not be asked. */
 async function asked(
-  copy: string,
+  root: string,
   repository: string,
   branchId: string,
 ): Promise<VaultBranch | { status: 0; why: string }> {
   try {
-    const branch = await unlessSilent(copy, vaultBranch(repository, branchId))
-    return branch ?? { status: 0, why: unreachableWhy(copy) ?? 'its host is silent' }
+    const branch = await unlessSilent(root, vaultBranch(repository, branchId))
+    return branch ?? { status: 0, why: unreachableWhy(root) ?? 'its host is silent' }
   } catch (error) {
     return { status: 0, why: error instanceof Error ? error.message : String(error) }
   }
 }
 
-async function judge(copy: string, position: Position, onVault: Awaited<ReturnType<typeof asked>>): Promise<Found> {
+async function judge(root: string, position: Position, onVault: Awaited<ReturnType<typeof asked>>): Promise<Found> {
   const askedAt = Date.now()
   if ('why' in onVault)
-    return { state: (await vaultReachable(copy)) ? 'failed' : 'offline', error: onVault.why.slice(0, 200) }
-  if ((onVault.status === 404 || onVault.status === 410) && (await goneOnVault(copy))) {
-    markRemoteGone(copy, askedAt)
+    return { state: (await vaultReachable(root)) ? 'failed' : 'offline', error: onVault.why.slice(0, 200) }
+  if ((onVault.status === 404 || onVault.status === 410) && (await goneOnVault(root))) {
+    markRemoteGone(root, askedAt)
     return { state: 'failed', error: GONE }
   }
   if (onVault.status === 404) return { state: 'failed', error: 'the vault has no such branch, or you cannot open it' }
   if (onVault.status !== 200) return { state: 'failed', error: `the vault answered ${onVault.status}` }
   const { latest } = onVault
   if (!latest) return { state: 'ahead', ahead: topNumber(position) }
-  const apart = await savesApart(copy, position.tip.toLowerCase(), latest)
+  const apart = await savesApart(root, position.tip.toLowerCase(), latest)
   // The vault's newest save can be neither read here nor there.
   if (!apart) return { state: 'behind', behind: 1 }
   const [ahead, behind] = [apart.one.length, apart.other.length]
   if (behind > 0) {
-    refreshIncoming(copy).catch(() => {})
+    refreshIncoming(root).catch(() => {})
     return { state: ahead > 0 ? 'diverged' : 'behind', behind, ahead }
   }
   if (ahead > 0) return { state: 'ahead', ahead }

@@ -4,9 +4,9 @@ import { engineSaid } from '../engine/said.ts'
 import { isPublished } from '../projects/projects-file.ts'
 
 /** A read of the engine from what this copy has, and from the vault only when that lacks a piece: most of it is here. */
-export async function hereElseOnVault(copy: string, args: readonly string[], timeoutMs: number): Promise<KelmResult> {
-  const here = await kelm(copy, args, { offline: true, timeoutMs })
-  return !here.ok && engineSaid(here.out, 'cannot read without a piece') && isPublished(copy)
-    ? kelm(copy, args, { timeoutMs })
+export async function hereElseOnVault(root: string, args: readonly string[], timeoutMs: number): Promise<KelmResult> {
+  const here = await kelm(root, args, { offline: true, timeoutMs })
+  return !here.ok && engineSaid(here.out, 'cannot read without a piece') && isPublished(root)
+    ? kelm(root, args, { timeoutMs })
     : here
 }

@@ -18,18 +18,18 @@ export type HistoryCache = Map<string, CachedBranch>
 const loaded = new Map<string, HistoryCache>()
 
 /** The rows kept of a copy's branches. Every read of the copy in this process shares them. */
-export function historyCacheLoad(copy: string): HistoryCache {
-  const file = historyCacheFile(copy)
+export function historyCacheLoad(root: string): HistoryCache {
+  const file = historyCacheFile(root)
   let cache = loaded.get(file)
   if (!cache) loaded.set(file, (cache = readCache(file)))
   return cache
 }
 
 /** Writes the cache without the branches that are no longer listed. A cache that cannot be written is only slower. */
-export function historyCacheSave(copy: string, cache: HistoryCache, branches: string[]): void {
+export function historyCacheSave(root: string, cache: HistoryCache, branches: string[]): void {
   const listed = new Set(branches)
   for (const name of cache.keys()) if (!listed.has(name)) cache.delete(name)
-  const file = historyCacheFile(copy)
+  const file = historyCacheFile(root)
   try {
     mkdirSync(dirname(file), { recursive: true })
     replaceFile(file, JSON.stringify({ branches: Object.fromEntries(cache) }))
@@ -38,13 +38,13 @@ export function historyCacheSave(copy: string, cache: HistoryCache, branches: st
   }
 }
 
-export function historyCacheKnown(copy: string): boolean {
-  const file = historyCacheFile(copy)
+export function historyCacheKnown(root: string): boolean {
+  const file = historyCacheFile(root)
   return (loaded.get(file)?.size ?? 0) > 0 || existsSync(file)
 }
 
-export function historyCacheFile(copy: string): string {
-  return cacheFile('history', pathKey(copy), '.json')
+export function historyCacheFile(root: string): string {
+  return cacheFile('history', pathKey(root), '.json')
 }
 
 /** Whether the entry holds every save of its branch. */

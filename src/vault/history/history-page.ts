@@ -18,28 +18,28 @@ const MOST_ROWS_KEPT = 50_000
 
 /** A page of the current branch by save number, newest first; `from` null starts at the top. */
 export async function historyPageQuiet(
-  copy: string,
+  root: string,
   from: number | null,
   count: number,
   after?: string,
 ): Promise<HistoryPage> {
-  const position = await readPosition(copy)
+  const position = await readPosition(root)
   if (!position) return { rows: [], tipNumber: 0, branch: 'main', more: false }
   const top = topNumber(position)
   const size = clamp(count, 1, MOST_ROWS)
   const start = from === null ? top : clamp(from, 1, top)
-  const key = [resolve(copy), position.branchId ?? position.branchName, start, size, after ?? ''].join('|')
-  const epoch = positionEpoch(copy)
+  const key = [resolve(root), position.branchId ?? position.branchName, start, size, after ?? ''].join('|')
+  const epoch = positionEpoch(root)
   let kept = pageMemo.get(key)
   if (!kept) {
-    kept = await readPage(copy, position, start, size, after)
-    if (positionEpoch(copy) === epoch) keepPage(key, kept)
+    kept = await readPage(root, position, start, size, after)
+    if (positionEpoch(root) === epoch) keepPage(key, kept)
   }
   const working = position.revision.toLowerCase()
   // Copies: what is remembered must not change with what a caller does to its page.
   const rows = kept.map(row => (row.signature === working ? { ...row, current: true as const } : { ...row }))
   return {
-    rows: await withRowLayers(copy, rows),
+    rows: await withRowLayers(root, rows),
     tipNumber: top,
     branch: position.branchName,
     more: (kept.at(-1)?.version ?? 0) > 1,
@@ -49,16 +49,16 @@ export async function historyPageQuiet(
 export const historyPage = readVerb(historyPageQuiet, 'list')
 
 async function readPage(
-  copy: string,
+  root: string,
   position: Position,
   start: number,
   size: number,
   after: string | undefined,
 ): Promise<SaveRow[]> {
-  const { asked, skip } = await pageRead(copy, position, start, size, after)
-  let read = await readSaves(copy, asked, { offline: true, timeoutMs: 120_000 })
-  if (read.rows.length === 0 && (await canAskVault(copy)))
-    read = await readSaves(copy, asked, { offline: false, timeoutMs: 120_000 })
+  const { asked, skip } = await pageRead(root, position, start, size, after)
+  let read = await readSaves(root, asked, { offline: true, timeoutMs: 120_000 })
+  if (read.rows.length === 0 && (await canAskVault(root)))
+    read = await readSaves(root, asked, { offline: false, timeoutMs: 120_000 })
   const rows = chainPage(read.rows.slice(skip))
   for (const row of rows) row.branch = position.branchName
   return rows
@@ -66,16 +66,16 @@ async function readPage(
 
 /** What to ask the engine for, and how many rows of its answer lie above the page. */
 async function pageRead(
-  copy: string,
+  root: string,
   position: Position,
   start: number,
   size: number,
   after: string | undefined,
 ): Promise<{ asked: SavesAsked; skip: number }> {
   if (after) return { asked: { count: size + 1, revision: after }, skip: 1 }
-  const place = position.tip ? await numberStart(copy, position, start) : undefined
+  const place = position.tip ? await numberStart(root, position, start) : undefined
   if (place) return { asked: { count: size + place.skip, revision: place.save }, skip: place.skip }
-  ensureNumberIndex(copy).catch(() => {})
+  ensureNumberIndex(root).catch(() => {})
   return { asked: { count: size, revision: start }, skip: 0 }
 }
 

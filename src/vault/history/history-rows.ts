@@ -17,60 +17,67 @@ type Listed = { rows: SaveRow[]; more: boolean }
 
 /** The newest `window` saves of every branch, newest first, without layers. */
 export async function historyRows(
-  copy: string,
+  root: string,
   scope: HistoryScope,
   window: number,
   note: MoreNote = {},
 ): Promise<SaveRow[]> {
-  const kept = memoised(copy, scope, window) ?? (scope === 'current' ? memoised(copy, 'all', window) : undefined)
-  if (!kept && scope === 'current' && historyCacheKnown(copy)) return historyRows(copy, 'all', window, note)
-  const list = kept ?? (await readAndKeep(copy, scope, window))
+  const kept = memoised(root, scope, window) ?? (scope === 'current' ? memoised(root, 'all', window) : undefined)
+  if (!kept && scope === 'current' && historyCacheKnown(root)) return historyRows(root, 'all', window, note)
+  const list = kept ?? (await readAndKeep(root, scope, window))
   if (list.more) note.more = true
   return list.rows
 }
 
-function memoised(copy: string, scope: HistoryScope, window: number): Listed | undefined {
-  const memo = historyMemo.get(memoKey(copy, scope, window))
-  return memo && memoFresh(copy, memo.at) ? { rows: memo.rows, more: memo.more === true } : undefined
+function memoised(root: string, scope: HistoryScope, window: number): Listed | undefined {
+  const memo = historyMemo.get(memoKey(root, scope, window))
+  return memo && memoFresh(root, memo.at) ? { rows: memo.rows, more: memo.more === true } : undefined
 }
 
-async function readAndKeep(copy: string, scope: HistoryScope, window: number): Promise<Listed> {
-  const epoch = positionEpoch(copy)
-  const list = scope === 'all' ? await readAllBranches(copy, window) : await readCurrentLine(copy, window)
+async function readAndKeep(root: string, scope: HistoryScope, window: number): Promise<Listed> {
+  const epoch = positionEpoch(root)
+  const list = scope === 'all' ? await readAllBranches(root, window) : await readCurrentLine(root, window)
   list.rows = newestFirst(list.rows)
-  if (list.rows.length > 0 && positionEpoch(copy) === epoch) {
-    dropStaleLists(copy)
+  if (list.rows.length > 0 && positionEpoch(root) === epoch) {
+    dropStaleLists(root)
     const memo = { at: Date.now(), rows: list.rows, ...(list.more ? { more: true } : {}) }
-    historyMemo.set(memoKey(copy, scope, window), memo)
+    historyMemo.set(memoKey(root, scope, window), memo)
   }
   return list
 }
 
 /** Each window is a list of its own, and a long one is large. */
-function dropStaleLists(copy: string): void {
+function dropStaleLists(root: string): void {
   for (const [key, memo] of historyMemo)
-    if (key.startsWith(`${resolve(copy)}|`) && !memoFresh(copy, memo.at)) historyMemo.delete(key)
+    if (key.startsWith(`${resolve(root)}|`) && !memoFresh(root, memo.at)) historyMemo.delete(key)
 }
 
-async function readCurrentLine(copy: string, window: number): Promise<Listed> {
-  const line = await readCurrentBranch(copy, window)
+async function readCurrentLine(root: string, window: number): Promise<Listed> {
+  const line = await readCurrentBranch(root, window)
   const rows = chain(line.rows)
   if (rows[0]) rows[0].current = true
   return { rows, more: line.more }
 }
 
-async function readAllBranches(copy: string, window: number): Promise<Listed> {
-  const branches = (await readBranchList(copy, true)).out
-  const graph = await branchGraph(copy)
-  const read: HistoryRead = { copy, window, graph, cache: historyCacheLoad(copy), cacheChanged: false, more: false }
+async function readAllBranches(root: string, window: number): Promise<Listed> {
+  const branches = (await readBranchList(root, true)).out
+  const graph = await branchGraph(root)
+  const read: HistoryRead = {
+    copy: root,
+    window,
+    graph,
+    cache: historyCacheLoad(root),
+    cacheChanged: false,
+    more: false,
+  }
   const names = branches.map(branch => branch.name)
   const current = branches.find(branch => branch.current)?.name ?? names[0] ?? 'main'
-  const position = readPosition(copy)
+  const position = readPosition(root)
   const rows =
     names.length > 1
       ? await rowsOfBranches(read, names, current, position)
       : await rowsOfOneBranch(read, current, position)
-  if (read.cacheChanged) historyCacheSave(copy, read.cache, names.length > 0 ? names : [current])
+  if (read.cacheChanged) historyCacheSave(root, read.cache, names.length > 0 ? names : [current])
   return { rows, more: read.more }
 }
 
@@ -146,6 +153,6 @@ function newestFirst(rows: SaveRow[]): SaveRow[] {
   })
 }
 
-function memoKey(copy: string, scope: HistoryScope, window: number): string {
-  return `${resolve(copy)}|${scope}|${window}`
+function memoKey(root: string, scope: HistoryScope, window: number): string {
+  return `${resolve(root)}|${scope}|${window}`
 }

@@ -10,11 +10,11 @@ export type HistoryTally = {
   since?: number
 }
 
-export async function historyTally(copy: string, since?: number): Promise<HistoryTally | null> {
-  const index = await ensureNumberIndex(copy)
+export async function historyTally(root: string, since?: number): Promise<HistoryTally | null> {
+  const index = await ensureNumberIndex(root)
   if (!index?.tally) return null
   const answer = { tip: index.hi, tally: index.tally }
   if (since === undefined || !Number.isFinite(since)) return answer
-  const before = await saveAtTime(copy, since - 1)
+  const before = await saveAtTime(root, since - 1)
   return { ...answer, since: Math.max(0, index.hi - (before?.version ?? 0)) }
 }

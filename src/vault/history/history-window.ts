@@ -9,20 +9,20 @@ import type { SaveRow } from './save-row.ts'
 export type HistoryWindow = { rows: SaveRow[]; more: boolean; tipNumber: number; branch: string }
 
 /** The whole history, newest first, with side saves, clash marks and tags. */
-export async function getHistoryQuiet(copy: string, scope: HistoryScope = 'all', note?: MoreNote): Promise<SaveRow[]> {
+export async function getHistoryQuiet(root: string, scope: HistoryScope = 'all', note?: MoreNote): Promise<SaveRow[]> {
   // Drops the rows remembered from before another process moved the copy.
-  await readPosition(copy)
-  return withRowLayers(copy, await historyRows(copy, scope, HISTORY_MOST, note))
+  await readPosition(root)
+  return withRowLayers(root, await historyRows(root, scope, HISTORY_MOST, note))
 }
 
 /** The newest `count` saves of each branch. */
-export async function getHistoryWindowQuiet(copy: string, scope: HistoryScope, count: number): Promise<HistoryWindow> {
+export async function getHistoryWindowQuiet(root: string, scope: HistoryScope, count: number): Promise<HistoryWindow> {
   const note: MoreNote = {}
-  const position = await readPosition(copy)
-  const rows = await withRowLayers(copy, await historyRows(copy, scope, Math.max(1, Math.trunc(count) || 1), note))
+  const position = await readPosition(root)
+  const rows = await withRowLayers(root, await historyRows(root, scope, Math.max(1, Math.trunc(count) || 1), note))
   const tipNumber = position ? topNumber(position) : rows.length
   // Pages by number follow the first window of a long history; their index grows meanwhile.
-  if (tipNumber > NUMBER_INDEX_FROM) ensureNumberIndex(copy).catch(() => {})
+  if (tipNumber > NUMBER_INDEX_FROM) ensureNumberIndex(root).catch(() => {})
   return { rows, more: note.more === true, tipNumber, branch: position?.branchName ?? 'main' }
 }
 

@@ -17,43 +17,43 @@ export type IncomingAnswer =
   { ok: true; incoming: SaveRow[]; checkedAt: number } | { ok: false; error: string; code?: string; detail?: string }
 
 /** Lists the vault's newest saves that this copy lacks; a check younger than `maxAgeMs` answers again. */
-export async function refreshIncoming(copy: string, maxAgeMs = 0): Promise<IncomingAnswer> {
-  if (!hasDot(copy)) return { ok: false, error: 'this folder has no repository yet' }
-  if (!isPublished(copy)) return { ok: false, error: 'local only' }
-  const entry = runtimeOf(copy)
+export async function refreshIncoming(root: string, maxAgeMs = 0): Promise<IncomingAnswer> {
+  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  if (!isPublished(root)) return { ok: false, error: 'local only' }
+  const entry = runtimeOf(root)
   const { incomingAt: checkedAt = 0 } = entry
   if (entry.incomingBusy || Date.now() - checkedAt < maxAgeMs)
     return { ok: true, incoming: entry.incoming ?? [], checkedAt }
   entry.incomingBusy = true
   try {
-    return await checkVault(copy, entry)
+    return await checkVault(root, entry)
   } finally {
     delete entry.incomingBusy
   }
 }
 
-async function checkVault(copy: string, entry: ProjectRuntime): Promise<IncomingAnswer> {
+async function checkVault(root: string, entry: ProjectRuntime): Promise<IncomingAnswer> {
   const refuse = (error: string, more: { code?: string; detail?: string } = {}): IncomingAnswer => {
     entry.incomingError = error
     return { ok: false, error, ...more }
   }
   const askedAt = Date.now()
-  if (!(await vaultReachable(copy)))
-    return refuse(UNREACHABLE_CHECK, { code: UNREACHABLE, detail: unreachableWhy(copy) ?? '' })
-  const vault = await readSaves(copy, { count: PAGE, remote: true }, { offline: false, timeoutMs: 30_000 })
+  if (!(await vaultReachable(root)))
+    return refuse(UNREACHABLE_CHECK, { code: UNREACHABLE, detail: unreachableWhy(root) ?? '' })
+  const vault = await readSaves(root, { count: PAGE, remote: true }, { offline: false, timeoutMs: 30_000 })
   if (vault.rows.length === 0) {
-    if (remoteGoneWords(vault.out) || (await remoteBranchGone(copy))) {
-      markRemoteGone(copy, askedAt)
+    if (remoteGoneWords(vault.out) || (await remoteBranchGone(root))) {
+      markRemoteGone(root, askedAt)
       return refuse(REMOTE_GONE_WORDS, { code: REMOTE_GONE })
     }
     return refuse(firstWords(vault.out) || 'no answer from the vault')
   }
-  const here = await readSaves(copy, { count: PAGE }, { offline: true, timeoutMs: 30_000 })
-  const incoming = await savesBeyond(copy, vault.rows, new Set(here.rows.map(row => row.signature)))
+  const here = await readSaves(root, { count: PAGE }, { offline: true, timeoutMs: 30_000 })
+  const incoming = await savesBeyond(root, vault.rows, new Set(here.rows.map(row => row.signature)))
   const checkedAt = Date.now()
   Object.assign(entry, { incoming, incomingAt: checkedAt })
   delete entry.incomingError
-  clearRemoteGone(copy)
+  clearRemoteGone(root)
   if (!incoming[0]) delete entry.behindAt
   else entry.behindAt ??= Date.parse(incoming[0].date) || checkedAt
   return { ok: true, incoming, checkedAt }
@@ -63,13 +63,13 @@ async function checkVault(copy: string, entry: ProjectRuntime): Promise<Incoming
  * The vault's saves above the first that the copy has: that one brought all older ones along. It may have come by a
  * merge, which the copy's own list does not show.
  */
-async function savesBeyond(copy: string, vault: SaveRow[], listed: Set<string>): Promise<SaveRow[]> {
+async function savesBeyond(root: string, vault: SaveRow[], listed: Set<string>): Promise<SaveRow[]> {
   const first = vault.findIndex(row => listed.has(row.signature))
   let low = 0
   let high = first < 0 ? vault.length : first
   while (low < high) {
     const middle = (low + high) >> 1
-    if (!(await ledHere(copy, vault[middle]?.signature ?? ''))) low = middle + 1
+    if (!(await ledHere(root, vault[middle]?.signature ?? ''))) low = middle + 1
     else high = middle
   }
   return vault.slice(0, low)

@@ -7,14 +7,14 @@ import { leadsTo } from './saves-apart.ts'
  * Whether a save led to the copy's newest one, on its line or through a merge. The save's own record does not tell: an
  * engine that only read of it on the vault has that too.
  */
-export async function ledHere(copy: string, id: string): Promise<boolean> {
-  const save = await saveAt(copy, id, { localOnly: true })
-  const position = save && (await readPosition(copy))
+export async function ledHere(root: string, id: string): Promise<boolean> {
+  const save = await saveAt(root, id, { localOnly: true })
+  const position = save && (await readPosition(root))
   if (!save || !position) return false
   // Far back on the copy's own line a number finds it at once.
   if (save.version <= topNumber(position)) {
-    const [there] = (await historyPageQuiet(copy, save.version, 1)).rows.filter(row => !row.side)
+    const [there] = (await historyPageQuiet(root, save.version, 1)).rows.filter(row => !row.side)
     if (there?.signature === save.signature) return true
   }
-  return leadsTo(copy, save.signature, position.tip)
+  return leadsTo(root, save.signature, position.tip)
 }

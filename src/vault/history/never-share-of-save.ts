@@ -19,33 +19,33 @@ const BROUGHT = 'velloran-never-share'
  * The never-share list holds also in a copy whose view leaves it out, where no sync writes it: it is read from the save.
  * Answers why it could not be.
  */
-export async function needNeverShare(copy: string): Promise<string | null> {
-  return existsSync(join(copy, DOT_IGNORE)) ? null : renewNeverShare(copy, keepsSecretsOut(copy))
+export async function needNeverShare(root: string): Promise<string | null> {
+  return existsSync(join(root, DOT_IGNORE)) ? null : renewNeverShare(root, keepsSecretsOut(root))
 }
 
 /** The same after the copy has moved to another save, whose list may be another one. */
-export async function renewNeverShare(copy: string, secretsStay: boolean): Promise<string | null> {
-  if (!hasDot(copy) || viewVerdict(copy, DOT_IGNORE).inView) return null
-  const saved = await savedList(copy)
+export async function renewNeverShare(root: string, secretsStay: boolean): Promise<string | null> {
+  if (!hasDot(root) || viewVerdict(root, DOT_IGNORE).inView) return null
+  const saved = await savedList(root)
   if (!saved.ok) return saved.error
   if (saved.text === null) return null
-  const brought = join(copy, DOT, BROUGHT)
+  const brought = join(root, DOT, BROUGHT)
   const before = new Set(existsSync(brought) ? rulesOfText(readFileSync(brought, 'utf8')) : [])
   const known = new Set(rulesOfText(saved.text))
-  const own = rulesOfText(ignoreText(copy) ?? '').filter(rule => !before.has(rule) && !known.has(rule))
-  replaceFile(join(copy, DOT_IGNORE), `${[saved.text.replace(/\n$/, ''), ...own].join('\n')}\n`)
+  const own = rulesOfText(ignoreText(root) ?? '').filter(rule => !before.has(rule) && !known.has(rule))
+  replaceFile(join(root, DOT_IGNORE), `${[saved.text.replace(/\n$/, ''), ...own].join('\n')}\n`)
   replaceFile(brought, saved.text)
-  if (secretsStay) keepSecretsOut(copy)
+  if (secretsStay) keepSecretsOut(root)
   return null
 }
 
 /** The text is null when the save has no list. */
-async function savedList(copy: string): Promise<{ ok: true; text: string | null } | { ok: false; error: string }> {
-  const scratch = join(copy, DOT, `velloran-read-${process.pid}-${randomBytes(6).toString('hex')}`)
+async function savedList(root: string): Promise<{ ok: true; text: string | null } | { ok: false; error: string }> {
+  const scratch = join(root, DOT, `velloran-read-${process.pid}-${randomBytes(6).toString('hex')}`)
   const args = ['--json', 'file', 'write', '--path', DOT_IGNORE, '--output', scratch]
   try {
-    let run = await kelm(copy, args, { offline: true })
-    if (engineSaid(run.out, 'piece not here')) run = await kelm(copy, args)
+    let run = await kelm(root, args, { offline: true })
+    if (engineSaid(run.out, 'piece not here')) run = await kelm(root, args)
     if (run.ok) return { ok: true, text: textOfBytes(readFileSync(scratch)) }
     return engineSaid(run.out, 'not in that save') && !engineSaid(run.out, 'piece not here')
       ? { ok: true, text: null }

@@ -40,16 +40,16 @@ const builds = new Map<string, ReturnType<typeof sharedRead<KeptIndex | null>>>(
  * The index of the copy's branch, brought up to date first. One of an older form serves its caller at once while a new
  * one is built; null when the copy has no save or its history could not be read.
  */
-export async function ensureNumberIndex(copy: string): Promise<KeptIndex | null> {
-  const position = await readPosition(copy)
+export async function ensureNumberIndex(root: string): Promise<KeptIndex | null> {
+  const position = await readPosition(root)
   if (!position?.tip) return null
-  const key = indexKey(copy, position)
+  const key = indexKey(root, position)
   const kept = keptIndex(key)
   const current = kept && isCurrentForm(kept) ? kept : undefined
   if (current && current.hi === topNumber(position) && current.hiSig === position.tip.toLowerCase()) return current
   let build = builds.get(key)
   if (!build) {
-    build = sharedRead(() => buildIndex(copy, key, position, current))
+    build = sharedRead(() => buildIndex(root, key, position, current))
     builds.set(key, build)
     const forget = () => builds.delete(key)
     build.promise.then(forget, forget)
@@ -59,15 +59,15 @@ export async function ensureNumberIndex(copy: string): Promise<KeptIndex | null>
 
 /** Where a read of the page that begins at a save number starts: a save, and how many rows to skip. */
 export async function numberStart(
-  copy: string,
+  root: string,
   position: Position,
   wanted: number,
 ): Promise<{ save: string; skip: number } | null> {
   const near = 4 * STRIDE
   const top = topNumber(position)
   if (top - wanted <= near) return { save: position.tip, skip: top - wanted }
-  const index = keptIndex(indexKey(copy, position))
-  if (!index || index.points.length === 0 || wanted > index.hi || !(await isOfLine(copy, position, index))) return null
+  const index = keptIndex(indexKey(root, position))
+  if (!index || index.points.length === 0 || wanted > index.hi || !(await isOfLine(root, position, index))) return null
   const at = firstWhere(index.points, ([number]) => number >= wanted)
   const point = index.points[at]
   if (point) return { save: point[1], skip: point[0] - wanted }
@@ -78,18 +78,18 @@ export async function numberStart(
 const linesOfIndexes = new WeakMap<KeptIndex, string>()
 
 /** Whether an index was made of the line that leads to the copy's newest save: a merge may have put another in its place. */
-async function isOfLine(copy: string, { tip }: Position, index: KeptIndex): Promise<boolean> {
+async function isOfLine(root: string, { tip }: Position, index: KeptIndex): Promise<boolean> {
   if (index.hiSig === tip.toLowerCase() || linesOfIndexes.get(index) === tip) return true
   const asked = { count: 1, revision: index.hi }
-  const [there] = (await readSaves(copy, asked, { offline: true, timeoutMs: 30_000 })).rows
+  const [there] = (await readSaves(root, asked, { offline: true, timeoutMs: 30_000 })).rows
   if (there?.version !== index.hi || there.signature !== index.hiSig) return false
   linesOfIndexes.set(index, tip)
   return true
 }
 
 /** The key of a copy's index: each branch has its own. */
-export function indexKey(copy: string, position: Position): string {
-  return `${pathKey(copy)}|${position.branchId ?? position.branchName}`
+export function indexKey(root: string, position: Position): string {
+  return `${pathKey(root)}|${position.branchId ?? position.branchName}`
 }
 
 /** The first place in a sorted list from which on the test holds; the list's length when it never does. */
@@ -127,13 +127,13 @@ function readIndex(file: string): KeptIndex | undefined {
 }
 
 async function buildIndex(
-  copy: string,
+  root: string,
   key: string,
   position: Position,
   kept: NumberIndex | undefined,
 ): Promise<KeptIndex | null> {
   const top = topNumber(position)
-  const walk = await walkDown(copy, position.tip, top, kept && kept.hi <= top ? kept : undefined)
+  const walk = await walkDown(root, position.tip, top, kept && kept.hi <= top ? kept : undefined)
   // What was cut off would be missing for good, as later saves only extend an index.
   if (!walk) return kept ?? null
   const index: NumberIndex = {
@@ -158,12 +158,12 @@ async function buildIndex(
 type Walk = { base: NumberIndex | undefined; tally: Tally; points: NumberIndex['points'] }
 
 /** Reads the saves above the base, or all of them. Null when a run failed. */
-async function walkDown(copy: string, tip: string, top: number, base: NumberIndex | undefined): Promise<Walk | null> {
+async function walkDown(root: string, tip: string, top: number, base: NumberIndex | undefined): Promise<Walk | null> {
   const walk: Walk = { base, tally: emptyTally(), points: [] }
   let cursor = tip
   let count = base ? Math.min(top - base.hi + 1, ROWS_A_RUN) : ROWS_A_RUN
   for (let first = true; ; first = false) {
-    const read = await readSaves(copy, { count, revision: cursor }, { offline: true, timeoutMs: RUN_MS })
+    const read = await readSaves(root, { count, revision: cursor }, { offline: true, timeoutMs: RUN_MS })
     if (!read.ok) return null
     const rows = first ? read.rows : read.rows.slice(1)
     if (takeRows(walk, rows)) return walk

@@ -9,12 +9,12 @@ export type { Position } from '../engine/history-records.ts'
 const POSITION_MEMO_MS = 2000
 
 /** Where the copy stands, or null when the engine names no save. One engine run serves everyone who asks within 2 s. */
-export async function readPosition(copy: string): Promise<Position | null> {
-  const path = resolve(copy)
+export async function readPosition(root: string): Promise<Position | null> {
+  const path = resolve(root)
   const kept = positionMemo.get(path)
   if (kept && Date.now() - kept.at < POSITION_MEMO_MS) return kept.value
   const epoch = positionEpoch(path)
-  const read = { at: Date.now(), value: readPositionNow(copy) }
+  const read = { at: Date.now(), value: readPositionNow(root) }
   positionMemo.set(path, read)
   let position: Position | null = null
   try {
@@ -28,10 +28,10 @@ export async function readPosition(copy: string): Promise<Position | null> {
 }
 
 /** Where the copy stands, asked of the engine afresh. */
-export async function readPositionNow(copy: string): Promise<Position | null> {
-  const path = resolve(copy)
+export async function readPositionNow(root: string): Promise<Position | null> {
+  const path = resolve(root)
   const epoch = positionEpoch(path)
-  const { position } = await positionRecord(copy)
+  const { position } = await positionRecord(root)
   // What a change of the history overtook tells nothing of the copy as it is now.
   if (position && positionEpoch(path) === epoch) {
     noticeMove(path, position)
@@ -52,13 +52,13 @@ function noticeMove(path: string, { branchName, revision, tip, remote }: Positio
 }
 
 /** The position of a folder that may be no copy. */
-export async function vaultPosition(copy: string): Promise<Position | null> {
-  return hasDot(copy) ? readPosition(copy) : null
+export async function vaultPosition(root: string): Promise<Position | null> {
+  return hasDot(root) ? readPosition(root) : null
 }
 
 /** How many saves the copy's branch holds, or null when no position can be read. */
-export async function saveCount(copy: string): Promise<number | null> {
-  const position = await readPosition(copy)
+export async function saveCount(root: string): Promise<number | null> {
+  const position = await readPosition(root)
   return position && topNumber(position)
 }
 

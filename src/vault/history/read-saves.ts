@@ -22,7 +22,7 @@ const STREAM_FROM = 100
 
 /** One history read of the engine, newest first. A run that failed after listing saves still gives those. */
 export async function readSaves(
-  copy: string,
+  root: string,
   asked: SavesAsked,
   run: { offline: boolean; timeoutMs: number },
 ): Promise<SavesRead> {
@@ -30,11 +30,11 @@ export async function readSaves(
   if (asked.branch !== undefined) args.push('--branch', asked.branch, '--only-branch')
   if (asked.revision !== undefined) args.push('--revision', String(asked.revision))
   if (asked.count < STREAM_FROM) {
-    const { ok, out } = await kelm(copy, args, run)
-    return { ok, out, rows: parseHistoryJson(out, copy) }
+    const { ok, out } = await kelm(root, args, run)
+    return { ok, out, rows: parseHistoryJson(out, root) }
   }
-  const reader = saveReader(copy, basename(copy))
-  const { ok, out } = await kelmStream(copy, args, {
+  const reader = saveReader(root, basename(root))
+  const { ok, out } = await kelmStream(root, args, {
     offline: run.offline,
     ceilingMs: run.timeoutMs,
     onLine: line => reader.take(line),
@@ -44,6 +44,6 @@ export async function readSaves(
 }
 
 /** Whether the vault can be asked for what this copy lacks. */
-export async function canAskVault(copy: string): Promise<boolean> {
-  return isPublished(copy) && (await vaultReachable(copy))
+export async function canAskVault(root: string): Promise<boolean> {
+  return isPublished(root) && (await vaultReachable(root))
 }

@@ -2,7 +2,7 @@ import type { SaveRow } from './save-row.ts'
 import { withSideSaves } from './side-saves.ts'
 
 /** Adds to rows what another part of the vault knows of those saves. It never fails a history read. */
-export type RowLayer = (copy: string, rows: SaveRow[]) => Promise<SaveRow[]>
+export type RowLayer = (root: string, rows: SaveRow[]) => Promise<SaveRow[]>
 
 export type RowLayerName = 'clashes' | 'tags'
 
@@ -13,14 +13,14 @@ export function addRowLayer(name: RowLayerName, layer: RowLayer): void {
 }
 
 /** History rows with the side saves of merges, the marks of clashes and the saves' tags. */
-export async function withRowLayers(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
-  const whole = await withSideSaves(copy, rows)
-  return withRowLayer('tags', copy, await withRowLayer('clashes', copy, whole))
+export async function withRowLayers(root: string, rows: SaveRow[]): Promise<SaveRow[]> {
+  const whole = await withSideSaves(root, rows)
+  return withRowLayer('tags', root, await withRowLayer('clashes', root, whole))
 }
 
-export async function withRowLayer(name: RowLayerName, copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
+export async function withRowLayer(name: RowLayerName, root: string, rows: SaveRow[]): Promise<SaveRow[]> {
   const layer = layers.get(name)
-  return layer ? layer(copy, rows) : rows
+  return layer ? layer(root, rows) : rows
 }
 
 export function resetForTests(): void {

@@ -7,29 +7,29 @@ import type { SaveRow } from './save-row.ts'
 
 /** One save, named by its 64-digit id or its number, or null. `localOnly` asks this copy and never the vault. */
 export async function saveAt(
-  copy: string,
+  root: string,
   save: string | number,
   options: { localOnly?: boolean } = {},
 ): Promise<SaveRow | null> {
-  if (typeof save === 'number') return Number.isInteger(save) && save > 0 ? saveByNumber(copy, save) : null
+  if (typeof save === 'number') return Number.isInteger(save) && save > 0 ? saveByNumber(root, save) : null
   const id = save.toLowerCase()
   if (!/^[0-9a-f]{64}$/.test(id)) return null
-  const known = memoisedSave(copy, id)
+  const known = memoisedSave(root, id)
   if (known) return known
   const asked = { count: 1, revision: id }
-  let read = await readSaves(copy, asked, { offline: true, timeoutMs: 30_000 })
-  if (read.rows.length === 0 && !options.localOnly && (await canAskVault(copy)))
-    read = await readSaves(copy, asked, { offline: false, timeoutMs: 30_000 })
+  let read = await readSaves(root, asked, { offline: true, timeoutMs: 30_000 })
+  if (read.rows.length === 0 && !options.localOnly && (await canAskVault(root)))
+    read = await readSaves(root, asked, { offline: false, timeoutMs: 30_000 })
   const [row] = read.rows
   if (row?.signature !== id) return null
-  return (await withRowLayer('tags', copy, [row]))[0] ?? null
+  return (await withRowLayer('tags', root, [row]))[0] ?? null
 }
 
 const byId = new WeakMap<SaveRow[], Map<string, SaveRow>>()
 
 /** A save of the copy's history lists that this process remembers. */
-export function memoisedSave(copy: string, id: string): SaveRow | undefined {
-  const own = `${resolve(copy)}|`
+export function memoisedSave(root: string, id: string): SaveRow | undefined {
+  const own = `${resolve(root)}|`
   for (const [key, { rows }] of historyMemo) {
     if (!key.startsWith(own)) continue
     let index = byId.get(rows)
@@ -40,8 +40,8 @@ export function memoisedSave(copy: string, id: string): SaveRow | undefined {
   return undefined
 }
 
-async function saveByNumber(copy: string, number: number): Promise<SaveRow | null> {
-  const row = await historyPageQuiet(copy, number, 1).then(
+async function saveByNumber(root: string, number: number): Promise<SaveRow | null> {
+  const row = await historyPageQuiet(root, number, 1).then(
     page => page.rows.find(row => !row.side),
     () => undefined,
   )

@@ -18,12 +18,12 @@ const loaded = new Map<string, Map<string, number>>()
 
 /** The bytes that a save added. */
 export async function revisionBytes(
-  copy: string,
+  root: string,
   save: string,
   runFolder?: string,
 ): Promise<{ ok: true; bytes: number; files?: number } | { ok: false; error: string }> {
   if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
-  const folder = runFolder?.trim() ? runFolder : copy
+  const folder = runFolder?.trim() ? runFolder : root
   const file = cacheFile('bytes', pathKey(folder), '.json')
   const known = bytesCacheFor(file)
   const kept = known.get(save)
@@ -44,11 +44,11 @@ export async function revisionBytes(
 
 /** The size of every file that a save touched. */
 export async function revisionFileSizes(
-  copy: string,
+  root: string,
   save: string,
 ): Promise<{ ok: true; files: TouchedFile[] } | { ok: false; error: string }> {
   if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
-  const read = await deltasOf(copy, save)
+  const read = await deltasOf(root, save)
   if (!read.ok) return read
   return { ok: true, files: read.deltas.map(touchedFile).filter(file => file !== undefined) }
 }

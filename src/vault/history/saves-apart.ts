@@ -16,13 +16,13 @@ export type SavesApart = {
 
 /** How two saves stand apart, whichever merges their lines went through. Null when one of them can't be read. */
 export async function savesApart(
-  copy: string,
+  root: string,
   one: string,
   other: string,
   options: { localOnly?: boolean } = {},
 ): Promise<SavesApart | null> {
   if (one === other) return { one: [], other: [] }
-  const read = saveRows(copy, options.localOnly === true)
+  const read = saveRows(root, options.localOnly === true)
   const seen = new Map<string, Seen>()
   const waiting: Seen[] = []
   const reach = async (id: string, ofOne: boolean, ofOther: boolean): Promise<boolean> => {
@@ -56,8 +56,8 @@ export async function savesApart(
 }
 
 /** Whether a save is another one or leads to it. */
-export async function leadsTo(copy: string, older: string, newer: string): Promise<boolean> {
-  return (await savesApart(copy, older, newer, { localOnly: true }))?.one.length === 0
+export async function leadsTo(root: string, older: string, newer: string): Promise<boolean> {
+  return (await savesApart(root, older, newer, { localOnly: true }))?.one.length === 0
 }
 
 type Seen = { row: SaveRow; at: number; ofOne: boolean; ofOther: boolean }
@@ -70,15 +70,15 @@ function placeOf(sorted: Seen[], at: number): number {
 }
 
 /** Reads saves by their id, a piece of a line at a time, as the next one asked for is mostly the parent. */
-function saveRows(copy: string, localOnly: boolean): (id: string) => Promise<SaveRow | undefined> {
+function saveRows(root: string, localOnly: boolean): (id: string) => Promise<SaveRow | undefined> {
   const known = new Map<string, SaveRow>()
   /** Where a piece left off, and how long it was. */
   const goesOn = new Map<string, number>()
   return async id => {
     const count = Math.min(2 * (goesOn.get(id) ?? FIRST_ROWS / 2), MOST_ROWS)
     for (const offline of localOnly ? [true] : [true, false]) {
-      if (known.has(id) || (!offline && !(await canAskVault(copy)))) break
-      const { rows } = await readSaves(copy, { count, revision: id }, { offline, timeoutMs: 30_000 })
+      if (known.has(id) || (!offline && !(await canAskVault(root)))) break
+      const { rows } = await readSaves(root, { count, revision: id }, { offline, timeoutMs: 30_000 })
       for (const row of rows) known.set(row.signature, row)
       const next = rows.at(-1)?.parents[0]
       if (next) goesOn.set(next, count)

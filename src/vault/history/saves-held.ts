@@ -15,23 +15,23 @@ const held = new Map<string, Set<string>>()
 const notHeld = new Map<string, { epoch: number; at: number; ids: Set<string> }>()
 
 /** Which of these saves the copy holds, in lower case. */
-export async function savesHeld(copy: string, ids: string[]): Promise<Set<string>> {
+export async function savesHeld(root: string, ids: string[]): Promise<Set<string>> {
   const asked = new Set(ids.map(id => String(id).toLowerCase()).filter(id => /^[0-9a-f]{64}$/.test(id)))
-  const known = knownHeld(copy)
-  const absent = knownAbsent(copy)
+  const known = knownHeld(root)
+  const absent = knownAbsent(root)
   const open = () => [...asked].filter(id => !known.has(id) && !absent.has(id))
   const noteListed = () => {
-    for (const id of open()) if (memoisedSave(copy, id)) known.add(id)
+    for (const id of open()) if (memoisedSave(root, id)) known.add(id)
   }
   noteListed()
   if (open().length > 0) {
-    await historyRows(copy, 'all', HISTORY_PAGE)
+    await historyRows(root, 'all', HISTORY_PAGE)
     noteListed()
   }
   const unread = new Set<string>()
   await fewAtATime(open(), READS_AT_ONCE, async id => {
     try {
-      if (await isHeld(copy, id)) known.add(id)
+      if (await isHeld(root, id)) known.add(id)
       else absent.add(id)
     } catch {
       unread.add(id)
@@ -41,23 +41,23 @@ export async function savesHeld(copy: string, ids: string[]): Promise<Set<string
 }
 
 /** On the copy's own branch its line tells. On another one, a save that only the vault told of has a high number. */
-async function isHeld(copy: string, id: string): Promise<boolean> {
-  const save = await saveAt(copy, id)
+async function isHeld(root: string, id: string): Promise<boolean> {
+  const save = await saveAt(root, id)
   if (!save) return false
-  if (await ledHere(copy, id)) return true
-  const position = await readPosition(copy)
+  if (await ledHere(root, id)) return true
+  const position = await readPosition(root)
   return !position || (save.branchId !== position.branchId && save.version <= position.revisionNumber)
 }
 
-function knownHeld(copy: string): Set<string> {
-  const path = resolve(copy)
+function knownHeld(root: string): Set<string> {
+  const path = resolve(root)
   const known = held.get(path) ?? new Set<string>()
   held.set(path, known)
   return known
 }
 
-function knownAbsent(copy: string): Set<string> {
-  const path = resolve(copy)
+function knownAbsent(root: string): Set<string> {
+  const path = resolve(root)
   const epoch = positionEpoch(path)
   let kept = notHeld.get(path)
   if (!kept || kept.epoch !== epoch || Date.now() - kept.at > NOT_HELD_MS)

@@ -14,13 +14,13 @@ export type FileAtRevision = { ok: true; path: string } | { ok: false; error: st
 
 /** A file as a save holds it, written into this machine's cache of old files. */
 export async function fileAtRevisionQuiet(
-  copy: string,
+  root: string,
   file: string,
   save: string,
   runFolder?: string,
 ): Promise<FileAtRevision> {
   if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
-  const place = runFolder?.trim() ? fileInFolder(runFolder, file) : rootFor(copy, file, false)
+  const place = runFolder?.trim() ? fileInFolder(runFolder, file) : rootFor(root, file, false)
   if (!place) return { ok: false, error: NOT_IN_PROJECT }
   const folder = shadowFolder(place.root, save)
   const path = join(folder, place.rel)

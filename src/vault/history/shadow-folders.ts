@@ -15,23 +15,23 @@ export function shadowRoot(): string {
   return join(vaultDir(), '.cache', 'shadow')
 }
 
-export function shadowFolder(copy: string, save: string): string {
-  return join(shadowRoot(), `${nameOf(copy)}-${save.slice(0, 16)}`)
+export function shadowFolder(root: string, save: string): string {
+  return join(shadowRoot(), `${nameOf(root)}-${save.slice(0, 16)}`)
 }
 
-function nameOf(copy: string): string {
-  return createHash('sha256').update(pathKey(copy)).digest('hex').slice(0, 12)
+function nameOf(root: string): string {
+  return createHash('sha256').update(pathKey(root)).digest('hex').slice(0, 12)
 }
 
 /** Drops every file kept of a copy's saves. Throws when one stays. */
-export function forgetShadows(copy: string): void {
+export function forgetShadows(root: string): void {
   if (!existsSync(shadowRoot())) return
-  const own = readdirSync(shadowRoot()).filter(name => name.startsWith(`${nameOf(copy)}-`))
+  const own = readdirSync(shadowRoot()).filter(name => name.startsWith(`${nameOf(root)}-`))
   for (const name of own) rmSync(join(shadowRoot(), name), { recursive: true, force: true, maxRetries: 5 })
 }
 
-export function isShadowed(copy: string, save: string): boolean {
-  return existsSync(shadowFolder(copy, save))
+export function isShadowed(root: string, save: string): boolean {
+  return existsSync(shadowFolder(root, save))
 }
 
 /** Notes that a folder was used just now. */

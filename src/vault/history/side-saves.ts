@@ -16,15 +16,15 @@ const UNREAD_MS = 30_000
 const sides = new Map<string, { rows: SaveRow[]; at: number }>()
 
 /** Adds the saves of the other side of each automatic merge, which the engine's list only names. */
-export async function withSideSaves(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
+export async function withSideSaves(root: string, rows: SaveRow[]): Promise<SaveRow[]> {
   const listed = new Set(rows.map(row => row.signature))
   if (!rows.some(row => row.merge && !listed.has(row.merge))) return rows
-  const below = await savesBelow(copy, rows.at(-1)!)
+  const below = await savesBelow(root, rows.at(-1)!)
   let whole = rows
   const reads = { left: READS_A_CALL }
   // The other side may have merged a third person's saves in turn.
   for (let turn = 0; turn < MOST_TURNS; turn++) {
-    const more = await withNextSides(copy, whole, below, reads)
+    const more = await withNextSides(root, whole, below, reads)
     if (more.length === whole.length) break
     whole = more
   }
@@ -34,19 +34,19 @@ export async function withSideSaves(copy: string, rows: SaveRow[]): Promise<Save
 /** What one call may still read; the next one goes on. */
 type Reads = { left: number }
 
-async function savesBelow(copy: string, { signature, version }: SaveRow): Promise<string[]> {
+async function savesBelow(root: string, { signature, version }: SaveRow): Promise<string[]> {
   if (version === 1) return []
-  const read = await readSaves(copy, { count: BELOW, revision: signature }, { offline: true, timeoutMs: 30_000 })
+  const read = await readSaves(root, { count: BELOW, revision: signature }, { offline: true, timeoutMs: 30_000 })
   return read.rows.map(row => row.signature)
 }
 
-async function withNextSides(copy: string, rows: SaveRow[], below: string[], reads: Reads): Promise<SaveRow[]> {
+async function withNextSides(root: string, rows: SaveRow[], below: string[], reads: Reads): Promise<SaveRow[]> {
   const seen = new Set([...rows.map(row => row.signature), ...below])
   if (!rows.some(row => row.merge && !seen.has(row.merge))) return rows
-  await readSides(copy, rows, seen, reads)
+  await readSides(root, rows, seen, reads)
   const list: SaveRow[] = []
   for (const [at, row] of rows.entries()) {
-    const added = row.merge && !seen.has(row.merge) ? sideOf(copy, row, row.merge, seen) : []
+    const added = row.merge && !seen.has(row.merge) ? sideOf(root, row, row.merge, seen) : []
     // After the last row there is nothing older for them to stand above.
     if (at === rows.length - 1) list.push(...added, row)
     else list.push(row, ...added)
@@ -54,30 +54,30 @@ async function withNextSides(copy: string, rows: SaveRow[], below: string[], rea
   return list
 }
 
-async function readSides(copy: string, rows: SaveRow[], seen: Set<string>, reads: Reads): Promise<void> {
+async function readSides(root: string, rows: SaveRow[], seen: Set<string>, reads: Reads): Promise<void> {
   const merged = new Set(rows.map(row => row.merge).filter(id => id !== undefined))
   const isRead = (id: string) => {
-    const side = sides.get(key(copy, id))
+    const side = sides.get(key(root, id))
     return side !== undefined && (side.rows.length > 0 || Date.now() - side.at < UNREAD_MS)
   }
   const unread = [...merged].filter(id => !seen.has(id) && !isRead(id)).slice(0, reads.left)
   if (unread.length === 0) return
   reads.left -= unread.length
-  const vault = canAskVault(copy)
+  const vault = canAskVault(root)
   await Promise.all(
     unread.map(async revision => {
       const asked = { count: DEPTH, revision }
-      let read = await readSaves(copy, asked, { offline: true, timeoutMs: 30_000 })
+      let read = await readSaves(root, asked, { offline: true, timeoutMs: 30_000 })
       if (read.rows.length === 0 && (await vault))
-        read = await readSaves(copy, asked, { offline: false, timeoutMs: 30_000 })
-      keep(key(copy, revision), read.rows)
+        read = await readSaves(root, asked, { offline: false, timeoutMs: 30_000 })
+      keep(key(root, revision), read.rows)
     }),
   )
 }
 
-function sideOf(copy: string, row: SaveRow, merge: string, seen: Set<string>): SaveRow[] {
+function sideOf(root: string, row: SaveRow, merge: string, seen: Set<string>): SaveRow[] {
   const added: SaveRow[] = []
-  for (const save of sides.get(key(copy, merge))?.rows ?? []) {
+  for (const save of sides.get(key(root, merge))?.rows ?? []) {
     if (seen.has(save.signature) || (row.branchId && save.branchId !== row.branchId)) break
     const { current: _, branch: __, ...rest } = save
     const side: SaveRow = { ...rest, root: row.root, rootLabel: row.rootLabel, side: true }
@@ -94,8 +94,8 @@ function keep(place: string, rows: SaveRow[]): void {
   sides.set(place, { rows, at: Date.now() })
 }
 
-function key(copy: string, save: string): string {
-  return `${resolve(copy)}|${save}`
+function key(root: string, save: string): string {
+  return `${resolve(root)}|${save}`
 }
 
 export function resetForTests(): void {

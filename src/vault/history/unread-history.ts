@@ -3,8 +3,8 @@ import { kelm } from '../engine/kelm.ts'
 import { readableStoreError } from './store-error.ts'
 
 /** Why a copy's history can't be read at all, for those who found nothing in it; null when it can. */
-export async function unreadHistory(copy: string): Promise<string | null> {
-  const run = await kelm(copy, ['status'], { offline: true, timeoutMs: 30_000 })
+export async function unreadHistory(root: string): Promise<string | null> {
+  const run = await kelm(root, ['status'], { offline: true, timeoutMs: 30_000 })
   if (run.ok) return null
-  return `the history of ${basename(copy)} could not be read: ${await readableStoreError(copy, run.out)}`
+  return `the history of ${basename(root)} could not be read: ${await readableStoreError(root, run.out)}`
 }

@@ -22,14 +22,14 @@ export type DiffPage = { offset?: number; limit?: number }
 
 /** Every path that differs between two saves; `runFolder` reads them from another project folder. */
 export async function versionDiffQuiet(
-  copy: string,
+  root: string,
   from: string,
   to: string,
   runFolder?: string,
   page?: DiffPage,
 ): Promise<VersionDiff> {
   if (!isSaveIdText(from) || !isSaveIdText(to)) return { ok: false, error: BAD_SAVE_ID }
-  const folder = runFolder?.trim() ? runFolder : copy
+  const folder = runFolder?.trim() ? runFolder : root
   const slice = page ? sliceOf(page) : { offset: 0, limit: Number.POSITIVE_INFINITY }
   const file = diffCachePath(folder, from, to)
   const kept = await readDiffCache(file, slice)

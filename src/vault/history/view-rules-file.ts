@@ -10,9 +10,9 @@ export type { ViewRules } from '../rules/view-lines.ts'
 const NO_REPOSITORY = 'this folder has no repository yet'
 
 /** What the copy takes in, read from its view file. */
-export function viewRulesOf(copy: string): ViewRules {
-  if (!hasDot(copy)) return { ...wholeView(), ok: false, error: NO_REPOSITORY }
-  const file = viewFile(copy)
+export function viewRulesOf(root: string): ViewRules {
+  if (!hasDot(root)) return { ...wholeView(), ok: false, error: NO_REPOSITORY }
+  const file = viewFile(root)
   try {
     return existsSync(file) ? readViewText(readFileSync(file, 'utf8')) : wholeView()
   } catch (error) {
@@ -22,18 +22,18 @@ export function viewRulesOf(copy: string): ViewRules {
 
 /** Writes the copy's view; rules that say nothing remove the file, and the copy takes in the whole project. */
 export function setViewRules(
-  copy: string,
+  root: string,
   lines: string[],
 ): { ok: true; rules: string[] } | { ok: false; error: string } {
-  if (!hasDot(copy)) return { ok: false, error: NO_REPOSITORY }
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   const clean = cleanViewRules(lines)
   if (!clean.ok) return clean
   try {
     if (viewMeaning(clean.cleaned).length === 0) {
-      rmSync(viewFile(copy), { force: true })
+      rmSync(viewFile(root), { force: true })
       return { ok: true, rules: [] }
     }
-    replaceFile(viewFile(copy), `${clean.cleaned.join('\n')}\n`)
+    replaceFile(viewFile(root), `${clean.cleaned.join('\n')}\n`)
     return { ok: true, rules: clean.cleaned }
   } catch (error) {
     return { ok: false, error: messageOf(error) }
@@ -41,15 +41,15 @@ export function setViewRules(
 }
 
 /** Whether the copy's view has this meaning now. */
-export function isView(copy: string, meaning: string[]): boolean {
-  const view = viewRulesOf(copy)
+export function isView(root: string, meaning: string[]): boolean {
+  const view = viewRulesOf(root)
   return view.ok && viewMeaning(view.rules).join('\n') === meaning.join('\n')
 }
 
 /** The whole text of the view file; empty when there is none. */
-export function viewFileText(copy: string): string {
+export function viewFileText(root: string): string {
   try {
-    return readFileSync(viewFile(copy), 'utf8')
+    return readFileSync(viewFile(root), 'utf8')
   } catch {
     return ''
   }
@@ -58,8 +58,8 @@ export function viewFileText(copy: string): string {
 export type ViewVerdict = { ok: boolean; hasView: boolean; inView: boolean; error?: string }
 
 /** Whether a path is in the copy's view. */
-export function viewVerdict(copy: string, path: string, isDir = false): ViewVerdict {
-  const view = viewRulesOf(copy)
+export function viewVerdict(root: string, path: string, isDir = false): ViewVerdict {
+  const view = viewRulesOf(root)
   if (!view.ok) return { ok: false, hasView: false, inView: true, ...(view.error ? { error: view.error } : {}) }
   const rules = view.mode === 'whole' ? [] : compileView(view.rules)
   if (rules.length === 0) return { ok: true, hasView: false, inView: true }
@@ -69,13 +69,13 @@ export function viewVerdict(copy: string, path: string, isDir = false): ViewVerd
 export type ViewOf = { ok: boolean; whole: boolean; rules: string[]; error?: string }
 
 /** The lines of the copy's view file as they stand. */
-export function viewOf(copy: string): ViewOf {
-  const { ok, mode, rules, error } = viewRulesOf(copy)
+export function viewOf(root: string): ViewOf {
+  const { ok, mode, rules, error } = viewRulesOf(root)
   return { ok, whole: mode === 'whole', rules, error }
 }
 
-function viewFile(copy: string): string {
-  return join(copy, DOT, 'view')
+function viewFile(root: string): string {
+  return join(root, DOT, 'view')
 }
 
 function messageOf(error: unknown): string {

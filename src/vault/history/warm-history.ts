@@ -13,13 +13,13 @@ export type Warmed =
 
 /** Writes one file ahead as the newest saves hold it, so that looking back at it needs no engine run. */
 export async function warmHistory(
-  copy: string,
+  root: string,
   options: { depth?: number; relPath?: string; signal?: { cancelled?: boolean } } = {},
 ): Promise<Warmed> {
   const depth = Math.max(1, Math.min(MOST_SAVES, Math.trunc(options.depth ?? warmingDepth()) || 1))
   let rows: SaveRow[]
   try {
-    rows = (await getHistoryWindowQuiet(copy, 'all', depth)).rows.slice(0, depth)
+    rows = (await getHistoryWindowQuiet(root, 'all', depth)).rows.slice(0, depth)
   } catch (error) {
     return { ok: false, error: error instanceof Error ? error.message : String(error), warmed: 0, skipped: 0 }
   }
@@ -32,9 +32,9 @@ export async function warmHistory(
       }
       const row = rows.shift()
       if (!row) return
-      if (isShadowed(copy, row.signature)) answer.skipped++
+      if (isShadowed(root, row.signature)) answer.skipped++
       else if (shadowUse() >= shadowBudget()) answer.stopped = 'budget'
-      else if ((await fileAtRevisionQuiet(copy, options.relPath ?? 'README.md', row.signature)).ok) answer.warmed++
+      else if ((await fileAtRevisionQuiet(root, options.relPath ?? 'README.md', row.signature)).ok) answer.warmed++
       else answer.skipped++
     }
   }

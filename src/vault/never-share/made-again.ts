@@ -13,8 +13,8 @@ const MADE_AGAIN = new Set(
  * Whether a path of a project is kept out of saves as something that programs make again, such as build output. What a
  * person listed themself exists nowhere else.
  */
-export function madeAgainTest(copy: string): PathTest {
-  const listed = (neverShareLines(copy) ?? []).filter(rule => MADE_AGAIN.has(withoutSlashes(rule)))
+export function madeAgainTest(root: string): PathTest {
+  const listed = (neverShareLines(root) ?? []).filter(rule => MADE_AGAIN.has(withoutSlashes(rule)))
   return ignoreTest([...KELM_OWN, ...listed])
 }
 

@@ -10,46 +10,46 @@ import { DOT } from '../engine/vault-paths.ts'
 import { linkedHere, looksLikeOption, type ProjectLink, projectLinks } from './links.ts'
 
 /** After a sync or clone of a copy: notes its locked links and fills those that are no longer locked. */
-export async function linksAfterTransfer(copy: string, output: string): Promise<void> {
+export async function linksAfterTransfer(root: string, output: string): Promise<void> {
   try {
-    const lockedBefore = lockedLinksAt(copy)
+    const lockedBefore = lockedLinksAt(root)
     const saysLocked = engineSaid(output, 'links are locked')
     if (lockedBefore.length === 0 && !saysLocked) return
-    if (saysLocked) forgetTokenOf(copy)
-    const listed = await projectLinks(copy)
+    if (saysLocked) forgetTokenOf(root)
+    const listed = await projectLinks(root)
     // Without any link the locked ones were taken away, unless the run has just told of one.
     if (!listed.ok || (listed.links.length === 0 && saysLocked)) return
     const locked: LockedLink[] = []
     for (const link of listed.links) {
       const unfilled =
-        lockedBefore.some(before => before.path === link.path) || (saysLocked && isUnfilled(join(copy, link.path)))
-      const open = !link.locked && (!unfilled || (await fillLink(copy, link)))
+        lockedBefore.some(before => before.path === link.path) || (saysLocked && isUnfilled(join(root, link.path)))
+      const open = !link.locked && (!unfilled || (await fillLink(root, link)))
       if (!open) locked.push({ path: link.path, project: link.project })
     }
-    writeLocked(copy, locked)
+    writeLocked(root, locked)
   } catch (error) {
-    console.warn(`[links] the locked links of ${copy} could not be checked: ${(error as Error).message}`)
+    console.warn(`[links] the locked links of ${root} could not be checked: ${(error as Error).message}`)
   }
 }
 
 /** After a push of a copy with links: its token covered their projects too, so the next run gets its own. */
-export async function afterLinkedPush(copy: string): Promise<void> {
-  if ((await linkedHere(copy)).length > 0) forgetTokenOf(copy)
+export async function afterLinkedPush(root: string): Promise<void> {
+  if ((await linkedHere(root)).length > 0) forgetTokenOf(root)
 }
 
-async function fillLink(copy: string, link: ProjectLink): Promise<boolean> {
+async function fillLink(root: string, link: ProjectLink): Promise<boolean> {
   if (looksLikeOption(link.path)) return false
-  return (await kelm(copy, ['reset', link.path], { timeoutMs: 600_000 })).ok
+  return (await kelm(root, ['reset', link.path], { timeoutMs: 600_000 })).ok
 }
 
-function writeLocked(copy: string, locked: LockedLink[]): void {
-  const file = join(copy, DOT, LOCKED_SIDECAR)
+function writeLocked(root: string, locked: LockedLink[]): void {
+  const file = join(root, DOT, LOCKED_SIDECAR)
   if (locked.length > 0) replaceFile(file, JSON.stringify(locked))
   else if (existsSync(file)) rmSync(file, { force: true })
 }
 
-function forgetTokenOf(copy: string): void {
-  const id = repoIdAt(copy)
+function forgetTokenOf(root: string): void {
+  const id = repoIdAt(root)
   if (id) forgetVaultJwt(id)
 }
 

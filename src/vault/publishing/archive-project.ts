@@ -41,7 +41,7 @@ export function archiveLink(link: string, { out, save: given, ...options }: Arch
 }
 
 /** The id of a save of the branch that the copy is on. */
-async function saveNumbered(copy: string, number: number): Promise<string | undefined> {
-  const read = await readSaves(copy, { count: 1, revision: `@${number}` }, { offline: true, timeoutMs: LOOK_UP_MS })
+async function saveNumbered(root: string, number: number): Promise<string | undefined> {
+  const read = await readSaves(root, { count: 1, revision: `@${number}` }, { offline: true, timeoutMs: LOOK_UP_MS })
   return read.rows.find(({ version }) => version === number)?.signature
 }

@@ -70,11 +70,11 @@ export async function copyForBundle(wish: CopyWish): Promise<CopyMade | Refused>
 type Branch = { name: string; id: string }
 
 async function branchesOnVault(
-  copy: string,
+  root: string,
   { repository, branches: asked }: CopyWish,
 ): Promise<{ ok: true; branches: Branch[] } | Refused> {
   const run = { timeoutMs: LIST_MS, repository }
-  const { out } = await copyKelm(copy, ['--json', 'branch', 'list', '--remote'], run)
+  const { out } = await copyKelm(root, ['--json', 'branch', 'list', '--remote'], run)
   const all = kelmRows<Branch & { archived?: boolean }>(out, 'branchListEntry')
     .filter(({ name, id, archived }) => name && id && !archived)
     .map(({ name, id }) => ({ name, id }))
@@ -90,7 +90,7 @@ async function branchesOnVault(
 
 /** Fetches every save of a branch that is not in the store yet, one after the other. */
 async function fetchBranch(
-  copy: string,
+  root: string,
   { name, id }: Branch,
   { repository, since, onLine }: CopyWish,
   fetched: FetchedSaves,
@@ -99,11 +99,11 @@ async function fetchBranch(
   const misnamed = branchNameRefusal(name)
   const switched = misnamed
     ? { ok: false, out: misnamed }
-    : await copyKelm(copy, ['branch', 'switch', name, '--bare'], { timeoutMs: SWITCH_MS, repository })
+    : await copyKelm(root, ['branch', 'switch', name, '--bare'], { timeoutMs: SWITCH_MS, repository })
   if (!switched.ok) return refused(`the branch ${name} could not be read from the vault`, switched.out)
   const readPage = (from?: string) => {
     const start = from === undefined ? [] : ['--revision', from]
-    return copyHistoryRows(copy, ['--json', 'history', String(PAGE), ...start, '--remote'], repository)
+    return copyHistoryRows(root, ['--json', 'history', String(PAGE), ...start, '--remote'], repository)
   }
   const walked = await bundleWalk(readPage, PAGE, since)
   if (walked.error !== undefined) {
@@ -114,7 +114,7 @@ async function fetchBranch(
     saves.add(revision)
     if (fetched.has(revision)) continue
     onLine(`fetching ${name}, save ${number} of ${head.number}`)
-    const got = await fetchSave(copy, revision, repository)
+    const got = await fetchSave(root, revision, repository)
     if (!got.ok) {
       return refused(`save ${number} of ${name} could not be fetched (run it again to pick up here)`, got.out)
     }
@@ -124,11 +124,11 @@ async function fetchBranch(
 }
 
 /** Brings a save's pieces into the store. The files that come along make room for those of the next. */
-async function fetchSave(copy: string, revision: string, repository: string): Promise<KelmResult> {
-  for (const name of await readdir(copy)) {
-    if (name !== DOT) await rm(join(copy, name), { recursive: true, force: true, maxRetries: 3 })
+async function fetchSave(root: string, revision: string, repository: string): Promise<KelmResult> {
+  for (const name of await readdir(root)) {
+    if (name !== DOT) await rm(join(root, name), { recursive: true, force: true, maxRetries: 3 })
   }
-  return copyKelm(copy, ['--cache', 'sync', revision, '--reset'], { timeoutMs: LONG_MS, repository })
+  return copyKelm(root, ['--cache', 'sync', revision, '--reset'], { timeoutMs: LONG_MS, repository })
 }
 
 type FetchedSaves = { has(revision: string): boolean; add(revision: string): void }

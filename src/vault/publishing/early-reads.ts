@@ -4,15 +4,15 @@ import { askTagsEarly, dropEarlyTags } from '../tags/early-tags.ts'
 import { askBatchEarly, dropEarlyBatch } from '../team/board-batch.ts'
 
 /** A copy is on its way: what it reads of the vault first is asked beside its clone. */
-export function copyOnItsWay(copy: string, repository: string): void {
-  askBranchesEarly(copy, repository)
-  askBatchEarly(copy, repository)
-  void askTagsEarly(copy, repository)
+export function copyOnItsWay(root: string, repository: string): void {
+  askBranchesEarly(root, repository)
+  askBatchEarly(root, repository)
+  void askTagsEarly(root, repository)
 }
 
 /** A copy that was announced does not come: nothing is to take the answers. */
-export function copyNotComing(copy: string): void {
-  branchesAsked.delete(pathKey(copy))
-  dropEarlyBatch(copy)
-  dropEarlyTags(copy)
+export function copyNotComing(root: string): void {
+  branchesAsked.delete(pathKey(root))
+  dropEarlyBatch(root)
+  dropEarlyTags(root)
 }

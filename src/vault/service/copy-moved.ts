@@ -25,14 +25,14 @@ export async function onCopyMoved(path: string, what = ''): Promise<void> {
   movedElsewhere.tell(copy, what)
 }
 
-function wholeHistories(copy: string): Map<string, HistoryMemo> {
-  const all = `${resolve(copy)}|all`
+function wholeHistories(root: string): Map<string, HistoryMemo> {
+  const all = `${resolve(root)}|all`
   return new Map([...historyMemo].filter(([key]) => key === all || key.startsWith(`${all}|`)))
 }
 
 /** Adds a save made elsewhere to the histories that it follows on; reading a long one again takes seconds. */
-async function takeNewSave(copy: string, kept: Map<string, HistoryMemo>): Promise<void> {
-  const { rows } = await readSaves(copy, { count: 2 }, { offline: true, timeoutMs: 15_000 })
+async function takeNewSave(root: string, kept: Map<string, HistoryMemo>): Promise<void> {
+  const { rows } = await readSaves(root, { count: 2 }, { offline: true, timeoutMs: 15_000 })
   const [newest, before] = rows
   if (!newest?.signature || !before) return
   for (const [key, memo] of kept) {

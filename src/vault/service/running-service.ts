@@ -45,9 +45,9 @@ export type RunningService = {
   /** The heard project that is exactly this folder, also when it was published a moment ago. */
   heardAt(folder: string): HeldProject | undefined
   /** The subprojects linked into a heard copy, asked at most once a minute; null when they could not be listed. */
-  subprojectsOf(copy: string): Promise<Subproject[] | null>
+  subprojectsOf(root: string): Promise<Subproject[] | null>
   /** The same without asking: what is known by now. */
-  knownSubprojectsOf(copy: string): Subproject[]
+  knownSubprojectsOf(root: string): Subproject[]
 }
 
 /** An answer of a route: a JSON object, `ok` among its fields. */

@@ -90,7 +90,7 @@ export type ServiceHost = {
   rang?(root: string, rings: number): void
   claim?(root: string, ticket: string, agent: { client: string; session: string }, release: boolean): Promise<unknown>
   presenceOn?(): boolean
-  subprojectsOf?(copy: string): Promise<{ path: string; project: string }[] | null>
+  subprojectsOf?(root: string): Promise<{ path: string; project: string }[] | null>
   rescanMs?: number
   teamsMs?: number
 }

@@ -6,16 +6,16 @@ const KEPT_MS = 60_000
 
 /** The subprojects of heard copies, each copy's asked for at most once a minute. */
 export type SubprojectLists = {
-  of(copy: string): Promise<Subproject[] | null>
-  known(copy: string): Subproject[]
-  forget(copy: string): void
+  of(root: string): Promise<Subproject[] | null>
+  known(root: string): Subproject[]
+  forget(root: string): void
 }
 
 export function subprojectLists({ subprojectsOf }: ServiceHost): SubprojectLists {
   const lists = new Map<string, { at: number; asked: Promise<Subproject[] | null>; links: Subproject[] }>()
 
-  async function ask(copy: string): Promise<Subproject[] | null> {
-    return (await subprojectsOf?.(copy).catch(() => null)) ?? (subprojectsOf ? null : [])
+  async function ask(root: string): Promise<Subproject[] | null> {
+    return (await subprojectsOf?.(root).catch(() => null)) ?? (subprojectsOf ? null : [])
   }
 
   return {

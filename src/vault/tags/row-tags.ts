@@ -5,8 +5,8 @@ import { readSaves, type SavesKept } from './tag-copy.ts'
 import type { TagColours, TaggedSave } from './tag-records.ts'
 
 /** History rows with the words of their saves, in their colours. */
-export async function withSaveTags(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
-  const kept = readSaves(resolve(copy))
+export async function withSaveTags(root: string, rows: SaveRow[]): Promise<SaveRow[]> {
+  const kept = readSaves(resolve(root))
   if (!kept || kept.saves.length === 0) return rows
   const saves = savesOf(kept)
   const now = Date.now()

@@ -38,16 +38,16 @@ export async function tagsAfterTransfer({ copy, verb }: Pick<EngineRun, 'copy' |
   }
 }
 
-async function refreshAndRecord(copy: string, repository: string, batch: Promise<number>): Promise<void> {
+async function refreshAndRecord(root: string, repository: string, batch: Promise<number>): Promise<void> {
   try {
-    await refreshTags(tagIO(copy, repository), localFiles(copy))
+    await refreshTags(tagIO(root, repository), localFiles(root))
   } catch (error) {
-    console.warn(`[tags] ${copy}: ${(error as Error).message}`)
+    console.warn(`[tags] ${root}: ${(error as Error).message}`)
   }
   try {
     await batch
-    if (!stopSignal().aborted) await recordSinceAnchor(copy, repository, batch)
+    if (!stopSignal().aborted) await recordSinceAnchor(root, repository, batch)
   } catch (error) {
-    console.warn(`[since] ${copy}: ${(error as Error).message}`)
+    console.warn(`[since] ${root}: ${(error as Error).message}`)
   }
 }

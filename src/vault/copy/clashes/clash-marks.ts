@@ -15,8 +15,8 @@ const memo = new Map<string, { key: string; marks: ClashMarks }>()
 const reads = new Map<string, { key: string; marks: Promise<ClashMarks> }>()
 
 /** History rows with the marks of the clashes that their saves opened or settled. */
-export async function withClashMarks(copy: string, rows: SaveRow[]): Promise<SaveRow[]> {
-  const marks = await clashMarks(copy)
+export async function withClashMarks(root: string, rows: SaveRow[]): Promise<SaveRow[]> {
+  const marks = await clashMarks(root)
   if (marks.size === 0) return rows
   return rows.map(row => {
     const mark = marks.get(row.signature.toLowerCase())
@@ -24,15 +24,15 @@ export async function withClashMarks(copy: string, rows: SaveRow[]): Promise<Sav
   })
 }
 
-export async function clashMarks(copy: string): Promise<ClashMarks> {
-  const path = resolve(copy)
-  const position = await readPosition(copy)
-  const key = [position?.tip ?? '', position?.revision ?? '', recordStamp(copy)].join('|')
+export async function clashMarks(root: string): Promise<ClashMarks> {
+  const path = resolve(root)
+  const position = await readPosition(root)
+  const key = [position?.tip ?? '', position?.revision ?? '', recordStamp(root)].join('|')
   const kept = memo.get(path)
   if (kept?.key === key) return kept.marks
   const running = reads.get(path)
   if (running?.key === key) return running.marks
-  const read = { key, marks: readMarks(copy, kept?.marks ?? new Map()) }
+  const read = { key, marks: readMarks(root, kept?.marks ?? new Map()) }
   reads.set(path, read)
   try {
     const marks = await read.marks
@@ -44,12 +44,12 @@ export async function clashMarks(copy: string): Promise<ClashMarks> {
 }
 
 /** A history must be shown also when its clashes cannot be read: the marks known before then stand. */
-async function readMarks(copy: string, before: ClashMarks): Promise<ClashMarks> {
+async function readMarks(root: string, before: ClashMarks): Promise<ClashMarks> {
   try {
-    if (!(await hasRecord(copy))) return new Map()
-    const here = await clashesWithSaves(copy, { all: true, local: true })
+    if (!(await hasRecord(root))) return new Map()
+    const here = await clashesWithSaves(root, { all: true, local: true })
     const isWhole = here.open.every(clash => clash.opened)
-    return marksOf(isWhole ? here : await clashesWithSaves(copy, { all: true }))
+    return marksOf(isWhole ? here : await clashesWithSaves(root, { all: true }))
   } catch {
     return before
   }
@@ -67,13 +67,13 @@ function marksOf({ open, settled }: ClashesWithSaves): ClashMarks {
 }
 
 /** A project that ever kept a clash keeps its record. Without one, its whole history need not be searched for it. */
-async function hasRecord(copy: string): Promise<boolean> {
-  return recordStamp(copy) !== '' || (await fileInCurrentSave(copy, SUPERPOSED_FILE)) !== 'absent'
+async function hasRecord(root: string): Promise<boolean> {
+  return recordStamp(root) !== '' || (await fileInCurrentSave(root, SUPERPOSED_FILE)) !== 'absent'
 }
 
-function recordStamp(copy: string): string {
+function recordStamp(root: string): string {
   try {
-    const { mtimeMs, size } = statSync(join(copy, SUPERPOSED_FILE))
+    const { mtimeMs, size } = statSync(join(root, SUPERPOSED_FILE))
     return `${mtimeMs}|${size}`
   } catch {
     return ''

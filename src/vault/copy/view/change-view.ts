@@ -6,7 +6,7 @@ import { narrowOrWiden } from './narrow-view.ts'
 import type { SetAsideRun } from './set-aside.ts'
 import { BOTH_WAYS_WORDS } from './view-dry-run.ts'
 import { intersectionRules, type ViewJudgement, viewChangeByKelm, viewChangeOf } from './view-judgement.ts'
-import { inTurn } from './view-turns.ts'
+import { viewInTurn } from './view-turns.ts'
 import { widenView } from './widen-view.ts'
 
 export type ViewChange =
@@ -28,31 +28,31 @@ export type ViewChange =
 export type ViewRefused = DownloadRefused
 
 /** Changes what a copy takes in. An empty list takes in the whole project; `yes` passes the download limit. */
-export function changeView(copy: string, lines: string[], options: { yes?: boolean } = {}): Promise<ViewChange> {
-  return inTurn(copy, () => changeViewNow(copy, lines, options))
+export function changeView(root: string, lines: string[], options: { yes?: boolean } = {}): Promise<ViewChange> {
+  return viewInTurn(root, () => changeViewNow(root, lines, options))
 }
 
 /** The same for a caller that has its turn and worked the lines out in it. */
-export async function changeViewNow(copy: string, lines: string[], options: { yes?: boolean }): Promise<ViewChange> {
-  const view = viewRulesOf(copy)
+export async function changeViewNow(root: string, lines: string[], options: { yes?: boolean }): Promise<ViewChange> {
+  const view = viewRulesOf(root)
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
   const clean = cleanViewRules(lines)
   if (!clean.ok) return clean
   const rules = clean.cleaned
   const [before, after] = [viewMeaning(view.rules), viewMeaning(rules)]
-  if (before.join('\n') === after.join('\n')) return rewrite(copy, rules)
+  if (before.join('\n') === after.join('\n')) return rewrite(root, rules)
   const isPlain = [...before, ...after].every(explicitRule)
-  const judgement = isPlain ? judgeLocally(before, after) : await viewChangeByKelm(copy, rules)
+  const judgement = isPlain ? judgeLocally(before, after) : await viewChangeByKelm(root, rules)
   if ('error' in judgement) return { ok: false, ...judgement }
-  if (!judgement.widens) return narrowOrWiden(copy, before, rules, options)
-  if (!judgement.narrows) return widenView(copy, before, rules, options)
+  if (!judgement.widens) return narrowOrWiden(root, before, rules, options)
+  if (!judgement.narrows) return widenView(root, before, rules, options)
   const between = isPlain ? intersectionRules(before, after) : undefined
   if (!between) return { ok: false, code: 'both_ways', error: BOTH_WAYS_WORDS }
-  return changeBothWays(copy, before, between, rules, options)
+  return changeBothWays(root, before, between, rules, options)
 }
 
-function rewrite(copy: string, rules: string[]): ViewChange {
-  const written = setViewRules(copy, rules)
+function rewrite(root: string, rules: string[]): ViewChange {
+  const written = setViewRules(root, rules)
   return written.ok ? { ok: true, widened: false } : { ok: false, error: written.error || 'could not write the view' }
 }
 
@@ -63,15 +63,15 @@ function judgeLocally(before: string[], after: string[]): ViewJudgement {
 
 /** First leaves out what goes, so that the copy holds what both views keep, then takes in what comes. */
 async function changeBothWays(
-  copy: string,
+  root: string,
   before: string[],
   between: string[],
   rules: string[],
   options: { yes?: boolean },
 ): Promise<ViewChange> {
-  const narrowed = await narrowOrWiden(copy, before, between, options)
+  const narrowed = await narrowOrWiden(root, before, between, options)
   if (!narrowed.ok) return narrowed
-  const widened = await widenView(copy, viewMeaning(between), rules, options)
+  const widened = await widenView(root, viewMeaning(between), rules, options)
   if (!widened.ok) return { ...widened, error: halfWayWords(widened.error, before, viewMeaning(rules)) }
   const { unsavedLeaving } = narrowed
   return { ...widened, widened: null, unsavedLeaving }

@@ -8,24 +8,24 @@ import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 type WeighedLink = { project?: unknown; via?: unknown; locked?: unknown; bytes?: unknown }
 
 /** What the linked projects weigh that come into view. */
-export async function enteringLinksWeight(copy: string, oldMeaning: string[], newMeaning: string[]): Promise<number> {
-  if (!isPublished(copy)) return 0
-  const listed = await projectLinks(copy)
+export async function enteringLinksWeight(root: string, oldMeaning: string[], newMeaning: string[]): Promise<number> {
+  if (!isPublished(root)) return 0
+  const listed = await projectLinks(root)
   const from = compileView(oldMeaning)
   const to = compileView(newMeaning)
   const entering = (listed.ok ? listed.links : []).filter(
     link => !link.locked && !inViewUnder(from, link.path, true) && inViewUnder(to, link.path, true),
   )
   if (entering.length === 0) return 0
-  const weights = await linkWeights(copy)
+  const weights = await linkWeights(root)
   return entering.reduce((sum, link) => sum + (weights.get(link.project.toLowerCase()) ?? 0), 0)
 }
 
 /** What each project weighs that the vault's newest save of the copy's branch links to itself and the person may open. */
-export async function linkWeights(copy: string): Promise<Map<string, number>> {
+export async function linkWeights(root: string): Promise<Map<string, number>> {
   const weights = new Map<string, number>()
-  const repository = repoIdAt(copy)
-  const branch = (await readPosition(copy))?.branchId?.toLowerCase() ?? ''
+  const repository = repoIdAt(root)
+  const branch = (await readPosition(root))?.branchId?.toLowerCase() ?? ''
   if (!repository || !/^[0-9a-f]{32}$/.test(branch)) return weights
   const answer = await vaultGet(repository, `size?links=1&branch=${branch}`)
   if (answer.status !== 200) return weights

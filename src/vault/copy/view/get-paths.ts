@@ -17,7 +17,7 @@ import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { changeViewNow, type ViewChange, type ViewRefused } from './change-view.ts'
 import { pathKinds } from './saved-files.ts'
 import { setAsideWords } from './set-aside.ts'
-import { inTurn } from './view-turns.ts'
+import { viewInTurn } from './view-turns.ts'
 
 export type PathsGot =
   | ({
@@ -35,33 +35,33 @@ export type PathsGot =
 type Folders = ReadonlyMap<string, boolean>
 
 /** Brings named paths into the copy. */
-export function getPaths(copy: string, paths: string[], yes = false): Promise<PathsGot> {
-  return inTurn(copy, () => getPathsNow(copy, paths, yes))
+export function getPaths(root: string, paths: string[], yes = false): Promise<PathsGot> {
+  return viewInTurn(root, () => getPathsNow(root, paths, yes))
 }
 
-async function getPathsNow(copy: string, paths: string[], yes: boolean): Promise<PathsGot> {
+async function getPathsNow(root: string, paths: string[], yes: boolean): Promise<PathsGot> {
   const asked = [...new Set(paths.map(path => normalViewPath(String(path).trim())))].filter(path => path !== '')
   if (asked.length === 0) return { ok: false, error: 'which paths?' }
   if (asked.some(path => path.split('/').some(part => part === '.' || part === '..')))
     return { ok: false, error: 'name paths inside the project' }
-  const view = viewRulesOf(copy)
+  const view = viewRulesOf(root)
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
-  const folders: Folders = (view.mode === 'whole' ? null : await pathKinds(copy, asked)) ?? new Map()
+  const folders: Folders = (view.mode === 'whole' ? null : await pathKinds(root, asked)) ?? new Map()
   const rules = compileView(view.rules)
   const isInside = (path: string) => inViewUnder(rules, path, isFolder(path, folders))
   const [inside, outside] = [asked.filter(isInside), asked.filter(path => !isInside(path))]
   let change: Extract<ViewChange, { ok: true }> | undefined
   if (outside.length > 0) {
-    const changed = await changeViewNow(copy, linesWith(view, outside, folders), { yes })
+    const changed = await changeViewNow(root, linesWith(view, outside, folders), { yes })
     if (!changed.ok) return changed
     change = changed
   }
-  const isHere = (path: string) => existsSync(join(copy, path))
+  const isHere = (path: string) => existsSync(join(root, path))
   const fetched = outside.filter(isHere)
   const missing = outside.filter(path => !isHere(path))
-  const kept = await unsavedAmong(copy, inside.filter(isHere))
+  const kept = await unsavedAmong(root, inside.filter(isHere))
   for (const path of inside.filter(path => !isHere(path))) {
-    const failure = await bringBack(copy, path)
+    const failure = await bringBack(root, path)
     if (failure === 'not in the save') missing.push(path)
     else if (failure !== undefined) return { ok: false, error: failure, fetched }
     else fetched.push(path)
@@ -101,18 +101,18 @@ function linesWith(view: ViewRules, paths: string[], folders: Folders): string[]
 }
 
 /** The paths at which, or beneath which, something is not saved; all of them when that cannot be read. */
-async function unsavedAmong(copy: string, paths: string[]): Promise<string[]> {
+async function unsavedAmong(root: string, paths: string[]): Promise<string[]> {
   if (paths.length === 0) return []
-  const status = await projectStatusQuiet(copy)
+  const status = await projectStatusQuiet(root)
   if (!status.ok) return paths
   return paths.filter(path => status.files.some(({ rel }) => rel === path || rel.startsWith(`${path}/`)))
 }
 
 /** Fetches a path in view that is missing on disk. Answers why that failed, if it did. */
-async function bringBack(copy: string, path: string): Promise<string | undefined> {
-  const run = await kelm(copy, ['reset', pathArg(path)], { offline: !isPublished(copy), timeoutMs: 600_000 })
+async function bringBack(root: string, path: string): Promise<string | undefined> {
+  const run = await kelm(root, ['reset', pathArg(path)], { offline: !isPublished(root), timeoutMs: 600_000 })
   if (run.ok) return undefined
-  if ((await pathKinds(copy, [path]))?.size === 0) return 'not in the save'
+  if ((await pathKinds(root, [path]))?.size === 0) return 'not in the save'
   return run.out.trim().split('\n').at(-1)?.trim().slice(0, 300) || `${path} could not be fetched`
 }
 

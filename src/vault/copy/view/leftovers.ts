@@ -11,31 +11,31 @@ type Leftovers = { files: string[]; capped: boolean }
  * Files that an earlier narrowing left on disk where a widening brings files in, and that the copy's current save no
  * longer holds. They were left behind and not edited: their content is that of a save at which the view was narrowed.
  */
-export async function staleLeftovers(copy: string, oldMeaning: string[], newMeaning: string[]): Promise<Leftovers> {
-  if (readNarrowed(copy).length === 0) return { files: [], capped: false }
+export async function staleLeftovers(root: string, oldMeaning: string[], newMeaning: string[]): Promise<Leftovers> {
+  if (readNarrowed(root).length === 0) return { files: [], capped: false }
   const lines = [...oldMeaning, ...newMeaning]
   const scope = lines.every(explicitRule) ? rulePathsOf(lines).map(rule => rule.path) : undefined
   const views = { from: compileView(oldMeaning), to: compileView(newMeaning) }
-  const { files, capped } = await walkEntering(copy, views, scope)
+  const { files, capped } = await walkEntering(root, views, scope)
   if (files.length === 0) return { files, capped }
-  const held = await savedHashes(copy, undefined, files)
+  const held = await savedHashes(root, undefined, files)
   // Without the save's word every file would pass for one that it lacks.
   if (!held) return { files: [], capped: true }
   const stale = await uneditedSince(
-    copy,
+    root,
     files.filter(file => !held.has(file)),
   )
   return { files: stale.sort(), capped }
 }
 
 /** Which of these files are still what they were in a save at which the view was narrowed. */
-export async function uneditedSince(copy: string, files: string[]): Promise<string[]> {
-  const onDisk = await diskHashes(copy, files)
+export async function uneditedSince(root: string, files: string[]): Promise<string[]> {
+  const onDisk = await diskHashes(root, files)
   const unedited: string[] = []
   let open = files
-  for (const save of readNarrowed(copy).reverse()) {
+  for (const save of readNarrowed(root).reverse()) {
     if (open.length === 0) break
-    const hashes = await savedHashes(copy, save, open)
+    const hashes = await savedHashes(root, save, open)
     const isUnedited = (file: string) => {
       const hash = hashes?.get(file)
       return hash !== undefined && hash === onDisk.get(file)

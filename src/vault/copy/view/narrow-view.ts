@@ -13,15 +13,15 @@ const ROUNDS = 3
 
 /** Narrows the view when the engine confirms that the change leaves things out only, else widens it. */
 export async function narrowOrWiden(
-  copy: string,
+  root: string,
   oldMeaning: string[],
   lines: string[],
   options: { yes?: boolean },
 ): Promise<ViewChange> {
-  const said = await kelmSaysNarrowing(copy, lines)
+  const said = await kelmSaysNarrowing(root, lines)
   if ('error' in said) return { ok: false, ...said }
-  if (!said.narrowing) return widenView(copy, oldMeaning, lines, options)
-  const narrowed = await narrowView(copy, lines, oldMeaning)
+  if (!said.narrowing) return widenView(root, oldMeaning, lines, options)
+  const narrowed = await narrowView(root, lines, oldMeaning)
   if (!narrowed.ok) return narrowed
   const { unsavedLeaving } = narrowed
   return { ok: true, widened: false, ...(unsavedLeaving.length > 0 ? { unsavedLeaving } : {}) }
@@ -29,14 +29,14 @@ export async function narrowOrWiden(
 
 /** Asks the engine whether a change takes nothing in. */
 async function kelmSaysNarrowing(
-  copy: string,
+  root: string,
   lines: string[],
 ): Promise<{ narrowing: boolean } | { error: string; code?: string }> {
-  const save = (await readPositionNow(copy))?.revision
+  const save = (await readPositionNow(root))?.revision
   if (!save) return { error: 'could not read which save this copy is on: nothing changed' }
   const asked = [...lines]
   for (let round = 0; round < ROUNDS; round++) {
-    const reading = await withTempLines('view', asked, file => viewSyncDry(copy, save, file))
+    const reading = await withTempLines('view', asked, file => viewSyncDry(root, save, file))
     if (reading.status === DONE) return { narrowing: reading.files === 0 && reading.inTheWay.length === 0 }
     if (reading.status === STOPPED_BY_FILES && reading.inTheWay.length > 0) return { narrowing: false }
     if (reading.status !== STOPPED_BY_FILES || reading.leavingUnsaved.length === 0) {
@@ -53,19 +53,19 @@ async function kelmSaysNarrowing(
 
 /** Rewrites the rules and nothing else: what leaves the view stays on disk. */
 async function narrowView(
-  copy: string,
+  root: string,
   lines: string[],
   oldMeaning: string[],
 ): Promise<{ ok: true; unsavedLeaving: string[] } | ViewRefused> {
-  const save = (await readPositionNow(copy))?.revision
-  const status = await projectStatusQuiet(copy)
+  const save = (await readPositionNow(root))?.revision
+  const status = await projectStatusQuiet(root)
   const [from, to] = [compileView(oldMeaning), compileView(viewMeaning(lines))]
   const leaving = (status.ok ? status.files : [])
     .map(file => file.rel)
     .filter(path => inViewUnder(from, path) && !inViewUnder(to, path))
-  if (!isView(copy, oldMeaning)) return CHANGED_MEANWHILE
-  const written = setViewRules(copy, lines)
+  if (!isView(root, oldMeaning)) return CHANGED_MEANWHILE
+  const written = setViewRules(root, lines)
   if (!written.ok) return { ok: false, error: written.error || 'could not write the view' }
-  if (save) recordNarrowed(copy, save)
+  if (save) recordNarrowed(root, save)
   return { ok: true, unsavedLeaving: [...new Set(leaving)].sort() }
 }

@@ -6,9 +6,9 @@ import { DOT } from '../../engine/vault-paths.ts'
 const MOST = 32
 
 /** The saves at which the copy's view was narrowed, oldest first. */
-export function readNarrowed(copy: string): string[] {
+export function readNarrowed(root: string): string[] {
   try {
-    const { saves } = JSON.parse(readFileSync(recordFile(copy), 'utf8')) as { saves?: unknown }
+    const { saves } = JSON.parse(readFileSync(recordFile(root), 'utf8')) as { saves?: unknown }
     return Array.isArray(saves) ? saves.filter(isSave).map(save => save.toLowerCase()) : []
   } catch {
     return []
@@ -16,23 +16,23 @@ export function readNarrowed(copy: string): string[] {
 }
 
 /** Notes a narrowing, so that files it left on disk are recognised when the view widens again. */
-export function recordNarrowed(copy: string, save: string): void {
+export function recordNarrowed(root: string, save: string): void {
   const id = save.toLowerCase()
   if (!isSave(id)) return
-  const saves = [...readNarrowed(copy).filter(known => known !== id), id].slice(-MOST)
+  const saves = [...readNarrowed(root).filter(known => known !== id), id].slice(-MOST)
   try {
-    replaceFile(recordFile(copy), JSON.stringify({ saves }))
+    replaceFile(recordFile(root), JSON.stringify({ saves }))
   } catch (error) {
-    console.warn(`[view] ${copy}: the narrowing's save could not be recorded: ${(error as Error).message}`)
+    console.warn(`[view] ${root}: the narrowing's save could not be recorded: ${(error as Error).message}`)
   }
 }
 
-export function clearNarrowed(copy: string): void {
-  rmSync(recordFile(copy), { force: true })
+export function clearNarrowed(root: string): void {
+  rmSync(recordFile(root), { force: true })
 }
 
-function recordFile(copy: string): string {
-  return join(copy, DOT, 'velloran-narrowed')
+function recordFile(root: string): string {
+  return join(root, DOT, 'velloran-narrowed')
 }
 
 function isSave(id: unknown): id is string {

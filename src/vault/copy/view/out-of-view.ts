@@ -11,14 +11,14 @@ import { unsavedOutside } from './unsaved-outside.ts'
 export type ViewDrift = { ok: boolean; mode: ViewMode; stillOnDisk: string[]; error?: string }
 
 /** Top-level names that are out of the copy's view and still on disk. */
-export function viewDrift(copy: string): ViewDrift {
-  const view = viewRulesOf(copy)
+export function viewDrift(root: string): ViewDrift {
+  const view = viewRulesOf(root)
   if (!view.ok) return { ok: false, mode: 'whole', stillOnDisk: [], ...errorOf(view) }
   if (view.mode === 'whole') return { ok: true, mode: 'whole', stillOnDisk: [] }
   const rules = compileView(view.rules)
   const putBacks = rules.filter(rule => rule.negated)
-  const stillOnDisk = topLevel(copy).filter(name => {
-    const isDir = isFolder(join(copy, name))
+  const stillOnDisk = topLevel(root).filter(name => {
+    const isDir = isFolder(join(root, name))
     return !inViewUnder(rules, name, isDir) && !(isDir && putBacks.some(rule => reachesUnder(rule, name.toLowerCase())))
   })
   return { ok: true, mode: view.mode, stillOnDisk }
@@ -27,13 +27,13 @@ export function viewDrift(copy: string): ViewDrift {
 export type ViewUnmatched = { ok: boolean; unmatched: string[]; allKeepsUnmatched: boolean; error?: string }
 
 /** Paths that the view names and that do not exist: a list that keeps none of its paths keeps nothing. */
-export function viewUnmatched(copy: string): ViewUnmatched {
-  const view = viewRulesOf(copy)
+export function viewUnmatched(root: string): ViewUnmatched {
+  const view = viewRulesOf(root)
   if (!view.ok) return { ok: false, unmatched: [], allKeepsUnmatched: false, ...errorOf(view) }
   const named = view.entries.filter(
     ({ path, line }) => !/[*?[{]/.test(path) && (/^!?\//.test(line) || path.includes('/')),
   )
-  const isAbsent = (entry: { path: string }) => !existsSync(join(copy, entry.path))
+  const isAbsent = (entry: { path: string }) => !existsSync(join(root, entry.path))
   const kept = named.filter(entry => entry.inView)
   return {
     ok: true,
@@ -57,14 +57,14 @@ export type Pruned = {
 }
 
 /** Weighs what a narrower view left on disk and, with `yes`, deletes what could be had again. */
-export async function pruneOutOfView(copy: string, yes = false): Promise<Pruned> {
-  const drift = viewDrift(copy)
+export async function pruneOutOfView(root: string, yes = false): Promise<Pruned> {
+  const drift = viewDrift(root)
   const nothing = { entries: [], bytes: 0, deleted: false, failed: [], unsaved: [] }
   if (!drift.ok) return { ok: false, mode: 'whole', ...nothing, ...errorOf(drift) }
   if (drift.stillOnDisk.length === 0) return { ok: true, mode: drift.mode, ...nothing, deleted: yes }
-  const outside = await unsavedOutside(copy)
+  const outside = await unsavedOutside(root)
   if (!outside.ok) return { ...nothing, mode: drift.mode, ...outside }
-  const entries = drift.stillOnDisk.map(name => ({ name, ...sizeOnDisk(join(copy, name)) }))
+  const entries = drift.stillOnDisk.map(name => ({ name, ...sizeOnDisk(join(root, name)) }))
   const bytes = entries.reduce((sum, entry) => sum + entry.bytes, 0)
   const isListed = (path: string) => drift.stillOnDisk.includes(path.split('/', 1)[0] ?? '')
   const unsaved = outside.unsaved.filter(isListed)
@@ -72,12 +72,12 @@ export async function pruneOutOfView(copy: string, yes = false): Promise<Pruned>
   if (!yes) return answer
   for (const { name, isDir } of entries) {
     // The view may have changed since it was read.
-    const verdict = viewVerdict(copy, name, isDir)
+    const verdict = viewVerdict(root, name, isDir)
     if (!verdict.ok || verdict.inView) continue
     const isBelow = (path: string) => path === name || path.startsWith(`${name}/`)
     const isGone = unsaved.some(isBelow)
-      ? removeFiles(copy, outside.replaceable.filter(isBelow))
-      : isRemoved(join(copy, name))
+      ? removeFiles(root, outside.replaceable.filter(isBelow))
+      : isRemoved(join(root, name))
     if (!isGone) answer.failed.push(name)
   }
   return answer
@@ -90,9 +90,9 @@ function reachesUnder(rule: ViewRule, name: string): boolean {
   return /[*?[{]/.test(first) && viewGlobToRegExp(first).test(name)
 }
 
-function topLevel(copy: string): string[] {
+function topLevel(root: string): string[] {
   try {
-    return readdirSync(copy).filter(name => !name.startsWith('.'))
+    return readdirSync(root).filter(name => !name.startsWith('.'))
   } catch {
     return []
   }

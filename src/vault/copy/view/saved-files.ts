@@ -25,41 +25,41 @@ export type Hashes = { has(path: string): boolean; get(path: string): string | u
  * could not be read.
  */
 export async function savedHashes(
-  copy: string,
+  root: string,
   save: string | undefined,
   paths: string[],
 ): Promise<Hashes | undefined> {
   const read = async (list: string, offline: boolean) => {
     const args = ['--json', 'file', 'info', '--targets', list, ...(save ? ['--revision', save] : [])]
-    return streamedRows<FileInfo>(copy, args, 'fileInfo', offline)
+    return streamedRows<FileInfo>(root, args, 'fileInfo', offline)
   }
   const { ok, rows } = await withTempLines('info', paths, async list => {
     const here = await read(list, true)
-    return engineSaid(here.out, 'cannot read without a piece') && isPublished(copy) ? read(list, false) : here
+    return engineSaid(here.out, 'cannot read without a piece') && isPublished(root) ? read(list, false) : here
   })
   return ok
     ? hashesByPath(
-        copy,
+        root,
         rows.filter(info => info.isFile === true && info.flagAdded !== true),
       )
     : undefined
 }
 
 /** The engine's hashes of files as they are on disk. */
-export async function diskHashes(copy: string, paths: string[]): Promise<Hashes> {
-  if (paths.length === 0) return hashesByPath(copy, [])
+export async function diskHashes(root: string, paths: string[]): Promise<Hashes> {
+  if (paths.length === 0) return hashesByPath(root, [])
   const { rows } = await withTempLines('hash', paths, list =>
-    streamedRows<FileInfo>(copy, ['--json', 'file', 'hash', '--targets', list], 'fileHash', true),
+    streamedRows<FileInfo>(root, ['--json', 'file', 'hash', '--targets', list], 'fileHash', true),
   )
-  return hashesByPath(copy, rows)
+  return hashesByPath(root, rows)
 }
 
 /** Which of these paths the copy's save holds, and whether each is a folder there; null when it could not be read. */
-export async function pathKinds(copy: string, paths: string[]): Promise<Map<string, boolean> | null> {
+export async function pathKinds(root: string, paths: string[]): Promise<Map<string, boolean> | null> {
   const kinds = new Map<string, boolean>()
   for (let at = 0; at < paths.length; at += PATHS_A_RUN) {
-    const named = paths.slice(at, at + PATHS_A_RUN).map(path => join(copy, path))
-    const run = await kelm(copy, ['--json', 'file', 'info', ...named], { offline: true, timeoutMs: 60_000 })
+    const named = paths.slice(at, at + PATHS_A_RUN).map(path => join(root, path))
+    const run = await kelm(root, ['--json', 'file', 'info', ...named], { offline: true, timeoutMs: 60_000 })
     if (!run.ok) return null
     for (const info of kelmRows<FileInfo>(run.out, 'fileInfo'))
       if (info.isDir || info.isFile) kinds.set(normalViewPath(String(info.path ?? '')), info.isDir === true)
@@ -69,19 +69,19 @@ export async function pathKinds(copy: string, paths: string[]): Promise<Map<stri
 
 /** Streamed: a list of many files is longer than a one-shot run may print. */
 async function streamedRows<T>(
-  copy: string,
+  root: string,
   args: string[],
   tagName: string,
   offline: boolean,
 ): Promise<KelmResult & { rows: T[] }> {
   const rows: T[] = []
   const onLine = (line: string) => rows.push(...kelmRows<T>(line, tagName))
-  const run = await kelmStream(copy, args, { offline, ceilingMs: RUN_MS, onLine, viaResident: true })
+  const run = await kelmStream(root, args, { offline, ceilingMs: RUN_MS, onLine, viaResident: true })
   return { ...run, rows }
 }
 
-function hashesByPath(copy: string, files: FileInfo[]): Hashes {
-  const key = fileSystemIgnoresCase(copy) ? (path: string) => path.toLowerCase() : (path: string) => path
+function hashesByPath(root: string, files: FileInfo[]): Hashes {
+  const key = fileSystemIgnoresCase(root) ? (path: string) => path.toLowerCase() : (path: string) => path
   const hashes = new Map<string, string>()
   for (const { path, hash } of files)
     if (typeof hash === 'string' && /^[0-9a-f]{64}$/.test(hash) && !ZERO_HASH.test(hash))

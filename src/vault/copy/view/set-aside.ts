@@ -19,9 +19,9 @@ export type SetAsideRun = { folder: string; files: string[]; bytes: number }
 export type SetAside = { run: SetAsideRun; stuck: string[] }
 
 /** Moves files out of the way; those that could not be moved are `stuck`. */
-export function setAsideFiles(copy: string, paths: string[], given?: SetAsideRun): SetAside {
-  const run = given ?? newRun(copy)
-  const moving = filesToMove(copy, paths, new Set(run.files))
+export function setAsideFiles(root: string, paths: string[], given?: SetAsideRun): SetAside {
+  const run = given ?? newRun(root)
+  const moving = filesToMove(root, paths, new Set(run.files))
   if (moving.length === 0) return { run, stuck: [] }
   // On record before anything moves: should this process be killed, the person still finds the files.
   const planned = { files: [...run.files], bytes: run.bytes }
@@ -29,7 +29,7 @@ export function setAsideFiles(copy: string, paths: string[], given?: SetAsideRun
     planned.files.push(path)
     planned.bytes += size
   }
-  rememberSetAside(copy, { ...run, ...planned })
+  rememberSetAside(root, { ...run, ...planned })
   const stuck: string[] = []
   for (const { path, from, size } of moving) {
     const to = join(run.folder, path)
@@ -43,23 +43,23 @@ export function setAsideFiles(copy: string, paths: string[], given?: SetAsideRun
     }
   }
   if (run.files.length === 0) forgetSetAside(run)
-  else if (stuck.length > 0) rememberSetAside(copy, run)
+  else if (stuck.length > 0) rememberSetAside(root, run)
   return { run, stuck }
 }
 
 type Moving = { path: string; from: string; size: number }
 
-function filesToMove(copy: string, paths: string[], held: Set<string>): Moving[] {
+function filesToMove(root: string, paths: string[], held: Set<string>): Moving[] {
   const isInside = (path: string) => path !== '' && !path.split('/').some(part => part === '.' || part === '..')
   return [...new Set(paths.map(normalViewPath))]
     .filter(path => isInside(path) && !held.has(path))
-    .flatMap(path => fileHere(copy, path))
+    .flatMap(path => fileHere(root, path))
 }
 
 /** Nothing for a folder, a link, or what lies behind a link out of the copy. */
-function fileHere(copy: string, path: string): Moving[] {
+function fileHere(root: string, path: string): Moving[] {
   try {
-    const from = savedPlace(copy, path)
+    const from = savedPlace(root, path)
     const stats = lstatSync(from)
     return stats.isFile() ? [{ path, from, size: stats.size }] : []
   } catch {
@@ -71,10 +71,10 @@ function fileHere(copy: string, path: string): Moving[] {
  * Puts every file back in its place, over what a sync wrote there. Where somebody's own work stands by now (`taken`)
  * that stays. Answers what is left aside, which is kept on record.
  */
-export function restoreSetAside(copy: string, run: SetAsideRun, taken: ReadonlySet<string>): SetAsideRun | undefined {
+export function restoreSetAside(root: string, run: SetAsideRun, taken: ReadonlySet<string>): SetAsideRun | undefined {
   const left = run.files.filter(path => {
     const from = join(run.folder, path)
-    const to = join(copy, path)
+    const to = join(root, path)
     try {
       if (taken.has(path)) throw new Error('another file has taken its place')
       lstatSync(from)
@@ -89,7 +89,7 @@ export function restoreSetAside(copy: string, run: SetAsideRun, taken: ReadonlyS
   })
   if (left.length > 0) {
     const kept = { ...run, files: left, bytes: sizeOnDisk(run.folder).bytes }
-    rememberSetAside(copy, kept)
+    rememberSetAside(root, kept)
     return kept
   }
   forgetSetAside(run)
@@ -102,14 +102,14 @@ function forgetSetAside({ folder }: SetAsideRun): void {
 }
 
 /** Puts the run on record, so that the person can find it and free its space. */
-export function rememberSetAside(copy: string, run: SetAsideRun): void {
+export function rememberSetAside(root: string, run: SetAsideRun): void {
   rememberPartial({
     path: run.folder,
-    repository: repoIdAt(copy) ?? '',
+    repository: repoIdAt(root) ?? '',
     bytes: run.bytes,
     at: Date.now(),
     kind: 'set-aside',
-    project: copy,
+    project: root,
     files: run.files.slice(0, MOST_RECORDED),
   })
 }
@@ -128,7 +128,7 @@ export function inUseWords(stuck: string[]): string {
   return `${firstFew(stuck)} ${are} in the way of what comes into view and could not be moved aside: close what holds ${them} and try again; nothing moved`
 }
 
-export function newRun(copy: string): SetAsideRun {
+export function newRun(root: string): SetAsideRun {
   const name = `${Date.now().toString(36)}-${randomBytes(3).toString('hex')}`
-  return { folder: join(resolve(copy), DOT, 'velloran-set-aside', name), files: [], bytes: 0 }
+  return { folder: join(resolve(root), DOT, 'velloran-set-aside', name), files: [], bytes: 0 }
 }

@@ -11,7 +11,7 @@ import {
 import { changeViewNow, type ViewChange, type ViewRefused } from './change-view.ts'
 import { viewDrift, viewUnmatched } from './out-of-view.ts'
 import { pathKinds } from './saved-files.ts'
-import { inTurn } from './view-turns.ts'
+import { viewInTurn } from './view-turns.ts'
 
 export type SparseOptions = {
   mode?: ViewMode | undefined
@@ -40,12 +40,12 @@ export type SparseAnswer =
   | ViewRefused
 
 /** Replaces or edits a copy's view as a list. */
-export function sparseSet(copy: string, options: SparseOptions): Promise<SparseAnswer> {
-  return inTurn(copy, () => sparseSetNow(copy, options))
+export function sparseSet(root: string, options: SparseOptions): Promise<SparseAnswer> {
+  return viewInTurn(root, () => sparseSetNow(root, options))
 }
 
-async function sparseSetNow(copy: string, options: SparseOptions): Promise<SparseAnswer> {
-  const view = viewRulesOf(copy)
+async function sparseSetNow(root: string, options: SparseOptions): Promise<SparseAnswer> {
+  const view = viewRulesOf(root)
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
   const { mode, set, add, remove, entries } = options
   if (!set && !add && !remove && !entries && !mode)
@@ -58,19 +58,19 @@ async function sparseSetNow(copy: string, options: SparseOptions): Promise<Spars
   if (mode === 'whole') {
     if (set || add || remove || entries?.length)
       return refused('usage', 'whole takes in everything, so there is no list to edit alongside it')
-    const change = await changeViewNow(copy, [], { yes: options.yes === true })
+    const change = await changeViewNow(root, [], { yes: options.yes === true })
     if (!change.ok) return change
     const nothing = { paths: [], rules: [], unmatched: [], stillOnDisk: [], allKeepsUnmatched: false }
     return { ...told(change), ...nothing, mode }
   }
   const list = listMode(view, options)
   if (typeof list !== 'string') return list
-  const lines = await newLines(copy, view, list, options)
+  const lines = await newLines(root, view, list, options)
   if (!lines.ok) return lines
-  const change = await changeViewNow(copy, lines.lines, { yes: options.yes === true })
+  const change = await changeViewNow(root, lines.lines, { yes: options.yes === true })
   if (!change.ok) return change
-  const now = viewRulesOf(copy)
-  const { unmatched, allKeepsUnmatched } = viewUnmatched(copy)
+  const now = viewRulesOf(root)
+  const { unmatched, allKeepsUnmatched } = viewUnmatched(root)
   return {
     ...told(change),
     mode: now.mode === 'whole' ? 'whole' : list,
@@ -78,7 +78,7 @@ async function sparseSetNow(copy: string, options: SparseOptions): Promise<Spars
     rules: now.rules,
     unmatched,
     allKeepsUnmatched,
-    stillOnDisk: viewDrift(copy).stillOnDisk,
+    stillOnDisk: viewDrift(root).stillOnDisk,
   }
 }
 
@@ -106,13 +106,13 @@ function listMode(view: ViewRules, { mode, set, entries, force }: SparseOptions)
 }
 
 async function newLines(
-  copy: string,
+  root: string,
   view: ViewRules,
   mode: 'keep' | 'exclude',
   { entries, set, add, remove }: SparseOptions,
 ): Promise<{ ok: true; lines: string[] } | ViewRefused> {
   const named = (entries?.map(entry => entry.path) ?? set ?? add ?? []).map(path => normalViewPath(path.trim()))
-  const known = await namesKnown(copy, view, named)
+  const known = await namesKnown(root, view, named)
   const withKind = <T extends { path: string }>(item: T): T & { dir?: boolean } => ({
     ...item,
     ...known.get(normalViewPath(item.path.trim())),
@@ -138,7 +138,7 @@ async function newLines(
  * A name that the save holds is no pattern, whatever characters it has.
  */
 async function namesKnown(
-  copy: string,
+  root: string,
   view: ViewRules,
   names: string[],
 ): Promise<Map<string, { path: string; dir: boolean }>> {
@@ -148,7 +148,7 @@ async function namesKnown(
   const isPattern = (name: string) => /[*?[{]/.test(name)
   // Asked apart: an engine may refuse a question about a path that it does not know.
   for (const asked of [inside.filter(name => !isPattern(name)), inside.filter(isPattern)])
-    for (const [name, dir] of (await pathKinds(copy, asked)) ?? [])
+    for (const [name, dir] of (await pathKinds(root, asked)) ?? [])
       known.set(name, { path: literalViewPath(name), dir })
   return known
 }

@@ -19,27 +19,27 @@ export type Outside =
   | { ok: false; error: string; code?: string }
 
 /** What lies on disk out of the copy's view, which the engine tells nothing of, told apart by whether it could be had again. */
-export async function unsavedOutside(copy: string): Promise<Outside> {
-  const view = viewRulesOf(copy)
+export async function unsavedOutside(root: string): Promise<Outside> {
+  const view = viewRulesOf(root)
   if (view.ok && view.mode === 'whole') return { ok: true, replaceable: [], unsaved: [] }
-  const save = (await readPositionNow(copy))?.revision
+  const save = (await readPositionNow(root))?.revision
   if (!view.ok || !save) return { ok: false, error: 'could not read which save this copy is on: nothing was deleted' }
-  const walked = await walkEntering(copy, { from: compileView(view.rules), to: [] })
+  const walked = await walkEntering(root, { from: compileView(view.rules), to: [] })
   const { files, copies, capped } = walked
   if (capped) return { ok: false, error: 'too many files lie out of view to tell which of them are saved' }
-  const isMade = madeAgainTest(copy)
+  const isMade = madeAgainTest(root)
   const unheld = walked.unheld.filter(path => !isMade(path, false))
   if (files.length === 0) return { ok: true, replaceable: [], unsaved: [...copies, ...unheld].sort() }
   // The engine knows without reading them which files differ from the save.
-  const whole = await withTempLines('view', [], file => viewSyncDry(copy, save, file))
+  const whole = await withTempLines('view', [], file => viewSyncDry(root, save, file))
   if (whole.status !== DONE && whole.status !== STOPPED_BY_FILES) return { ok: false, ...viewSyncRefusal(whole) }
-  const held = await savedHashes(copy, undefined, files)
+  const held = await savedHashes(root, undefined, files)
   if (!held) return { ok: false, error: 'could not read which files the save holds: nothing was deleted' }
   const edited = new Set(whole.inTheWay.map(path => path.toLowerCase()))
   const isAsSaved = (file: string) => held.has(file) && !edited.has(file.toLowerCase())
   const twins = sameButForCase(files)
   const open = files.filter(file => !twins.has(file) && !isAsSaved(file) && !isMade(file, false))
-  const unedited = new Set(await uneditedSince(copy, open))
+  const unedited = new Set(await uneditedSince(root, open))
   const unsaved = new Set([...twins, ...open.filter(file => !unedited.has(file))])
   const replaceable = [
     ...files.filter(file => !unsaved.has(file)),

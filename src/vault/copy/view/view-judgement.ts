@@ -57,10 +57,10 @@ export function intersectionRules(oldMeaning: string[], newMeaning: string[]): s
 }
 
 /** Has the engine judge a view with patterns. */
-export async function viewChangeByKelm(copy: string, lines: string[]): Promise<ViewJudgement> {
-  const save = (await readPositionNow(copy))?.revision
+export async function viewChangeByKelm(root: string, lines: string[]): Promise<ViewJudgement> {
+  const save = (await readPositionNow(root))?.revision
   if (!save) return { error: 'could not read which save this copy is on' }
-  const reading = await withTempLines('view', lines, file => viewSyncDry(copy, save, file))
+  const reading = await withTempLines('view', lines, file => viewSyncDry(root, save, file))
   if (isStagedRefusal(reading)) return { code: 'staged', error: STAGED_WORDS }
   if (reading.status !== DONE && reading.status !== STOPPED_BY_FILES) return viewSyncRefusal(reading)
   return {

@@ -4,8 +4,8 @@ import { pathKey } from '../../../install/path-key.ts'
 const last = new Map<string, Promise<unknown>>()
 
 /** Makes one change of a copy's view after the other: each is worked out from what the one before left. */
-export async function inTurn<Answer>(copy: string, change: () => Promise<Answer>): Promise<Answer> {
-  const key = pathKey(copy)
+export async function viewInTurn<Answer>(root: string, change: () => Promise<Answer>): Promise<Answer> {
+  const key = pathKey(root)
   const turn = (last.get(key) ?? Promise.resolve()).then(change, change)
   last.set(key, turn)
   try {

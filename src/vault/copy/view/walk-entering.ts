@@ -29,7 +29,7 @@ type States = { from: ViewState; to: ViewState }
  * The files on disk that the old view leaves out and the new one keeps. Links are not followed. `scope`
  * holds every path that a rule names, when all rules name plain paths: folders with none inside are decided whole.
  */
-export async function walkEntering(copy: string, views: ViewPair, scope?: string[]): Promise<Entering> {
+export async function walkEntering(root: string, views: ViewPair, scope?: string[]): Promise<Entering> {
   const found: Entering = { files: [], copies: [], unheld: [], capped: false }
   const named = scope && new Set(scope.flatMap(foldersAbove))
   const folders: Folder[] = [{ rel: '', depth: 0, states: { from: VIEW_START, to: VIEW_START } }]
@@ -37,7 +37,7 @@ export async function walkEntering(copy: string, views: ViewPair, scope?: string
   for (let read = 1; folders.length > 0; read++) {
     if (read % FOLDERS_A_TURN === 0) await nextTurn()
     const folder = folders.pop() as Folder
-    const entries = entriesRead(join(copy, folder.rel))
+    const entries = entriesRead(join(root, folder.rel))
     if (!entries) {
       found.unheld.push(folder.rel)
       continue

@@ -35,16 +35,16 @@ const SET_ASIDE_ROUNDS = 4
 
 /** Takes more into the copy. Files in the way are moved aside first, and put back when nothing came of it. */
 export async function widenView(
-  copy: string,
+  root: string,
   oldMeaning: string[],
   lines: string[],
   options: { yes?: boolean } = {},
 ): Promise<ViewChange> {
-  const widening: Widening = { copy, lines, oldMeaning, yes: options.yes === true }
-  const widened = await holdingCopy<ViewChange>(copy, () =>
+  const widening: Widening = { copy: root, lines, oldMeaning, yes: options.yes === true }
+  const widened = await holdingCopy<ViewChange>(root, () =>
     withTempLines('view', lines, viewFile => widen(widening, viewFile)),
   )
-  return widened ?? { ok: false, error: `${basename(copy)} is still working: try again in a moment` }
+  return widened ?? { ok: false, error: `${basename(root)} is still working: try again in a moment` }
 }
 
 type Widening = {
@@ -138,10 +138,10 @@ async function takeIn(widening: Widening, save: string, viewFile: string, coming
   }
 }
 
-function syncWithView(copy: string, save: string, viewFile: string): Promise<KelmResult> {
+function syncWithView(root: string, save: string, viewFile: string): Promise<KelmResult> {
   const args = ['sync', save, '--view', viewFile]
-  if (!isPublished(copy)) return kelm(copy, args, { offline: true, timeoutMs: 1_800_000 })
-  return kelmTransfer(copy, args, { scopeTo: repoIdAt(copy) ?? undefined })
+  if (!isPublished(root)) return kelm(root, args, { offline: true, timeoutMs: 1_800_000 })
+  return kelmTransfer(root, args, { scopeTo: repoIdAt(root) ?? undefined })
 }
 
 function moveAside(widening: Widening, paths: string[]): string[] {
@@ -160,10 +160,10 @@ async function putBack(widening: Widening, save: string, refusal: ViewRefused): 
 }
 
 /** Where something stands by now that no sync has written: a person may save a file again while it is set aside. */
-async function takenPlaces(copy: string, save: string, files: string[]): Promise<Set<string>> {
-  const filled = files.filter(path => lstatSync(join(copy, path), { throwIfNoEntry: false }))
+async function takenPlaces(root: string, save: string, files: string[]): Promise<Set<string>> {
+  const filled = files.filter(path => lstatSync(join(root, path), { throwIfNoEntry: false }))
   if (filled.length === 0) return new Set()
-  const [saved, onDisk] = [await savedHashes(copy, save, filled), await diskHashes(copy, filled)]
+  const [saved, onDisk] = [await savedHashes(root, save, filled), await diskHashes(root, filled)]
   const isSaved = (path: string) => {
     const hash = onDisk.get(path)
     return hash !== undefined && hash === saved?.get(path)
