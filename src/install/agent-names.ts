@@ -5,6 +5,9 @@ import { detectedAgent, sessionOf } from './ai-tag.ts'
 import { machineId } from './machine-id.ts'
 import { vaultHost } from './vault-host.ts'
 
+/** In it the background service notes which model each agent's session works with. */
+export const MODELS_FILE = 'agent-models.json'
+
 /** Who writes a post, a claim or a tag, as the cloud is told. */
 export type ThreadAuthor = { by: 'person' } | { by: 'agent'; agent: AgentAuthor }
 export type AgentAuthor = { client: string; session?: string; name: string; model?: string }
@@ -92,7 +95,7 @@ export function sessionKeyOf(session: string): string {
 /** The model that the background service noted for a session. */
 export function sessionModel(client: string, session: string): string | null {
   try {
-    const { models } = JSON.parse(readFileSync(join(vaultHost().userDataDir(), 'agent-models.json'), 'utf8'))
+    const { models } = JSON.parse(readFileSync(join(vaultHost().userDataDir(), MODELS_FILE), 'utf8'))
     const key = `${client}:${session}`
     const model: unknown = Object.hasOwn(models, key) ? models[key] : null
     return typeof model === 'string' && MODEL.test(model) ? model : null

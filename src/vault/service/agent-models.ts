@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../base/replace-file.ts'
+import { MODELS_FILE } from '../../install/agent-names.ts'
 
-export const MODELS_FILE = 'agent-models.json'
 const MODELS_MOST = 500
 
 /** The models that agents' sessions work with, kept in a file for those who ask by whom a post is. */
