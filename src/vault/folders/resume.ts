@@ -2,10 +2,12 @@ import { existsSync } from 'node:fs'
 import { saveChangesWhileAway } from '../copy/cycle/changes-while-away.ts'
 import { restorePartialBackups } from '../copy/cycle/partial-save.ts'
 import { hasDot } from '../engine/vault-paths.ts'
+import { unsentSince } from '../history/outgoing.ts'
 import { needsManifest, writeManifest } from '../projects/manifest.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
+import { markUnpushed } from '../projects/push-records.ts'
 import { runtime, runtimeOf } from '../turns/runtime.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
 import { armFollow } from '../watching/follow-tick.ts'
@@ -47,15 +49,21 @@ async function resumeProject(record: ProjectRecord): Promise<void> {
   if (hasDot(path)) {
     inBackground(`[vault] ${path}: changes made while away`, saveChangesWhileAway(path))
     startWatcher(spec)
-    if (record.autoPush && record.unpushedAt && record.vaultAt) {
-      entry.pushPending = true
-      armFollow(path)
-    }
+    if (record.autoPush && record.vaultAt)
+      inBackground(`[vault] ${path}: saves that wait to be pushed`, sendWhatWaits(path))
   } else {
     inBackground(`[vault] ${path}: the import failed`, importRoot(spec))
   }
   if (needsManifest(path)) writeManifest(record)
   if (!record.repoId) inBackground(`[vault] ${path}: its repository id`, ensureRepoId(path))
+}
+
+async function sendWhatWaits(path: string): Promise<void> {
+  const since = await unsentSince(path)
+  if (since === undefined) return
+  markUnpushed(path, since)
+  runtimeOf(path).pushPending = true
+  armFollow(path)
 }
 
 function inBackground(what: string, work: Promise<unknown>): void {

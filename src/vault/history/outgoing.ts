@@ -18,7 +18,7 @@ export type Outgoing = {
 
 /** This person's saves on the current branch that no push has sent yet. */
 export async function outgoing(copy: string): Promise<Outgoing> {
-  const since = projectOf(projectsNow(), copy)?.unpushedAt
+  const since = await unsentSince(copy)
   const position = await readPosition(copy)
   const branch = position?.branchName || 'main'
   const answer = { ok: true as const, branch, published: isPublished(copy) }
@@ -32,6 +32,20 @@ export async function outgoing(copy: string): Promise<Outgoing> {
       (row.branch || 'main') === branch && isMineAuthor(row.author, me, addresses) && Date.parse(row.date) >= since,
   )
   return { ...answer, unsent: saves.length, saves }
+}
+
+/**
+ * Since when saves wait to be pushed. A process that was killed right after a save, or found the disk full, has not
+ * noted it: then the copy itself tells.
+ */
+export async function unsentSince(copy: string): Promise<number | undefined> {
+  const { unpushedAt, vaultAt, pendingVerdict } = projectOf(projectsNow(), copy) ?? {}
+  if (unpushedAt !== undefined || !vaultAt || pendingVerdict) return unpushedAt
+  const position = await readPosition(copy)
+  if (!position?.remote || position.remote === position.tip) return undefined
+  const apart = await savesApart(copy, position.tip, position.remote, { localOnly: true })
+  const oldest = apart?.one.at(-1)
+  return oldest && Date.parse(oldest.date)
 }
 
 /**

@@ -18,7 +18,7 @@ import { projectFreshness } from './freshness.ts'
 import { historyPageQuiet } from './history-page.ts'
 import { getHistoryQuiet } from './history-window.ts'
 import { refreshIncoming } from './incoming.ts'
-import { unsentRange } from './outgoing.ts'
+import { outgoing, unsentRange } from './outgoing.ts'
 import { pinOf } from './pin-of.ts'
 import { saveAt } from './save-at.ts'
 import { saveSignature } from './save-signature.ts'
@@ -175,4 +175,13 @@ test('a file that only a merged line ever held is known as saved', async () => {
     expect(history.map(({ change, message }) => `${change} ${message}`)).toEqual(['D without it', 'A password'])
     expect(await neverShareVerdict(copy, 'password.txt')).toMatchObject({ inHistory: true })
   }
+})
+
+test('a save whose process ended before it noted that it waits is told as not sent', async () => {
+  await online(desk.root, 'push')
+  forgetMemos()
+  expect((await outgoing(desk.root)).unsent).toBe(0)
+  await saveIn(desk.root, 'killed')
+  forgetMemos()
+  expect((await outgoing(desk.root)).saves.map(row => row.message)).toEqual(['killed'])
 })
