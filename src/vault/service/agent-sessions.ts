@@ -13,8 +13,8 @@ import {
   heardAgents,
   mcpQuietMs,
   quietEndMs,
-  SESSION_MS,
   sessionKey,
+  sessionsHeard,
 } from './heard-agents.ts'
 import { type HeldContext, heldContext, joined } from './held-context.ts'
 import { checkClaims } from './kept-claims.ts'
@@ -60,7 +60,7 @@ function answeringOf(service: RunningService): Answering {
 
 export function agentsHeard(service: RunningService): AgentsHeard {
   const { hooks, hookChars } = answeringOf(service)
-  return { sessions: structuredClone([...heardAgents(service).sessions.values()]), hooks, hookChars }
+  return { sessions: structuredClone(sessionsHeard(service)), hooks, hookChars }
 }
 
 /**
@@ -112,8 +112,8 @@ async function answerHook(
   const event = normalize(client, eventName, payload)
   if (!event) return ''
   const key = sessionKey(event)
-  const { sessions, files } = heardAgents(service)
-  const others = structuredClone([...sessions.values()].filter(other => sessionKey(other) !== key))
+  const { files } = heardAgents(service)
+  const others = structuredClone(sessionsHeard(service).filter(other => sessionKey(other) !== key))
   try {
     hearAndSay(service, event)
     state.hooks++
@@ -191,13 +191,12 @@ function sayPresenceLater(service: RunningService, folder: string, quietMs: numb
 /** Whether the agent behind an MCP client is heard through its hooks already. */
 function isHooked(service: RunningService, client: string, cwd: string): boolean {
   const project = service.projectAround(cwd)
-  return [...heardAgents(service).sessions.values()].some(
+  return sessionsHeard(service).some(
     session =>
       session.via !== 'mcp' &&
       familyOf(session.client) === familyOf(client) &&
       service.projectAround(session.cwd) === project &&
-      !hasEndedQuietly(session) &&
-      Date.now() - session.at < SESSION_MS,
+      !hasEndedQuietly(session),
   )
 }
 

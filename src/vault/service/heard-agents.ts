@@ -5,7 +5,7 @@ import type { RunningService } from './running-service.ts'
 import { type TranscriptNews, transcripts } from './transcripts.ts'
 
 /** A session that nobody heard for this long has ended. */
-export const SESSION_MS = 24 * 3_600_000
+const SESSION_MS = 24 * 3_600_000
 const EDITED_MOST = 200
 const TOUCHED_MOST = 500
 
@@ -32,6 +32,13 @@ export function heardAgents(service: RunningService): HeardAgents {
     heard.set(service, agents)
   }
   return agents
+}
+
+/** Every session that has not ended, as far as was heard. */
+export function sessionsHeard(service: RunningService): AgentSession[] {
+  const agents = heardAgents(service)
+  dropOld(agents, Date.now())
+  return [...agents.sessions.values()]
 }
 
 export function sessionKey({ client, session }: { client: string; session: string }): string {

@@ -35,6 +35,14 @@ test('a claim is renewed while its agent works there, and given up when it has l
   expect(claim.mock.calls.slice(2)).toEqual([['/app', 'plan', agent, true]])
 })
 
+test('an agent that was silent for a day holds nothing any more', () => {
+  keepClaim(service, { root: '/app', ticket: 'plan', ...agent })
+  hears('tool', '/app')
+  vi.advanceTimersByTime(24 * 3_600_000)
+  checkClaims(service)
+  expect(claim).toHaveBeenLastCalledWith('/app', 'plan', agent, true)
+})
+
 test('a claim names its place, ticket and agent, and is let go when asked', () => {
   expect(keepClaim(service, { root: '/app', ticket: 'plan', client: 'codex' }).status).toBe(400)
   keepClaim(service, { root: '/app', ticket: 'plan', ...agent })

@@ -1,6 +1,6 @@
 import { words } from '../../base/json-of.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
-import { familyOf, heardAgents } from './heard-agents.ts'
+import { familyOf, sessionsHeard } from './heard-agents.ts'
 import { fine, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
 
 type KeptClaim = {
@@ -62,8 +62,7 @@ function claimsOf(service: RunningService): Map<string, KeptClaim> {
 }
 
 function worksIn(service: RunningService, family: string, root: string): boolean {
-  const sessions = [...heardAgents(service).sessions.values()]
-  return sessions.some(({ client, cwd }) => familyOf(client) === family && isInFolder(cwd, root))
+  return sessionsHeard(service).some(({ client, cwd }) => familyOf(client) === family && isInFolder(cwd, root))
 }
 
 function renewMs(): number {

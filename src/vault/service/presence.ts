@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
 import type { BellMessage } from '../cloud/doorbell.ts'
-import { hasEndedQuietly, heardAgents, sessionKey } from './heard-agents.ts'
+import { hasEndedQuietly, heardAgents, sessionKey, sessionsHeard } from './heard-agents.ts'
 import type { HeldProject, PresenceRecord, RunningService, Subproject } from './running-service.ts'
 import type { SaidSession } from './service-host.ts'
 
@@ -116,8 +116,8 @@ function sessionsInOtherCopies(service: RunningService, held: HeldProject): Said
 }
 
 function liveSessions(service: RunningService, held: HeldProject): (AgentSession & { touched: string[] })[] {
-  const { sessions, files } = heardAgents(service)
-  return [...sessions.values()]
+  const { files } = heardAgents(service)
+  return sessionsHeard(service)
     .filter(session => service.projectAround(session.cwd) === held && !hasEndedQuietly(session))
     .map(session => ({ ...session, touched: files.get(sessionKey(session))?.touched ?? [] }))
 }
