@@ -99,6 +99,7 @@ test.each([
   ['goose', 'a: [', /YAML that does not read \(.+\)/],
   ['goose', '- a', 'YAML whose extensions: file is not a mapping at its top, which this app does not edit'],
   ['goose', 'extensions: {}', 'YAML whose extensions: is written on one line, which this app does not edit'],
+  ['goose', 'a: 1\n...\n', 'YAML whose extensions: entry velloran has no place in it, which this app does not edit'],
   ['continue', 'mcpServers:\n  - a: 1\n', 'YAML whose mcpServers: is a list, which this app does not edit'],
   ['codex', 'a = ', /TOML that does not read \(.+\)/],
   ['codex', 'mcp_servers = { a = { command = "x" } }\n', /TOML whose mcp_servers: entry velloran has no table/],

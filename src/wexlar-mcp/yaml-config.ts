@@ -27,11 +27,18 @@ export function yamlEdit(
   const bom = text.startsWith('\uFEFF') ? '\uFEFF' : ''
   const body = text.slice(bom.length)
   const edited = edit(body, key, name, entry)
-  return typeof edited === 'string' ? { text: bom + endingAs(body, edited) } : edited
+  if (typeof edited !== 'string') return edited
+  // Behind a mark that ends the document, lines begin another one.
+  if (readYaml(edited).fault) return notEdited(key, `entry ${name} has no place in it`)
+  return { text: bom + endingAs(body, edited) }
+}
+
+function notEdited(key: string, why: string): YamlRefusal {
+  return { refused: `YAML whose ${key}: ${why}, which this app does not edit` }
 }
 
 function edit(text: string, key: string, name: string, entry: JsonRecord | null): string | YamlRefusal {
-  const refused = (why: string) => ({ refused: `YAML whose ${key}: ${why}, which this app does not edit` })
+  const refused = (why: string) => notEdited(key, why)
   const top = readYaml(text)
   if (top.fault === 'unreadable') return { refused: unreadable(top.message) }
   if (top.fault || top.map?.flow) return refused('file is not a mapping at its top')
