@@ -43,5 +43,5 @@ function withUsage(text: string, command: Command): string {
 /** What to say of a word that is no command, when people often mean one by it. */
 export function meantBy(word: string | undefined): string | undefined {
   const meant = COMMANDS.find(({ guesses }) => word !== undefined && guesses?.includes(word))
-  return meant && `quarn has no "${word}": \`quarn ${meant.name}\` ${meant.does}`
+  return meant && `no command is called "${word}": \`quarn ${meant.name}\` ${meant.does}`
 }

@@ -63,7 +63,7 @@ function missingWords({ path, name, vaultAt }: ProjectRecord): string | undefine
   }
   if (hasDot(path)) return undefined
   if (vaultAt)
-    return `${shown(path)} holds no history now. ${drive}; else, after ${forget}, \`quarn clone\` brings it back`
+    return `${shown(path)} holds no history now. ${drive}; else, after ${forget}, \`quarn clone ${shellWord(name)}\` brings it back`
   return `${shown(path)} holds no history now. ${drive}; else \`quarn init ${shellWord(path)}\` begins a new one`
 }
 

@@ -22,7 +22,7 @@ export function diff(command: Command): void {
     .option('--from <save>', 'from this save; else from the one the folder is on')
     .option('--to <save>', 'to this save; else to the files as they are now')
     .option('--names', 'only which files differ')
-    .option('--blocks', 'the changes one by one, with the names that `quarn add --blocks` takes')
+    .option('--blocks', 'the changes one by one, with the ids that `quarn add <file> --blocks <ids>` takes')
     .addHelpText('after', '\nExample:\n  quarn diff notes.txt --from 12 --to 15')
     .action((words: string[], options: Options) =>
       inProjectAt(words, async asked => {

@@ -1,9 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Command } from 'commander'
+import { shellWord } from '../../src/base/shell-word.ts'
+import { RUNNER_NEEDS_APP } from '../../src/vault/actions/runner.ts'
 import type { RunnerLoop } from '../../src/vault/actions/runner-loop.ts'
 import { runnerStart, runnerStatus, runnerStop } from '../../src/vault/index.ts'
 import { atPlace } from '../action-place.ts'
 import { advise, answer, meanwhile, refuseCall, shown } from '../answer.ts'
+import { usesLocalCloud } from '../local-cloud.ts'
+import { accountOf } from '../sign-in.ts'
 
 const SOON_MS = 200
 
@@ -39,7 +43,11 @@ type Place = Parameters<typeof runnerStart>[0]
 async function start(place: Place, { name, enroll, once, hold }: Options): Promise<void> {
   const started = await runnerStart(place, { name, enroll, once, hold, say: line => meanwhile(line) })
   const { loop, ...said } = started
-  if (!started.ok || !loop) return answer(said, () => [])
+  if (!started.ok || !loop) {
+    answer(said, () => [])
+    if (said.error === RUNNER_NEEDS_APP) await adviseCode(place)
+    return
+  }
   advise(`${shown(String(started.name))} is a runner now: ${started.warning}`)
   if (!once) {
     advise('Ctrl+C ends it')
@@ -47,6 +55,14 @@ async function start(place: Place, { name, enroll, once, hold }: Options): Promi
   }
   await endOf(loop, once)
   answer({ ...said, ok: true, ran: loop.ran }, () => (loop.ran.length === 0 ? 'no run was carried out' : []))
+}
+
+/** The whole command with a one-time code. The cloud on this machine has no website: a program of it makes codes. */
+async function adviseCode(place: Place): Promise<void> {
+  const where = place.team === undefined ? shellWord(place.project ?? '') : `--team ${shellWord(place.team)}`
+  const account = usesLocalCloud() ? await accountOf() : undefined
+  const code = account?.ok ? `$(bin/cloud enroll ${shellWord(account.email)})` : '<code>'
+  advise(`  quarn runner start ${where} --enroll ${code}`)
 }
 
 /** Waits for Ctrl+C, or for the machine being switched off elsewhere. The sockets alone would not keep it waiting. */

@@ -154,7 +154,7 @@ function readRunsOn(values: YamlValues, given: Value | undefined, notes: string[
   if (machine === 'hosted')
     values.problem(
       given.at,
-      "runs-on: hosted is gone: an action runs on your own machines (maker, team or a runner's name). For work that should run on someone else's cloud, add its address on the app's Actions page (Action: External) or with quarn auth webhooks add: every push sends it a webhook",
+      "runs-on: hosted is gone: an action runs on your own machines (maker, team or a runner's name). For work that should run on someone else's cloud, add its address on the app's Actions page (Action: External): every push sends it a webhook",
     )
   else if (machine !== undefined && !RUNNER_NAME.test(machine)) {
     const choices = RUNS_ON.map(choice => `${choice.value}: ${choice.means}`).join('. ')
