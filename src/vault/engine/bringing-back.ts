@@ -3,8 +3,8 @@ import { resolve } from 'node:path'
 const asked = new Map<string, string[]>()
 
 /** While `push` runs, pushes of this folder may bring these erased files back into the history. */
-export async function bringingBack<T>(folder: string, paths: readonly string[], push: () => Promise<T>): Promise<T> {
-  const key = keyOf(folder)
+export async function bringingBack<T>(root: string, paths: readonly string[], push: () => Promise<T>): Promise<T> {
+  const key = keyOf(root)
   asked.set(key, [...paths])
   try {
     return await push()
@@ -19,6 +19,6 @@ export function bringBackEnv(root: string): Record<string, string> {
   return paths ? { KELM_BRING_BACK: paths.map(encodeURIComponent).join(',') || '1' } : {}
 }
 
-function keyOf(folder: string): string {
-  return resolve(folder).toLowerCase()
+function keyOf(root: string): string {
+  return resolve(root).toLowerCase()
 }

@@ -25,16 +25,16 @@ export function positionEpoch(root: string): number {
 }
 
 /** Drops what is remembered of a copy's history. A branch switch leaves the list of branches as it was. */
-export function forgetHistory(root: string, keepBranches = false): void {
-  const copy = resolve(root)
+export function forgetHistory(folder: string, keepBranches = false): void {
+  const root = resolve(folder)
   for (const memo of [historyMemo, pageMemo])
-    for (const key of memo.keys()) if (key.startsWith(`${copy}|`)) memo.delete(key)
-  currentMemo.delete(copy)
-  positionMemo.delete(copy)
-  epochs.set(copy, positionEpoch(copy) + 1)
+    for (const key of memo.keys()) if (key.startsWith(`${root}|`)) memo.delete(key)
+  currentMemo.delete(root)
+  positionMemo.delete(root)
+  epochs.set(root, positionEpoch(root) + 1)
   if (keepBranches) return
-  branchMemo.delete(copy)
-  graphMemo.delete(copy)
+  branchMemo.delete(root)
+  graphMemo.delete(root)
 }
 
 /** Drops every copy's history rows, branch lists, current branches and branch graphs. */

@@ -6,11 +6,11 @@ import { DOT, hasDot } from './vault-paths.ts'
 const known = new Map<string, boolean>()
 
 /** Whether a copy's file system takes names that differ in letter case alone for the same. */
-export function fileSystemIgnoresCase(root: string): boolean {
-  const copy = resolve(root)
-  if (!hasDot(copy)) return FOLDS_CASE
-  let folds = known.get(copy)
-  if (folds === undefined) known.set(copy, (folds = existsSync(join(copy, DOT.toUpperCase()))))
+export function fileSystemIgnoresCase(folder: string): boolean {
+  const root = resolve(folder)
+  if (!hasDot(root)) return FOLDS_CASE
+  let folds = known.get(root)
+  if (folds === undefined) known.set(root, (folds = existsSync(join(root, DOT.toUpperCase()))))
   return folds
 }
 

@@ -17,18 +17,18 @@ const DIFF_MS = 60_000
  * process. No answer means that the run is to be made another way.
  */
 export async function residentCall(
-  root: string,
+  folder: string,
   args: readonly string[],
   timeoutMs: number,
   options: ResidentOptions = {},
 ): Promise<KelmResult | undefined> {
   // The process that serves the pipe stands in another folder.
-  const folder = resolve(root)
-  if (switches().residents) return poolCall(folder, args, timeoutMs, options)
+  const root = resolve(folder)
+  if (switches().residents) return poolCall(root, args, timeoutMs, options)
   if (!switches().pipeClient) return undefined
-  const result = await pipeCall(folder, args, timeoutMs, options)
+  const result = await pipeCall(root, args, timeoutMs, options)
   if (result || options.stopper?.stopped || !(await daemonServes())) return result
-  return pipeCall(folder, args, timeoutMs, options)
+  return pipeCall(root, args, timeoutMs, options)
 }
 
 /** Whether an offline run may go to a resident: it prints records. */

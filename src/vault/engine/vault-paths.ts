@@ -11,8 +11,8 @@ export const DOT = QUARN_DIR
 export const DOT_KELM = KELM_DIR
 
 /** Whether a folder is a copy. */
-export function hasDot(folder: string): boolean {
-  return existsSync(join(folder, DOT))
+export function hasDot(root: string): boolean {
+  return existsSync(join(root, DOT))
 }
 
 export function vaultDir(): string {

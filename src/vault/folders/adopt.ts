@@ -5,12 +5,12 @@ import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects, projectOf, saveProjects } from '../projects/projects-file.ts'
 
 /** Takes over what the cloud knows of a copy's repository; answers in words what that was, if anything. */
-export async function adoptByRepositoryId(path: string): Promise<string | undefined> {
-  const id = repoIdAt(path)
-  if (!id || !unadopted(loadProjects(), path)) return undefined
+export async function adoptByRepositoryId(root: string): Promise<string | undefined> {
+  const id = repoIdAt(root)
+  if (!id || !unadopted(loadProjects(), root)) return undefined
   const found = await resolveHostedAddress(id)
   const file = loadProjects()
-  const record = unadopted(file, path)
+  const record = unadopted(file, root)
   if (!record) return undefined
   const now = Date.now()
   if (found.ok) {
@@ -28,7 +28,7 @@ export async function adoptByRepositoryId(path: string): Promise<string | undefi
 }
 
 /** The project's record while it knows nothing of a cloud copy. */
-function unadopted(file: ProjectsFile, path: string): ProjectRecord | undefined {
-  const record = projectOf(file, path)
+function unadopted(file: ProjectsFile, root: string): ProjectRecord | undefined {
+  const record = projectOf(file, root)
   return record && !record.vaultAt && !record.cloudDeletedAt && !record.remoteGoneAt ? record : undefined
 }

@@ -3,15 +3,15 @@ import { forgetRepoId } from '../projects/repo-id.ts'
 import { renewRuntime, runtime } from '../turns/runtime.ts'
 
 /** Drops what this process remembers of a project that leaves the list, or its cloud copy. */
-export function forgetProjectCaches(path: string): void {
-  forgetQuietTime(path)
-  runtime.delete(path)
-  forgetRepoId(path)
+export function forgetProjectCaches(root: string): void {
+  forgetQuietTime(root)
+  runtime.delete(root)
+  forgetRepoId(root)
 }
 
 /** Drops what this process remembers of a project that stays on the list, with another history or in another place. */
-export function renewProjectCaches(path: string): void {
-  forgetQuietTime(path)
-  renewRuntime(path)
-  forgetRepoId(path)
+export function renewProjectCaches(root: string): void {
+  forgetQuietTime(root)
+  renewRuntime(root)
+  forgetRepoId(root)
 }

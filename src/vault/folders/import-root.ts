@@ -43,72 +43,72 @@ export function importRoot(spec: WatchSpec): Promise<void> {
 }
 
 async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void> {
-  const { path } = spec
+  const { path: root } = spec
   const stop = (detail: string) => void Object.assign(entry, { status: 'error', detail })
   Object.assign(entry, { status: 'importing', detail: 'preparing' })
-  await giveIgnoreRules(path)
+  await giveIgnoreRules(root)
 
-  if (hasDot(path)) {
+  if (hasDot(root)) {
     entry.detail = 'checking the cloud'
-    const adopted = await adoptByRepositoryId(path)
+    const adopted = await adoptByRepositoryId(root)
     if (adopted) entry.detail = adopted
   } else {
-    const refusal = await createRepository(path)
+    const refusal = await createRepository(root)
     if (refusal) return stop(refusal)
   }
-  if (hasOwnFiles(path)) {
+  if (hasOwnFiles(root)) {
     entry.detail = 'saving first version'
-    const refusal = await underSaveLock(path, () => saveFirstVersion(path, entry))
+    const refusal = await underSaveLock(root, () => saveFirstVersion(root, entry))
     if (refusal) return stop(refusal === CYCLE_LOCKED ? 'another program still saves this folder' : refusal)
     entry.lastVersionAt = Date.now()
   }
-  await noteUnsent(path)
+  await noteUnsent(root)
 
   // The project may have been taken off the list meanwhile.
-  if (runtime.get(path) !== entry) return
+  if (runtime.get(root) !== entry) return
   entry.status = 'ready'
   delete entry.detail
-  await refreshVersionCount(path)
+  await refreshVersionCount(root)
   startWatcher(spec)
-  await ensureRepoId(path)
+  await ensureRepoId(root)
 }
 
 /** A folder that was a project before may hold saves that its cloud copy lacks. */
-async function noteUnsent(path: string): Promise<void> {
-  const position = isPublished(path) ? await readPosition(path) : null
+async function noteUnsent(root: string): Promise<void> {
+  const position = isPublished(root) ? await readPosition(root) : null
   if (!position?.remote || position.remote.toLowerCase() === position.tip.toLowerCase()) return
   const firstUnsent = Math.min((position.remoteNumber ?? 0) + 1, position.tipNumber)
-  const { rows } = await historyPageQuiet(path, firstUnsent, 1)
+  const { rows } = await historyPageQuiet(root, firstUnsent, 1)
   const madeAt = Date.parse(rows.find(row => !row.side)?.date ?? '')
-  if (madeAt) markUnpushed(path, madeAt)
+  if (madeAt) markUnpushed(root, madeAt)
 }
 
-async function giveIgnoreRules(path: string): Promise<void> {
-  const file = join(path, DOT_IGNORE)
+async function giveIgnoreRules(root: string): Promise<void> {
+  const file = join(root, DOT_IGNORE)
   if (existsSync(file)) return
-  const { patterns } = await suggestIgnorePreset(path)
+  const { patterns } = await suggestIgnorePreset(root)
   writeFileSync(file, `${patterns.join('\n')}\n`)
 }
 
 /** Makes the folder a copy under the address it will have in the cloud; answers why it could not. */
-async function createRepository(path: string): Promise<string | undefined> {
-  forgetRepoIdMemo(path)
-  const address = `${keptOrigins().vault}/${slugFor(path)}`
-  const { ok, out } = await kelm(path, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
+async function createRepository(root: string): Promise<string | undefined> {
+  forgetRepoIdMemo(root)
+  const address = `${keptOrigins().vault}/${slugFor(root)}`
+  const { ok, out } = await kelm(root, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
   if (!ok && !/already exists/i.test(out)) return out.slice(0, 200)
   // The address that was only kept for the folder is recorded for its repository now.
-  slugFor(path)
+  slugFor(root)
   return undefined
 }
 
-async function saveFirstVersion(path: string, entry: ProjectRuntime): Promise<string | undefined> {
-  const staged = await kelm(path, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
+async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<string | undefined> {
+  const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
   entry.unheld = unheldIn(staged.out)
-  const message = takeFirstVersionMessage(path) ?? 'initial version'
-  const saved = await commitMaybeInParts(path, message, staged.out, LONG_WORK_MS, (part, of) => {
+  const message = takeFirstVersionMessage(root) ?? 'initial version'
+  const saved = await commitMaybeInParts(root, message, staged.out, LONG_WORK_MS, (part, of) => {
     entry.detail = `saving first version, part ${part} of ${of}`
   })
   if (saved.ok) return undefined
-  if (!engineSaid(saved.out, 'nothing to save')) return commitFailDetail(path, saved.out)
+  if (!engineSaid(saved.out, 'nothing to save')) return commitFailDetail(root, saved.out)
   return staged.ok ? undefined : `could not save: ${lastLine(staged.out, 200)}`
 }

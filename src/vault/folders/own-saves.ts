@@ -4,25 +4,25 @@ import { changeProject, recordAt } from '../projects/projects-file.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 
 /** Switches automatic saves. */
-export function setAutoVersion(path: string, on: boolean): FieldSet {
-  const record = recordAt(path)
+export function setAutoVersion(root: string, on: boolean): FieldSet {
+  const record = recordAt(root)
   if (!record) return NO_PROJECT
-  const saved = changeProject(path, changed => {
+  const saved = changeProject(root, changed => {
     changed.autoVersion = on
   })
-  if (saved.ok && on) startWatcher({ path, autoVersion: on, idleMs: record.idleMs })
-  else if (saved.ok) stopWatcher(path)
+  if (saved.ok && on) startWatcher({ path: root, autoVersion: on, idleMs: record.idleMs })
+  else if (saved.ok) stopWatcher(root)
   return saved
 }
 
 /** Sets the quiet time before an automatic save, within its bounds. */
-export function setIdleThreshold(path: string, ms: number): FieldSet {
+export function setIdleThreshold(root: string, ms: number): FieldSet {
   const idleMs = Math.min(IDLE_CEIL_MS, Math.max(IDLE_FLOOR_MS, Math.round(ms)))
   if (Number.isNaN(idleMs)) return { ok: false, error: 'that is not a time' }
-  if (!recordAt(path)) return NO_PROJECT
-  const saved = changeProject(path, record => {
+  if (!recordAt(root)) return NO_PROJECT
+  const saved = changeProject(root, record => {
     record.idleMs = idleMs
   })
-  if (saved.ok) setQuietTime(path, idleMs)
+  if (saved.ok) setQuietTime(root, idleMs)
   return saved
 }

@@ -4,17 +4,17 @@ import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/proj
 import { importRoot } from './import-root.ts'
 
 /** Puts a folder on the list of projects, with saves made by hand. */
-export function registerProject(path: string, name: string): ProjectsSaved {
+export function registerProject(root: string, name: string): ProjectsSaved {
   const file = loadProjects()
-  const record = { path, name, autoVersion: false, addedAt: Date.now(), shareMode: 'manual' }
+  const record = { path: root, name, autoVersion: false, addedAt: Date.now(), shareMode: 'manual' }
   // A project whose folder is gone may still be listed at this place.
-  file.projects = [...file.projects.filter(other => pathKey(other.path) !== pathKey(path)), record]
+  file.projects = [...file.projects.filter(other => pathKey(other.path) !== pathKey(root)), record]
   const saved = saveProjects(file)
   if (saved.ok) writeManifest(record)
   return saved
 }
 
 /** Imports a registered folder while its caller goes on; what went wrong stands in the project's status. */
-export function beginImport(path: string): void {
-  importRoot({ path, autoVersion: false }).catch(() => {})
+export function beginImport(root: string): void {
+  importRoot({ path: root, autoVersion: false }).catch(() => {})
 }

@@ -13,16 +13,16 @@ const TIMEOUT_MS = 10_000
 export type Renamed = { ok: true } | { ok: false; error: string; code?: string }
 
 /** Gives a project a new name, on the site too when it is hosted. */
-export async function renameProject(path: string, name: string): Promise<Renamed> {
+export async function renameProject(root: string, name: string): Promise<Renamed> {
   const called = name.trim().slice(0, NAME_MAX)
   if (called === '') return { ok: false, error: 'give the project a name' }
-  if (!loadProjects().projects.some(record => record.path === path)) return { ok: false, error: 'project not found' }
-  const repository = isPublished(path) ? repoIdAt(path) : null
+  if (!loadProjects().projects.some(record => record.path === root)) return { ok: false, error: 'project not found' }
+  const repository = isPublished(root) ? repoIdAt(root) : null
   const refusal = repository ? await renameOnSite(repository, called) : undefined
   if (refusal) return refusal
 
   const file = loadProjects()
-  const record = file.projects.find(known => known.path === path)
+  const record = file.projects.find(known => known.path === root)
   if (!record) return { ok: false, error: 'project not found' }
   record.name = called
   const saved = saveProjects(file)

@@ -91,12 +91,12 @@ export async function readBranchListVault(root: string, repoId?: string, justClo
 }
 
 /** What the copy's own branches hang on; empty when the engine lists none. */
-export async function branchGraph(root: string): Promise<BranchGraph> {
-  const path = resolve(root)
-  const kept = graphMemo.get(path)
+export async function branchGraph(folder: string): Promise<BranchGraph> {
+  const root = resolve(folder)
+  const kept = graphMemo.get(root)
   if (kept && memoFresh(root, kept.at)) return kept.graph
   await readBranchList(root, true)
-  return graphMemo.get(path)?.graph ?? new Map()
+  return graphMemo.get(root)?.graph ?? new Map()
 }
 
 async function clonedBranch(root: string): Promise<BranchList | undefined> {

@@ -27,11 +27,11 @@ export async function branchesOf(root: string, vault = false): Promise<BranchAns
 const readingOnline = new Set<string>()
 
 /** Reads the vault's branches behind an answer already given, and has the page read again when they differ. */
-async function refreshBranchesOnline(root: string): Promise<void> {
-  const path = resolve(root)
-  if (readingOnline.has(path)) return
-  readingOnline.add(path)
-  const shown = () => JSON.stringify(branchMemo.get(path)?.answer.branches)
+async function refreshBranchesOnline(folder: string): Promise<void> {
+  const root = resolve(folder)
+  if (readingOnline.has(root)) return
+  readingOnline.add(root)
+  const shown = () => JSON.stringify(branchMemo.get(root)?.answer.branches)
   const before = shown()
   try {
     const answer = settleBranches(root, withKnownRemote(root, await readBranchListVault(root)))
@@ -39,7 +39,7 @@ async function refreshBranchesOnline(root: string): Promise<void> {
   } catch {
     // The list shown stays.
   } finally {
-    readingOnline.delete(path)
+    readingOnline.delete(root)
   }
 }
 

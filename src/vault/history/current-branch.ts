@@ -6,13 +6,13 @@ import { changeProject } from '../projects/projects-file.ts'
 import { readPosition } from './position.ts'
 
 export async function currentBranchOf(
-  root: string,
+  folder: string,
 ): Promise<{ ok: true; branch: string } | { ok: false; error: string }> {
+  const root = resolve(folder)
   if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
-  const path = resolve(root)
-  const kept = currentMemo.get(path)
+  const kept = currentMemo.get(root)
   if (kept && memoFresh(root, kept.at)) return { ok: true, branch: kept.branch }
-  const epoch = positionEpoch(path)
+  const epoch = positionEpoch(root)
   let branch = (await readPosition(root))?.branchName
   if (!branch) {
     // A copy without a save has no position, and still stands on a branch.
@@ -20,7 +20,7 @@ export async function currentBranchOf(
     branch = status.branch
     if (!branch) return { ok: false, error: status.out.trim().slice(0, 200) || 'no branch' }
   }
-  if (positionEpoch(path) === epoch) currentMemo.set(path, { at: Date.now(), branch })
+  if (positionEpoch(root) === epoch) currentMemo.set(root, { at: Date.now(), branch })
   recordCurrent(root, branch)
   return { ok: true, branch }
 }

@@ -9,33 +9,33 @@ export type { Position } from '../engine/history-records.ts'
 const POSITION_MEMO_MS = 2000
 
 /** Where the copy stands, or null when the engine names no save. One engine run serves everyone who asks within 2 s. */
-export async function readPosition(root: string): Promise<Position | null> {
-  const path = resolve(root)
-  const kept = positionMemo.get(path)
+export async function readPosition(folder: string): Promise<Position | null> {
+  const root = resolve(folder)
+  const kept = positionMemo.get(root)
   if (kept && Date.now() - kept.at < POSITION_MEMO_MS) return kept.value
-  const epoch = positionEpoch(path)
+  const epoch = positionEpoch(root)
   const read = { at: Date.now(), value: readPositionNow(root) }
-  positionMemo.set(path, read)
+  positionMemo.set(root, read)
   let position: Position | null = null
   try {
     position = await read.value
   } finally {
     // A read that a change of the history overtook, or that found nothing, is not for the next caller.
-    const stale = position === null || positionEpoch(path) !== epoch
-    if (stale && positionMemo.get(path) === read) positionMemo.delete(path)
+    const stale = position === null || positionEpoch(root) !== epoch
+    if (stale && positionMemo.get(root) === read) positionMemo.delete(root)
   }
   return position
 }
 
 /** Where the copy stands, asked of the engine afresh. */
-export async function readPositionNow(root: string): Promise<Position | null> {
-  const path = resolve(root)
-  const epoch = positionEpoch(path)
+export async function readPositionNow(folder: string): Promise<Position | null> {
+  const root = resolve(folder)
+  const epoch = positionEpoch(root)
   const { position } = await positionRecord(root)
   // What a change of the history overtook tells nothing of the copy as it is now.
-  if (position && positionEpoch(path) === epoch) {
-    noticeMove(path, position)
-    if (position.branchName) currentMemo.set(path, { at: Date.now(), branch: position.branchName })
+  if (position && positionEpoch(root) === epoch) {
+    noticeMove(root, position)
+    if (position.branchName) currentMemo.set(root, { at: Date.now(), branch: position.branchName })
   }
   return position
 }

@@ -28,42 +28,42 @@ export type SignedUrl = { ok: true; url: string; expires: number } | (Refused & 
 type SavedFile = { ok: true; repository: string; save: string; path: string }
 
 /** Whether a file at a save is streamed from the vault in place of being fetched whole. */
-export async function fileAtStreams(folder: string, given: string, save: string): Promise<boolean> {
+export async function fileAtStreams(root: string, given: string, save: string): Promise<boolean> {
   const path = pathInProject(given)
   if (!STREAMED_MEDIA.test(path) || !SAVE_ID.test(save)) return false
-  const repository = publishedId(folder)
-  if (!repository || isSame((await readPosition(folder))?.revision, save)) return false
+  const repository = publishedId(root)
+  if (!repository || isSame((await readPosition(root))?.revision, save)) return false
   const level = await treePage(readerOf(repository), save.toLowerCase(), path.split('/').slice(0, -1).join('/'), 0)
   const node = level?.nodes.find(node => isSame(node.path, path))
   return node !== undefined && node.size > STREAM_AT_BYTES
 }
 
 /** Names a file of a published save, of the current one unless told, for the media streams. */
-export async function streamKey(folder: string, path: string, save?: string): Promise<StreamKey> {
-  const file = await savedFile(folder, path, save)
+export async function streamKey(root: string, path: string, save?: string): Promise<StreamKey> {
+  const file = await savedFile(root, path, save)
   return file.ok ? { ok: true, key: `${file.repository}:${file.save}:${file.path}` } : file
 }
 
-async function savedFile(folder: string, given: string, save?: string): Promise<SavedFile | Refused> {
-  if (!hasDot(folder)) return { ok: false, error: 'that folder is not a project copy' }
+async function savedFile(root: string, given: string, save?: string): Promise<SavedFile | Refused> {
+  if (!hasDot(root)) return { ok: false, error: 'that folder is not a project copy' }
   const path = pathInProject(given)
   if (path === '' || strays(path)) return { ok: false, error: 'name a file inside the project' }
-  const repository = publishedId(folder)
+  const repository = publishedId(root)
   if (!repository) return { ok: false, error: 'this copy is not in the cloud: its files are all on this computer' }
-  const id = save && SAVE_ID.test(save) ? save : (await readPosition(folder))?.revision
+  const id = save && SAVE_ID.test(save) ? save : (await readPosition(root))?.revision
   if (!id) return { ok: false, error: 'could not read which save this copy is on' }
   return { ok: true, repository, save: id.toLowerCase(), path }
 }
 
 /** The short-lived address from which a file of a published save is read. */
-export async function signedFileUrl(folder: string, path: string, save?: string): Promise<SignedUrl> {
-  const file = await savedFile(folder, path, save)
+export async function signedFileUrl(root: string, path: string, save?: string): Promise<SignedUrl> {
+  const file = await savedFile(root, path, save)
   if (!file.ok) return file
   const credential = currentShareCredential()
   if (credential === '') return { ok: false, error: 'sign in to stream a file that is in the cloud' }
-  const position = await readPosition(folder)
+  const position = await readPosition(root)
   if (!position?.revisionNumber) return { ok: false, error: 'could not read which save this copy is on' }
-  const number = await saveNumber(folder, file.save, position)
+  const number = await saveNumber(root, file.save, position)
   if (!number) return { ok: false, error: "could not read that save's number on this line" }
   const query = new URLSearchParams({ path: file.path, rev: String(number) })
   const branch = position.branchId ?? position.branchName
@@ -87,9 +87,9 @@ export async function signedFileUrl(folder: string, path: string, save?: string)
   }
 }
 
-async function saveNumber(folder: string, save: string, position: Position): Promise<number | undefined> {
+async function saveNumber(root: string, save: string, position: Position): Promise<number | undefined> {
   if (isSame(position.revision, save)) return position.revisionNumber
-  return (await saveAt(folder, save, { localOnly: true }))?.version
+  return (await saveAt(root, save, { localOnly: true }))?.version
 }
 
 /** The address tells for which save it stands, and until when. */
@@ -115,13 +115,13 @@ export type SavedEntry = {
 export type SavedFolder = { ok: true; entries: SavedEntry[] } | { ok: false; entries: []; error: string }
 
 /** A folder of the copy's current save as the vault holds it, telling what is on disk. */
-export async function saveFolder(folder: string, given: string): Promise<SavedFolder> {
+export async function saveFolder(root: string, given: string): Promise<SavedFolder> {
   const refused = (error: string): SavedFolder => ({ ok: false, entries: [], error })
-  if (!hasDot(folder)) return refused('that folder is not a project copy')
+  if (!hasDot(root)) return refused('that folder is not a project copy')
   const path = pathInProject(given)
   if (strays(path)) return refused('name a folder inside the project')
-  const repository = publishedId(folder)
-  const save = repository && (await readPosition(folder))?.revision
+  const repository = publishedId(root)
+  const save = repository && (await readPosition(root))?.revision
   if (!repository || !save) return refused('this copy is not in the cloud: its folder on disk is the whole of it')
   const nodes = await treeLevel(readerOf(repository), save, path)
   if (!nodes) return refused('the vault could not list that folder: try again')
@@ -129,7 +129,7 @@ export async function saveFolder(folder: string, given: string): Promise<SavedFo
     .filter(({ path: rel }) => rel !== '' && !strays(rel))
     .map(({ path: rel, size, kind }) => {
       const segments = rel.split('/')
-      const local = join(resolve(folder), ...segments)
+      const local = join(resolve(root), ...segments)
       return { name: segments.at(-1)!, rel, path: local, isDir: kind === 'dir', size, here: existsSync(local) }
     })
   return { ok: true, entries }
@@ -139,8 +139,8 @@ function readerOf(repository: string): RouteReader {
   return route => vaultGet(repository, route)
 }
 
-function publishedId(folder: string): string | null {
-  return isPublished(resolve(folder)) ? repoIdAt(folder) : null
+function publishedId(root: string): string | null {
+  return isPublished(resolve(root)) ? repoIdAt(root) : null
 }
 
 function strays(path: string): boolean {

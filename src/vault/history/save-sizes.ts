@@ -63,19 +63,19 @@ function touchedFile(delta: Delta): TouchedFile | undefined {
 }
 
 async function deltasOf(
-  folder: string,
+  root: string,
   save: string,
 ): Promise<{ ok: true; deltas: Delta[] } | { ok: false; error: string }> {
   const args = ['--json', 'revision', 'info', '--delta', save]
   const deltas: Delta[] = []
   // Streamed: the list of a first save of many files is longer than a one-shot run may print.
-  const run = await kelmStream(folder, args, {
+  const run = await kelmStream(root, args, {
     offline: true,
     ceilingMs: 60_000,
     viaResident: true,
     onLine: line => deltas.push(...kelmRows<Delta>(line, 'revisionInfoDelta')),
   })
-  return run.ok ? { ok: true, deltas } : { ok: false, error: await readableStoreError(folder, run.out) }
+  return run.ok ? { ok: true, deltas } : { ok: false, error: await readableStoreError(root, run.out) }
 }
 
 function sizeOf({ size }: Delta): number {

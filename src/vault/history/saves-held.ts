@@ -49,19 +49,19 @@ async function isHeld(root: string, id: string): Promise<boolean> {
   return !position || (save.branchId !== position.branchId && save.version <= position.revisionNumber)
 }
 
-function knownHeld(root: string): Set<string> {
-  const path = resolve(root)
-  const known = held.get(path) ?? new Set<string>()
-  held.set(path, known)
+function knownHeld(folder: string): Set<string> {
+  const root = resolve(folder)
+  const known = held.get(root) ?? new Set<string>()
+  held.set(root, known)
   return known
 }
 
-function knownAbsent(root: string): Set<string> {
-  const path = resolve(root)
-  const epoch = positionEpoch(path)
-  let kept = notHeld.get(path)
+function knownAbsent(folder: string): Set<string> {
+  const root = resolve(folder)
+  const epoch = positionEpoch(root)
+  let kept = notHeld.get(root)
   if (!kept || kept.epoch !== epoch || Date.now() - kept.at > NOT_HELD_MS)
-    notHeld.set(path, (kept = { epoch, at: Date.now(), ids: new Set() }))
+    notHeld.set(root, (kept = { epoch, at: Date.now(), ids: new Set() }))
   return kept.ids
 }
 

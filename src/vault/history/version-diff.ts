@@ -55,10 +55,10 @@ function sliceOf({ offset, limit }: DiffPage): DiffSlice {
 
 type Read = { run: KelmResult; diff: DiffWriter }
 
-async function readDiff(folder: string, from: string, to: string, file: string, slice: DiffSlice): Promise<Read> {
+async function readDiff(root: string, from: string, to: string, file: string, slice: DiffSlice): Promise<Read> {
   const read = async (offline: boolean, signal?: AbortSignal): Promise<Read> => {
     const diff = startDiff(file, slice)
-    const run = await kelmStream(folder, ['--json', 'revision', 'diff', from, '--target', to], {
+    const run = await kelmStream(root, ['--json', 'revision', 'diff', from, '--target', to], {
       offline,
       ceilingMs: RUN_MS,
       signal,
@@ -70,12 +70,12 @@ async function readDiff(folder: string, from: string, to: string, file: string, 
     return { run, diff }
   }
   const offline = await read(true)
-  if (offline.run.ok || !engineSaid(offline.run.out, 'cannot read without a piece') || !isPublished(folder))
+  if (offline.run.ok || !engineSaid(offline.run.out, 'cannot read without a piece') || !isPublished(root))
     return offline
   // The vault may have the missing piece. An unreachable one would hold the run up for long.
   const stop = new AbortController()
   const online = read(false, stop.signal)
-  const reachable = await vaultReachable(folder)
+  const reachable = await vaultReachable(root)
   if (!reachable) stop.abort()
   const [dropped, taken] = reachable ? [offline, await online] : [await online, offline]
   dropDiff(dropped.diff)

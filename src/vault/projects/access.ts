@@ -56,8 +56,8 @@ export type Rung = {
  * answer is younger than `maxAgeMs`.
  */
 export async function myRung(folder: string, options: { maxAgeMs?: number; timeoutMs?: number } = {}): Promise<Rung> {
-  const path = resolve(folder)
-  const record = recordAt(path)
+  const root = resolve(folder)
+  const record = recordAt(root)
   if (!record?.hostedUrl && !record?.vaultAt) {
     return { ok: true, rung: 'write', manages: true, may: MAY_ALL, live: true, local: true, asOf: null }
   }
@@ -67,7 +67,7 @@ export async function myRung(folder: string, options: { maxAgeMs?: number; timeo
   }
   const miss = (error: string): Rung =>
     kept ?? { ok: false, rung: null, manages: false, may: MAY_NONE, live: false, local: false, asOf: null, error }
-  const repository = repoIdAt(path)
+  const repository = repoIdAt(root)
   if (!repository) return miss('this project has no repository yet')
   const credential = currentShareCredential()
   if (credential === '') return miss('sign in to ask')
@@ -83,7 +83,7 @@ export async function myRung(folder: string, options: { maxAgeMs?: number; timeo
   const may = asMay(said.may)
   const region = isRegion(said.region) ? said.region : undefined
   const at = Date.now()
-  changeProject(path, project => {
+  changeProject(root, project => {
     project.rung = { role, manages, may, at }
     if (region) project.region = region
   })
@@ -109,8 +109,8 @@ function roleIn(value: unknown): 'read' | 'write' | null {
 }
 
 /** Whether anyone with its link may open a project; null when the share site does not say. */
-export async function hostedAccess(folder: string): Promise<{ publicLink: boolean } | null> {
-  const repository = repoIdAt(folder)
+export async function hostedAccess(root: string): Promise<{ publicLink: boolean } | null> {
+  const repository = repoIdAt(root)
   const found = repository ? await resolveHostedAddress(repository) : undefined
   return found?.ok ? { publicLink: found.publicLink } : null
 }
@@ -128,8 +128,8 @@ export type People =
   | { ok: false; people: []; error: string }
 
 /** Who can open a project. */
-export async function projectPeople(folder: string): Promise<People> {
-  const repository = repoIdAt(folder)
+export async function projectPeople(root: string): Promise<People> {
+  const repository = repoIdAt(root)
   if (!repository) return { ok: false, people: [], error: 'this project has no repository yet' }
   const credential = currentShareCredential()
   if (credential === '') return { ok: false, people: [], error: 'sign in to see who can open this' }
@@ -164,8 +164,8 @@ export type Protection =
 export type ProtectionChange = 'off' | { people?: string[]; badges?: string[] }
 
 /** Reads, or changes, who may push a project's main branch. */
-export async function projectProtect(folder: string, change?: ProtectionChange): Promise<Protection> {
-  const repository = repoIdAt(folder)
+export async function projectProtect(root: string, change?: ProtectionChange): Promise<Protection> {
+  const repository = repoIdAt(root)
   if (!repository) return { ok: false, error: 'this project has no repository yet: push it first (`quarn push`)' }
   const credential = currentShareCredential()
   if (credential === '') return { ok: false, error: 'sign in first' }

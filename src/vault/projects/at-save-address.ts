@@ -9,8 +9,8 @@ export const STREAMED_MEDIA = /\.(?:mp4|m4v|mov|mkv|webm|avi|wmv|mpg|mpeg|ts|m2t
 export type AtSave = { projectPath: string; rel: string; revision: string }
 
 /** The address that stands for a file at a save. Nothing is stored there. */
-export function atSavePath(folder: string, save: string, rel: string): string {
-  return join(resolve(folder), DOT, 'at', save.toLowerCase(), ...rel.split(/[\\/]/))
+export function atSavePath(root: string, save: string, rel: string): string {
+  return join(resolve(root), DOT, 'at', save.toLowerCase(), ...rel.split(/[\\/]/))
 }
 
 /** What such an address stands for; null for any other path. */

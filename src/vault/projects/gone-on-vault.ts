@@ -11,10 +11,10 @@ const TIMEOUT_MS = 10_000
 const SECOND_LOOK_MS = 3000
 
 /** Why a project was taken down, from an engine run's output, the hub or the vault; null when it was not. */
-export async function takenDownReason(folder: string, output: string): Promise<string | null> {
+export async function takenDownReason(root: string, output: string): Promise<string | null> {
   const said = takenDownWords(output)
   if (said) return said
-  const repository = repoIdAt(folder)
+  const repository = repoIdAt(root)
   if (!repository) return null
   const known = mintTakenDown(repository)
   if (known) return known
@@ -30,8 +30,8 @@ export async function takenDownReason(folder: string, output: string): Promise<s
 }
 
 /** Whether a project's repository is gone from the vault, which has to say so twice. */
-export async function goneOnVault(folder: string): Promise<boolean> {
-  const repository = repoIdAt(folder)
+export async function goneOnVault(root: string): Promise<boolean> {
+  const repository = repoIdAt(root)
   if (!repository) return false
   const token = await vaultJwt(repository)
   if (token === null) return mintRefused(repository)

@@ -15,20 +15,20 @@ export function writeManifest({ path, name, copyLabel }: Pick<ProjectRecord, 'pa
 }
 
 /** The name a project's folder says it has. */
-export function manifestName(folder: string): string | undefined {
-  const name = readManifest(folder)?.name
+export function manifestName(root: string): string | undefined {
+  const name = readManifest(root)?.name
   return typeof name === 'string' && name.trim() !== '' ? name.trim() : undefined
 }
 
 /** Whether a folder's manifest is missing, unreadable or of a shape that earlier builds wrote. */
-export function needsManifest(folder: string): boolean {
-  const manifest = readManifest(folder)
+export function needsManifest(root: string): boolean {
+  const manifest = readManifest(root)
   return !manifest || 'attached' in manifest || 'files' in manifest
 }
 
-function readManifest(folder: string): Record<string, unknown> | undefined {
+function readManifest(root: string): Record<string, unknown> | undefined {
   try {
-    const read: unknown = JSON.parse(readFileSync(join(folder, MANIFEST_FILE), 'utf8'))
+    const read: unknown = JSON.parse(readFileSync(join(root, MANIFEST_FILE), 'utf8'))
     return read !== null && typeof read === 'object' ? (read as Record<string, unknown>) : undefined
   } catch {
     return undefined

@@ -8,22 +8,22 @@ export const pendingAddresses = new Map<string, string>()
 
 /** The folder's repository id, the last known one while it cannot be read; null for a folder that is no copy. */
 export function repoIdOf(folder: string): string | null {
-  const path = resolve(folder)
+  const root = resolve(folder)
   // Read each time: another process may have given the folder a new repository.
-  const id = repoIdAt(path) ?? ids.get(path)
-  if (id) ids.set(path, id)
+  const id = repoIdAt(root) ?? ids.get(root)
+  if (id) ids.set(root, id)
   return id ?? null
 }
 
 /** To be called after anything that may give a folder a new repository. */
-export function forgetRepoId(folder: string): void {
-  forgetRepoIdMemo(folder)
-  pendingAddresses.delete(resolve(folder))
+export function forgetRepoId(root: string): void {
+  forgetRepoIdMemo(root)
+  pendingAddresses.delete(resolve(root))
 }
 
 /** Forgets the last known id, but keeps the address under which the folder's repository is made. */
-export function forgetRepoIdMemo(folder: string): void {
-  ids.delete(resolve(folder))
+export function forgetRepoIdMemo(root: string): void {
+  ids.delete(resolve(root))
 }
 
 export function resetForTests(): void {

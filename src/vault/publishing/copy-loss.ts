@@ -26,54 +26,54 @@ const SET_ASIDE = ['velloran-set-aside', 'velloran-subproject-aside']
 
 /** What exists nowhere but in this copy, in words for the person; null when it can go. */
 export async function copyLoss(record: ProjectRecord): Promise<string | null> {
-  const { path: folder, unpushedAt, pendingVerdict } = record
+  const { path: root, unpushedAt, pendingVerdict } = record
   if (!record.vaultAt) {
     return 'this project is on this machine only: offloading would delete the ONLY copy. Push it first (`quarn push`), or force if you truly want it gone.'
   }
   const owed = Boolean(unpushedAt || pendingVerdict)
-  const local = owed ? null : ((await readPositionNow(folder).catch(() => null))?.revision ?? null)
-  const remote = local ? await remoteRevision(folder).catch(() => null) : null
-  const localOnRemote = local !== null && remote !== null && (await grewFrom(folder, remote, local))
+  const local = owed ? null : ((await readPositionNow(root).catch(() => null))?.revision ?? null)
+  const remote = local ? await remoteRevision(root).catch(() => null) : null
+  const localOnRemote = local !== null && remote !== null && (await grewFrom(root, remote, local))
   return (
     offloadRefusal({ unpushedAt, pendingVerdict, local, remote, localOnRemote }) ??
-    (await unsentBranchWords(folder)) ??
-    (await unsavedWords(folder)) ??
-    (await outOfViewWords(folder)) ??
-    (await linkedWords(folder)) ??
-    setAsideWords(folder) ??
-    (await keptOutWords(folder))
+    (await unsentBranchWords(root)) ??
+    (await unsavedWords(root)) ??
+    (await outOfViewWords(root)) ??
+    (await linkedWords(root)) ??
+    setAsideWords(root) ??
+    (await keptOutWords(root))
   )
 }
 
-async function grewFrom(folder: string, newer: string, older: string): Promise<boolean> {
+async function grewFrom(root: string, newer: string, older: string): Promise<boolean> {
   if (isSameSave(newer, older)) return true
-  const common = await commonAncestor(folder, newer, older).catch(() => null)
+  const common = await commonAncestor(root, newer, older).catch(() => null)
   return common !== null && isSameSave(common, older)
 }
 
 /** The branch that the copy stands on is one of many: each may hold saves that no branch of the vault has. */
-async function unsentBranchWords(folder: string): Promise<string | null> {
-  const listed = await readBranchListVault(folder).catch(() => null)
-  const branches = [...(await branchGraph(folder)).values()]
+async function unsentBranchWords(root: string): Promise<string | null> {
+  const listed = await readBranchListVault(root).catch(() => null)
+  const branches = [...(await branchGraph(root)).values()]
   if (!listed || branches.length === 0) return NOT_CONFIRMED
   const sent = branches.flatMap(({ remoteLatest }) => remoteLatest ?? [])
   for (const { latest, remoteLatest } of branches) {
-    if (!latest || (remoteLatest && (await grewFrom(folder, remoteLatest, latest)))) continue
-    if (!(await isIn(folder, sent, latest))) return NOT_SENT
+    if (!latest || (remoteLatest && (await grewFrom(root, remoteLatest, latest)))) continue
+    if (!(await isIn(root, sent, latest))) return NOT_SENT
   }
   return null
 }
 
-async function isIn(folder: string, newest: string[], save: string): Promise<boolean> {
-  for (const one of newest) if (await grewFrom(folder, one, save)) return true
+async function isIn(root: string, newest: string[], save: string): Promise<boolean> {
+  for (const one of newest) if (await grewFrom(root, one, save)) return true
   return false
 }
 
-async function unsavedWords(folder: string): Promise<string | null> {
+async function unsavedWords(root: string): Promise<string | null> {
   // Another version shown at its path is saved at its own place, where its edits go first.
-  const { failed } = carrySwappedEdits(folder)
-  const shown = readSwaps(folder).paths
-  const status = await projectStatusQuiet(folder)
+  const { failed } = carrySwappedEdits(root)
+  const shown = readSwaps(root).paths
+  const status = await projectStatusQuiet(root)
   if (!status.ok || status.partial) {
     return notLookedThrough(status.ok ? 'a part of its saves could not be read' : status.error)
   }
@@ -89,32 +89,32 @@ function unheldLossWords(unheld: Unheld[]): string | null {
   return `${firstFew(named)} would be lost: no save can hold it. Take out what you need, or force to discard.`
 }
 
-async function outOfViewWords(folder: string): Promise<string | null> {
-  const outside = await unsavedOutside(folder)
+async function outOfViewWords(root: string): Promise<string | null> {
+  const outside = await unsavedOutside(root)
   if (!outside.ok) return notLookedThrough(outside.error)
   if (outside.unsaved.length === 0) return null
   return `this copy's view leaves out ${firstFew(outside.unsaved)}, which no save holds and which would be lost. Widen the view and save, or force to discard.`
 }
 
 /** The engine takes nothing that is changed below a link for a change of this project. */
-async function linkedWords(folder: string): Promise<string | null> {
-  const listed = await linksListed(folder)
+async function linkedWords(root: string): Promise<string | null> {
+  const listed = await linksListed(root)
   if (!listed.ok) return notLookedThrough(`its subprojects could not be listed: ${listed.error}`)
-  const filled = listed.links.map(({ path }) => path).filter(path => walkFiles(folder, path, () => false).length > 0)
+  const filled = listed.links.map(({ path }) => path).filter(path => walkFiles(root, path, () => false).length > 0)
   if (filled.length === 0) return null
   return `what other projects fill here (${firstFew(filled)}) may hold changes of yours, and no save would have them. Look through it, then force to discard.`
 }
 
-function setAsideWords(folder: string): string | null {
+function setAsideWords(root: string): string | null {
   const holds = (path: string) => existsSync(path) && walkFiles(path, '', () => false).length > 0
-  const aside = SET_ASIDE.map(name => join(folder, DOT, name)).find(holds)
+  const aside = SET_ASIDE.map(name => join(root, DOT, name)).find(holds)
   return aside
     ? `files of yours were set aside in ${aside} and would be lost. Take out what you need, or force to discard.`
     : null
 }
 
-async function keptOutWords(folder: string): Promise<string | null> {
-  const files = await keptOutFiles(folder)
+async function keptOutWords(root: string): Promise<string | null> {
+  const files = await keptOutFiles(root)
   if (!files) return notLookedThrough('which of its never-shared files a save holds could not be read')
   if (files.length === 0) return null
   return `${firstFew(files)} would be lost: never shared, and so in no save. Take out what you need, or force to discard.`

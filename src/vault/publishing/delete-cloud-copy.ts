@@ -14,19 +14,19 @@ export type CloudCopyDeleted = { ok: true; restoreUntil?: number } | Refused
 /** Deletes a project's cloud copy; the vault can bring it back for a time, and the copy here stays. */
 export const deleteFromVault = oneAtATime('delete of the cloud copy', deleteFromVaultOnce)
 
-async function deleteFromVaultOnce(folder: string): Promise<CloudCopyDeleted> {
-  const record = recordAt(folder)
+async function deleteFromVaultOnce(root: string): Promise<CloudCopyDeleted> {
+  const record = recordAt(root)
   if (!record) return { ok: false, error: 'project not found' }
   if (!record.vaultAt && !record.hostedUrl) return { ok: true }
-  const repository = repoIdOf(folder) ?? recordedId(record.repoId)
-  const notAllowed = deleteRefusal(await myRung(folder))
+  const repository = repoIdOf(root) ?? recordedId(record.repoId)
+  const notAllowed = deleteRefusal(await myRung(root))
   if (!repository) return notAllowed ?? { ok: false, error: 'this project has no repository id on disk or on record' }
   const forgotten = notAllowed
     ? await deletedBefore(repository, notAllowed)
-    : await forgetHostedRepository(repository, slugFor(folder))
+    : await forgetHostedRepository(repository, slugFor(root))
   if (!forgotten.ok) return forgotten
   const { restoreUntil } = forgotten
-  const kept = changeProject(folder, project => {
+  const kept = changeProject(root, project => {
     const link = project.hostedUrl
     for (const field of ['vaultAt', 'hostedUrl', 'hostedAt', 'remoteGoneAt'] as const) delete project[field]
     project.cloudDeletedAt = Date.now()
@@ -35,7 +35,7 @@ async function deleteFromVaultOnce(folder: string): Promise<CloudCopyDeleted> {
     if (link === undefined) delete project.cloudDeletedLink
     else project.cloudDeletedLink = link
   })
-  stopDoorbell(folder)
+  stopDoorbell(root)
   clearVaultJwt()
   if (!kept.ok) return { ok: false, error: `the cloud copy is deleted, but not noted here: ${kept.error}` }
   return { ok: true, ...(restoreUntil === undefined ? {} : { restoreUntil }) }

@@ -20,17 +20,17 @@ export async function disconnectFromCloud(given: string): Promise<Disconnected> 
   const file = loadProjects()
   const record = projectOf(file, given)
   if (!record) return refused('project not found')
-  const folder = record.path
+  const root = record.path
   const wasPublished = Boolean(record.vaultAt || record.hostedUrl)
   // A copy that was found gone counts as deleted from here on.
   if (record.remoteGoneAt && !record.cloudDeletedAt) record.cloudDeletedAt = record.remoteGoneAt
   for (const field of ['vaultAt', 'hostedUrl', 'hostedAt', 'remoteGoneAt', 'unpushedAt'] as const) delete record[field]
   const saved = saveProjects(file)
   if (!saved.ok) return refused(saved.error)
-  const watched = isWatched(folder)
-  forgetProjectCaches(folder)
-  stopDoorbell(folder)
+  const watched = isWatched(root)
+  forgetProjectCaches(root)
+  stopDoorbell(root)
   clearVaultJwt()
-  takeUpAgain(folder, watched)
+  takeUpAgain(root, watched)
   return { ok: true, wasPublished, cloudDeleted: record.cloudDeletedAt !== undefined }
 }

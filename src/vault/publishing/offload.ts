@@ -21,25 +21,25 @@ export const uninstallLocal = oneAtATime('free up of this copy', uninstallLocalO
 async function uninstallLocalOnce(given: string, force = false): Promise<Offloaded> {
   const record = projectOf(projectsNow(), given)
   if (!record) return refused('project not found')
-  const folder = record.path
-  const other = copyInside(folder)
+  const root = record.path
+  const other = copyInside(root)
   if (other) return refused(`${other} is a copy of a project of its own and would go too: move it elsewhere first`)
   // What is saved while the copy is looked through would be in none of the answers.
-  const deleted = await holdingCopy(folder, () => deleteCopy(record, force), SLOT_MS)
+  const deleted = await holdingCopy(root, () => deleteCopy(record, force), SLOT_MS)
   return deleted ?? refused('the project is saving right now. Try again in a moment.')
 }
 
 async function deleteCopy(record: ProjectRecord, force: boolean): Promise<Offloaded> {
-  const folder = record.path
-  const cloudName = record.vaultAt && repoIdAt(folder) ? slugFor(folder) : undefined
+  const root = record.path
+  const cloudName = record.vaultAt && repoIdAt(root) ? slugFor(root) : undefined
   const loss = force ? null : await copyLoss(record)
   if (loss) return refused(loss)
-  const removed = await removeProject(folder)
+  const removed = await removeProject(root)
   if (!removed.ok) return removed
   try {
-    await deleteFolder(folder).catch(async () => {
+    await deleteFolder(root).catch(async () => {
       await wait(SECOND_TRY_MS)
-      await deleteFolder(folder)
+      await deleteFolder(root)
     })
   } catch (error) {
     const why = (error as Error).message.slice(0, 120)

@@ -26,8 +26,8 @@ export type Placement = {
 }
 
 /** The placement that a project is to get; null when signed out or when no team is known. */
-export async function placementNames(folder: string): Promise<Placement | null> {
-  const home = projectOf(projectsNow(), folder)?.home
+export async function placementNames(root: string): Promise<Placement | null> {
+  const home = projectOf(projectsNow(), root)?.home
   const credential = currentShareCredential()
   if (credential === '') return null
   const shown = { publicLink: home?.publicLink === true, ...(home?.region ? { region: home.region } : {}) }
@@ -60,11 +60,11 @@ async function askApi(route: string, credential: string): Promise<Record<string,
 
 /** Keeps, or with null forgets, what a project is to get when it is published. */
 export function setHome(
-  folder: string,
+  root: string,
   given: unknown,
 ): { ok: true; home: PublishIntent | null } | { ok: false; error: string } {
   const file = loadProjects()
-  const record = projectOf(file, folder)
+  const record = projectOf(file, root)
   if (!record) return { ok: false, error: 'project not found' }
   if (record.vaultAt && !record.cloudDeletedAt && !record.remoteGoneAt) {
     const error =
@@ -82,8 +82,8 @@ export function setHome(
 export type ChosenAddress = { ok: true; slug: string; registered: boolean } | { ok: false; error: string }
 
 /** Finds a project the cloud address it can be published at; `registered` when the vault holds that for it already. */
-export async function chooseAddress(folder: string, repository: string, record: ProjectRecord): Promise<ChosenAddress> {
-  let slug = slugFor(folder)
+export async function chooseAddress(root: string, repository: string, record: ProjectRecord): Promise<ChosenAddress> {
+  let slug = slugFor(root)
   if (record.vaultAt || record.hostedUrl) return { ok: true, slug, registered: true }
   for (let tried = 0; tried < ADDRESSES_TRIED; tried++) {
     const holder = await holderOf(slug)
@@ -93,7 +93,7 @@ export async function chooseAddress(folder: string, repository: string, record: 
       return { ok: false, error: `could not ask the vault whether the address ${slug} is free: ${holder.error}` }
     }
     if (record.slugFromLink) return { ok: false, error: heldWords(slug, holder) }
-    slug = mintSlug(folder)
+    slug = mintSlug(root)
     recordAddress(loadProjects(), repository, slug)
   }
   return { ok: false, error: 'could not find a free address for this project' }

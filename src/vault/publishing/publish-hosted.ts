@@ -24,32 +24,32 @@ export type Hosted =
   | { ok: false; error: string; code?: string }
 
 /** Publishes a project and waits until its share link serves the newest save. */
-export async function publishToHosted(folder: string, given: PublishIntent = {}): Promise<Hosted> {
-  const record = recordAt(folder)
+export async function publishToHosted(root: string, given: PublishIntent = {}): Promise<Hosted> {
+  const record = recordAt(root)
   if (!record) return { ok: false, error: 'project not found' }
-  const repository = repoIdAt(folder)
+  const repository = repoIdAt(root)
   const access = await accessFor(record, repository, given.publicLink)
   if (!access.ok) return access
   const { publicLink } = access
-  const published = await publishToVault(folder, { ...given, publicLink })
+  const published = await publishToVault(root, { ...given, publicLink })
   if (!published.ok) {
-    tellPublish({ path: folder, phase: 'failed', error: published.error })
+    tellPublish({ path: root, phase: 'failed', error: published.error })
     return published
   }
   if (publicLink && repository) {
-    tellPublish({ path: folder, phase: 'linking' })
+    tellPublish({ path: root, phase: 'linking' })
     const kept = await setVaultAccess(repository, { publicLink }, { name: record.name })
     if (!kept.ok) console.warn(`[publish] the public listing of ${record.name} was not kept: ${kept.error}`)
   }
-  tellPublish({ path: folder, phase: 'checking' })
-  const served = await publishHosted(slugFor(folder), { version: await numberOnMain(folder) })
+  tellPublish({ path: root, phase: 'checking' })
+  const served = await publishHosted(slugFor(root), { version: await numberOnMain(root) })
   if (!served.ok) {
-    tellPublish({ path: folder, phase: 'failed', error: served.error })
+    tellPublish({ path: root, phase: 'failed', error: served.error })
     return served
   }
   const { url, files } = served
-  tellPublish({ path: folder, phase: 'done', ...(files === undefined ? {} : { files }) })
-  changeProject(folder, project => {
+  tellPublish({ path: root, phase: 'done', ...(files === undefined ? {} : { files }) })
+  changeProject(root, project => {
     project.hostedUrl = url
     project.hostedAt = Date.now()
     project.sharedAt ??= Date.now()
@@ -58,8 +58,8 @@ export async function publishToHosted(folder: string, given: PublishIntent = {})
 }
 
 /** The number of the save that the link is to serve. Of another branch's saves it serves none, nor do their numbers count there. */
-async function numberOnMain(folder: string): Promise<number | undefined> {
-  const position = await readPosition(folder)
+async function numberOnMain(root: string): Promise<number | undefined> {
+  const position = await readPosition(root)
   return position?.branchName === DEFAULT_BRANCH_NAME ? position.revisionNumber : undefined
 }
 

@@ -41,21 +41,21 @@ const BUSY = 'busy, try again in a moment'
 export type Published = { ok: true; region?: Region } | Refused
 
 /** Sends a project to the vault, making its cloud copy when it has none. */
-export async function publishToVault(folder: string, given: PublishIntent = {}): Promise<Published> {
-  const asked = publishable(folder, given)
+export async function publishToVault(root: string, given: PublishIntent = {}): Promise<Published> {
+  const asked = publishable(root, given)
   if (!asked.ok) return asked
-  const published = await inTurn(folder, project => publishInTurn(folder, project, given))
+  const published = await inTurn(root, project => publishInTurn(root, project, given))
   return published === CYCLE_BUSY ? refused(BUSY) : published
 }
 
-async function publishInTurn(folder: string, project: ProjectRuntime, given: PublishIntent): Promise<Published> {
+async function publishInTurn(root: string, project: ProjectRuntime, given: PublishIntent): Promise<Published> {
   // The wait may have been for another publish of this project.
-  const now = publishable(folder, given)
+  const now = publishable(root, given)
   if (!now.ok) return now
-  if (!rootReachable(folder)) return refused("this project's folder is not reachable right now")
+  if (!rootReachable(root)) return refused("this project's folder is not reachable right now")
   Object.assign(project, { status: 'importing', detail: 'publishing' })
   try {
-    return await saveAndSend(folder, now.record, intentFor(now.record, given))
+    return await saveAndSend(root, now.record, intentFor(now.record, given))
   } finally {
     project.status = 'ready'
     delete project.detail
@@ -63,8 +63,8 @@ async function publishInTurn(folder: string, project: ProjectRuntime, given: Pub
 }
 
 /** The project's record as it is now, when it can be published as asked. */
-function publishable(folder: string, given: PublishIntent): { ok: true; record: ProjectRecord } | Refused {
-  const record = recordAt(folder)
+function publishable(root: string, given: PublishIntent): { ok: true; record: ProjectRecord } | Refused {
+  const record = recordAt(root)
   if (!record) return refused('project not found')
   if (record.cloudDeletedAt || record.remoteGoneAt) {
     const ways =
@@ -87,30 +87,30 @@ function intentFor({ home }: ProjectRecord, given: PublishIntent): PublishIntent
   }
 }
 
-async function saveAndSend(folder: string, record: ProjectRecord, intent: PublishIntent): Promise<Published> {
+async function saveAndSend(root: string, record: ProjectRecord, intent: PublishIntent): Promise<Published> {
   const first = !record.vaultAt
-  const notSaved = await underSaveLock(folder, () => saveAll(folder))
+  const notSaved = await underSaveLock(root, () => saveAll(root))
   if (notSaved) return refused(notSaved === CYCLE_LOCKED ? BUSY : notSaved)
-  const repository = repoIdAt(folder)
+  const repository = repoIdAt(root)
   if (!repository) return refused('this project has no local history yet')
-  const address = await chooseAddress(folder, repository, record)
+  const address = await chooseAddress(root, repository, record)
   if (!address.ok) return address
   let region = isRegion(record.region) ? record.region : undefined
   if (first) {
     const declared = await declareIntent(address.slug, intent)
     if (!declared.ok) return refused(declared.error)
     region = declared.region ?? region
-    const made = await createOnVault(folder, repository, address)
+    const made = await createOnVault(root, repository, address)
     if (!made.ok) return made
     const stillOpen = made.publicLink && !intent.publicLink && !record.sharedAt
     const notClosed = stillOpen ? await closeToOthers(repository, record) : null
     if (notClosed) return refused(notClosed)
   }
-  const notSent = await push(folder, ['push'], first)
+  const notSent = await push(root, ['push'], first)
   if (notSent) return refused(notSent.words)
-  const stayed = first ? await pushFurtherBranches(folder, record) : null
+  const stayed = first ? await pushFurtherBranches(root, record) : null
   if (stayed) return refused(stayed)
-  const kept = changeProject(folder, project => {
+  const kept = changeProject(root, project => {
     project.vaultAt = Date.now()
     delete project.unpushedAt
     delete project.home
@@ -118,18 +118,18 @@ async function saveAndSend(folder: string, record: ProjectRecord, intent: Publis
   })
   if (!kept.ok) return refused(`everything was sent, but this computer could not note it: ${kept.error}`)
   // The site knows a new project by its address: it gets the name that the project has here.
-  if (record.name !== folderNameFor(slugFor(folder))) await renameProject(folder, record.name).catch(() => {})
-  void ensureRepoId(folder).catch(() => {})
-  startDoorbell(folder)
+  if (record.name !== folderNameFor(slugFor(root))) await renameProject(root, record.name).catch(() => {})
+  void ensureRepoId(root).catch(() => {})
+  startDoorbell(root)
   return { ok: true, region }
 }
 
 /** Saves the whole folder; answers why it could not be saved. */
-async function saveAll(folder: string): Promise<string | null> {
-  tellPublish({ path: folder, phase: 'saving' })
-  const staged = await kelm(folder, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
-  await holdSwapped(folder)
-  const saved = await commitMaybeInParts(folder, 'initial version', staged.out, LONG_WORK_MS)
+async function saveAll(root: string): Promise<string | null> {
+  tellPublish({ path: root, phase: 'saving' })
+  const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
+  await holdSwapped(root)
+  const saved = await commitMaybeInParts(root, 'initial version', staged.out, LONG_WORK_MS)
   if (saved.ok) return null
   if (!engineSaid(saved.out, 'nothing to save')) return commitRefusal(saved.out)
   // Nothing to save is fine, unless the engine never got to look.
@@ -148,14 +148,14 @@ async function closeToOthers(repository: string, { name }: ProjectRecord): Promi
 
 /** Has the engine make the repository on the vault; answers whether anyone with its link may open that. */
 async function createOnVault(
-  folder: string,
+  root: string,
   repository: string,
   { slug, registered }: { slug: string; registered: boolean },
 ): Promise<{ ok: true; publicLink: boolean } | Refused> {
   const desk = join(vaultDir(), 'register', safeSegment(slug))
   rmSync(desk, { recursive: true, force: true })
   mkdirSync(desk, { recursive: true })
-  const address = `${vaultBaseFor(folder)}/${slug}`
+  const address = `${vaultBaseFor(root)}/${slug}`
   const made = await kelm(desk, ['repository', 'create', address, '--id', repository], { timeoutMs: CREATE_MS })
   if (!made.ok && !(registered && /already exist/i.test(made.out))) return refused(createRefusal(made.out))
   const found = await resolveHostedAddress(slug)
@@ -180,17 +180,17 @@ function createRefusal(out: string): string {
 type NotSent = { words: string; atWall: boolean }
 
 /** Pushes, telling how far it is. */
-async function push(folder: string, args: string[], first: boolean): Promise<NotSent | null> {
-  tellPublish({ path: folder, phase: 'pushing' })
-  const sent = await kelmTransfer(folder, args, {
+async function push(root: string, args: string[], first: boolean): Promise<NotSent | null> {
+  tellPublish({ path: root, phase: 'pushing' })
+  const sent = await kelmTransfer(root, args, {
     ...(first ? { env: FIRST_PUSH_ENV } : {}),
     onLine(line) {
       const progress = pushedSoFar(line)
-      if (progress) tellPublish({ path: folder, phase: 'pushing', ...progress })
+      if (progress) tellPublish({ path: root, phase: 'pushing', ...progress })
     },
   })
   if (sent.ok) return null
-  const wall = await pushFailedAtWall(sent.out, folder)
+  const wall = await pushFailedAtWall(sent.out, root)
   return { words: wall ?? cutKelm(sent.out, -200), atWall: wall !== null }
 }
 
@@ -205,19 +205,19 @@ function pushedSoFar(line: string): Partial<PublishProgress> | undefined {
 }
 
 /** A first push sends the branch the copy is on; a share link shows main, and a bundle came with all its branches. */
-async function pushFurtherBranches(folder: string, record: ProjectRecord): Promise<string | null> {
-  const on = await currentBranchOf(folder)
+async function pushFurtherBranches(root: string, record: ProjectRecord): Promise<string | null> {
+  const on = await currentBranchOf(root)
   const current = on.ok ? on.branch : DEFAULT_BRANCH_NAME
-  const here = (await readBranchList(folder, true)).out.filter(({ remote }) => !remote)
+  const here = (await readBranchList(root, true)).out.filter(({ remote }) => !remote)
   const branches = here.map(({ name }) => name)
   if (current !== DEFAULT_BRANCH_NAME && branches.includes(DEFAULT_BRANCH_NAME)) {
-    const failed = await push(folder, ['branch', 'push', DEFAULT_BRANCH_NAME], true)
+    const failed = await push(root, ['branch', 'push', DEFAULT_BRANCH_NAME], true)
     if (failed) return `${current} was sent, but main, the version a link shows, was not: ${failed.words}`
   }
   if (!record.fromBundle) return null
   for (const name of branches) {
     if (name === current || name === DEFAULT_BRANCH_NAME) continue
-    const failed = await push(folder, ['branch', 'push', name], true)
+    const failed = await push(root, ['branch', 'push', name], true)
     if (failed) return failed.atWall ? failed.words : `the branch ${name} was not sent: ${failed.words}`
   }
   return null

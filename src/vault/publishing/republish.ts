@@ -59,40 +59,40 @@ export async function republishFresh(
 ): Promise<Republished> {
   const record = projectOf(projectsNow(), given)
   if (!record) return { ok: false, error: 'project not found' }
-  const folder = record.path
+  const root = record.path
   // One that was cut short has set the history aside already, and goes on from there.
-  if (!rootReachable(folder) && !hasOwnFiles(folder)) {
+  if (!rootReachable(root) && !hasOwnFiles(root)) {
     return { ok: false, error: "this project's folder is not reachable right now" }
   }
   const restorable = fresh ? null : restorableWords(record)
   if (restorable) return { ok: false, code: 'restorable', error: restorable }
   // The history is not set aside for a publish that cannot begin.
-  const hasHistory = existsSync(join(folder, DOT))
+  const hasHistory = existsSync(join(root, DOT))
   const notReady = hasHistory ? await notReadyWords() : null
   if (notReady) return notReady
-  const watched = isWatched(folder)
+  const watched = isWatched(root)
   try {
-    const begun = await inTurn(folder, () => beginAnew(record, hasHistory), 0)
+    const begun = await inTurn(root, () => beginAnew(record, hasHistory), 0)
     if (begun === CYCLE_BUSY) return BUSY
-    return 'error' in begun ? begun : { ...(await publishToHosted(folder, intent)), ...begun }
+    return 'error' in begun ? begun : { ...(await publishToHosted(root, intent)), ...begun }
   } finally {
-    takeUpAgain(folder, watched)
+    takeUpAgain(root, watched)
   }
 }
 
 /** Gives the project a new history in place of the one it has, with the same subprojects. */
 async function beginAnew(record: ProjectRecord, hasHistory: boolean): Promise<Before | (Refused & Partial<Before>)> {
-  const folder = record.path
-  stopWatcher(folder)
+  const root = record.path
+  stopWatcher(root)
   const unlisted = hasHistory ? await noteLinks(record) : null
   if (unlisted) return unlisted
-  const slug = projectsNow().slugs?.[repoIdAt(folder) ?? '']
-  const before = await underSaveLock(folder, () => leaveOldCopy(record), LOCK_MS)
+  const slug = projectsNow().slugs?.[repoIdAt(root) ?? '']
+  const before = await underSaveLock(root, () => leaveOldCopy(record), LOCK_MS)
   if (before === CYCLE_LOCKED) return BUSY
   if ('error' in before) return before
-  const made = await newHistory(folder)
+  const made = await newHistory(root)
   if (!made.ok) return { ...made, ...before }
-  const unlinked = await linkAgain(folder)
+  const unlinked = await linkAgain(root)
   return unlinked ? comeBack(record, before, slug, unlinked) : before
 }
 
@@ -111,16 +111,16 @@ async function notReadyWords(): Promise<Refused | null> {
 }
 
 /** Notes the project's subprojects, which its new history must have before its first save. */
-async function noteLinks({ path: folder, linksToPutBack }: ProjectRecord): Promise<Refused | null> {
-  const of = repoIdAt(folder) ?? ''
+async function noteLinks({ path: root, linksToPutBack }: ProjectRecord): Promise<Refused | null> {
+  const of = repoIdAt(root) ?? ''
   // One that was cut short has noted them already, and what it began has none.
   if (linksToPutBack && linksToPutBack.of !== of) return null
-  const listed = await linksListed(folder)
+  const listed = await linksListed(root)
   if (!listed.ok)
     return { ok: false, error: `its subprojects could not be listed, so nothing was changed: ${listed.error}` }
   // The folder of a locked link is empty, and nobody can link a project that they may not open.
   const links = listed.links.filter(link => !link.locked)
-  return keptOr(folder, record => {
+  return keptOr(root, record => {
     if (links.length === 0) delete record.linksToPutBack
     else
       record.linksToPutBack = {
@@ -130,54 +130,54 @@ async function noteLinks({ path: folder, linksToPutBack }: ProjectRecord): Promi
   })
 }
 
-function keptOr(folder: string, change: (record: ProjectRecord) => void): Refused | null {
-  const kept = changeProject(folder, change)
+function keptOr(root: string, change: (record: ProjectRecord) => void): Refused | null {
+  const kept = changeProject(root, change)
   return kept.ok ? null : kept
 }
 
 /** Links the subprojects again; answers what kept one out. */
-async function linkAgain(folder: string): Promise<Refused | null> {
-  for (const { path, project, source, pin } of projectOf(projectsNow(), folder)?.linksToPutBack?.links ?? []) {
-    const linked = await addProjectLink(folder, path, project, source, pin || undefined)
+async function linkAgain(root: string): Promise<Refused | null> {
+  for (const { path, project, source, pin } of projectOf(projectsNow(), root)?.linksToPutBack?.links ?? []) {
+    const linked = await addProjectLink(root, path, project, source, pin || undefined)
     if (!linked.ok) return { ok: false, error: `the subproject ${path} could not be linked again: ${linked.error}` }
   }
-  return keptOr(folder, record => {
+  return keptOr(root, record => {
     delete record.linksToPutBack
   })
 }
 
 /** Gives the project its old history and its old cloud copy back. */
 async function comeBack(
-  { path: folder, linksToPutBack: _, ...old }: ProjectRecord,
+  { path: root, linksToPutBack: _, ...old }: ProjectRecord,
   { previousId, archivedHistory }: Before,
   slug: string | undefined,
   refusal: Refused,
 ): Promise<Refused> {
-  await deleteFolder(join(folder, DOT))
+  await deleteFolder(join(root, DOT))
   if (!archivedHistory) return refusal
-  await moveOut(archivedHistory, join(folder, DOT))
+  await moveOut(archivedHistory, join(root, DOT))
   const file = loadProjects()
-  const record = projectOf(file, folder)
+  const record = projectOf(file, root)
   if (record) {
     delete record.linksToPutBack
     Object.assign(record, Object.fromEntries(OF_OLD_COPY.map(field => [field, old[field]])))
   }
-  forgetRepoIdMemo(folder)
+  forgetRepoIdMemo(root)
   if (previousId && slug) recordAddress(file, previousId, slug)
   else saveProjects(file)
-  renewProjectCaches(folder)
+  renewProjectCaches(root)
   return { ...refusal, error: `${refusal.error}; the project is as it was` }
 }
 
 /** Moves the history out of the project's folder and forgets the cloud copy that it belongs to. */
-async function leaveOldCopy({ path: folder, name, repoId }: ProjectRecord): Promise<Before | Refused> {
-  const previousId = repoIdAt(folder) ?? repoId ?? null
-  const history = join(folder, DOT)
+async function leaveOldCopy({ path: root, name, repoId }: ProjectRecord): Promise<Before | Refused> {
+  const previousId = repoIdAt(root) ?? repoId ?? null
+  const history = join(root, DOT)
   // Another version shown at a path would take the place of the kept one, which only the old history has.
-  await liftSwaps(folder)
+  await liftSwaps(root)
   try {
     const archivedHistory = existsSync(history) ? await archive(history) : null
-    const forgotten = forgetCloudCopy(folder, previousId)
+    const forgotten = forgetCloudCopy(root, previousId)
     if (forgotten.ok) return { previousId, archivedHistory }
     if (archivedHistory) await moveOut(archivedHistory, history)
     return forgotten
@@ -198,23 +198,23 @@ async function archive(history: string): Promise<string> {
   return moved
 }
 
-function forgetCloudCopy(folder: string, previousId: string | null): ProjectsSaved {
+function forgetCloudCopy(root: string, previousId: string | null): ProjectsSaved {
   const file = loadProjects()
-  const record = projectOf(file, folder)
+  const record = projectOf(file, root)
   if (record) for (const field of OF_OLD_COPY) delete record[field]
-  forgetRepoIdMemo(folder)
+  forgetRepoIdMemo(root)
   // Another copy here may still belong to it.
   if (previousId && !repositoriesHere(file).has(previousId)) forgetAddress(file, previousId)
   const saved = saveProjects(file)
   if (!saved.ok) return saved
-  renewProjectCaches(folder)
+  renewProjectCaches(root)
   clearVaultJwt()
   return saved
 }
 
-async function newHistory(folder: string): Promise<{ ok: true } | Refused> {
-  const address = `${keptOrigins().vault}/${slugFor(folder)}`
-  const made = await kelm(folder, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
+async function newHistory(root: string): Promise<{ ok: true } | Refused> {
+  const address = `${keptOrigins().vault}/${slugFor(root)}`
+  const made = await kelm(root, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
   return made.ok || /already exists/i.test(made.out)
     ? { ok: true }
     : { ok: false, error: scrubKelm(made.out).slice(0, 200) }

@@ -22,10 +22,10 @@ export const restoreFromVault = oneAtATime('restore of the cloud copy', restoreF
 async function restoreFromVaultOnce(given: string): Promise<CloudCopyRestored> {
   const record = projectOf(projectsNow(), given)
   if (!record) return { ok: false, error: 'project not found' }
-  const folder = record.path
+  const root = record.path
   const error = notRestorable(record)
   if (error) return { ok: false, error }
-  const repository = repoIdAt(folder)
+  const repository = repoIdAt(root)
   if (!repository) return { ok: false, error: 'this project has no repository id on disk' }
   const restored = await restoreHostedRepository(repository)
   if (!restored.ok) return restored
@@ -34,18 +34,18 @@ async function restoreFromVaultOnce(given: string): Promise<CloudCopyRestored> {
     recordAddress(loadProjects(), repository, found.slug)
   }
   let hadLink = found.ok && found.publicLink
-  const kept = changeProject(folder, project => {
+  const kept = changeProject(root, project => {
     hadLink ||= (project.cloudDeletedLink ?? project.hostedUrl) !== undefined
     project.vaultAt = Date.now()
     const ended = ['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink', 'remoteGoneAt'] as const
     for (const field of ended) delete project[field]
   })
   if (!kept.ok) return { ok: false, error: `the cloud copy is back, but not noted here: ${kept.error}` }
-  forgetProjectCaches(folder)
+  forgetProjectCaches(root)
   clearVaultJwt()
-  takeUpAgain(folder, isWatched(folder))
+  takeUpAgain(root, isWatched(root))
   if (!hadLink) return { ok: true, publicLink: false }
-  const served = await publishToHosted(folder)
+  const served = await publishToHosted(root)
   return served.ok
     ? { ok: true, publicLink: served.publicLink, url: served.url }
     : { ok: true, publicLink: false, error: served.error }

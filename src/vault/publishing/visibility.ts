@@ -9,11 +9,11 @@ export type VisibilitySet =
   { ok: true; publicLink: boolean; changed?: true } | { ok: false; error: string; code?: string }
 
 /** Switches a project between private and public, on the cloud or for when it is published. */
-export async function setVisibility(folder: string, visibility: 'public' | 'private'): Promise<VisibilitySet> {
+export async function setVisibility(root: string, visibility: 'public' | 'private'): Promise<VisibilitySet> {
   const publicLink = visibility === 'public'
-  const repository = isPublished(resolve(folder)) ? repoIdAt(folder) : null
+  const repository = isPublished(resolve(root)) ? repoIdAt(root) : null
   if (!repository) {
-    const kept = setHome(folder, { ...projectOf(projectsNow(), folder)?.home, publicLink })
+    const kept = setHome(root, { ...projectOf(projectsNow(), root)?.home, publicLink })
     return kept.ok ? { ok: true, publicLink, changed: true } : kept
   }
   const set = await setVaultAccess(repository, { publicLink })

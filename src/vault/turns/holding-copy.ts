@@ -29,15 +29,15 @@ export async function holdingCopy<Answer extends object>(
  * `holdingCopy`; the lock is never taken first, since whoever has it may wait for this turn.
  */
 export async function inTurn<Answer>(
-  root: string,
+  folder: string,
   step: (project: ProjectRuntime) => Promise<Answer>,
   waitMs = TURN_WAIT_MS,
 ): Promise<Answer | typeof CYCLE_BUSY> {
-  const folder = resolve(root)
+  const root = resolve(folder)
   const deadline = Date.now() + waitMs
   // Of several that waited one goes on, since it is marked as soon as it is seen free.
-  while (isTaken(runtime.get(folder))) if (!(await waitForCycleSlot(folder, deadline - Date.now()))) return CYCLE_BUSY
-  const project = runtimeOf(folder)
+  while (isTaken(runtime.get(root))) if (!(await waitForCycleSlot(root, deadline - Date.now()))) return CYCLE_BUSY
+  const project = runtimeOf(root)
   project.busy = true
   try {
     return await step(project)

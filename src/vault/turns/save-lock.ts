@@ -15,24 +15,24 @@ const held = new Set<string>()
  * wait for itself.
  */
 export async function underSaveLock<T>(
-  root: string,
+  folder: string,
   step: () => Promise<T>,
   waitMs = WAIT_MS,
 ): Promise<T | typeof CYCLE_LOCKED> {
-  const folder = resolve(root)
-  if (held.has(folder)) return step()
-  const endWait = beginWait(`another program works on ${basename(folder)}: waiting until it is done`)
+  const root = resolve(folder)
+  if (held.has(root)) return step()
+  const endWait = beginWait(`another program works on ${basename(root)}: waiting until it is done`)
   const holding = async () => {
     endWait()
-    held.add(folder)
+    held.add(root)
     try {
       return await step()
     } finally {
-      held.delete(folder)
+      held.delete(root)
     }
   }
   try {
-    return await withHeldFileLock(join(folder, '.quarn', 'velloran-save'), holding, waitMs)
+    return await withHeldFileLock(join(root, '.quarn', 'velloran-save'), holding, waitMs)
   } catch (error) {
     if (error instanceof LockNotHad) return CYCLE_LOCKED
     throw error

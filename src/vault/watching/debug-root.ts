@@ -5,9 +5,9 @@ import { isFollowed } from './follow-tick.ts'
 import { watches } from './watched.ts'
 
 /** What this process knows of a project right now, for a diagnosis. The folder is taken as registered. */
-export function debugRoot(path: string) {
-  const entry = runtime.get(path)
-  const quiet = quietTimeNow(path)
+export function debugRoot(root: string) {
+  const entry = runtime.get(root)
+  const quiet = quietTimeNow(root)
   return {
     known: entry !== undefined,
     status: entry?.status,
@@ -15,8 +15,8 @@ export function debugRoot(path: string) {
     busy: entry?.busy,
     pushPending: entry?.pushPending,
     versionCount: entry?.versionCount,
-    watcher: watches.has(path),
-    followTimer: isFollowed(path),
+    watcher: watches.has(root),
+    followTimer: isFollowed(root),
     debounceTimer: quiet.timer,
     pendingEvents: quiet.waiting,
     idleMs: quiet.idleMs,

@@ -39,17 +39,17 @@ let looks: NodeJS.Timeout | undefined
  * project that makes its saves by itself goes on doing so until `stopWatcher`.
  */
 export function startWatcher(spec: WatchSpec): void {
-  const { path } = spec
-  const idleMs = spec.idleMs ?? persistedIdleFor(path) ?? IDLE_DEFAULT_MS
-  setQuietTime(path, Math.min(IDLE_CEIL_MS, Math.max(IDLE_FLOOR_MS, idleMs)))
-  const autoVersion = spec.autoVersion || specs.get(path)?.autoVersion === true
-  specs.set(path, { ...spec, autoVersion })
+  const { path: root } = spec
+  const idleMs = spec.idleMs ?? persistedIdleFor(root) ?? IDLE_DEFAULT_MS
+  setQuietTime(root, Math.min(IDLE_CEIL_MS, Math.max(IDLE_FLOOR_MS, idleMs)))
+  const autoVersion = spec.autoVersion || specs.get(root)?.autoVersion === true
+  specs.set(root, { ...spec, autoVersion })
   // One that another process has just made or moved has no record here yet, and only what has one is saved.
-  runtimeOf(path)
-  if (!watches.has(path)) watchFolder(path)
+  runtimeOf(root)
+  if (!watches.has(root)) watchFolder(root)
   looks ??= setInterval(() => specs.forEach(spec => void renewWatch(spec)), LOOK_MS).unref()
-  if (autoVersion) armFollow(path)
-  startDoorbell(path)
+  if (autoVersion) armFollow(root)
+  startDoorbell(root)
 }
 
 /** When the vault ends. */
@@ -59,32 +59,32 @@ export function stopWatching(): void {
   closeAllWatches()
 }
 
-export function stopWatcher(path: string): void {
-  closeWatch(path)
-  watchedFolders.delete(path)
-  specs.delete(path)
-  stopQuietTimer(path)
-  disarmFollow(path)
-  stopDoorbell(path)
+export function stopWatcher(root: string): void {
+  closeWatch(root)
+  watchedFolders.delete(root)
+  specs.delete(root)
+  stopQuietTimer(root)
+  disarmFollow(root)
+  stopDoorbell(root)
 }
 
 /** Folders that are being looked for: a drive of another computer may take long to say that it is gone. */
 const lookedFor = new Set<string>()
 
 /** A watch hears nothing of the folder that has taken the place of its own. */
-async function renewWatch({ path }: WatchSpec): Promise<void> {
-  if (lookedFor.has(path)) return
-  lookedFor.add(path)
-  const found = await stat(path, { bigint: true }).catch(() => undefined)
-  lookedFor.delete(path)
-  const spec = specs.get(path)
-  if (!spec || looks === undefined || idOf(found) === watchedFolders.get(path)) return
-  closeWatch(path)
-  watchFolder(path)
+async function renewWatch({ path: root }: WatchSpec): Promise<void> {
+  if (lookedFor.has(root)) return
+  lookedFor.add(root)
+  const found = await stat(root, { bigint: true }).catch(() => undefined)
+  lookedFor.delete(root)
+  const spec = specs.get(root)
+  if (!spec || looks === undefined || idOf(found) === watchedFolders.get(root)) return
+  closeWatch(root)
+  watchFolder(root)
   if (!found) return
-  startDoorbell(path)
+  startDoorbell(root)
   if (spec.autoVersion)
-    await saveChangesWhileAway(path).catch(error => console.warn(`[watch] ${path}: ${error.message}`))
+    await saveChangesWhileAway(root).catch(error => console.warn(`[watch] ${root}: ${error.message}`))
 }
 
 /** Tells a folder from another one at the same path. */
@@ -93,35 +93,35 @@ function idOf(found: BigIntStats | undefined): string | undefined {
 }
 
 /** A folder that cannot be watched is saved on other occasions. */
-function watchFolder(path: string): void {
-  watchedFolders.delete(path)
+function watchFolder(root: string): void {
+  watchedFolders.delete(root)
   try {
-    const found = statSync(path, { bigint: true, throwIfNoEntry: false })
+    const found = statSync(root, { bigint: true, throwIfNoEntry: false })
     if (!found) return
-    watchedFolders.set(path, idOf(found))
+    watchedFolders.set(root, idOf(found))
     watches.set(
-      path,
+      root,
       watchTree(
-        path,
+        root,
         name => SKIPPED.has(name),
-        changed => heard(path, changed),
+        changed => heard(root, changed),
       ),
     )
-    changesAreHeard(path)
+    changesAreHeard(root)
   } catch (error) {
-    console.warn(`[watch] ${path} is not watched: ${(error as Error).message}`)
+    console.warn(`[watch] ${root} is not watched: ${(error as Error).message}`)
   }
 }
 
-function heard(path: string, changed: string | undefined): void {
+function heard(root: string, changed: string | undefined): void {
   if (changed !== undefined && SKIPPED_ENDS.test(changed)) return
-  tellTreeChanged(path)
-  if (!specs.get(path)?.autoVersion) return
-  if (changed === undefined) markOverflow(path, 'watch')
-  scheduleCycle(path, changed === undefined ? [] : [changed])
+  tellTreeChanged(root)
+  if (!specs.get(root)?.autoVersion) return
+  if (changed === undefined) markOverflow(root, 'watch')
+  scheduleCycle(root, changed === undefined ? [] : [changed])
 }
 
 export function resetForTests(): void {
-  for (const path of [...specs.keys()]) stopWatcher(path)
+  for (const root of [...specs.keys()]) stopWatcher(root)
   stopWatching()
 }

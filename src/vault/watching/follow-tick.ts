@@ -19,49 +19,49 @@ const givenUp = new Map<string, number | undefined>()
 const pushing = new Set<string>()
 
 /** Retries a project's owed push every 15 s until its watcher stops. */
-export function armFollow(path: string): void {
-  if (timers.has(path)) return
-  timers.set(path, setInterval(() => void followTick(path), FOLLOW_MS).unref())
+export function armFollow(root: string): void {
+  if (timers.has(root)) return
+  timers.set(root, setInterval(() => void followTick(root), FOLLOW_MS).unref())
 }
 
-export function disarmFollow(path: string): void {
-  clearInterval(timers.get(path))
-  timers.delete(path)
+export function disarmFollow(root: string): void {
+  clearInterval(timers.get(root))
+  timers.delete(root)
 }
 
-export function isFollowed(path: string): boolean {
-  return timers.has(path)
+export function isFollowed(root: string): boolean {
+  return timers.has(root)
 }
 
 export function disarmAllFollows(): void {
-  for (const path of [...timers.keys()]) disarmFollow(path)
+  for (const root of [...timers.keys()]) disarmFollow(root)
 }
 
-export async function followTick(path: string): Promise<void> {
-  const entry = runtime.get(path)
-  if (entry && isOwed(path)) entry.pushPending = true
-  if (!entry || !isDue(entry) || pushing.has(path)) return
-  pushing.add(path)
+export async function followTick(root: string): Promise<void> {
+  const entry = runtime.get(root)
+  if (entry && isOwed(root)) entry.pushPending = true
+  if (!entry || !isDue(entry) || pushing.has(root)) return
+  pushing.add(root)
   try {
-    if (!(await vaultReachable(path))) return
+    if (!(await vaultReachable(root))) return
     // The project may have been taken, or removed, while its vault was looked for.
-    if (!isDue(entry) || runtime.get(path) !== entry) return
-    const push = await holdingCopy(path, () => autoPush(path, entry), 0)
+    if (!isDue(entry) || runtime.get(root) !== entry) return
+    const push = await holdingCopy(root, () => autoPush(root, entry), 0)
     if (!push) return
-    if (push.waiting) waits(path, entry)
-    else if (push.ok) wentThrough(path, entry, push)
-    else await failed(path, entry, push)
+    if (push.waiting) waits(root, entry)
+    else if (push.ok) wentThrough(root, entry, push)
+    else await failed(root, entry, push)
   } catch (error) {
-    console.warn(`[follow] ${path}: the push could not be tried: ${(error as Error).message}`)
+    console.warn(`[follow] ${root}: the push could not be tried: ${(error as Error).message}`)
   } finally {
-    pushing.delete(path)
+    pushing.delete(root)
   }
 }
 
 /** Whether saves wait that another process made while the vault was away; those that were refused wait for a new push. */
-function isOwed(path: string): boolean {
-  const { autoPush: sends, vaultAt, unpushedAt } = recordAt(path) ?? {}
-  return sends === true && vaultAt !== undefined && unpushedAt !== undefined && givenUp.get(path) !== unpushedAt
+function isOwed(root: string): boolean {
+  const { autoPush: sends, vaultAt, unpushedAt } = recordAt(root) ?? {}
+  return sends === true && vaultAt !== undefined && unpushedAt !== undefined && givenUp.get(root) !== unpushedAt
 }
 
 function isDue(entry: ProjectRuntime): boolean {
@@ -69,37 +69,37 @@ function isDue(entry: ProjectRuntime): boolean {
 }
 
 /** The sign-in that asked for the push has ended. */
-function waits(path: string, entry: ProjectRuntime): void {
-  if (lastPushOf(path).lastPush?.state !== 'waiting')
-    markLastPush(path, { at: Date.now(), state: 'waiting', outcome: 'waiting', error: ASKED_SIGNIN_ENDED })
+function waits(root: string, entry: ProjectRuntime): void {
+  if (lastPushOf(root).lastPush?.state !== 'waiting')
+    markLastPush(root, { at: Date.now(), state: 'waiting', outcome: 'waiting', error: ASKED_SIGNIN_ENDED })
   entry.detail = ASKED_SIGNIN_ENDED
   entry.retryAt = Date.now() + FOLLOW_MS
 }
 
-function wentThrough(path: string, entry: ProjectRuntime, push: PushResult): void {
+function wentThrough(root: string, entry: ProjectRuntime, push: PushResult): void {
   entry.pushPending = false
   noMoreTries(entry)
-  markUnpushed(path, null)
-  recordAgain(path, { state: 'sent', outcome: push.merged ? 'merged' : push.fastForwarded ? 'fast-forwarded' : 'sent' })
+  markUnpushed(root, null)
+  recordAgain(root, { state: 'sent', outcome: push.merged ? 'merged' : push.fastForwarded ? 'fast-forwarded' : 'sent' })
   if (entry.status === 'ready') delete entry.detail
 }
 
-async function failed(path: string, entry: ProjectRuntime, push: PushResult): Promise<void> {
+async function failed(root: string, entry: ProjectRuntime, push: PushResult): Promise<void> {
   const tries = (entry.retryTries ?? 0) + 1
   const refused = engineSaid(push.out, 'refused for good')
   const delay = pushRetryAfter(tries, push.clash !== undefined, refused)
   if (delay === null) {
     entry.pushPending = false
-    givenUp.set(path, recordAt(path)?.unpushedAt)
+    givenUp.set(root, recordAt(root)?.unpushedAt)
     noMoreTries(entry)
   } else {
     entry.retryTries = tries
     entry.retryAt = Date.now() + delay
   }
   if (push.clash) return
-  entry.detail = await pushFailDetail(path, push.out)
+  entry.detail = await pushFailDetail(root, push.out)
   const state = refused ? 'refused' : 'failed'
-  recordAgain(path, { state, outcome: state, error: detailSaid(entry.detail) || 'push failed' })
+  recordAgain(root, { state, outcome: state, error: detailSaid(entry.detail) || 'push failed' })
 }
 
 function noMoreTries(entry: ProjectRuntime): void {
@@ -108,8 +108,8 @@ function noMoreTries(entry: ProjectRuntime): void {
 }
 
 /** Only a push that somebody asked for has a record to bring up to date. */
-function recordAgain(path: string, push: Omit<LastPush, 'at'>): void {
-  if (lastPushOf(path).lastPush) markLastPush(path, { at: Date.now(), ...push })
+function recordAgain(root: string, push: Omit<LastPush, 'at'>): void {
+  if (lastPushOf(root).lastPush) markLastPush(root, { at: Date.now(), ...push })
 }
 
 export function resetForTests(): void {

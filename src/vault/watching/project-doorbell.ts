@@ -23,27 +23,27 @@ type Bell = { repository: string; socket?: Doorbell }
 const bells = new Map<string, Bell>()
 
 /** Opens the socket on which the vault tells a project's news, when the project is to have one. */
-export function startDoorbell(path: string): void {
-  const repository = repoIdAt(path)
+export function startDoorbell(root: string): void {
+  const repository = repoIdAt(root)
   // Published anew, also by another process, the project has another cloud copy, with news of its own.
-  if (bells.has(path) && bells.get(path)?.repository !== repository) stopDoorbell(path)
-  if (bells.has(path) || !watches.has(path) || isServiceLinked() || !isPublished(path)) return
-  if (!repository || foreignAddressRefusal(vaultBaseFor(path), 'vault')) return
+  if (bells.has(root) && bells.get(root)?.repository !== repository) stopDoorbell(root)
+  if (bells.has(root) || !watches.has(root) || isServiceLinked() || !isPublished(root)) return
+  if (!repository || foreignAddressRefusal(vaultBaseFor(root), 'vault')) return
   const bell: Bell = { repository }
-  bells.set(path, bell)
+  bells.set(root, bell)
   bell.socket = openDoorbell({
     url: `${vaultHttpsBase().replace(/^http/, 'ws')}/v1/repositories/${repository}/doorbell`,
     token: () => vaultJwt(repository),
     forgetToken: () => forgetVaultJwt(repository),
-    wanted: () => watches.has(path) && bells.get(path) === bell,
-    onOpen: () => opened(path),
-    onMessage: ring => heard(path, ring),
+    wanted: () => watches.has(root) && bells.get(root) === bell,
+    onOpen: () => opened(root),
+    onMessage: ring => heard(root, ring),
   })
 }
 
-export function stopDoorbell(path: string): void {
-  const bell = bells.get(path)
-  bells.delete(path)
+export function stopDoorbell(root: string): void {
+  const bell = bells.get(root)
+  bells.delete(root)
   bell?.socket?.close()
 }
 
@@ -53,53 +53,53 @@ export function openDoorbells(): number {
 }
 
 export function stopAllDoorbells(): void {
-  for (const path of [...bells.keys()]) stopDoorbell(path)
+  for (const root of [...bells.keys()]) stopDoorbell(root)
 }
 
-function opened(path: string): void {
-  if (freeRuntime(path)) void refreshIncoming(path).catch(() => {})
-  void followOnOpen(path).catch(() => {})
-  void sendPosts(path)
+function opened(root: string): void {
+  if (freeRuntime(root)) void refreshIncoming(root).catch(() => {})
+  void followOnOpen(root).catch(() => {})
+  void sendPosts(root)
 }
 
 /** The vault can be reached again: what was written for the team's board meanwhile goes up. */
-async function sendPosts(path: string): Promise<void> {
+async function sendPosts(root: string): Promise<void> {
   try {
-    const sent = await sendWaitingPosts(path)
-    for (const line of sent ? postsNotSent(sent) : []) console.warn(`[board] ${path}: ${line}`)
+    const sent = await sendWaitingPosts(root)
+    for (const line of sent ? postsNotSent(sent) : []) console.warn(`[board] ${root}: ${line}`)
   } catch (error) {
-    console.warn(`[board] ${path}: posts wait on this computer: ${(error as Error).message}`)
+    console.warn(`[board] ${root}: posts wait on this computer: ${(error as Error).message}`)
   }
 }
 
-function heard(path: string, ring: BellMessage): void {
-  const entry = freeRuntime(path)
+function heard(root: string, ring: BellMessage): void {
+  const entry = freeRuntime(root)
   if (entry && (ring.kind === 'head' || ring.kind === 'branch-deleted')) {
     entry.behindAt ??= Date.now()
-    void refreshIncoming(path).catch(() => {})
+    void refreshIncoming(root).catch(() => {})
   }
-  noteRingBefore(path, ring)
-  noteVerdictRing(path, ring)
-  if (ring.kind === 'head') syncOnRing(path, words(ring.save), words(ring.head))
-  else if (ring.kind === 'tags') void tagsRang(path, ring)
-  else if (ring.kind === 'claims' || ring.kind === 'run') tellLiveChanged(path)
-  else if (ring.kind === 'gone') bells.delete(path)
+  noteRingBefore(root, ring)
+  noteVerdictRing(root, ring)
+  if (ring.kind === 'head') syncOnRing(root, words(ring.save), words(ring.head))
+  else if (ring.kind === 'tags') void tagsRang(root, ring)
+  else if (ring.kind === 'claims' || ring.kind === 'run') tellLiveChanged(root)
+  else if (ring.kind === 'gone') bells.delete(root)
 }
 
-async function tagsRang(path: string, ring: BellMessage): Promise<void> {
-  const repository = repoIdAt(path)
+async function tagsRang(root: string, ring: BellMessage): Promise<void> {
+  const repository = repoIdAt(root)
   if (!repository) return
   try {
-    const { changed } = await applyTagRing(tagIO(path, repository), ring, localFiles(path))
-    if (changed) tellLiveChanged(path)
+    const { changed } = await applyTagRing(tagIO(root, repository), ring, localFiles(root))
+    if (changed) tellLiveChanged(root)
   } catch (error) {
-    console.warn(`[tags] ${path}: the ring was not applied: ${(error as Error).message}`)
+    console.warn(`[tags] ${root}: the ring was not applied: ${(error as Error).message}`)
   }
 }
 
 /** The project's runtime record while nothing else works on the project. */
-function freeRuntime(path: string): ProjectRuntime | undefined {
-  const entry = runtime.get(path)
+function freeRuntime(root: string): ProjectRuntime | undefined {
+  const entry = runtime.get(root)
   return entry && !isTaken(entry) ? entry : undefined
 }
 

@@ -19,44 +19,44 @@ const syncs = new Map<string, RingSync>()
 const heardHeads = new Map<string, string>()
 
 /** Syncs a project that follows the vault after its news. Any number of rings during a sync cause one more. */
-export function syncOnRing(path: string, save?: string, head?: string): void {
-  if (!followsVault(path)) return
-  const sync = syncs.get(path) ?? { running: false, again: false, news: {} }
-  syncs.set(path, sync)
+export function syncOnRing(root: string, save?: string, head?: string): void {
+  if (!followsVault(root)) return
+  const sync = syncs.get(root) ?? { running: false, again: false, news: {} }
+  syncs.set(root, sync)
   sync.news = { save, head: isSaveId(head) ? head.toLowerCase() : undefined }
   if (sync.running) sync.again = true
-  else void syncWhileRung(path, sync)
+  else void syncWhileRung(root, sync)
 }
 
-async function syncWhileRung(path: string, sync: RingSync): Promise<void> {
+async function syncWhileRung(root: string, sync: RingSync): Promise<void> {
   sync.running = true
   do {
     sync.again = false
     const { save, head } = sync.news
     sync.news = {}
     try {
-      await syncNow(path, save ? { ring: save } : head ? { ringHead: head } : undefined)
+      await syncNow(root, save ? { ring: save } : head ? { ringHead: head } : undefined)
     } catch (error) {
-      console.warn(`[follow] ${path}: the ring's sync failed: ${(error as Error).message}`)
+      console.warn(`[follow] ${root}: the ring's sync failed: ${(error as Error).message}`)
     }
   } while (sync.again)
   sync.running = false
 }
 
 /** Starts a sync when the vault's branch moved on while no bell was open; answers whether it did. */
-export async function followOnOpen(path: string): Promise<boolean> {
+export async function followOnOpen(root: string): Promise<boolean> {
   try {
-    const repository = repoIdAt(path)
-    if (!repository || !followsVault(path) || recordOf(path)?.remoteGoneAt) return false
-    const position = await readPosition(path)
+    const repository = repoIdAt(root)
+    if (!repository || !followsVault(root) || recordOf(root)?.remoteGoneAt) return false
+    const position = await readPosition(root)
     if (!position?.branchId) return false
     const { latest } = await vaultBranch(repository, position.branchId)
     if (!latest || latest === position.tip.toLowerCase()) return false
-    if (await isInHistory(path, position.tip, latest)) return false
+    if (await isInHistory(root, position.tip, latest)) return false
     console.warn(
-      `[follow] ${path}: the vault's head ${latest.slice(0, 12)} is past this copy's at the bell's (re)connect; syncing`,
+      `[follow] ${root}: the vault's head ${latest.slice(0, 12)} is past this copy's at the bell's (re)connect; syncing`,
     )
-    syncOnRing(path)
+    syncOnRing(root)
     return true
   } catch {
     return false
@@ -67,31 +67,31 @@ export async function followOnOpen(path: string): Promise<boolean> {
  * Whether a save is among the newest that lead to the copy's tip. Asking the engine for that save alone would not tell:
  * it also knows saves that it only read of on the vault.
  */
-async function isInHistory(path: string, tip: string, save: string): Promise<boolean> {
-  const { rows } = await readSaves(path, { count: UNSENT_MOST, revision: tip }, { offline: true, timeoutMs: 30_000 })
+async function isInHistory(root: string, tip: string, save: string): Promise<boolean> {
+  const { rows } = await readSaves(root, { count: UNSENT_MOST, revision: tip }, { offline: true, timeoutMs: 30_000 })
   return rows.some(row => row.signature === save)
 }
 
 /** Remembers the head a ring tells of, and notes when a ring before it was missed. */
-export function noteRingBefore(path: string, ring: BellMessage): void {
+export function noteRingBefore(root: string, ring: BellMessage): void {
   const { kind, before, head, branch } = ring
   if (kind !== 'head' || typeof before !== 'string' || typeof head !== 'string' || typeof branch !== 'string') return
-  const key = `${path}|${branch}`
+  const key = `${root}|${branch}`
   const heard = heardHeads.get(key)
   heardHeads.set(key, head)
   if (heard === undefined || heard === before) return
   const name = typeof ring.name === 'string' ? ring.name : branch
   console.warn(
-    `[doorbell] ${path}: a ring was missed on ${name} (heard ${heard.slice(0, 12)}, this one moved from ${before.slice(0, 12)}); reading the head`,
+    `[doorbell] ${root}: a ring was missed on ${name} (heard ${heard.slice(0, 12)}, this one moved from ${before.slice(0, 12)}); reading the head`,
   )
 }
 
-function followsVault(path: string): boolean {
-  return recordOf(path)?.autoPush === true && isPublished(path)
+function followsVault(root: string): boolean {
+  return recordOf(root)?.autoPush === true && isPublished(root)
 }
 
-function recordOf(path: string): Readonly<ProjectRecord> | undefined {
-  return projectOf(projectsNow(), path)
+function recordOf(root: string): Readonly<ProjectRecord> | undefined {
+  return projectOf(projectsNow(), root)
 }
 
 function isSaveId(text: string | undefined): text is string {

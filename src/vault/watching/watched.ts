@@ -4,18 +4,18 @@ import type { TreeWatch } from './watch-tree.ts'
 /** The folder watches of this process, by project path. */
 export const watches = new Map<string, TreeWatch>()
 
-export function isWatched(path: string): boolean {
-  return watches.has(path) || [...watches.keys()].some(watched => pathKey(watched) === pathKey(path))
+export function isWatched(root: string): boolean {
+  return watches.has(root) || [...watches.keys()].some(watched => pathKey(watched) === pathKey(root))
 }
 
-export function closeWatch(path: string): void {
-  const watch = watches.get(path)
-  watches.delete(path)
+export function closeWatch(root: string): void {
+  const watch = watches.get(root)
+  watches.delete(root)
   try {
     watch?.close()
   } catch {}
 }
 
 export function closeAllWatches(): void {
-  for (const path of [...watches.keys()]) closeWatch(path)
+  for (const root of [...watches.keys()]) closeWatch(root)
 }

@@ -24,22 +24,22 @@ export async function withClashMarks(root: string, rows: SaveRow[]): Promise<Sav
   })
 }
 
-export async function clashMarks(root: string): Promise<ClashMarks> {
-  const path = resolve(root)
+export async function clashMarks(folder: string): Promise<ClashMarks> {
+  const root = resolve(folder)
   const position = await readPosition(root)
   const key = [position?.tip ?? '', position?.revision ?? '', recordStamp(root)].join('|')
-  const kept = memo.get(path)
+  const kept = memo.get(root)
   if (kept?.key === key) return kept.marks
-  const running = reads.get(path)
+  const running = reads.get(root)
   if (running?.key === key) return running.marks
   const read = { key, marks: readMarks(root, kept?.marks ?? new Map()) }
-  reads.set(path, read)
+  reads.set(root, read)
   try {
     const marks = await read.marks
-    memo.set(path, { key, marks })
+    memo.set(root, { key, marks })
     return marks
   } finally {
-    if (reads.get(path) === read) reads.delete(path)
+    if (reads.get(root) === read) reads.delete(root)
   }
 }
 

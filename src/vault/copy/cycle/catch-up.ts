@@ -7,20 +7,20 @@ import { secretInTheWay } from '../saving/secret-in-the-way.ts'
 import { saveNow } from './save-cycle.ts'
 
 /** Moves a copy to its branch's newest save, keeps the person's edits in the folder, and saves them. */
-export async function catchUp(root: string): Promise<{ ok: boolean; error?: string; saved?: boolean }> {
-  const folder = resolve(root)
-  const moved = await holdingCopy(folder, async project => {
-    await kelm(folder, ['unstage', '.'], { offline: true, timeoutMs: 120_000 })
-    const secret = await secretInTheWay(folder, 'tip')
+export async function catchUp(folder: string): Promise<{ ok: boolean; error?: string; saved?: boolean }> {
+  const root = resolve(folder)
+  const moved = await holdingCopy(root, async project => {
+    await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: 120_000 })
+    const secret = await secretInTheWay(root, 'tip')
     if (secret) return { ok: false, out: secret }
-    const run = await kelmTransfer(folder, ['sync', '--forward-changes'])
-    if (!run.ok) return { ok: false, out: (await secretInTheWay(folder, 'remote')) ?? run.out }
+    const run = await kelmTransfer(root, ['sync', '--forward-changes'])
+    if (!run.ok) return { ok: false, out: (await secretInTheWay(root, 'remote')) ?? run.out }
     project.status = 'ready'
     delete project.detail
     return run
   })
   if (!moved) return { ok: false, error: 'still working on this project, try again in a moment' }
   if (!moved.ok) return { ok: false, error: scrubKelm(moved.out).slice(0, 200) || 'could not catch up' }
-  const { ok, error, saved } = await saveNow(folder)
+  const { ok, error, saved } = await saveNow(root)
   return { ok, ...(error !== undefined && { error }), ...(saved !== undefined && { saved }) }
 }

@@ -11,38 +11,38 @@ import { nothingToSave, type SaveResult, saveNow, saveTheseFiles } from './save-
 
 /** The save a person asks for: of the changed files that the names select, or of what is staged. */
 export async function commitPaths(
-  root: string,
+  folder: string,
   names: readonly string[] = [],
   message?: string,
   options: { all?: boolean; yes?: boolean } = {},
 ): Promise<SaveResult> {
-  const folder = resolve(root)
-  if (!hasDot(folder)) return { ok: false, error: 'this folder has no repository yet' }
-  if (names.length === 0) return saveNow(folder, message, options)
+  const root = resolve(folder)
+  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  if (names.length === 0) return saveNow(root, message, options)
 
-  const named = await namedChanges(folder, names)
+  const named = await namedChanges(root, names)
   if (!named.ok) return { ok: false, error: named.error }
   const { unknown } = named
   if (unknown.length > 0) {
-    const unheld = unknown.flatMap(name => unheldAt(folder, inRoot(folder, resolve(folder, name))) ?? [])
+    const unheld = unknown.flatMap(name => unheldAt(root, inRoot(root, resolve(root, name))) ?? [])
     const error = unheld[0]
       ? `no save can hold ${unheld[0].path}: ${unheldWhy(unheld[0])} (nothing was saved)`
       : `not changed, so nothing to save: ${unknown.join(', ')} (nothing was saved)`
     return { ok: false, code: 'not_changed', unknown, error }
   }
-  const selected = [...new Set(named.byRoot.get(folder))]
+  const selected = [...new Set(named.byRoot.get(root))]
   if (selected.length === 0)
     return { ok: false, code: 'not_changed', error: `nothing in ${names.join(', ')} is changed: nothing to save` }
 
-  const held = new Set(heldOutOfSaves(folder).map(nameKey))
-  const released = keptCopiesNamed(folder, names)
+  const held = new Set(heldOutOfSaves(root).map(nameKey))
+  const released = keptCopiesNamed(root, names)
   const staysOut = (path: string) => held.has(nameKey(path)) && !released.has(nameKey(path))
-  const heldOut = heldOutWhy(folder, selected.filter(staysOut))
+  const heldOut = heldOutWhy(root, selected.filter(staysOut))
   const paths = selected.filter(path => !staysOut(path))
   if (paths.length === 0) return nothingToSave(heldOut)
 
-  const result = await saveTheseFiles(folder, message, paths, options.yes === true)
-  if (result.ok && result.saved !== false) releaseKept(folder, paths)
+  const result = await saveTheseFiles(root, message, paths, options.yes === true)
+  if (result.ok && result.saved !== false) releaseKept(root, paths)
   return heldOut.length > 0 ? { ...result, heldOut } : result
 }
 

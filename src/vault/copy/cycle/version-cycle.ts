@@ -68,12 +68,12 @@ export function versionCycle(
 
 /** Runs a step that saves a project while nobody else has it. What changes meanwhile gets a quiet time of its own. */
 export async function savingInTurn<Answer extends object>(
-  root: string,
+  folder: string,
   save: (folder: string, project: ProjectRuntime) => Promise<Answer>,
   waitMs?: number,
 ): Promise<Answer | NotHad> {
-  const folder = resolve(root)
-  const answer = await inTurn(folder, project => underSaveLock(folder, () => save(folder, project)), waitMs)
-  if (typeof answer === 'object' && changesWait(folder)) scheduleCycle(folder, [])
+  const root = resolve(folder)
+  const answer = await inTurn(root, project => underSaveLock(root, () => save(root, project)), waitMs)
+  if (typeof answer === 'object' && changesWait(root)) scheduleCycle(root, [])
   return answer
 }
