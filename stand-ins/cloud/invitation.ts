@@ -8,16 +8,20 @@ const NEEDED = ['VELLORAN_AUTH_ORIGIN', 'VELLORAN_HUB_ORIGIN', 'VELLORAN_SHARE_O
 export function invitation(port: number, project: string, key: string): string {
   const addresses = addressesOf(`http://127.0.0.1:${port}`)
   const quoted = `'${project.replaceAll("'", `'\\''`)}'`
-  return `On another computer, this line brings the cloud there for as long as it runs; on this one it is not needed:
+  return `On another computer, this line brings the cloud there for as long as it runs:
 
   ssh -N -L ${port}:127.0.0.1:${port} ${userInfo().username}@${hostname()}
 
-In another terminal, in the folder of Velloran:
+On this one, this line gives the other person a home folder of their own instead:
+
+  mkdir -p ~/second-person && export HOME=~/second-person
+
+Then, in the folder of Velloran (on the other computer, in another terminal):
 
 ${NEEDED.map(name => `  export ${name}=${addresses[name]}`).join('\n')}
   bin/quarn auth login
 
 It asks for a key, which is for nobody else: ${key}
 
-  bin/quarn clone ${quoted} --into . --all`
+  bin/quarn clone ${quoted} --all`
 }

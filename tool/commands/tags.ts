@@ -50,7 +50,10 @@ export function tags(command: Command): void {
       inProjectAt(words, async asked => {
         await read(asked, options)
         const waiting = pendingTagCalls(asked.root)
-        if (waiting > 0) advise(`${count(waiting, 'change')} of tags wait to be sent: \`quarn tags --send\` tries now`)
+        if (waiting > 0)
+          advise(
+            `${count(waiting, 'change')} of tags ${waiting === 1 ? 'waits' : 'wait'} to be sent: \`quarn tags --send\` tries now`,
+          )
         advise(takeRefusedWords(asked.root))
       }),
     )
