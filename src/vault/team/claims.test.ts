@@ -36,8 +36,9 @@ async function asAgent<Answer>(session: string, work: () => Promise<Answer>): Pr
 }
 
 test('of two agents that want one ticket one has it, and the other hears who', async () => {
+  const inTwoHours = expect.closeTo(Date.now() + 7_200_000, -5)
   const first = await asAgent('s1', () => projectClaim(root, 'a.txt', { for: '2h' }))
-  expect(first).toMatchObject({ ok: true, claim: { ticket: 'a.txt', mine: true } })
+  expect(first).toMatchObject({ ok: true, claim: { ticket: 'a.txt', mine: true, lapses: inTwoHours } })
   const second = await asAgent('s2', () => projectClaim(root, 'A.TXT'))
   expect(second).toMatchObject({ ok: false, taken: { name: agentName('claude-code', 's1'), mine: false } })
   expect(await asAgent('s1', () => projectClaim(root, 'a.txt'))).toMatchObject({ renewed: true })
@@ -76,6 +77,9 @@ test('the background service keeps the claims of agents, and tells who is at wor
   expect(await asAgent('s3', () => projectClaim(root, 'kept'))).toMatchObject({ ok: true, kept: true })
   const session = { root, ticket: 'kept', client: 'claude-code', session: 's3' }
   expect(service.asked).toEqual([{ method: 'POST', path: '/v1/claimed', body: session }])
+  await asAgent('s3', () => projectClaim(root, 'kept', { release: true }))
+  expect(service.asked.at(-1)).toMatchObject({ body: { ...session, release: true } })
+  expect(await asAgent('s3', () => projectClaim(root, 'kept'))).toMatchObject({ ok: true, kept: true })
   expect(await projectPresence(root)).toEqual({
     ok: true,
     running: true,

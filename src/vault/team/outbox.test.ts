@@ -21,6 +21,7 @@ import {
 import { boardDirOf } from './team-board.ts'
 import { teamThreadRead } from './thread-read.ts'
 import { teamThreadWrite } from './thread-write.ts'
+import { postsNotSent } from './waiting-posts.ts'
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
@@ -68,7 +69,9 @@ test('a refused post that waited stays until a drain has told of it, and holds u
   const read = await teamThreadRead(team, {}, { limit: 500 })
   expect(read.ok && read.entries.map(({ text }) => text).slice(-3)).toEqual(['69', '70', 'the last'])
   expect(spooledThreadCalls(dir, 9).map(({ call }) => call.text)).toEqual(['lost?'])
-  expect(await drainThreadSpool(dir, team)).toMatchObject({ left: 0, dropped: [{ call: { text: 'lost?' } }] })
+  const drained = await drainThreadSpool(dir, team)
+  expect(drained).toMatchObject({ left: 0, dropped: [{ call: { text: 'lost?' } }] })
+  expect(postsNotSent(drained)).toEqual([expect.stringMatching(/^a post that waited was refused \(.+\): "lost\?"$/)])
 })
 
 const WRITER = `

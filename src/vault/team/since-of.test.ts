@@ -1,6 +1,10 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { decodeCursor, encodeCursor, type SinceCursor } from './since-cursor.ts'
 import { type SinceReader, SUPERPOSED, sinceOf } from './since-of.ts'
+import { readSinceSidecar, recordSinceAnchor } from './since-record.ts'
 import type { KnownTags, TagsSince } from './since-tags.ts'
 
 const save = (number: number) => String(number).padStart(64, '0')
@@ -20,8 +24,8 @@ function reader(changes: Partial<SinceReader> = {}): SinceReader {
     history: async () => [8, 7, 6, 5, 4].map(row),
     diff: async (_, to) =>
       to === save(6) ? [{ path: 'a.txt', action: 'modify' }] : [{ path: 'b.txt', action: 'add' }],
-    tagsSince: async () => ({ version: 3, changes: [] }),
-    threadsSince: async () => ({ version: 2, entries: [], clocks: [] }),
+    tagsSince: async () => ({ version: 4, changes: [] }),
+    threadsSince: async () => ({ version: 6, entries: [], clocks: [] }),
     superposedAt: async () => '',
     knownTags: () => null,
     unsaved: async () => [],
@@ -33,7 +37,7 @@ test('a save that lands while the news are read is told by the next answer', asy
   const { saves, now, cursor } = await sinceOf(reader(), CURSOR)
   expect(saves.map(({ number }) => number)).toEqual([7, 6])
   expect(now).toMatchObject({ revision: save(7), number: 7 })
-  expect(decodeCursor(` ${cursor}\n`)).toEqual({ ...CURSOR, revision: save(7), number: 7 })
+  expect(decodeCursor(` ${cursor}\n`)).toEqual({ ...CURSOR, revision: save(7), number: 7, tags: 4, threads: 6 })
 })
 
 test('the news can be narrowed to unsaved files', async () => {
@@ -50,6 +54,13 @@ test('clashes are told by what their record holds at both ends, and a record tha
   expect(superpositions).toEqual({ opened: ['new'], settled: ['old'] })
   const unread = reader({ diff, superposedAt: () => Promise.reject(new Error('no answer')) })
   await expect(sinceOf(unread, CURSOR)).rejects.toThrow('no answer')
+})
+
+test('while the board cannot be read, its news begin where they did', async () => {
+  const root = tempFolder('copy')
+  mkdirSync(join(root, '.quarn'))
+  for (const batch of [7, 0]) await recordSinceAnchor(root, 'a'.repeat(32), Promise.resolve(batch))
+  expect(readSinceSidecar(root)).toEqual({ tags: 0, threads: 7 })
 })
 
 const KNOWN: KnownTags = {

@@ -8,6 +8,7 @@ import { BOARD_CLOSED, boardFetch } from '../cloud/team-requests.ts'
 import { clearVaultJwt } from '../cloud/token-cache.ts'
 import { commitPaths } from '../index.ts'
 import { resetForTests as forgetTeams } from '../projects/hosted-project.ts'
+import { askBatchEarly, batchAtTransfer, threadsBatch } from './board-batch.ts'
 import { threadBy } from './thread-by.ts'
 import { threadClock, threadDelete, threadPin, threadRemove } from './thread-changes.ts'
 import { projectThreads, projectThreadsKept } from './thread-lists.ts'
@@ -86,6 +87,7 @@ test.each<[string, () => Promise<unknown>, string]>([
   ['a long name', () => threadBy(root, 'x'.repeat(81)), "--by takes an author's name"],
   ['no project', () => threadRead('/tmp', {}), "the board is the team's of a hosted project"],
   ['no team', () => teamThreadRead('a.b', {}), "a.b is not a team's id"],
+  ['no such project', () => teamThreadWrite(team, { project: 'f'.repeat(32) }, 'x'), 'no such project on this board'],
 ])('%s is refused in words', async (_, ask, words) => {
   expect(await ask()).toMatchObject({ ok: false, error: expect.stringContaining(words) })
 })
@@ -94,25 +96,34 @@ test('while the vault is out of reach for longer than a token lives, posts wait 
   const target = { path: 'away.txt' }
   await posted(target, 'before')
   expect(texts(await threadRead(root, target))).toEqual(['before'])
+  await cloud.rule({ path: '/board', times: 1, status: 503 })
+  expect(await threadWrite(root, target, 'to a busy vault')).toMatchObject({ queued: true, waiting: 1 })
   await cloud.kill()
   clearVaultJwt()
   forgetTeams()
   const written = await threadWrite(root, target, 'meanwhile')
-  expect(written).toMatchObject({ queued: true, waiting: 1, thread: { level: 'file', key: `${id}:away.txt` } })
+  expect(written).toMatchObject({ queued: true, waiting: 2, thread: { level: 'file', key: `${id}:away.txt` } })
   const read = await threadRead(root, target)
   expect(read).toMatchObject({ offline: { fetchedAt: expect.any(Number) } })
   expect(texts(read)).toEqual(['before'])
   expect(await threadRead(root, target, { before: '1' })).toMatchObject({ ok: false })
   await cloud.start()
 
-  expect(await sendWaitingPosts(root)).toMatchObject({ sent: 1, left: 0 })
+  expect(await sendWaitingPosts(root)).toMatchObject({ sent: 2, left: 0 })
   expect(await sendWaitingPosts(root)).toBeNull()
   const after = await threadRead(root, target)
-  expect(texts(after)).toEqual(['before', 'meanwhile'])
+  expect(texts(after)).toEqual(['before', 'to a busy vault', 'meanwhile'])
   // Its writer knows the post by the id that it had while it waited.
-  expect(after.ok && after.entries[1]!.sentAs).toBe(written.ok && written.id)
+  expect(after.ok && after.entries[2]!.sentAs).toBe(written.ok && written.id)
   const kept = await projectThreadsKept(root)
   expect(kept.ok && kept.threads.map(({ thread }) => thread.label)).toContain('away.txt')
+})
+
+test('what is written while a copy syncs is news after it', async () => {
+  askBatchEarly(root, id)
+  const before = await threadsBatch(id)
+  await posted({}, 'meanwhile')
+  expect(await batchAtTransfer(root, id)).toBe(before)
 })
 
 test('a visitor of the team reads and writes nothing on its board, and nothing waits', async () => {

@@ -13,6 +13,7 @@ const team = cloud.team('Pumps', 'ann@example.com:admin')
 
 test('a watch tells each post once, in order, also of a burst and after a failed look', async () => {
   const { folder } = await hostedProject(cloud, ann, 'pump', { 'a.txt': 'x\n' }, { team })
+  const valve = await hostedProject(cloud, ann, 'valve', { 'a.txt': 'x\n' }, { team })
   // The board tells its news in pages, which a watch has to follow.
   await cloud.switches({ boardPage: 2 })
   const lines: string[] = []
@@ -30,8 +31,9 @@ test('a watch tells each post once, in order, also of a burst and after a failed
   await cloud.rule({ path: '/history', times: 1, status: 500, json: { message: 'not now' } })
   await threadWrite(folder, { path: 'a.txt' }, 'after a failure')
   await heard([...burst, 'after a failure'])
-  // A claim rings too, and is no news of the feed.
+  // A claim rings too, as do the team's other projects, and neither is news of this one.
   await projectClaim(folder, 'a.txt')
+  await threadWrite(valve.folder, { project: true }, 'of the valve')
   expect(await watching).toEqual({ ok: true, lines })
   expect(told()).toEqual([...burst, 'after a failure'])
 })
