@@ -62,7 +62,6 @@ export {
 } from './agents/mcp-entries.ts'
 export { newsFirstFor, setNewsFirst } from './agents/news-first.ts'
 export { runHookCommand } from './agents/run-hook-command.ts'
-export { onAgentsChanged, onUiAsk, showInApp, UI_NOT_OPEN, uiAnswer } from './agents/show-in-app.ts'
 export { BOARD_START_POSTS } from './agents/start-news.ts'
 export { accountApi } from './cloud/account-api.ts'
 export { accountSummary } from './cloud/account-summary.ts'
@@ -283,6 +282,7 @@ export { rearmAtStart } from './service/service-push.ts'
 export { serviceRun } from './service/service-run.ts'
 export { serviceStart, serviceStatus, serviceStop } from './service/service-start.ts'
 export { serviceRescan } from './service-calls/service-rescan.ts'
+export { onAgentsChanged, onUiAsk, showInApp, UI_NOT_OPEN, uiAnswer } from './service-calls/show-in-app.ts'
 export {
   filterProjectTags,
   pathTags,

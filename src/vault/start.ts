@@ -1,6 +1,4 @@
 import { takeUpRunners } from './actions/runner.ts'
-import { setAskInApp } from './actions/runner-consent.ts'
-import { showInApp } from './agents/show-in-app.ts'
 import { AROUND_ENGINE_RUNS } from './around-engine-runs.ts'
 import { pushOwed } from './copy/cycle/cycle-events.ts'
 import { stopQuietTimes } from './copy/cycle/quiet-time.ts'
@@ -41,7 +39,6 @@ export function startVault(): void {
 /** Hands the lower parts what they ask of the higher ones. */
 function joinParts(): void {
   joinHeldRuns(takeUpRunners)
-  setAskInApp(showInApp)
   joinServiceStart(startWhereAllowed)
   joinFromAbove({
     clearRefusedClone,

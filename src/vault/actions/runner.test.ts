@@ -1,17 +1,20 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { member } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { accountApi } from '../cloud/account-api.ts'
+import { showInApp } from '../service-calls/show-in-app.ts'
 import { startVault } from '../start.ts'
 import { resetForTests, runnerResume, runnerStart, runnerStatus, runnerStop } from './runner.ts'
-import { type RunnerAsk, setAskInApp, setRunnerConsent } from './runner-consent.ts'
+import { type RunnerAsk, setRunnerConsent } from './runner-consent.ts'
 import { runnerMachine } from './runner-machine.ts'
 import { projectActionStart } from './start-action.ts'
+
+vi.mock('../service-calls/show-in-app.ts', { spy: true })
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
@@ -29,7 +32,7 @@ const held = () => JSON.parse(readFileSync(join(vaultHost().userDataDir(), 'runn
 
 test("a machine becomes a runner only with its person's yes, which is asked for once", async () => {
   expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'needs_app' })
-  setAskInApp(async () => ({ shown: false, timedOut: true }))
+  vi.mocked(showInApp).mockResolvedValueOnce({ shown: false, timedOut: true })
   expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'not_confirmed' })
   const asks: RunnerAsk[] = []
   let says: 'yes' | 'no' = 'no'

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { isForPlayer, UI_NOT_OPEN } from '../agents/show-in-app.ts'
+import { isForPlayer, UI_NOT_OPEN } from '../service-calls/show-in-app.ts'
 import { fine, type RouteAnswer, refusal } from './running-service.ts'
 
 /** Questions of other processes that the person answers in the linked application. */
