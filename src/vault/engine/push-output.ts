@@ -32,3 +32,11 @@ export function sentSoFar(line: string): SentSoFar | undefined {
   if (!bytesDone || !bytesTotal) return undefined
   return { complete: Number(complete), count: Number(count), bytesDone, bytesTotal }
 }
+
+/** The same, and the beginning and the end of it. */
+export function pushedSoFar(line: string): Partial<SentSoFar> | undefined {
+  const begun = /^Pushing (\d+) fragment/.exec(line)?.[1]
+  if (begun) return { complete: 0, count: Number(begun) }
+  const ended = /^Pushed (\d+) fragment/.exec(line)?.[1]
+  return ended ? { complete: Number(ended), count: Number(ended) } : sentSoFar(line)
+}

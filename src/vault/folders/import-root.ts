@@ -95,7 +95,7 @@ async function createRepository(root: string): Promise<string | undefined> {
   forgetRepoIdMemo(root)
   const address = `${keptOrigins().vault}/${slugFor(root)}`
   const { ok, out } = await kelm(root, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
-  if (!ok && !/already exists/i.test(out)) return out.slice(0, 200)
+  if (!ok && !engineSaid(out, 'already exists')) return out.slice(0, 200)
   // The address that was only kept for the folder is recorded for its repository now.
   slugFor(root)
   return undefined

@@ -12,9 +12,10 @@ import { holdSwapped } from '../copy/record/swapped-edits.ts'
 import { commitRefusal } from '../copy/saving/commit-words.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { pushFailedAtWall } from '../copy/transfer/wall-refusal.ts'
-import { type PublishProgress, tellPublish } from '../engine/buses.ts'
+import { tellPublish } from '../engine/buses.ts'
 import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
+import { pushedSoFar } from '../engine/push-output.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { engineSaid } from '../engine/said.ts'
 import { cutKelm } from '../engine/scrub.ts'
@@ -157,7 +158,7 @@ async function createOnVault(
   mkdirSync(desk, { recursive: true })
   const address = `${vaultBaseFor(root)}/${slug}`
   const made = await kelm(desk, ['repository', 'create', address, '--id', repository], { timeoutMs: CREATE_MS })
-  if (!made.ok && !(registered && /already exist/i.test(made.out))) return refused(createRefusal(made.out))
+  if (!made.ok && !(registered && engineSaid(made.out, 'already exists'))) return refused(createRefusal(made.out))
   const found = await resolveHostedAddress(slug)
   if (!found.ok || found.repository !== repository) {
     const why = found.ok ? 'no answer' : found.error || found.code
@@ -169,7 +170,7 @@ async function createOnVault(
 }
 
 function createRefusal(out: string): string {
-  if (/authentication credentials|authorization header|not authorized|unauthenticated/i.test(out)) {
+  if (engineSaid(out, 'not signed in')) {
     return "sign in to publish: this creates the project's repository in the cloud"
   }
   const lines = out.trim().split('\n')
@@ -192,16 +193,6 @@ async function push(root: string, args: string[], first: boolean): Promise<NotSe
   if (sent.ok) return null
   const wall = await pushFailedAtWall(sent.out, root)
   return { words: wall ?? cutKelm(sent.out, -200), atWall: wall !== null }
-}
-
-function pushedSoFar(line: string): Partial<PublishProgress> | undefined {
-  const begun = /^Pushing (\d+) fragment/.exec(line)
-  if (begun) return { complete: 0, count: Number(begun[1]) }
-  const [, complete, count, bytesDone, bytesTotal] =
-    /\[Debug\] Push (\d+)\/(\d+) fragment\(s\), (.+?)\/(.+?)\s*$/.exec(line) ?? []
-  if (bytesDone && bytesTotal) return { complete: Number(complete), count: Number(count), bytesDone, bytesTotal }
-  const ended = /^Pushed (\d+) fragment/.exec(line)
-  return ended ? { complete: Number(ended[1]), count: Number(ended[1]) } : undefined
 }
 
 /** A first push sends the branch the copy is on; a share link shows main, and a bundle came with all its branches. */

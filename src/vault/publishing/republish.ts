@@ -12,6 +12,7 @@ import { checkSignIn, clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { liftSwaps } from '../copy/record/lift-swaps.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { engineSaid } from '../engine/said.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
 import { renewProjectCaches } from '../folders/forget-project.ts'
@@ -215,7 +216,7 @@ function forgetCloudCopy(root: string, previousId: string | null): ProjectsSaved
 async function newHistory(root: string): Promise<{ ok: true } | Refused> {
   const address = `${keptOrigins().vault}/${slugFor(root)}`
   const made = await kelm(root, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
-  return made.ok || /already exists/i.test(made.out)
+  return made.ok || engineSaid(made.out, 'already exists')
     ? { ok: true }
     : { ok: false, error: scrubKelm(made.out).slice(0, 200) }
 }

@@ -1,9 +1,8 @@
+import type { SaveMade } from '../../engine/commit-output.ts'
 import type { Unheld } from '../../engine/unheld.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import type { WaitingClash } from '../merging/detect-conflict.ts'
 import { massDeleteWords } from './mass-delete.ts'
-
-export type SaveMade = { number: number; signature: string }
 
 /** What a version cycle came to. */
 export type CycleOutcome =

@@ -2,6 +2,7 @@ import { existsSync, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../../base/last-line.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
+import { saveMadeIn } from '../../engine/commit-output.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
@@ -32,7 +33,7 @@ import type { PushResult } from '../transfer/push-with-merge.ts'
 import { pushFailDetail } from '../transfer/push-words.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
 import { pushOwed, saved } from './cycle-events.ts'
-import { type CycleOutcome, isAllSaved, noteOutcome, type SaveMade } from './cycle-outcome.ts'
+import { type CycleOutcome, isAllSaved, noteOutcome } from './cycle-outcome.ts'
 import { massDelete } from './mass-delete.ts'
 import { noteReadWhole, nothingWaits } from './quiet-time.ts'
 
@@ -245,7 +246,7 @@ async function commitOverTip(
 /** What follows a save: its words go to the cloud, and the save itself where the project wants that. */
 async function afterSave(root: string, project: ProjectRuntime, vault: Vault, startedAt: number, commit: Commit) {
   const { parts = 1 } = commit
-  const save = saveIn(commit)
+  const save = saveMadeIn(commit.out)
   await queueStickyTags(root, parts).catch(() => {})
   saved.tell(root, save?.number)
   // Before the push, which may move the copy on.
@@ -258,14 +259,6 @@ async function afterSave(root: string, project: ProjectRuntime, vault: Vault, st
   if (!vault.auto || push.ok) return { save, parts }
   pushOwed.tell(root)
   return { save, parts, notSent: await pushFailDetail(root, push.out) }
-}
-
-/** The last save that a commit's output names. */
-function saveIn({ out }: KelmResult): SaveMade | undefined {
-  const plain = out.replace(/\x1b\[[\d;]*m/g, '')
-  const signature = [...plain.matchAll(/Signature\s*:\s*([0-9a-f]{64})/g)].at(-1)?.[1]
-  const number = [...plain.matchAll(/Revision\s*:\s*(\d+)/g)].at(-1)?.[1]
-  return signature ? { number: Number(number ?? 0), signature } : undefined
 }
 
 function couldNotSave({ out }: KelmResult): string {

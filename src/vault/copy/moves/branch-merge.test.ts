@@ -46,6 +46,12 @@ test('a branch merges into the one the copy is on; both go to the vault first', 
   expect(await mergeBranch(ann.root, '--help')).toEqual({ ok: false, error: 'no version called --help' })
 }, 300_000)
 
+test('a merge that the engine cannot make is not told as made', async () => {
+  await apart('blocked', { 'new/x.txt': 'there\n' }, { new: 'here\n' })
+  const error = expect.stringContaining('new is a file on one side and a folder on the other')
+  expect(await mergeBranch(ann.root, 'blocked')).toEqual({ ok: false, target: 'main', error })
+}, 300_000)
+
 test("a clash keeps this branch's version at the path, and the other's aside", async () => {
   await apart('clash', { 'a.txt': 'there\n' }, { 'a.txt': 'here\n' })
   expect(await mergeBranch(ann.root, 'clash')).toMatchObject({

@@ -2,12 +2,13 @@ import { resolve } from 'node:path'
 import { refused } from '../../../base/refused.ts'
 import { commitIdentity } from '../../../install/author.ts'
 import { kelm } from '../../engine/kelm.ts'
+import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchesOf } from '../../history/branches.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { detectConflict } from '../merging/detect-conflict.ts'
+import { type Clash, detectConflict } from '../merging/detect-conflict.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { saveFirstWords } from '../transfer/save-first.ts'
@@ -70,15 +71,13 @@ async function mergeHere(root: string, target: string, name: string, message: st
   const merged = await holdingCopy<MergeAnswer>(root, async runtime => {
     const args = ['--identity', commitIdentity(), 'branch', 'merge', name, '--message', message]
     const run = await kelm(root, args, { timeoutMs: MERGE_MS })
-    const clashed = /\b[1-9]\d* conflicted/i.test(run.out) || (!run.ok && /conflict/i.test(run.out))
-    if (!clashed) {
-      const said = scrubKelm(run.out)
-      if (!run.ok) return { ok: false, target, error: saveFirstWords(root, run.out) ?? said.slice(0, 240) }
-      return { ok: true, target, detail: lastLines(run.out) }
+    const mayClash = engineSaid(run.out, run.ok ? 'files clash' : 'may have clashed')
+    const clash: Clash = mayClash ? await detectConflict(root, runtime) : { found: 'none' }
+    if (clash.found === 'kept') return { ok: true, target, ...superposedWords(clash.paths) }
+    if (clash.found === 'none') {
+      if (run.ok) return { ok: true, target, detail: lastLines(run.out) }
+      return { ok: false, target, error: saveFirstWords(root, run.out) ?? scrubKelm(run.out).slice(0, 240) }
     }
-    const clash = await detectConflict(root, runtime)
-    if (clash.found !== 'waiting')
-      return { ok: true, target, ...superposedWords(clash.found === 'kept' ? clash.paths : []) }
     const conflictFiles = clash.files
     const list = conflictFiles.length > 0 ? `: ${conflictFiles.slice(0, 3).join(', ')}` : ''
     runtime.detail = `${name} and ${target} changed the same file${conflictFiles.length === 1 ? '' : 's'}${list}`

@@ -1,3 +1,4 @@
+import { commitRefusedFor } from '../../engine/commit-output.ts'
 import { refusalLineOf } from '../../engine/held-open.ts'
 import { detailSaid, OLDER_FORMAT_WORDS } from '../../engine/older-saves.ts'
 import { engineSaid } from '../../engine/said.ts'
@@ -36,11 +37,7 @@ function localTime(date: string): string {
 export function commitRefusal(out: string): string {
   const older = detailSaid(out)
   if (older !== out) return older
-  const reasons = [...out.matchAll(/Commit failed: (.+)$/gm)]
-  const reason = reasons
-    .at(-1)?.[1]
-    ?.replace(/\s*\(fork patch \d+\)\s*$/, '')
-    .trim()
+  const reason = commitRefusedFor(out)
   return reason ? `the save was refused: ${reason}` : scrubKelm(out).slice(0, 200)
 }
 
