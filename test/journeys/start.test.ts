@@ -1,8 +1,10 @@
-import { writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { writeAt } from '../support/member.ts'
+import { HOUSE } from '../support/person.ts'
 import { atTerminal, ended } from '../support/quarn.ts'
 
 test('a new person starts with nothing: a cloud, an account, and saves that are made and sent by themselves', async () => {
@@ -35,6 +37,16 @@ test('a new person starts with nothing: a cloud, an account, and saves that are 
     expect(tries).toBeLessThan(20)
 
   expect(await ann.refused('start')).toContain('runs already')
+
+  // Somebody else takes the project, with the lines that the cloud prints for them.
+  const invite = ['invite', 'plans', 'bob@example.org', '--name', 'Bob', '--data', join(ann.userData, 'local-cloud')]
+  const lines = execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...invite], { encoding: 'utf8' })
+  const addresses = [...lines.matchAll(/export (VELLORAN_\w+)=(.*)/g)].map(([, name, value]) => [name, value])
+  const bob = atTerminal('Bob', Object.fromEntries(addresses))
+  const [, key] = /nobody else: (\w+)/.exec(lines)!
+  expect(await bob.quarn('auth login', '.', {}, `${key}\n`)).toContain('signed in as Bob')
+  await bob.quarn('clone plans --into . --all')
+  expect(readFileSync(join(bob.home, 'plans/a.txt'), 'utf8')).toBe('two\n')
 
   process.kill(running.pid!, 'SIGINT')
   expect((await stopped).status).toBe(0)
