@@ -176,9 +176,9 @@ function leftOutOfSaves(root: string, plan: Plan, clashing: string[]): string | 
 
 async function saveSuperposition(root: string, clashing: string[], plan: Plan, sides: Sides): Promise<void> {
   // The engine takes a file off its list only when it was unstaged and then staged by name.
-  await unstageByName(root, clashing, { timeoutMs: 120_000 })
+  await unstageByName(root, clashing, { timeoutMs: 120_000, unread: true })
   const noted = [...plan.writes.map(write => write.to), SUPERPOSED_FILE]
-  await stageByName(root, noted, { timeoutMs: 600_000 })
+  await stageByName(root, noted, { timeoutMs: 600_000, unread: true })
   const left = (await copyStatus(root)).clashing
   if (left.length > 0) throw new Error(`still clashing after superposing: ${left.slice(0, 5).join(', ')}`)
 

@@ -36,7 +36,7 @@ async function takeBack(root: string, files: string[]): Promise<FileRestored> {
   if (mergeWaits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
   stopShowing(root, files)
   const ours = staged.filter(underNamed(files))
-  if (ours.length > 0) await unstageByName(root, ours)
+  if (ours.length > 0) await unstageByName(root, ours, { unread: true })
   const { run } = await undoEdits(root, files)
   const setAside = keepEditsAside(root, run)
   return setAside ? { ok: true, setAside } : { ok: true }

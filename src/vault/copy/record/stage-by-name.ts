@@ -5,7 +5,12 @@ import { pathArg } from '../../engine/path-arg.ts'
 /** Windows takes command lines of 32,767 characters. */
 const LINE_MAX = 24_000
 
-export type StageOptions = { timeoutMs?: number; offline?: boolean }
+export type StageOptions = {
+  timeoutMs?: number
+  offline?: boolean
+  /** Nobody reads what it prints: it may print records, which an engine that runs already does. */
+  unread?: boolean
+}
 
 /** Stages project paths by name, in as few runs as the command line allows; ends at the first failure. */
 export function stageByName(root: string, paths: string[], options: StageOptions = {}): Promise<KelmResult> {
@@ -16,10 +21,16 @@ export function unstageByName(root: string, paths: string[], options: StageOptio
   return runWithPaths(root, 'unstage', paths, options)
 }
 
-async function runWithPaths(root: string, verb: string, paths: string[], options: StageOptions): Promise<KelmResult> {
+async function runWithPaths(
+  root: string,
+  verb: string,
+  paths: string[],
+  { unread, ...options }: StageOptions,
+): Promise<KelmResult> {
+  const words = unread ? ['--json', verb] : [verb]
   let answer: KelmResult = { ok: true, out: '' }
   for (const some of lines([...new Set(paths)].map(pathArg))) {
-    answer = await kelm(root, [verb, ...some], { offline: true, ...options })
+    answer = await kelm(root, [...words, ...some], { offline: true, ...options })
     if (!answer.ok) break
   }
   return answer
