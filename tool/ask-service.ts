@@ -6,7 +6,7 @@ import { kelmBinaryPath } from '../src/vault/engine/find-kelm.ts'
 import { readServiceFile, type ServiceFile, serviceAlive } from '../src/vault/service-calls/service-file.ts'
 import { comparedEnvironment } from './call-settings.ts'
 import { outputsHere } from './outputs.ts'
-import { signInIdentity } from './sign-in-identity.ts'
+import { signInIdentity } from './steps/sign-in-identity.ts'
 
 /** So long a command waits for its turn in the service before it runs here. */
 const TURN_MS = 1000

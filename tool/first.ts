@@ -3,8 +3,8 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { askService } from './ask-service.ts'
+import { wordsAsked } from './asked/words-asked.ts'
 import { COMMANDS, type ListedCommand } from './command-list.ts'
-import { wordsAsked } from './words-asked.ts'
 
 /** The script that this is a part of, whichever program has loaded it. */
 process.argv[1] = join(__dirname, 'share-cli.js')

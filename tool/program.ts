@@ -1,8 +1,8 @@
 import { Command } from 'commander'
 import { clientVersion } from '../src/vault/cloud/client-identity.ts'
-import { CALLED_WRONGLY, jsonText } from './answer.ts'
+import { CALLED_WRONGLY, jsonText } from './answers/answer.ts'
+import { wordsAsked } from './asked/words-asked.ts'
 import { COMMANDS } from './command-list.ts'
-import { wordsAsked } from './words-asked.ts'
 
 /** What gives commands their arguments, options and work, by name. */
 export type Commands = Record<string, (command: Command) => void>

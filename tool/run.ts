@@ -5,13 +5,13 @@ import { plainText } from '../src/base/plain-text.ts'
 import { keepStartEnvironment } from '../src/install/start-environment.ts'
 import { stopVault } from '../src/vault/engine/stopping.ts'
 import { isServiceProcess } from '../src/vault/service-calls/service-process.ts'
-import { answerAsJson, refuse, refuseCall } from './answer.ts'
+import { answerAsJson, refuse, refuseCall } from './answers/answer.ts'
+import { clearProgress } from './answers/progress-line.ts'
+import { tellVerdicts } from './answers/verdicts.ts'
+import { wordsAsked } from './asked/words-asked.ts'
 import { COMMANDS } from './command-list.ts'
 import { endLocalCloud, pointAtLocalCloud } from './local-cloud.ts'
 import { type Commands, meantBy, quarn } from './program.ts'
-import { clearProgress } from './progress-line.ts'
-import { tellVerdicts } from './verdicts.ts'
-import { wordsAsked } from './words-asked.ts'
 
 /** How long work that goes on behind an answer may keep the process. */
 const LINGER_MS = 1000

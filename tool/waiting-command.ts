@@ -2,6 +2,7 @@
 import { startVault } from '../src/vault/index.ts'
 import { callEnv } from '../src/vault/service/call-settings.ts'
 import { startReading } from '../src/vault/start-reading.ts'
+import { wordsAsked } from './asked/words-asked.ts'
 import { CHANGING_COMMANDS } from './changing-commands.ts'
 import { COMMANDS } from './command-list.ts'
 import { diff } from './commands/diff.ts'
@@ -10,7 +11,6 @@ import { log } from './commands/log.ts'
 import { status } from './commands/status.ts'
 import { writeFor } from './outputs.ts'
 import { run } from './run.ts'
-import { wordsAsked } from './words-asked.ts'
 
 type Call = {
   argv: string[]

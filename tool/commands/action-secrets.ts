@@ -1,8 +1,8 @@
 import type { Command } from 'commander'
 import { actionSecretSet, actionSecretUnset, actionSecrets as listSecrets } from '../../src/vault/index.ts'
-import { atPlace, cutAtVerb } from '../action-place.ts'
-import { answer, refuseCall, shown } from '../answer.ts'
-import { hiddenText } from '../input-line.ts'
+import { answer, refuseCall, shown } from '../answers/answer.ts'
+import { atPlace, cutAtVerb } from '../asked/action-place.ts'
+import { hiddenText } from '../asked/input-line.ts'
 
 export function actionSecrets(command: Command): void {
   command

@@ -4,10 +4,10 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import type { ActionRow } from '../../src/vault/actions/action-files.ts'
 import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
 import { projectActionApprove, projectActionStart, projectActionsList, projectRunsAll } from '../../src/vault/index.ts'
-import { cutAtVerb, inActionProject } from '../action-place.ts'
-import { agreed } from '../agreed.ts'
-import { advise, answer, refuse, refuseCall, shown } from '../answer.ts'
-import { inProject } from '../project-named.ts'
+import { advise, answer, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { cutAtVerb, inActionProject } from '../asked/action-place.ts'
+import { agreed } from '../asked/agreed.ts'
+import { inProject } from '../asked/project-named.ts'
 
 type Options = { branch?: string; input?: Record<string, string>; yes?: true }
 

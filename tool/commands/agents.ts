@@ -2,8 +2,8 @@ import type { Command } from 'commander'
 import type { NamedSession } from '../../src/vault/agents/ask-agents.ts'
 import { agentLabel, agentRun, agentSay, agentSessions } from '../../src/vault/index.ts'
 import type { AgentRun } from '../../src/vault/service/agent-run.ts'
-import { answer, count, refuseCall, shown } from '../answer.ts'
-import { localTime } from '../local-time.ts'
+import { answer, count, refuseCall, shown } from '../answers/answer.ts'
+import { localTime } from '../answers/local-time.ts'
 
 export function agents(command: Command): void {
   command

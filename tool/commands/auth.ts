@@ -1,8 +1,8 @@
 import type { Command } from 'commander'
-import { answer, refuse, refuseCall, shown } from '../answer.ts'
-import { hiddenLine, inputLine } from '../input-line.ts'
+import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { hiddenLine, inputLine } from '../asked/input-line.ts'
 import { localCredential, usesLocalCloud } from '../local-cloud.ts'
-import { accountOf, signInWith, signOut } from '../sign-in.ts'
+import { accountOf, signInWith, signOut } from '../steps/sign-in.ts'
 
 export function auth(command: Command): void {
   command

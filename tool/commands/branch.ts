@@ -3,9 +3,9 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import type { BranchEntry } from '../../src/vault/engine/history-records.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { type Answer, advise, answer, refuseCall, shown } from '../answer.ts'
-import { type Asked, inProject } from '../project-named.ts'
-import { adviseOn } from '../refusal-advice.ts'
+import { type Answer, advise, answer, refuseCall, shown } from '../answers/answer.ts'
+import { type Asked, inProject } from '../asked/project-named.ts'
+import { adviseOn } from '../steps/refusal-advice.ts'
 
 type Options = { message?: string; yes?: true }
 type Work = (asked: Asked, name: string, options: Options) => Promise<void>

@@ -2,11 +2,11 @@ import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { formatBytes, parseSize } from '../../src/base/sizes.ts'
 import { bundleClone, bundleCreate, bundleListHeads, bundleVerify, projectExport } from '../../src/vault/index.ts'
-import { advise, answer, count, refuseCall, shown } from '../answer.ts'
-import { listOption } from '../list-option.ts'
-import { drawProgress } from '../progress-line.ts'
-import { inProject } from '../project-named.ts'
-import { wholeNumber } from '../whole-number.ts'
+import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
+import { drawProgress } from '../answers/progress-line.ts'
+import { listOption } from '../asked/list-option.ts'
+import { inProject } from '../asked/project-named.ts'
+import { wholeNumber } from '../asked/whole-number.ts'
 
 type Options = {
   output?: string

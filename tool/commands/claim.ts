@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { claimLine, projectClaim, projectClaims } from '../../src/vault/index.ts'
-import { advise, answer, refuseCall, shown } from '../answer.ts'
-import { type Asked, inProject, inProjectAt, projectPaths } from '../project-named.ts'
+import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
+import { type Asked, inProject, inProjectAt, projectPaths } from '../asked/project-named.ts'
 
 type Options = { for?: string; release?: true }
 

@@ -3,9 +3,9 @@ import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { addFromLink, installFromVault, takeDownload } from '../../src/vault/index.ts'
 import { managedRoot } from '../../src/vault/projects/project-names.ts'
-import { advise, answer, refuseCall, shown } from '../answer.ts'
-import { leftOutWords } from '../left-out-words.ts'
-import { listOption } from '../list-option.ts'
+import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
+import { leftOutWords } from '../answers/left-out-words.ts'
+import { listOption } from '../asked/list-option.ts'
 
 type Options = {
   into?: string

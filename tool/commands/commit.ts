@@ -4,12 +4,12 @@ import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { type GoneBack, goneBack } from '../../src/vault/copy/saving/gone-back.ts'
 import { commitPaths, stagedChanges } from '../../src/vault/index.ts'
-import { advise, answer, count, shown } from '../answer.ts'
-import { goneBackWords } from '../gone-back-words.ts'
-import { tellingOfClashes } from '../new-clashes.ts'
-import { drawProgress } from '../progress-line.ts'
-import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
-import { unheldWords } from '../unheld-words.ts'
+import { advise, answer, count, shown } from '../answers/answer.ts'
+import { goneBackWords } from '../answers/gone-back-words.ts'
+import { drawProgress } from '../answers/progress-line.ts'
+import { unheldWords } from '../answers/unheld-words.ts'
+import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { tellingOfClashes } from '../steps/new-clashes.ts'
 
 type Options = { message?: string; all?: true; yes?: true }
 

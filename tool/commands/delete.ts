@@ -3,10 +3,10 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import { dayOf } from '../../src/vault/cloud/cloud-words.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { deleteFromVault, uninstallLocal } from '../../src/vault/index.ts'
-import { agreed } from '../agreed.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
-import { type Asked, inProject } from '../project-named.ts'
-import { adviseOn } from '../refusal-advice.ts'
+import { advise, answer, refuse, shown } from '../answers/answer.ts'
+import { agreed } from '../asked/agreed.ts'
+import { type Asked, inProject } from '../asked/project-named.ts'
+import { adviseOn } from '../steps/refusal-advice.ts'
 
 type Options = { local?: true; yes?: true }
 

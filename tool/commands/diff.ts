@@ -6,10 +6,10 @@ import { diffBlocks, type FileBlocks } from '../../src/vault/copy/saving/block-l
 import { fileHistoryPage } from '../../src/vault/history/file-history.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
-import { answer, count, meanwhile, refuse, shown } from '../answer.ts'
-import { type Changed, changedFiles } from '../changed-files.ts'
-import { inProjectAt, projectPaths } from '../project-named.ts'
-import { textDiff } from '../text-diff.ts'
+import { answer, count, meanwhile, refuse, shown } from '../answers/answer.ts'
+import { type Changed, changedFiles } from '../answers/changed-files.ts'
+import { textDiff } from '../answers/text-diff.ts'
+import { inProjectAt, projectPaths } from '../asked/project-named.ts'
 
 const READS_AT_ONCE = 6
 

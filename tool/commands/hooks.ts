@@ -2,7 +2,7 @@ import type { Command } from 'commander'
 import type { HookRow, HookStatusRow } from '../../src/vault/agents/apply-hooks.ts'
 import type { HooksDone } from '../../src/vault/agents/hooks.ts'
 import { hooksInfo, hooksSwitch, serviceStatus, setNewsFirst } from '../../src/vault/index.ts'
-import { answer, refuseCall, shown } from '../answer.ts'
+import { answer, refuseCall, shown } from '../answers/answer.ts'
 
 export function hooks(command: Command): void {
   command

@@ -1,8 +1,8 @@
 import { resolve } from 'node:path'
 import type { Command } from 'commander'
-import { advise, answer, shown } from '../answer.ts'
-import { makeProject } from '../make-project.ts'
-import { unheldWords } from '../unheld-words.ts'
+import { advise, answer, shown } from '../answers/answer.ts'
+import { unheldWords } from '../answers/unheld-words.ts'
+import { makeProject } from '../steps/make-project.ts'
 
 export function init(command: Command): void {
   command

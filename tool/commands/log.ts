@@ -6,10 +6,10 @@ import { type FileHistoryEntry, fileHistoryPage } from '../../src/vault/history/
 import { historyPage } from '../../src/vault/history/history-page.ts'
 import { getHistoryWindow } from '../../src/vault/history/history-window.ts'
 import { unreadHistory } from '../../src/vault/history/unread-history.ts'
-import { answer, refuse, shown } from '../answer.ts'
-import { localTime } from '../local-time.ts'
-import { inProjectAt, projectPaths } from '../project-named.ts'
-import { wholeNumber } from '../whole-number.ts'
+import { answer, refuse, shown } from '../answers/answer.ts'
+import { localTime } from '../answers/local-time.ts'
+import { inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { wholeNumber } from '../asked/whole-number.ts'
 
 type Options = { number: number; before?: number; all?: true }
 

@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import type { Command } from 'commander'
 import { fileHistoryPage, obliterateFile, tidyProject } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { agreed } from '../agreed.ts'
-import { advise, answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { drawProgress } from '../progress-line.ts'
-import { inProject, inProjectAt, projectPaths } from '../project-named.ts'
-import { adviseOn } from '../refusal-advice.ts'
+import { advise, answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { drawProgress } from '../answers/progress-line.ts'
+import { agreed } from '../asked/agreed.ts'
+import { inProject, inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { adviseOn } from '../steps/refusal-advice.ts'
 
 export function obliterate(command: Command): void {
   command

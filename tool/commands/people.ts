@@ -1,9 +1,9 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { projectPeople, projectProtect } from '../../src/vault/index.ts'
-import { advise, answer, refuse, refuseCall, shown } from '../answer.ts'
-import { listOption } from '../list-option.ts'
-import { inProject } from '../project-named.ts'
+import { advise, answer, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { listOption } from '../asked/list-option.ts'
+import { inProject } from '../asked/project-named.ts'
 
 export function people(command: Command): void {
   command

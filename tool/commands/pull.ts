@@ -6,12 +6,12 @@ import type { PullResult } from '../../src/vault/copy/moves/pull-result.ts'
 import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/index.ts'
 import { accessWords } from '../../src/vault/publishing/access-words.ts'
 import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
-import { advise, answer, count, refuseCall, shown } from '../answer.ts'
-import { leftOutWords } from '../left-out-words.ts'
-import { listOption } from '../list-option.ts'
-import { tellingOfClashes } from '../new-clashes.ts'
-import { type Asked, inProjectWith } from '../project-named.ts'
-import { adviseOn } from '../refusal-advice.ts'
+import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
+import { leftOutWords } from '../answers/left-out-words.ts'
+import { listOption } from '../asked/list-option.ts'
+import { type Asked, inProjectWith } from '../asked/project-named.ts'
+import { tellingOfClashes } from '../steps/new-clashes.ts'
+import { adviseOn } from '../steps/refusal-advice.ts'
 
 type Options = {
   all?: true

@@ -1,10 +1,10 @@
 import type { Command } from 'commander'
 import { republishFresh } from '../../src/vault/index.ts'
-import { agreed } from '../agreed.ts'
-import { answer, refuse, shown } from '../answer.ts'
-import { inProject } from '../project-named.ts'
-import { intentOf, type Placing } from '../publish.ts'
-import { adviseOn } from '../refusal-advice.ts'
+import { answer, refuse, shown } from '../answers/answer.ts'
+import { agreed } from '../asked/agreed.ts'
+import { inProject } from '../asked/project-named.ts'
+import { intentOf, type Placing } from '../steps/publish.ts'
+import { adviseOn } from '../steps/refusal-advice.ts'
 
 type Options = Placing & { fresh?: true; yes?: true }
 

@@ -9,10 +9,10 @@ import {
   setAsideWords,
   vaultPosition,
 } from '../../src/vault/index.ts'
-import { advise, answer, count, refuse, shown } from '../answer.ts'
-import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
-import { adviseOn } from '../refusal-advice.ts'
-import { restorePath } from '../restore-path.ts'
+import { advise, answer, count, refuse, shown } from '../answers/answer.ts'
+import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { adviseOn } from '../steps/refusal-advice.ts'
+import { restorePath } from '../steps/restore-path.ts'
 
 type Options = { save?: string; reset?: true }
 

@@ -4,10 +4,10 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import { RUNNER_NEEDS_APP } from '../../src/vault/actions/runner.ts'
 import type { RunnerLoop } from '../../src/vault/actions/runner-loop.ts'
 import { runnerStart, runnerStatus, runnerStop } from '../../src/vault/index.ts'
-import { atPlace } from '../action-place.ts'
-import { advise, answer, meanwhile, refuseCall, shown } from '../answer.ts'
+import { advise, answer, meanwhile, refuseCall, shown } from '../answers/answer.ts'
+import { atPlace } from '../asked/action-place.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
-import { accountOf } from '../sign-in.ts'
+import { accountOf } from '../steps/sign-in.ts'
 
 const SOON_MS = 200
 

@@ -2,9 +2,9 @@ import type { Command } from 'commander'
 import { plainText } from '../../src/base/plain-text.ts'
 import { isGoing, type RunRow } from '../../src/vault/actions/runs.ts'
 import { projectRunLog, projectRunsAll } from '../../src/vault/index.ts'
-import { cutAtVerb, inActionProject } from '../action-place.ts'
-import { advise, answer, refuseCall, shown } from '../answer.ts'
-import { localTime } from '../local-time.ts'
+import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
+import { localTime } from '../answers/local-time.ts'
+import { cutAtVerb, inActionProject } from '../asked/action-place.ts'
 
 type Options = { action?: string; branch?: string }
 

@@ -3,10 +3,10 @@ import { plainLine } from '../../src/base/plain-text.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
 import { kelmBinaryPath, serviceRun, serviceStart, serviceStatus, serviceStop } from '../../src/vault/index.ts'
 import type { ServiceStatus } from '../../src/vault/service/service-status.ts'
-import { answer, count, type Lines, refuse, refuseCall, shown } from '../answer.ts'
+import { answer, count, type Lines, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { callRunner } from '../call-runner.ts'
 import { comparedEnvironment } from '../call-settings.ts'
-import { signInIdentity } from '../sign-in-identity.ts'
+import { signInIdentity } from '../steps/sign-in-identity.ts'
 
 export function service(command: Command): void {
   command

@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
 import { neverShareVerdict } from '../../src/vault/index.ts'
-import { answer, refuse, refuseCall, shown } from '../answer.ts'
-import { inProjectAt, projectPaths } from '../project-named.ts'
+import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { inProjectAt, projectPaths } from '../asked/project-named.ts'
 
 export function shared(command: Command): void {
   command

@@ -6,9 +6,9 @@ import { visibleText } from '../../src/base/plain-text.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import { fileAtRevision } from '../../src/vault/history/shadow-cache.ts'
-import { answer, refuse, shown } from '../answer.ts'
-import { filesIn, tellFiles, tellFilesOfLink } from '../file-listing.ts'
-import { inProjectAt, projectPaths } from '../project-named.ts'
+import { answer, refuse, shown } from '../answers/answer.ts'
+import { filesIn, tellFiles, tellFilesOfLink } from '../answers/file-listing.ts'
+import { inProjectAt, projectPaths } from '../asked/project-named.ts'
 
 export function show(command: Command): void {
   command

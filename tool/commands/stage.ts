@@ -1,8 +1,8 @@
 import type { Command } from 'commander'
 import type { PickChoice } from '../../src/vault/copy/saving/stage-pick.ts'
 import { stagePaths, stagePick, unstagePaths } from '../../src/vault/index.ts'
-import { type Answer, advise, answer, count, refuseCall, shown } from '../answer.ts'
-import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
+import { type Answer, advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
+import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 
 type Options = { lines?: string; blocks?: string[] }
 

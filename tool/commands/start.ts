@@ -10,11 +10,11 @@ import { vaultDir } from '../../src/vault/engine/vault-paths.ts'
 import { linkToService, resumeProjects, whoAmI } from '../../src/vault/index.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { autostartScript } from '../../src/vault/service/push-queued.ts'
-import { answer, count, refuse, shown } from '../answer.ts'
+import { answer, count, refuse, shown } from '../answers/answer.ts'
 import { localCredential, startLocalCloud, usesLocalCloud } from '../local-cloud.ts'
-import { makeProject } from '../make-project.ts'
-import { signInWith } from '../sign-in.ts'
-import { watchAll } from '../watch-all.ts'
+import { makeProject } from '../steps/make-project.ts'
+import { signInWith } from '../steps/sign-in.ts'
+import { watchAll } from '../steps/watch-all.ts'
 
 export function start(command: Command): void {
   command

@@ -11,10 +11,10 @@ import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
 import { unreadHistory } from '../../src/vault/history/unread-history.ts'
-import { answer, count, refuse, shown } from '../answer.ts'
-import { goneBackWords } from '../gone-back-words.ts'
-import { leftOutWords } from '../left-out-words.ts'
-import { inProject } from '../project-named.ts'
+import { answer, count, refuse, shown } from '../answers/answer.ts'
+import { goneBackWords } from '../answers/gone-back-words.ts'
+import { leftOutWords } from '../answers/left-out-words.ts'
+import { inProject } from '../asked/project-named.ts'
 
 export function status(command: Command): void {
   command

@@ -2,8 +2,8 @@ import type { Command } from 'commander'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
 import { addProjectLink, createSubproject, projectLinks, removeProjectLink } from '../../src/vault/index.ts'
 import type { ProjectLink } from '../../src/vault/projects/links.ts'
-import { answer, refuse, refuseCall, shown } from '../answer.ts'
-import { type Asked, inProject, projectPaths } from '../project-named.ts'
+import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { type Asked, inProject, projectPaths } from '../asked/project-named.ts'
 
 type Options = { source?: string; pin?: string }
 type Work = (asked: Asked, folder: string, target: string | undefined, options: Options) => Promise<void>

@@ -1,8 +1,8 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { superposedClashes, superpositionsLabelled, swapSuperposition } from '../../src/vault/index.ts'
-import { answer, shown } from '../answer.ts'
-import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
+import { answer, shown } from '../answers/answer.ts'
+import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 
 type Options = { to?: string; beside?: true; all?: true; settled?: true }
 

@@ -9,10 +9,10 @@ import {
 } from '../../src/vault/index.ts'
 import type { StickyTag } from '../../src/vault/tags/sticky-tags.ts'
 import type { PathTags } from '../../src/vault/tags/tag-counts.ts'
-import { advise, answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { listOption } from '../list-option.ts'
-import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
-import { tagWords } from '../tag-lines.ts'
+import { advise, answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { tagWords } from '../answers/tag-lines.ts'
+import { listOption } from '../asked/list-option.ts'
+import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 
 type Options = {
   add?: string[]

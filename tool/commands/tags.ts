@@ -11,10 +11,10 @@ import type { TagQuery } from '../../src/vault/tags/filter-tags.ts'
 import { takeRefusedWords } from '../../src/vault/tags/refused-calls.ts'
 import type { TagCount } from '../../src/vault/tags/tag-counts.ts'
 import { pendingTagCalls } from '../../src/vault/tags/tag-spool.ts'
-import { advise, answer, count, refuseCall, shown } from '../answer.ts'
-import { listOption } from '../list-option.ts'
-import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
-import { tagWords } from '../tag-lines.ts'
+import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
+import { tagWords } from '../answers/tag-lines.ts'
+import { listOption } from '../asked/list-option.ts'
+import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 
 type Options = Omit<TagQuery, 'prefix'> & {
   fresh?: true

@@ -15,11 +15,11 @@ import {
 import { dayAndTime, saidName } from '../../src/vault/team/agent-text.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
 import { postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
-import { advise, answer, refuseCall, shown } from '../answer.ts'
-import { entryLines, postedLines, threadLine } from '../board-lines.ts'
-import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
-import { waitForPosts } from '../wait-for-posts.ts'
-import { wholeNumber } from '../whole-number.ts'
+import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
+import { entryLines, postedLines, threadLine } from '../answers/board-lines.ts'
+import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { wholeNumber } from '../asked/whole-number.ts'
+import { waitForPosts } from '../steps/wait-for-posts.ts'
 
 type Options = {
   project?: true

@@ -3,8 +3,8 @@ import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { hostedAccess, setVisibility } from '../../src/vault/index.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { answer } from '../answer.ts'
-import { inProject } from '../project-named.ts'
+import { answer } from '../answers/answer.ts'
+import { inProject } from '../asked/project-named.ts'
 
 export function visibility(command: Command): void {
   command

@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
-import { refuseCall } from '../answer.ts'
-import { inProjectAt, projectPaths } from '../project-named.ts'
-import { waitForPosts } from '../wait-for-posts.ts'
+import { refuseCall } from '../answers/answer.ts'
+import { inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { waitForPosts } from '../steps/wait-for-posts.ts'
 
 type Options = { project?: true; for?: string }
 

@@ -1,9 +1,9 @@
 import type { Command } from 'commander'
 import { watchProject } from '../../src/vault/index.ts'
 import { waitMs } from '../../src/vault/team/wait-ms.ts'
-import { answer, meanwhile, refuseCall } from '../answer.ts'
-import { inProject } from '../project-named.ts'
-import { NO_WAIT_TIME } from '../wait-for-posts.ts'
+import { answer, meanwhile, refuseCall } from '../answers/answer.ts'
+import { inProject } from '../asked/project-named.ts'
+import { NO_WAIT_TIME } from '../steps/wait-for-posts.ts'
 
 export function watch(command: Command): void {
   command

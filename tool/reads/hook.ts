@@ -4,7 +4,7 @@ import { type AnswerHere, hookOutput } from '../../src/vault/agents/hook-output.
 import { hookDeadline } from '../../src/vault/agents/hook-talk.ts'
 import { isHarnessId } from '../../src/vault/plovertack/harness-traits.ts'
 import { readStdin } from '../../src/vault/plovertack/read-stdin.ts'
-import { wordsAsked } from '../words-asked.ts'
+import { wordsAsked } from '../asked/words-asked.ts'
 
 const [, client = '', event = ''] = wordsAsked()
 

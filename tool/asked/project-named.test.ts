@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { become, newPerson } from '../test/support/person.ts'
-import { tempFolder } from '../test/support/temp-folder.ts'
+import { become, newPerson } from '../../test/support/person.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
 import { onlyProject, projectFor, projectPaths } from './project-named.ts'
 
 const work = tempFolder('work')

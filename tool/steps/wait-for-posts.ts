@@ -1,8 +1,8 @@
-import { threadWait, waitMs } from '../src/vault/index.ts'
-import type { ThreadTarget } from '../src/vault/team/thread-target.ts'
-import { answer, refuseCall } from './answer.ts'
-import { entryLines } from './board-lines.ts'
-import type { Asked } from './project-named.ts'
+import { threadWait, waitMs } from '../../src/vault/index.ts'
+import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
+import { answer, refuseCall } from '../answers/answer.ts'
+import { entryLines } from '../answers/board-lines.ts'
+import type { Asked } from '../asked/project-named.ts'
 
 const USUAL_MS = 10 * 60_000
 

@@ -1,4 +1,4 @@
-import { plainLine } from '../src/base/plain-text.ts'
+import { plainLine } from '../../src/base/plain-text.ts'
 
 let drawn = false
 

@@ -1,4 +1,4 @@
-import type { ParentedTags } from '../src/vault/tags/tag-records.ts'
+import type { ParentedTags } from '../../src/vault/tags/tag-records.ts'
 import { shown } from './answer.ts'
 
 /** The words of something tagged: "draft, status:done; ai / claude-code: reviewed (until 31 Jan 2027)". */

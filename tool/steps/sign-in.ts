@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { getBaseDataDir } from '../src/install/base-data-folder.ts'
-import { type ApiAnswer, accountApi } from '../src/vault/cloud/account-api.ts'
-import { writePrivate } from '../src/vault/cloud/private-files.ts'
+import { getBaseDataDir } from '../../src/install/base-data-folder.ts'
+import { type ApiAnswer, accountApi } from '../../src/vault/cloud/account-api.ts'
+import { writePrivate } from '../../src/vault/cloud/private-files.ts'
 
 export type SignedIn = { ok: true; name: string; email: string } | { ok: false; error: string }
 

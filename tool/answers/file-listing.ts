@@ -1,10 +1,10 @@
 import { join } from 'node:path'
-import { formatBytes } from '../src/base/sizes.ts'
-import { listFiles } from '../src/vault/folders/list-files.ts'
-import { saveFolder } from '../src/vault/history/published-files.ts'
-import { viewRulesOf } from '../src/vault/history/view-rules-file.ts'
-import { isPublished } from '../src/vault/projects/projects-file.ts'
-import { previewLink } from '../src/vault/publishing/preview-link.ts'
+import { formatBytes } from '../../src/base/sizes.ts'
+import { listFiles } from '../../src/vault/folders/list-files.ts'
+import { saveFolder } from '../../src/vault/history/published-files.ts'
+import { viewRulesOf } from '../../src/vault/history/view-rules-file.ts'
+import { isPublished } from '../../src/vault/projects/projects-file.ts'
+import { previewLink } from '../../src/vault/publishing/preview-link.ts'
 import { answer, shown } from './answer.ts'
 
 type Listed = { ok: true; files: ListedFile[] } | { ok: false; error: string }

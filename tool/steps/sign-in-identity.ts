@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf, words } from '../src/base/json-of.ts'
-import { getBaseDataDir } from '../src/install/base-data-folder.ts'
-import { loginFingerprint } from '../src/vault/cloud/credential.ts'
+import { fieldsOf, words } from '../../src/base/json-of.ts'
+import { getBaseDataDir } from '../../src/install/base-data-folder.ts'
+import { loginFingerprint } from '../../src/vault/cloud/credential.ts'
 
 /** Whom a process works as, and where: for others to compare, without its secret. */
 export type SignInIdentity = {

@@ -1,6 +1,6 @@
-import { plainText, visibleText } from '../src/base/plain-text.ts'
+import { plainText, visibleText } from '../../src/base/plain-text.ts'
+import { usesLocalCloud } from '../local-cloud.ts'
 import { withCommonNames } from './common-names.ts'
-import { usesLocalCloud } from './local-cloud.ts'
 import { clearProgress } from './progress-line.ts'
 
 /** The exit status of a command that was called wrongly; one that was refused or failed has 1. */

@@ -1,9 +1,9 @@
-import { shellWord } from '../src/base/shell-word.ts'
-import { currentShareCredential } from '../src/vault/cloud/credential.ts'
-import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow } from '../src/vault/index.ts'
-import { type Answer, advise } from './answer.ts'
-import type { Asked } from './project-named.ts'
-import { wordsAsked } from './words-asked.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
+import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
+import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow } from '../../src/vault/index.ts'
+import { type Answer, advise } from '../answers/answer.ts'
+import type { Asked } from '../asked/project-named.ts'
+import { wordsAsked } from '../asked/words-asked.ts'
 
 /** After a refusal of the cloud, tells the ways on from there. */
 export function adviseOn(given: Answer & { code?: string; rung?: string | null }, { project }: Asked): void {

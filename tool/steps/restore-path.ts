@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { pathKinds } from '../src/vault/copy/view/saved-files.ts'
+import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 import {
   getPaths,
   projectStatus,
@@ -9,9 +9,9 @@ import {
   setAsideWords,
   syncNow,
   vaultPosition,
-} from '../src/vault/index.ts'
-import { advise, answer, count, shown } from './answer.ts'
-import type { Asked } from './project-named.ts'
+} from '../../src/vault/index.ts'
+import { advise, answer, count, shown } from '../answers/answer.ts'
+import type { Asked } from '../asked/project-named.ts'
 import { adviseOn } from './refusal-advice.ts'
 
 /** Puts a file or a folder back as it was at a save. */

@@ -1,7 +1,7 @@
-import { shellWord } from '../src/base/shell-word.ts'
-import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
-import { advise, count } from './answer.ts'
-import type { Asked } from './project-named.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
+import { superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
+import { advise, count } from '../answers/answer.ts'
+import type { Asked } from '../asked/project-named.ts'
 
 /** Does what may bring other people's changes, and tells how many files are in two versions since. */
 export async function tellingOfClashes<T>(asked: Asked, work: () => Promise<T>): Promise<T> {

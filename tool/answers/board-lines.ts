@@ -1,6 +1,6 @@
-import { plainText } from '../src/base/plain-text.ts'
-import { authorWords, dayAndTime, saidName, threadCommand } from '../src/vault/team/agent-text.ts'
-import type { BoardThread, PostedEntry, ThreadEntry } from '../src/vault/team/board-records.ts'
+import { plainText } from '../../src/base/plain-text.ts'
+import { authorWords, dayAndTime, saidName, threadCommand } from '../../src/vault/team/agent-text.ts'
+import type { BoardThread, PostedEntry, ThreadEntry } from '../../src/vault/team/board-records.ts'
 import { shown } from './answer.ts'
 
 /** Posts as people read them: a line of ours with the id, and the text below it, set in from the edge. */

@@ -1,11 +1,11 @@
-import { plainLine } from '../src/base/plain-text.ts'
-import { saved } from '../src/vault/copy/cycle/cycle-events.ts'
-import { forgetProjectCaches } from '../src/vault/folders/forget-project.ts'
-import { projectsNow } from '../src/vault/projects/projects-file.ts'
-import { runtime } from '../src/vault/turns/runtime.ts'
-import { startWatcher, stopWatcher } from '../src/vault/watching/folder-watch.ts'
-import { shown } from './answer.ts'
-import { unheldWords } from './unheld-words.ts'
+import { plainLine } from '../../src/base/plain-text.ts'
+import { saved } from '../../src/vault/copy/cycle/cycle-events.ts'
+import { forgetProjectCaches } from '../../src/vault/folders/forget-project.ts'
+import { projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { runtime } from '../../src/vault/turns/runtime.ts'
+import { startWatcher, stopWatcher } from '../../src/vault/watching/folder-watch.ts'
+import { shown } from '../answers/answer.ts'
+import { unheldWords } from '../answers/unheld-words.ts'
 
 const LOOK_MS = 2000
 

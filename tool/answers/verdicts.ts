@@ -1,6 +1,6 @@
-import { shellWord } from '../src/base/shell-word.ts'
-import { projectsNow } from '../src/vault/projects/projects-file.ts'
-import { takeVerdicts, type UntoldVerdict } from '../src/vault/projects/push-verdicts.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
+import { projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { takeVerdicts, type UntoldVerdict } from '../../src/vault/projects/push-verdicts.ts'
 import { advise, shown } from './answer.ts'
 
 /** Tells once what became of pushes that the vault took to merge later. Beside the answer, which scripts read. */

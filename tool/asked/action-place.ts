@@ -1,6 +1,6 @@
-import { type AskedPlace, isRepositoryId, NOT_PUBLISHED } from '../src/vault/actions/runner-place.ts'
-import { isPublished } from '../src/vault/projects/projects-file.ts'
-import { answer, refuseCall } from './answer.ts'
+import { type AskedPlace, isRepositoryId, NOT_PUBLISHED } from '../../src/vault/actions/runner-place.ts'
+import { isPublished } from '../../src/vault/projects/projects-file.ts'
+import { answer, refuseCall } from '../answers/answer.ts'
 import { inProject } from './project-named.ts'
 
 /**

@@ -1,5 +1,5 @@
-import type { PublishIntent } from '../src/vault/cloud/publish-intent.ts'
-import { shareLink } from '../src/vault/cloud/share-links.ts'
+import type { PublishIntent } from '../../src/vault/cloud/publish-intent.ts'
+import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import {
   hostedAccess,
   isRegion,
@@ -7,10 +7,10 @@ import {
   publishToHosted,
   publishToVault,
   regionRefusal,
-} from '../src/vault/index.ts'
-import { slugFor, takeAddress } from '../src/vault/projects/cloud-address.ts'
-import { answer, refuse, shown } from './answer.ts'
-import type { Asked } from './project-named.ts'
+} from '../../src/vault/index.ts'
+import { slugFor, takeAddress } from '../../src/vault/projects/cloud-address.ts'
+import { answer, refuse, shown } from '../answers/answer.ts'
+import type { Asked } from '../asked/project-named.ts'
 import { adviseOn } from './refusal-advice.ts'
 import { readAccount } from './sign-in.ts'
 

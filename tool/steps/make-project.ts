@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
-import type { Unheld } from '../src/vault/engine/unheld.ts'
-import { hasDot } from '../src/vault/engine/vault-paths.ts'
+import type { Unheld } from '../../src/vault/engine/unheld.ts'
+import { hasDot } from '../../src/vault/engine/vault-paths.ts'
 import {
   addFolder,
   createProject,
@@ -9,11 +9,11 @@ import {
   removeProject,
   setFirstVersionMessage,
   vaultPosition,
-} from '../src/vault/index.ts'
-import { manifestName } from '../src/vault/projects/manifest.ts'
-import { projectOf, projectsNow } from '../src/vault/projects/projects-file.ts'
-import { runtime, waitForCycleSlot } from '../src/vault/turns/runtime.ts'
-import { drawProgress } from './progress-line.ts'
+} from '../../src/vault/index.ts'
+import { manifestName } from '../../src/vault/projects/manifest.ts'
+import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { runtime, waitForCycleSlot } from '../../src/vault/turns/runtime.ts'
+import { drawProgress } from '../answers/progress-line.ts'
 
 export type Made =
   { ok: true; path: string; name: string; number: number | null; unheld: Unheld[] } | { ok: false; error: string }

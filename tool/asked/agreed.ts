@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createInterface } from 'node:readline/promises'
-import { refuse } from './answer.ts'
+import { refuse } from '../answers/answer.ts'
 
 /** Whether the person wants what cannot simply be undone: they said --yes, or say so now. Scripts have to say --yes. */
 export async function agreed(what: string, yes: boolean | undefined): Promise<boolean> {

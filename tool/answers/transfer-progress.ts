@@ -1,6 +1,11 @@
-import { onPushProgress, type PushProgress } from '../src/vault/copy/transfer/push-progress.ts'
-import { onPublishProgress, onSwitchProgress, onTransferLine, type PublishProgress } from '../src/vault/engine/buses.ts'
-import { onWait } from '../src/vault/turns/waits.ts'
+import { onPushProgress, type PushProgress } from '../../src/vault/copy/transfer/push-progress.ts'
+import {
+  onPublishProgress,
+  onSwitchProgress,
+  onTransferLine,
+  type PublishProgress,
+} from '../../src/vault/engine/buses.ts'
+import { onWait } from '../../src/vault/turns/waits.ts'
 import { clearProgress, drawProgress } from './progress-line.ts'
 
 const PHASES: Record<string, string> = {

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileDiff } from '../src/vault/history/file-diff.ts'
-import { fileAtRevision } from '../src/vault/history/shadow-cache.ts'
-import { isMergeableText } from '../src/vault/rules/mergeable-text.ts'
-import { unifiedDiff } from '../src/vault/rules/unified-diff.ts'
+import { fileDiff } from '../../src/vault/history/file-diff.ts'
+import { fileAtRevision } from '../../src/vault/history/shadow-cache.ts'
+import { isMergeableText } from '../../src/vault/rules/mergeable-text.ts'
+import { unifiedDiff } from '../../src/vault/rules/unified-diff.ts'
 import { shown } from './answer.ts'
 import type { Changed } from './changed-files.ts'
 

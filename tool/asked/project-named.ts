@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { basename, isAbsolute, relative, resolve, sep } from 'node:path'
-import { shellWord } from '../src/base/shell-word.ts'
-import { isInFolder, pathKey } from '../src/install/path-key.ts'
-import { hasDot } from '../src/vault/engine/vault-paths.ts'
-import type { ProjectRecord } from '../src/vault/projects/project-record.ts'
-import { projectsNow } from '../src/vault/projects/projects-file.ts'
-import { refuse, shown } from './answer.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
+import { isInFolder, pathKey } from '../../src/install/path-key.ts'
+import { hasDot } from '../../src/vault/engine/vault-paths.ts'
+import type { ProjectRecord } from '../../src/vault/projects/project-record.ts'
+import { projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { refuse, shown } from '../answers/answer.ts'
 
 /** The project a command is about, and the words that are left of its arguments. */
 export type Asked = {
