@@ -10,6 +10,7 @@ import { saveNow } from '../copy/cycle/save-cycle.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
 import { createBranch } from '../history/create-branch.ts'
 import { startVault } from '../start.ts'
+import { actionSecretSet } from './action-secrets.ts'
 import { claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.ts'
 import { type RunCalls, runClaimed, runOne } from './run-claimed.ts'
 import { runLogOf } from './run-log.ts'
@@ -22,9 +23,15 @@ const ann = member(cloud, 'Ann')
 const host = runnerHost()
 const WRITES = `
 on: manual
-needs: { read: [src], write: [out, gone.txt] }
+needs: { read: [src], write: [out, gone.txt], secrets: [KEY] }
+save: { message: "made with {key}" }
 steps:
-  - run: mkdir -p out; echo "$QUARN_BRANCH" >> out/branch.txt; rm -f gone.txt
+  - run: mkdir -p out; echo "$QUARN_BRANCH" >> out/branch.txt; rm -f gone.txt; echo "key=$KEY" >> "$QUARN_OUTPUT"
+`
+const FAILS = `
+on: manual
+needs: { read: [src], write: [out] }
+steps: [{ run: "mkdir -p out; echo half > out/half.txt" }, { run: exit 3 }]
 `
 const WAITS = `
 on: manual
@@ -43,11 +50,13 @@ beforeAll(async () => {
   startVault()
   const files = {
     '.velloran/actions/writes.yml': WRITES,
+    '.velloran/actions/fails.yml': FAILS,
     '.velloran/actions/waits.yml': WAITS,
     'src/a.txt': 'a',
     'gone.txt': 'soon',
   }
   ;({ id, folder: root } = await hostedProject(cloud, ann, 'plans', files))
+  expect(await actionSecretSet({ project: id }, 'KEY', 'tops3cret')).toMatchObject({ ok: true })
 }, 60_000)
 
 /** The newest saves of the vault's branches, by their names. */
@@ -73,7 +82,37 @@ test('a run saves to the branch it is for, also where another one stands on the 
   // The second run on the branch found what the first had made.
   expect(readFileSync(join(folder, 'out/branch.txt'), 'utf8')).toBe('side\nside\n')
   expect(existsSync(join(folder, 'gone.txt'))).toBe(false)
+  // Everybody who has the project reads the message.
+  const { out } = await host.kelm(folder, ['--json', 'history', '1'], { offline: true, timeoutMs: 60_000 })
+  expect(out).toContain('"made with ***"')
 }, 120_000)
+
+test('two branches have one action run at once, each with its own files', async () => {
+  for (const branch of ['side', 'main'])
+    expect(await startAction(host, id, 'writes', { branch })).toMatchObject({ ok: true })
+  const before = await tips()
+  const results = await Promise.all(['side', 'main'].map(branch => runOne(host, id, 'writes', branch)))
+  expect(results).toMatchObject([{ outcome: 'ok' }, { outcome: 'ok' }])
+  const [side, main] = results.map(result => result.ran && result.made)
+  expect(await tips()).toEqual({ ...before, side, main })
+}, 60_000)
+
+test('a run that fails, or whose save is refused, leaves the branch as it is', async () => {
+  const before = await tips()
+  expect(await startAction(host, id, 'fails')).toMatchObject({ ok: true })
+  expect(await runOne(host, id, 'fails', 'default')).toMatchObject({
+    outcome: 'failed',
+    exit: 3,
+    why: 'step 2 exited 3',
+  })
+  expect(await startAction(host, id, 'writes')).toMatchObject({ ok: true })
+  const claim = await claimRun(host, id, 'writes', 'default')
+  if (!claim.ok) throw new Error(claim.error)
+  const finish: RunCalls['finish'] = report => finishRun(host, id, 'writes', 'default', report)
+  const refused = await runClaimed(host, id, { ...claim, token: 'nobody' }, { finish })
+  expect(refused).toMatchObject({ outcome: 'failed', why: expect.stringMatching(/^the run's save was refused: /) })
+  expect(await tips()).toEqual(before)
+}, 60_000)
 
 /** A claimed run whose step waits without end, under another lease or another cloud; `said` answers its beats. */
 async function waitingRun({ said, ...change }: Partial<RunClaim> & { said?: CloudAnswer }) {
