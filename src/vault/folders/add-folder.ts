@@ -2,27 +2,32 @@ import { statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { loadProjects } from '../projects/projects-file.ts'
 import { importRoot } from './import-root.ts'
-import { beginImport, registerProject } from './register.ts'
+import { movedHere, movedInRegistry } from './moved-in-registry.ts'
+import { registerProject } from './register.ts'
 import { rootClash } from './root-clash.ts'
 
 export const NAME_MAX = 60
 
 export type Done = { ok: true } | { ok: false; error: string }
 
-/** Registers an existing folder as a project. */
+/** Registers an existing folder as a project; one that was moved goes on as the project it was, with its settings. */
 export async function addFolder(folder: string, options: { name?: string; awaitImport?: boolean } = {}): Promise<Done> {
   const path = resolve(folder)
   if (!isFolder(path)) return { ok: false, error: 'folder not found' }
   const clash = rootClash(loadProjects(), path)
   if (clash) return { ok: false, error: clash }
-  const saved = registerProject(path, options.name?.trim().slice(0, NAME_MAX) || basename(path))
+  const name = options.name?.trim().slice(0, NAME_MAX) || basename(path)
+  const moved = movedHere(path, name)
+  const saved = moved ? movedInRegistry(moved.path, path) : registerProject(path, name)
   if (!saved.ok) return saved
+  const imported = importRoot({ path, autoVersion: moved?.autoVersion === true, idleMs: moved?.idleMs })
   if (!options.awaitImport) {
-    beginImport(path)
+    // What goes wrong stands in the project's status.
+    imported.catch(() => {})
     return { ok: true }
   }
   try {
-    await importRoot({ path, autoVersion: false })
+    await imported
     return { ok: true }
   } catch (error) {
     return { ok: false, error: `the import failed: ${(error as Error).message}` }

@@ -10,14 +10,12 @@ import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
 import { engineSaid } from '../engine/said.ts'
 import { unheldIn } from '../engine/unheld.ts'
 import { hasDot } from '../engine/vault-paths.ts'
-import { historyPageQuiet } from '../history/history-page.ts'
-import { readPosition } from '../history/position.ts'
+import { unsentSince } from '../history/outgoing.ts'
 import { refreshVersionCount } from '../history/version-count.ts'
 import { DOT_IGNORE } from '../never-share/ignore-file.ts'
 import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
-import { isPublished } from '../projects/projects-file.ts'
 import { markUnpushed } from '../projects/push-records.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
 import { inTurn } from '../turns/holding-copy.ts'
@@ -75,12 +73,8 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
 
 /** A folder that was a project before may hold saves that its cloud copy lacks. */
 async function noteUnsent(root: string): Promise<void> {
-  const position = isPublished(root) ? await readPosition(root) : null
-  if (!position?.remote || position.remote.toLowerCase() === position.tip.toLowerCase()) return
-  const firstUnsent = Math.min((position.remoteNumber ?? 0) + 1, position.tipNumber)
-  const { rows } = await historyPageQuiet(root, firstUnsent, 1)
-  const madeAt = Date.parse(rows.find(row => !row.side)?.date ?? '')
-  if (madeAt) markUnpushed(root, madeAt)
+  const since = await unsentSince(root)
+  if (since !== undefined) markUnpushed(root, since)
 }
 
 async function giveIgnoreRules(root: string): Promise<void> {

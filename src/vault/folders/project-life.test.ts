@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
@@ -13,6 +13,7 @@ import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
 import { addFolder } from './add-folder.ts'
 import { createProject } from './create-project.ts'
+import { setIdleThreshold } from './own-saves.ts'
 import { getProjectsState } from './projects-state.ts'
 import { relocateProject } from './relocate-project.ts'
 import { removeProject } from './remove-project.ts'
@@ -133,6 +134,22 @@ test('a project moves with its history, never onto things that lie at the target
   expect(loadProjects().projects.map(record => record.path)).toEqual([clutter])
   expect(await messages(clutter)).toEqual(['initial version'])
   expect(existsSync(join(clutter, '.quarn', 'velloran-save.lock'))).toBe(false)
+})
+
+test('a project whose folder was moved by other means goes on where it is added again', async () => {
+  const path = folderWith({ 'a.txt': 'one' })
+  await addFolder(path, { awaitImport: true })
+  setIdleThreshold(path, 20_000)
+  const place = join(tempFolder(), 'moved')
+  renameSync(path, place)
+  expect(await addFolder(place, { name: 'Plans', awaitImport: true })).toEqual({ ok: true })
+  expect(loadProjects().projects).toMatchObject([{ path: place, name: 'Plans', idleMs: 20_000 }])
+
+  // A second copy beside it is a project of its own.
+  const copy = join(tempFolder(), 'copy')
+  cpSync(place, copy, { recursive: true })
+  expect(await addFolder(copy, { name: 'Plans', awaitImport: true })).toEqual({ ok: true })
+  expect(loadProjects().projects.map(record => record.path)).toEqual([place, copy])
 })
 
 test('a registry that a newer build wrote refuses every change before anything is touched', async () => {

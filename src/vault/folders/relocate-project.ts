@@ -12,6 +12,7 @@ import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isFolder } from './add-folder.ts'
 import { copyWhole } from './copy-whole.ts'
 import { renewProjectCaches } from './forget-project.ts'
+import { movedInRegistry } from './moved-in-registry.ts'
 import { isInside } from './root-clash.ts'
 
 const SLOT_WAIT_MS = 15_000
@@ -152,15 +153,6 @@ async function clearTarget(to: string): Promise<Refused | undefined> {
   } catch {
     return targetRefusal(to) ?? refused('that folder cannot be read')
   }
-}
-
-function movedInRegistry(from: string, to: string): ReturnType<typeof saveProjects> {
-  // A project inside it moved along.
-  const placeNow = (path: string) => (path === from || isInside(path, from) ? to + path.slice(from.length) : path)
-  const file = loadProjects()
-  for (const record of file.projects) record.path = placeNow(record.path)
-  if (file.lastOpen) file.lastOpen = { path: placeNow(file.lastOpen.path) }
-  return saveProjects(file)
 }
 
 function resume(record: ProjectRecord, path: string): void {
