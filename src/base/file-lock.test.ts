@@ -84,7 +84,7 @@ test('a lock that somebody else has taken over stays theirs', async () => {
 test('without its folder a long step runs unlocked and a short one is refused at once', async () => {
   const file = join(tempFolder(), 'missing', 'state')
   expect(await withHeldFileLock(file, async () => 7, 0)).toBe(7)
-  expect(() => withFileLock(file, () => {})).toThrow('its folder does not exist')
+  expect(() => withFileLock(file, () => {})).toThrow('missing does not exist')
 })
 
 test.each(['linux', 'win32'])(
@@ -101,7 +101,7 @@ test.each(['linux', 'win32'])(
     await withHeldFileLock(file, async () => {}, 60_000).catch(error => console.log(error.message))
   `)
     const file = join(folder, 'state')
-    const refused = `${file}'s lock was not had: its folder cannot be written to (EACCES)`
-    expect(await runModule(program, [file, system])).toBe(`${refused}: not written\n${refused}\n`)
+    const refused = `the folder ${folder} cannot be written to (EACCES)\n`
+    expect(await runModule(program, [file, system])).toBe(refused + refused)
   },
 )

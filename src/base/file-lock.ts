@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, openSync, readFileSync, renameSync, rmSync, statSync, writeFileSync, writeSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { pidAlive } from './process-alive.ts'
 import { sleepSync } from './sleep-sync.ts'
 
@@ -36,7 +37,7 @@ export function withFileLock(file: string, step: () => void): void {
   for (;;) {
     const refused = tryCreate(lock, token)
     if (!refused) break
-    if (isHopeless(refused)) throw new Error(`${file}'s lock was not had: ${whyHopeless(refused)}: not written`)
+    if (isHopeless(refused)) throw new Error(whyHopeless(file, refused))
     const found = findLock(lock)
     if (found && isAbandoned(found, STALE_MS) && takeOver(lock, found, token)) continue
     if (Date.now() >= deadline)
@@ -65,7 +66,7 @@ export async function withHeldFileLock<T>(file: string, step: () => Promise<T>, 
     const refused = tryCreate(lock, token)
     if (!refused) break
     if (refused === 'ENOENT') return step()
-    if (isHopeless(refused)) throw new Error(`${file}'s lock was not had: ${whyHopeless(refused)}`)
+    if (isHopeless(refused)) throw new Error(whyHopeless(file, refused))
     const found = findLock(lock)
     if (found && isAbandoned(found, HELD_STALE_MS) && takeOver(lock, found, token)) continue
     if (Date.now() >= deadline) throw new LockNotHad(file, found)
@@ -114,8 +115,9 @@ function hopeless(): (refused: string) => boolean {
   }
 }
 
-function whyHopeless(refused: string): string {
-  return refused === 'ENOENT' ? 'its folder does not exist' : `its folder cannot be written to (${refused})`
+/** For people too: a project on a disk that only reads ends here. */
+function whyHopeless(file: string, refused: string): string {
+  return `the folder ${dirname(file)} ${refused === 'ENOENT' ? 'does not exist' : `cannot be written to (${refused})`}`
 }
 
 function holderText(token: string): string {

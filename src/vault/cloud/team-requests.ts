@@ -47,7 +47,9 @@ export function projectFetch(repository: string, request: TeamRequest & { route:
 /** The words of an answer that refuses, in one line: they may name people and what they wrote. */
 export function threadError({ status, json, text }: TeamAnswer): string {
   const { message, error } = asFields(json)
-  return plainLine(message) || plainLine(error) || plainLine(text).slice(0, 200) || `the vault answered ${status}`
+  // What stands before a vault that is away answers with a page.
+  const said = /^\s*</.test(text) ? '' : plainLine(text).slice(0, 200)
+  return plainLine(message) || plainLine(error) || said || `the vault answered ${status}`
 }
 
 /** The word for programs in an answer that refuses, when it has one. */
