@@ -1,4 +1,5 @@
 import { plainText, visibleText } from '../../src/base/plain-text.ts'
+import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
 import { withCommonNames } from './common-names.ts'
 import { clearProgress } from './progress-line.ts'
@@ -15,6 +16,9 @@ type Done<A> = Exclude<A, { ok: false }>
 
 /** How refusals say that the cloud is not there. */
 const NO_ANSWER = /fetch failed|ECONNREFUSED|(cannot|could not) be reached/i
+
+/** How refusals say that nobody is signed in. */
+const SIGN_IN = /sign(ed)? (in|out)|not authenticated|HTTP 401/i
 
 let asJson = false
 
@@ -35,7 +39,14 @@ export function answer<A extends Answer>(given: A, lines: (done: Done<A>) => Lin
   process.exitCode = 1
   // The engine marks its refusals so.
   aside((given.error ?? 'it did not work').replace(/^\[Error\] /, ''))
-  if (usesLocalCloud() && NO_ANSWER.test(given.error ?? '')) aside('  the cloud on this machine runs with: quarn start')
+  aside(wayOn(given.error ?? ''))
+}
+
+/** The next step after a refusal that any command may meet; empty when there is none, or the refusal names it. */
+function wayOn(error: string): string {
+  if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'
+  const isSignedOut = SIGN_IN.test(error) && !error.includes('quarn auth login') && currentShareCredential() === ''
+  return isSignedOut ? '  sign in with: quarn auth login' : ''
 }
 
 /** Refuses what the tool itself cannot do. */
@@ -59,6 +70,7 @@ export function advise(lines: Lines): void {
 
 /** Not as the vault's own notes go, which may need to be made readable first. */
 function aside(text: string): void {
+  if (text === '') return
   process.stderr.write(`${plainText(text)}\n`)
 }
 

@@ -5,7 +5,7 @@ import { saveFolder } from '../../src/vault/history/published-files.ts'
 import { viewRulesOf } from '../../src/vault/history/view-rules-file.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { previewLink } from '../../src/vault/publishing/preview-link.ts'
-import { answer, shown } from './answer.ts'
+import { answer, refuse, shown } from './answer.ts'
 
 type Listed = { ok: true; files: ListedFile[] } | { ok: false; error: string }
 /** `here` tells of a copy's file whether it lies on this disk. */
@@ -34,6 +34,8 @@ export function tellFiles(listed: Listed): void {
 /** Everything behind a link, without a copy of it. */
 export async function tellFilesOfLink(link: string): Promise<void> {
   const seen = await previewLink(link)
+  if (!seen.ok && seen.error.includes('HTTP 401'))
+    return refuse('that link is private: sign in as somebody who may open it')
   tellFiles(seen.ok ? { ok: true, files: seen.leaves.map(leaf => ({ ...leaf, isDir: false })) } : seen)
 }
 

@@ -85,7 +85,6 @@ function beforeWords({ into, all, folders, files }: Options): string[] {
 }
 
 function wayOn(error: string): string | undefined {
-  if (error === 'sign in first') return '  quarn auth login'
   if (/already installed here/.test(error)) return '  `quarn list` tells where; --into <folder> makes a further copy'
   return undefined
 }

@@ -22,7 +22,7 @@ export function status(command: Command): void {
     .option('--cloud', 'ask the cloud how the copy stands against it')
     .addHelpText('after', '\nExample:\n  quarn status plans --cloud')
     .action((project: string | undefined, { cloud }: { cloud?: true }) =>
-      inProject([project], async ({ root, project: { name } }) => {
+      inProject([project], async ({ root, project: { name, unpushedAt } }) => {
         // All at once: people ask this so often that each engine run in a row shows.
         const [position, changes, sent, notHere, freshness] = await Promise.all([
           vaultPosition(root),
@@ -52,7 +52,7 @@ export function status(command: Command): void {
         }
         answer(read, () => [
           `${shown(name)}  ${shown(root)}`,
-          place(position, sent, freshness),
+          place(position, sent, unpushedAt !== undefined, freshness),
           ...changed(changes),
           notHere,
           back ? goneBackWords(name, back) : undefined,
@@ -67,18 +67,25 @@ export function status(command: Command): void {
     )
 }
 
-function place(position: Position | null, { published, unsent }: Outgoing, freshness?: Freshness): string {
+function place(
+  position: Position | null,
+  { published, unsent }: Outgoing,
+  waits: boolean,
+  freshness?: Freshness,
+): string {
   if (!position) return 'no save yet'
   const { branchName, revisionNumber, tip, tipNumber, revision } = position
   const behind = tip !== revision ? ` (the newest save here is #${tipNumber})` : ''
-  const cloud = freshness ? cloudWords(freshness) : sentWords(published, unsent)
+  const cloud = freshness ? cloudWords(freshness) : sentWords(published, unsent, waits)
   return `on ${shown(branchName)}, save #${revisionNumber}${behind}; ${cloud}`
 }
 
-function sentWords(published: boolean, unsent: number | null): string {
+/** Only one's own saves are counted, and signed out nobody's are. */
+function sentWords(published: boolean, unsent: number | null, waits: boolean): string {
   if (!published) return 'on this computer only'
   if (unsent === null) return 'in the cloud'
-  return unsent > 0 ? `${count(unsent, 'save')} not sent yet` : 'everything was sent'
+  if (unsent > 0) return `${count(unsent, 'save')} not sent yet`
+  return waits ? 'in the cloud, with saves not sent yet' : 'everything was sent'
 }
 
 function cloudWords({ state, behind, ahead, error }: Freshness): string {

@@ -9,8 +9,8 @@ import { wordsAsked } from '../asked/words-asked.ts'
 export function adviseOn(given: Answer & { code?: string; rung?: string | null }, { project }: Asked): void {
   if (given.ok) return
   if (given.code === REMOTE_GONE) advise(remoteGoneHow(project.name, project.cloudDeletedUntil))
-  const asksForSignIn = currentShareCredential() === '' && /sign in|not authenticated/i.test(given.error ?? '')
-  if (given.code === SIGNED_OUT || asksForSignIn) advise(signedOutAdvice(project.name))
+  // Who has no sign-in at all hears of it with every refusal.
+  if (given.code === SIGNED_OUT && currentShareCredential() !== '') advise(signedOutAdvice(project.name))
   if (given.code === 'rung_too_low' && given.rung === null) advise(notOnItHow(project.name))
   // A copy of somebody else's project can only be published as another one.
   if (/belongs to another project|already, and you may not write to it/.test(given.error ?? '')) {

@@ -37,7 +37,7 @@ export async function archiveProject(root: string, wish: ArchiveWish): Promise<A
 /** Downloads one save of any share link as an archive. */
 export function archiveLink(link: string, { out, save: given, ...options }: ArchiveWish): Promise<Archived> {
   const save = String(given ?? '').trim()
-  return archiveHosted(link, out, { ...options, save })
+  return archiveHosted(link, out, { ...options, ...(save && { save }) })
 }
 
 /** The id of a save of the branch that the copy is on. */

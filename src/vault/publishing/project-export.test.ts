@@ -67,6 +67,9 @@ test('a save of a project is archived by its number', async () => {
     ok: false,
     error: 'no save 12 on the branch this copy is on: `quarn log` lists them',
   })
+  expect(await archiveProject(project.root, { out: join(tempFolder('newest'), 'notes.zip') })).toMatchObject({
+    ok: true,
+  })
   const inside = await archiveProject(project.root, { out: join(project.root, 'x.zip') })
   expect(inside).toMatchObject({ error: expect.stringContaining("outside the project's folder") })
 })
