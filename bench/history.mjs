@@ -1,12 +1,6 @@
 // How fast a project of 50,000 saves is read, and how fast a view of 100 rules judges 1,000,000 paths.
-import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { bundleText } from '../tasks/bundle-text.mjs'
+import { withProgram } from './support/program-run.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 /** The slowest page is told and not judged: it is the first in a new process, and shows how busy the machine is. */
 const MOST_MS = {
   'the first page, remembered': 10,
@@ -14,38 +8,16 @@ const MOST_MS = {
   '1,000,000 paths by 100 rules': 1000,
 }
 
-export default async function history() {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  // A program this deep in the house knows itself for a development build, which may name its engine.
-  const place = join(HOUSE, 'dist', 'bench', `history-${process.pid}`)
-  const project = join(folder, 'project')
-  mkdirSync(project)
-  const env = {
-    ...process.env,
-    HOME: folder,
-    XDG_DATA_HOME: folder,
-    VELLORAN_USER_DATA: folder,
-    VELLORAN_KELM_DIR: join(HOUSE, 'bin'),
-    VELLORAN_KELM_RESIDENT: '1',
-    VELLORAN_KELM_PIPE: '0',
-    VELLORAN_KELM_DAEMON: '0',
-  }
-  try {
-    const program = await bundleText(PROGRAM, join(place, 'program.mjs'))
-    const run = part => {
-      const ended = spawnSync(process.execPath, [program, part, project], { env, encoding: 'utf8' })
-      if (ended.status !== 0) throw new Error(ended.stderr || `it ended with ${ended.status}`)
-      return JSON.parse(ended.stdout.trim().split('\n').at(-1))
-    }
-    run('make')
-    const times = { ...run('read'), ...run('read again'), ...run('match') }
-    for (const [what, ms] of Object.entries(times)) console.log(`  ${what.padEnd(44)} ${ms.toFixed(1).padStart(8)} ms`)
-    const slow = Object.keys(MOST_MS).filter(what => !(times[what] <= MOST_MS[what]))
-    if (slow.length > 0) throw new Error(`slower than wanted: ${slow.join(', ')}`)
-  } finally {
-    rmSync(place, { recursive: true, force: true })
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
+export default function history() {
+  return withProgram('history', PROGRAM, measure)
+}
+
+function measure(run) {
+  run('make')
+  const times = { ...run('read'), ...run('read again'), ...run('match') }
+  for (const [what, ms] of Object.entries(times)) console.log(`  ${what.padEnd(44)} ${ms.toFixed(1).padStart(8)} ms`)
+  const slow = Object.keys(MOST_MS).filter(what => !(times[what] <= MOST_MS[what]))
+  if (slow.length > 0) throw new Error(`slower than wanted: ${slow.join(', ')}`)
 }
 
 const PROGRAM = `

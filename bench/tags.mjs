@@ -1,72 +1,44 @@
 // How fast 50,000 tagged files are asked for, and what their tags cost a page of history.
-import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { bundleText } from '../tasks/bundle-text.mjs'
+import { withProgram } from './support/program-run.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const MOST_MS = 20
 /** How much longer a page of history may take with the tags of its saves. */
 const MOST_MORE = 0.1
 /** A new process is started this often, with tags and without in turn. */
 const STARTS = 9
 
-export default async function tags() {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  // A program this deep in the house knows itself for a development build, which may name its engine.
-  const place = join(HOUSE, 'dist', 'bench', `tags-${process.pid}`)
-  const project = join(folder, 'project')
-  mkdirSync(project)
-  const env = {
-    ...process.env,
-    HOME: folder,
-    XDG_DATA_HOME: folder,
-    VELLORAN_USER_DATA: folder,
-    VELLORAN_KELM_DIR: join(HOUSE, 'bin'),
-    VELLORAN_KELM_RESIDENT: '1',
-    VELLORAN_KELM_PIPE: '0',
-    VELLORAN_KELM_DAEMON: '0',
-  }
-  try {
-    const program = await bundleText(PROGRAM, join(place, 'program.mjs'))
-    const run = part => {
-      const ended = spawnSync(process.execPath, [program, part, project], { env, encoding: 'utf8' })
-      if (ended.status !== 0) throw new Error(ended.stderr || `it ended with ${ended.status}`)
-      return JSON.parse(ended.stdout.trim().split('\n').at(-1))
-    }
-    run('make')
-    const times = run('ask')
-    for (const [what, ms] of Object.entries(times)) console.log(`  ${what.padEnd(44)} ${ms.toFixed(2).padStart(8)} ms`)
-    const slow = Object.keys(times).filter(what => !(times[what] <= MOST_MS))
+export default function tags() {
+  return withProgram('tags', PROGRAM, measure)
+}
 
-    const pages = { with: [], without: [] }
-    const first = { with: [], without: [] }
-    for (let start = 0; start < STARTS; start++) {
-      for (const how of ['without', 'with']) {
-        const read = run(how)
-        first[how].push(read.first)
-        pages[how].push(read.page)
-      }
+function measure(run) {
+  run('make')
+  const times = run('ask')
+  for (const [what, ms] of Object.entries(times)) console.log(`  ${what.padEnd(44)} ${ms.toFixed(2).padStart(8)} ms`)
+  const slow = Object.keys(times).filter(what => !(times[what] <= MOST_MS))
+
+  const pages = { with: [], without: [] }
+  const first = { with: [], without: [] }
+  for (let start = 0; start < STARTS; start++) {
+    for (const how of ['without', 'with']) {
+      const read = run(how)
+      first[how].push(read.first)
+      pages[how].push(read.page)
     }
-    const more = [
-      ['a page of history', pages],
-      ['the first page in a new process', first],
-    ].filter(([what, times]) => {
-      const [plain, tagged] = [median(times.without), median(times.with)]
-      const share = tagged / plain - 1
-      console.log(
-        `  ${what.padEnd(44)} ${plain.toFixed(2).padStart(8)} ms, with tags ${tagged.toFixed(2)} ms (${(share * 100).toFixed(0)} % more)`,
-      )
-      return share > MOST_MORE
-    })
-    if (slow.length + more.length > 0) {
-      throw new Error(`slower than wanted: ${[...slow, ...more.map(([what]) => what)].join(', ')}`)
-    }
-  } finally {
-    rmSync(place, { recursive: true, force: true })
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+  const more = [
+    ['a page of history', pages],
+    ['the first page in a new process', first],
+  ].filter(([what, times]) => {
+    const [plain, tagged] = [median(times.without), median(times.with)]
+    const share = tagged / plain - 1
+    console.log(
+      `  ${what.padEnd(44)} ${plain.toFixed(2).padStart(8)} ms, with tags ${tagged.toFixed(2)} ms (${(share * 100).toFixed(0)} % more)`,
+    )
+    return share > MOST_MORE
+  })
+  if (slow.length + more.length > 0) {
+    throw new Error(`slower than wanted: ${[...slow, ...more.map(([what]) => what)].join(', ')}`)
   }
 }
 

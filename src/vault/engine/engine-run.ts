@@ -32,8 +32,19 @@ export function bareEngineRun(
   options: InvocationOptions,
   way: Way,
 ): Promise<KelmResult> {
-  return withTokenRetry(root, args, options.repoHint, async () => {
-    const invocation = await kelmInvocation(root, args, options)
+  return runOutside(root, args, options, way, options.repoHint)
+}
+
+/** The same in a folder that is no project; a large part of a refused clone is kept only for a repository named. */
+export function runOutside(
+  folder: string,
+  args: readonly string[],
+  options: InvocationOptions,
+  way: Way,
+  keepFor?: string,
+): Promise<KelmResult> {
+  return withTokenRetry(folder, args, keepFor, async () => {
+    const invocation = await kelmInvocation(folder, args, options)
     if (invocation.fail !== undefined) return { result: { ok: false, out: invocation.fail } }
     const stopRelay = relayFor(invocation)
     try {

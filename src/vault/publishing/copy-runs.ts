@@ -1,10 +1,8 @@
 import { childRun } from '../engine/child-run.ts'
-import { type InvocationOptions, kelmInvocation } from '../engine/invocation.ts'
-import { relayFor } from '../engine/kelm-env.ts'
-import type { KelmResult, ReadyInvocation } from '../engine/kelm-result.ts'
+import { runOutside, type Way } from '../engine/engine-run.ts'
+import type { KelmResult } from '../engine/kelm-result.ts'
 import { jsonLine } from '../engine/kelm-rows.ts'
 import { streamChild } from '../engine/stream-child.ts'
-import { withTokenRetry } from '../engine/token-retry.ts'
 import { parentsOf } from '../history/save-row.ts'
 
 const HISTORY_MS = 1_800_000
@@ -61,22 +59,7 @@ function rowOf(text: string): CopyRow | undefined {
   return { revision, number, parents: parentsOf(parent) }
 }
 
-function outsideProjects(
-  folder: string,
-  args: readonly string[],
-  { offline = false, repository }: CopyRun,
-  make: (invocation: ReadyInvocation) => Promise<KelmResult>,
-): Promise<KelmResult> {
-  const options: InvocationOptions = { offline, repoHint: repository }
-  const whole = ['--no-gc', ...args]
-  return withTokenRetry(folder, whole, undefined, async () => {
-    const invocation = await kelmInvocation(folder, whole, options)
-    if (invocation.fail !== undefined) return { result: { ok: false, out: invocation.fail } }
-    const stopRelay = relayFor(invocation)
-    try {
-      return { result: await make(invocation), minted: invocation.minted }
-    } finally {
-      stopRelay()
-    }
-  })
+function outsideProjects(folder: string, args: readonly string[], run: CopyRun, way: Way): Promise<KelmResult> {
+  const { offline = false, repository } = run
+  return runOutside(folder, ['--no-gc', ...args], { offline, repoHint: repository }, way)
 }

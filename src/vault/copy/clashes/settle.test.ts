@@ -3,9 +3,9 @@ import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
+import { typeMeanwhile } from '../../../../test/support/type-meanwhile.ts'
 import { withHeldFileLock } from '../../../base/file-lock.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
-import { fileAt } from '../record/file-at.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { readSuperposed, writeSuperposed } from '../record/superposition-record.ts'
@@ -13,20 +13,7 @@ import { swapSuperposition } from '../record/swap.ts'
 import { settleSuperposition } from './settle.ts'
 import { resolveThree } from './three-way-view.ts'
 
-vi.mock('../record/file-at.ts', async original => {
-  const real = await original<typeof import('../record/file-at.ts')>()
-  return { ...real, fileAt: vi.fn(real.fileAt) }
-})
-
-/** Writes into a file in the moment in which a saved version of it is read next. */
-function typeMeanwhile(copy: RealCopy, path: string): void {
-  const read = vi.mocked(fileAt).getMockImplementation()!
-  vi.mocked(fileAt).mockImplementationOnce(async (...asked) => {
-    const answer = await read(...asked)
-    copy.write({ [path]: 'typed meanwhile' })
-    return answer
-  })
-}
+vi.mock('../record/file-at.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become(ann)
@@ -161,7 +148,7 @@ test.each([
 ])('what is typed into %s while its clash is settled is not lost', async (_, isShown, texts) => {
   const copy = clashingCopy(ann, isShown ? 'typed-shown' : 'typed-kept')
   if (isShown) await swapSuperposition(copy.root, 'a.txt')
-  typeMeanwhile(copy, 'a.txt')
+  await typeMeanwhile(copy, 'a.txt')
   expect(await settleSuperposition(copy.root, ['a.txt'], 'other')).toMatchObject({ ok: true })
   expect(['a.txt', 'a~kept.txt'].map(copy.text)).toEqual(texts)
 })

@@ -1,24 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
-import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { typeMeanwhile } from '../../../../test/support/type-meanwhile.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
-import { fileAt } from '../record/file-at.ts'
 import { takePart } from './take-part.ts'
 
-vi.mock('../record/file-at.ts', async original => {
-  const real = await original<typeof import('../record/file-at.ts')>()
-  return { ...real, fileAt: vi.fn(real.fileAt) }
-})
-
-/** Writes into a file in the moment in which a saved version of it is read next. */
-function typeMeanwhile(copy: RealCopy, path: string): void {
-  const read = vi.mocked(fileAt).getMockImplementation()!
-  vi.mocked(fileAt).mockImplementationOnce(async (...asked) => {
-    const answer = await read(...asked)
-    copy.write({ [path]: 'typed meanwhile' })
-    return answer
-  })
-}
+vi.mock('../record/file-at.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
@@ -91,7 +78,7 @@ test('what the copy leaves out is refused with the way to take it in', async () 
 
 test('what is typed while a file comes down is not written over', async () => {
   const copy = movedOn()
-  typeMeanwhile(copy, 'a.txt')
+  await typeMeanwhile(copy, 'a.txt')
   expect(await takePart(copy.root, '1', ['a.txt'])).toMatchObject({ ok: false, changed: false })
   expect(copy.text('a.txt')).toBe('typed meanwhile')
 })
