@@ -33,6 +33,11 @@ on: manual
 needs: { read: [src], write: [out] }
 steps: [{ run: "mkdir -p out; echo half > out/half.txt" }, { run: exit 3 }]
 `
+const READS_MORE = `
+on: manual
+needs: { read: [src, docs] }
+steps: [{ run: cat src/a.txt docs/b.txt }]
+`
 const WAITS = `
 on: manual
 steps: [{ run: "echo $$ > pid; sleep 600" }]
@@ -66,12 +71,29 @@ async function tips(): Promise<Record<string, string>> {
   return Object.fromEntries(branches.map(({ name, latest }) => [name, latest]))
 }
 
+async function claimed(action: string, branch = 'default'): Promise<RunClaim> {
+  expect(await startAction(host, id, action, { branch })).toMatchObject({ ok: true })
+  const claim = await claimRun(host, id, action, branch)
+  if (!claim.ok) throw new Error(claim.error)
+  return claim
+}
+
+/** A run whose save the vault does not take. */
+async function refusedRun(branch: string): Promise<void> {
+  const claim = await claimed('writes', branch)
+  const finish: RunCalls['finish'] = report => finishRun(host, id, 'writes', branch, report)
+  const refused = await runClaimed(host, id, { ...claim, token: 'nobody' }, { finish })
+  expect(refused).toMatchObject({ outcome: 'failed', why: expect.stringMatching(/^the run's save was refused: /) })
+}
+
 test('a run saves to the branch it is for, also where another one stands on the same save', async () => {
   expect(await createBranch(root, 'side')).toMatchObject({ ok: true })
   expect(await host.kelm(root, ['branch', 'push', 'side'], { timeoutMs: 60_000 })).toMatchObject({ ok: true })
   const before = await tips()
   expect(before.side).toBe(before.main)
-  for (const branch of ['side', 'main', 'side']) {
+  // Its folder stays on that branch, at the save that both stand on.
+  await refusedRun('side')
+  for (const branch of ['main', 'side', 'main']) {
     const { [branch]: _, ...others } = await tips()
     expect(await startAction(host, id, 'writes', { branch })).toMatchObject({ ok: true })
     const result = await runOne(host, id, 'writes', branch)
@@ -80,7 +102,7 @@ test('a run saves to the branch it is for, also where another one stands on the 
   }
   const folder = join(host.dataDir(), 'runner', 'work', id, 'writes')
   // The second run on the branch found what the first had made.
-  expect(readFileSync(join(folder, 'out/branch.txt'), 'utf8')).toBe('side\nside\n')
+  expect(readFileSync(join(folder, 'out/branch.txt'), 'utf8')).toBe('main\nmain\n')
   expect(existsSync(join(folder, 'gone.txt'))).toBe(false)
   // Everybody who has the project reads the message.
   const { out } = await host.kelm(folder, ['--json', 'history', '1'], { offline: true, timeoutMs: 60_000 })
@@ -105,22 +127,29 @@ test('a run that fails, or whose save is refused, leaves the branch as it is', a
     exit: 3,
     why: 'step 2 exited 3',
   })
-  expect(await startAction(host, id, 'writes')).toMatchObject({ ok: true })
-  const claim = await claimRun(host, id, 'writes', 'default')
-  if (!claim.ok) throw new Error(claim.error)
-  const finish: RunCalls['finish'] = report => finishRun(host, id, 'writes', 'default', report)
-  const refused = await runClaimed(host, id, { ...claim, token: 'nobody' }, { finish })
-  expect(refused).toMatchObject({ outcome: 'failed', why: expect.stringMatching(/^the run's save was refused: /) })
+  await refusedRun('main')
   expect(await tips()).toEqual(before)
+}, 60_000)
+
+test('after a push, a run claimed before it saves nothing, and an action finds what it reads from now on', async () => {
+  const claim = await claimed('writes')
+  writeAt(join(root, 'docs/b.txt'), 'b')
+  writeAt(join(root, '.velloran/actions/fails.yml'), READS_MORE)
+  expect(await saveNow(root, 'more')).toMatchObject({ ok: true })
+  expect(await pushNow(root)).toMatchObject({ ok: true })
+  const before = await tips()
+  const finish: RunCalls['finish'] = report => finishRun(host, id, 'writes', 'default', report)
+  expect(await runClaimed(host, id, claim, { finish })).toMatchObject({ outcome: 'stale' })
+  expect(await tips()).toEqual(before)
+  expect(await startAction(host, id, 'fails')).toMatchObject({ ok: true })
+  expect(await runOne(host, id, 'fails', 'default')).toMatchObject({ outcome: 'ok' })
 }, 60_000)
 
 /** A claimed run whose step waits without end, under another lease or another cloud; `said` answers its beats. */
 async function waitingRun({ said, ...change }: Partial<RunClaim> & { said?: CloudAnswer }) {
   const pidFile = join(host.dataDir(), 'runner/work', id, 'waits', 'pid')
   rmSync(pidFile, { force: true })
-  expect(await startAction(host, id, 'waits')).toMatchObject({ ok: true })
-  const claim = await claimRun(host, id, 'waits', 'default')
-  if (!claim.ok) throw new Error(claim.error)
+  const claim = await claimed('waits')
   const reports: RunReport[] = []
   const result = await runClaimed(
     host,
@@ -173,9 +202,7 @@ test('a save of very many files, and very much output, still run and are told', 
 test('names from the cloud that must not form a folder run nothing and delete nothing', async () => {
   const kept = join(host.dataDir(), 'runner', 'kept.txt')
   writeAt(kept, 'mine')
-  expect(await startAction(host, id, 'waits')).toMatchObject({ ok: true })
-  const claim = await claimRun(host, id, 'waits', 'default')
-  if (!claim.ok) throw new Error(claim.error)
+  const claim = await claimed('waits')
   const finish: RunCalls['finish'] = async () => ({ ok: true })
   for (const ask of [{ action: '../..' }, { action: '..' }, { save: '../..' }]) {
     const result = await runClaimed(host, id, { ...claim, ask: { ...claim.ask, ...ask } }, { finish })
