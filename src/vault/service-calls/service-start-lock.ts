@@ -19,8 +19,8 @@ export function takeStartLock(folder: string): StartLock {
   const token = randomBytes(16).toString('hex')
   // Written whole under a name of its own first, so that nobody meets a lock without its holder.
   const own = `${file}.${token}`
-  writeFileSync(own, JSON.stringify({ pid: process.pid, token, at: Date.now() }), { mode: 0o600, flag: 'wx' })
   try {
+    writeFileSync(own, JSON.stringify({ pid: process.pid, token, at: Date.now() }), { mode: 0o600, flag: 'wx' })
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       if (placeLock(own, file)) return { file, token }
       const found = textOf(file)
