@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
@@ -22,7 +23,8 @@ process.env.VELLORAN_MIN_FREE_BYTES = '0'
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
 
-const BIG = 'many lines of a larger file\n'.repeat(20_000)
+/** A larger file that nothing makes small. */
+const BIG = Array.from({ length: 10_000 }, () => `${randomBytes(40).toString('base64')}\n`).join('')
 let project = ''
 /** The bundle that the first test makes of it, in parts. */
 const out = join(tempFolder('bundle'), 'notes.bundle')
@@ -62,6 +64,8 @@ function filesIn(folder: string): Record<string, string> {
   return Object.fromEntries(paths.map(path => [path, readFileSync(join(folder, path), 'utf8')]))
 }
 
+const partsOfBundle = () => readdirSync(join(out, '..')).map((_, at) => `${out}.${at + 1}`)
+
 const saved = async (copy: string) => (await getHistory(copy)).map(({ message, branch }) => [message, branch])
 
 test('a project comes out of a bundle in parts with all it had, and can be published anew', async () => {
@@ -76,7 +80,9 @@ test('a project comes out of a bundle in parts with all it had, and can be publi
   ]
   expect(made).toMatchObject({ ok: true, saves: 6, branches, history: 'full' })
   expect(readdirSync(join(out, '..')).sort()).toEqual(made.ok && made.files.map(file => file.split('/').at(-1)).sort())
-  expect(await bundleVerify(out)).toMatchObject({ ok: true, project: 'Field Notes', parts: 7, saves: 6, branches })
+  const parts = partsOfBundle().length
+  expect(parts).toBeGreaterThan(3)
+  expect(await bundleVerify(out)).toMatchObject({ ok: true, project: 'Field Notes', parts, saves: 6, branches })
   expect(await bundleListHeads(out)).toMatchObject({ ok: true, project: 'Field Notes', branches })
 
   const clone = await bundleClone(out, { name: 'Notes again', intent: { publicLink: true } })
@@ -95,8 +101,8 @@ test('a project comes out of a bundle in parts with all it had, and can be publi
 
 test('a bundle cannot have its project pass for a store of the engine', async () => {
   const forged = join(tempFolder('bundle'), 'forged.bundle')
-  const parts = Array.from({ length: 7 }, (_, at) => readFileSync(`${out}.${at + 1}`))
-  writeFileSync(forged, Buffer.concat(parts).toString('latin1').replace('Field Notes', '.quarn     '), 'latin1')
+  const whole = Buffer.concat(partsOfBundle().map(part => readFileSync(part)))
+  writeFileSync(forged, whole.toString('latin1').replace('Field Notes', '.quarn     '), 'latin1')
   expect(await bundleClone(forged)).toMatchObject({ ok: true, path: join(ann.home, 'Velloran', 'quarn') })
 })
 
