@@ -7,8 +7,10 @@ import { accountByEmail, makeAccount } from './state/accounts.ts'
 import { type CloudState, openCloudState, readSetting } from './state/cloud-state.ts'
 import { type Project, projectAt, projectsCalled, shareProject } from './state/projects.ts'
 import { makeEnrollCode } from './state/runners.ts'
-import { addMember, BADGES, type Badge, makeTeam, teamById, teamByName } from './state/teams.ts'
+import { addMember, BADGES, type Badge, badgeOf, makeTeam, teamById, teamByName } from './state/teams.ts'
 import { usualFolder } from './usual-folder.ts'
+
+type Invite = { data: string; name?: string; team?: true }
 
 const DATA = 'where the cloud keeps its state'
 
@@ -71,12 +73,16 @@ program
   .command('invite <project> <email> [role]')
   .description('shares a project with somebody, who gets an account, and prints what they type to take it')
   .option('--name <name>', 'their name, for a new account')
+  .option('--team', "take them into the project's team: they read and write its threads, and open its other projects")
   .option('--data <folder>', DATA, usualFolder())
-  .action((named: string, email: string, role: string | undefined, options: { data: string; name?: string }) => {
+  .action((named: string, email: string, role: string | undefined, options: Invite) => {
     change(options.data, state => {
       const project = projectNamed(state, named)
-      const { credential } = makeAccount(state, options.name ?? email.split('@', 1)[0]!, email)
-      shareProject(state, project.id, accountNamed(state, email).id, roleNamed(role ?? 'write'))
+      const { account, credential } = makeAccount(state, options.name ?? email.split('@', 1)[0]!, email)
+      const may = roleNamed(role ?? 'write')
+      shareProject(state, project.id, account.id, may)
+      const isNew = badgeOf(state, project.team, account.id) === undefined
+      if (options.team && isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
       return invitation(Number(readSetting(state, 'port')), project.displayName, credential)
     })
   })

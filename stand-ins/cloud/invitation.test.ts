@@ -20,7 +20,7 @@ test('whoever is invited has a key, the address of the cloud, and a right to the
   const project = { id: newId(), address: 'plans-000000000001', displayName: 'Plans', region: 'weur' }
   insertProject(state, { ...project, owner: account.id, team: account.ownTeam, publicLink: false })
 
-  const words = ['invite', 'plans', 'ben@example.com', '--name', 'Ben', '--data', data]
+  const words = ['invite', 'plans', 'ben@example.com', '--name', 'Ben', '--team', '--data', data]
   const said = execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...words], { encoding: 'utf8' })
   const [, origin] = /export VELLORAN_AUTH_ORIGIN=(\S+)/.exec(said)!
   const [, key] = /nobody else: (\w+)/.exec(said)!
@@ -30,4 +30,6 @@ test('whoever is invited has a key, the address of the cloud, and a right to the
   }
   expect(await ask('/api/auth/get-session')).toMatchObject({ user: { name: 'Ben' } })
   expect(await ask(`/api/vault/role?repository=${project.id}`)).toMatchObject({ role: 'write' })
+  const { teams } = (await ask('/api/teams')) as { teams: { id: string }[] }
+  expect(teams.map(({ id }) => id)).toContain(account.ownTeam)
 })
