@@ -27,10 +27,7 @@ export async function outgoing(copy: string): Promise<Outgoing> {
   if (!range) return { ...answer, unsent: null, saves: [] }
   const me = commitIdentity()
   const addresses = myAddresses()
-  const saves = range.filter(
-    row =>
-      (row.branch || 'main') === branch && isMineAuthor(row.author, me, addresses) && Date.parse(row.date) >= since,
-  )
+  const saves = range.filter(row => (row.branch || 'main') === branch && isMineAuthor(row.author, me, addresses))
   return { ...answer, unsent: saves.length, saves }
 }
 
@@ -49,8 +46,8 @@ export async function unsentSince(copy: string): Promise<number | undefined> {
 }
 
 /**
- * The saves since the time that the vault lacks, newest first. A merge may have put one's own line beside the vault's,
- * so that neither the line nor a date alone tells them.
+ * The saves that the vault lacks, newest first. A merge may have put one's own line beside the vault's, and a clock may
+ * have been wrong, so that neither the line nor a date tells them; the time is for a copy that knows no save of the vault.
  */
 export async function unsentRange(copy: string, since: number): Promise<SaveRow[] | null> {
   const position = await readPosition(copy)
@@ -59,7 +56,7 @@ export async function unsentRange(copy: string, since: number): Promise<SaveRow[
   if (!apart) return ownLine(copy, since)
   const { branchId, branchName } = position
   return apart.one
-    .filter(row => Date.parse(row.date) >= since && (!row.branchId || !branchId || row.branchId === branchId))
+    .filter(row => !row.branchId || !branchId || row.branchId === branchId)
     .map(row => ({ ...row, branch: branchName }))
 }
 

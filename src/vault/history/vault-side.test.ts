@@ -10,6 +10,7 @@ import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
+import { markUnpushed } from '../projects/push-records.ts'
 import { resetForTests as forgetReachability } from '../projects/reachability.ts'
 import { runtime } from '../turns/runtime.ts'
 import { branchesOf } from './branches.ts'
@@ -184,4 +185,8 @@ test('a save whose process ended before it noted that it waits is told as not se
   await saveIn(desk.root, 'killed')
   forgetMemos()
   expect((await outgoing(desk.root)).saves.map(row => row.message)).toEqual(['killed'])
+
+  // Noted by a clock that ran ahead.
+  markUnpushed(desk.root, Date.now() + 365 * 24 * 3_600_000)
+  expect((await outgoing(desk.root)).unsent).toBe(1)
 })
