@@ -66,14 +66,17 @@ function auto(word: string | undefined): void {
 
 function statusLines(clients: ClientState[], auto?: boolean): Lines {
   const width = Math.max(...clients.map(({ name }) => name.length))
+  const fault = serverFault()
   return [
     ...clients.map(client => `${client.name.padEnd(width)}  ${stateOf(client)}`),
     clients.length === 0 ? 'none of the AI agents that take MCP servers is on this computer' : undefined,
-    auto ? 'new agents are connected when Velloran starts: `quarn mcp auto off` ends that' : undefined,
+    auto && !fault ? 'new agents are connected when Velloran starts: `quarn mcp auto off` ends that' : undefined,
+    fault,
   ]
 }
 
 function stateOf({ id, present, ours, state }: ClientState): string {
   if (present) return ours ? 'has Velloran' : 'has an entry of your own under that name'
-  return state === 'declined' || state === 'removed' ? 'is to go without it' : `does not have it: quarn mcp add ${id}`
+  if (state === 'declined' || state === 'removed') return 'is to go without it'
+  return serverFault() ? 'does not have it' : `does not have it: quarn mcp add ${id}`
 }
