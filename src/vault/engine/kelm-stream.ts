@@ -5,6 +5,7 @@ import { inRead, markOlder, noteOlder } from './read-context.ts'
 import { residentTakesOffline, residentTakesOnline } from './resident-call.ts'
 import { streamChild } from './stream-child.ts'
 import { streamResident } from './stream-resident.ts'
+import { switches } from './switches.ts'
 import { traceExited, tracingLines } from './trace.ts'
 
 /** The longest a timer can wait: no ceiling in practice. */
@@ -26,7 +27,7 @@ export type StreamOptions = {
   ring?: RingRecord | undefined
   /** The repository the vault token is for, when the folder is not, or not yet, a copy of it. */
   scopeTo?: string | undefined
-  /** Offers an offline `--json` run to a resident engine first, as short as its start is. */
+  /** Offers an offline run to a resident engine first, as short as its start is. */
   viaResident?: boolean
 }
 
@@ -45,7 +46,7 @@ export function kelmStream(root: string, args: readonly string[], options: Strea
 
 /** A long stage or commit: no ceiling, stopped after 30 minutes without output. */
 export function kelmWorking(root: string, args: readonly string[], offline: boolean): Promise<KelmResult> {
-  return kelmStream(root, ['--debug', ...args], { offline, idleMs: WORK_IDLE_MS })
+  return kelmStream(root, ['--debug', ...args], { offline, idleMs: WORK_IDLE_MS, viaResident: true })
 }
 
 /** Looks at every line for an older save: the tail that is kept may no longer hold the line that tells of it. */
@@ -69,9 +70,11 @@ function streamWay(root: string, args: readonly string[], options: StreamOptions
   const mayShare = Object.keys(env).length === 0
   return async invocation => {
     const token = mayShare && !offline ? residentTakesOnline(root, invocation.args, invocation.env) : undefined
-    const read = mayShare && offline && options.viaResident && residentTakesOffline(invocation.args)
+    // What prints no records may take long: only commands that somebody waits for go to a shared engine with it.
+    const isShort = residentTakesOffline(invocation.args) || switches().pipeClient
+    const local = mayShare && offline && options.viaResident && isShort
     const result =
-      (token || read ? await streamResident(root, invocation.args, token, run) : undefined) ??
+      (token || local ? await streamResident(root, invocation.args, token, run) : undefined) ??
       (await streamChild(root, { ...invocation, env: { ...invocation.env, ...env } }, run))
     traceExited(args)
     return result

@@ -11,7 +11,7 @@ import { DONE_MARK } from './resident-process.ts'
 import { switches } from './switches.ts'
 import { hasDot } from './vault-paths.ts'
 
-const TIMEOUT = { usual: 60_000, least: 1000, most: 600_000, mostOnline: 2 ** 31 - 1 }
+const TIMEOUT = { usual: 60_000, least: 1000, most: 600_000, longest: 2 ** 31 - 1 }
 const REFUSED = 2
 const NO_RESIDENT = 3
 
@@ -150,9 +150,11 @@ export function readRequest(line: string): Request | undefined {
   const token = /^[\w.-]{10,8192}$/.test(String(asked.token ?? '')) ? String(asked.token) : undefined
   const offline = args[0] === '--offline' && !args.includes('--remote')
   if (!folder || (!offline && !token) || !hasDot(folder)) return undefined
-  const most = token ? TIMEOUT.mostOnline : TIMEOUT.most
+  const mode = asked.mode === 'text' ? 'text' : 'json'
+  // Whoever saves or goes online watches over the time itself.
+  const most = token || mode === 'text' ? TIMEOUT.longest : TIMEOUT.most
   const timeoutMs = Math.min(Math.max(Number(asked.timeoutMs) || TIMEOUT.usual, TIMEOUT.least), most)
-  return { folder, args, timeoutMs, mode: asked.mode === 'text' ? 'text' : 'json', token }
+  return { folder, args, timeoutMs, mode, token }
 }
 
 export function resetForTests(): void {

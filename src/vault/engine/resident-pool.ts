@@ -22,6 +22,8 @@ const MOST_PER_MODE = 3
 /** After this many residents lost in a row, none starts until the last loss is this old. */
 const FAILURES_MOST = 3
 const REST_MS = 60_000
+/** So long after its last run an engine that prints text is ended. */
+const TEXT_REST_MS = 20_000
 
 const BESIDE_VERBS = new Set(['status', 'diff'])
 
@@ -86,16 +88,27 @@ export async function poolCall(
     const beside = await callBeside(args, call, locked, stopper)
     if (beside) return beside
   }
-  const resident = pickResident(mode, locked, once !== true)
+  // Behind a long save nothing waits.
+  const resident = pickResident(mode, locked, once !== true && mode === 'json')
   if (!resident || (token && !(await isFresh(resident))) || stopper?.stopped) return undefined
   const argv = ['--repository', folder, ...(token ? ['--access-token', token] : []), ...args]
   const request = JSON.stringify({ argv, cwd: folder, ring })
-  return new Promise(settle => {
+  const answer = await new Promise<KelmResult | undefined>(settle => {
     const given: ResidentCall = { ...call, request, settle }
     if (stopper) stopper.onStop = () => dropCall(resident, given)
     resident.queue.push(given)
     runNext(resident)
   })
+  if (mode === 'text') restSoon(resident)
+  return answer
+}
+
+/** Saves and transfers come now and then, and may have needed much memory. */
+function restSoon(resident: Resident): void {
+  clearTimeout(resident.rest)
+  resident.rest = setTimeout(() => {
+    if (residents.includes(resident) && loadOf(resident) === 0) letGo(resident)
+  }, TEXT_REST_MS).unref()
 }
 
 function dropCall(resident: Resident, call: ResidentCall): void {

@@ -59,6 +59,8 @@ export type Resident = {
   answerReady(fresh: boolean): void
   jobs: Map<number, ResidentCall>
   errorLines: LineCutter
+  /** Ends it when no run comes. */
+  rest?: NodeJS.Timeout
   events: ResidentEvents
 }
 

@@ -7,7 +7,7 @@ import { compileModule, runModule } from '../../../test/support/module-process.t
 import { become, newPerson } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { kelm } from './kelm.ts'
+import { kelm, LONG_WORK_MS } from './kelm.ts'
 import { kelmStream } from './kelm-stream.ts'
 import { resetForTests as forgetPipe, ownPipe, socketPath } from './pipe-address.ts'
 import { resetForTests as closePipe, startPipeServer } from './pipe-server.ts'
@@ -85,6 +85,23 @@ describe('the same run answers the same on every road', () => {
     }
     expect(residentsNow().pids).toHaveLength(1)
   })
+})
+
+test('a save that somebody waits for goes over the pipe, one of a program that stays to a process of its own', async () => {
+  const root = newCopy()
+  await servePipe()
+  const answers = []
+  for (const [road, engines] of [
+    ['child', 0],
+    ['resident', 0],
+    ['pipe', 1],
+  ] as const) {
+    take(road)
+    answers.push(await kelm(root, ['stage', 'status', 'fails'], { offline: true, timeoutMs: LONG_WORK_MS }))
+    expect(residentsNow().pids).toHaveLength(engines)
+  }
+  expect(answers[0]!.out).toContain('"word":"fails"')
+  expect(new Set(answers.map(answer => JSON.stringify(answer))).size).toBe(1)
 })
 
 describe('a run that cannot go on', () => {

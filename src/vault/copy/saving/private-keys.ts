@@ -115,7 +115,12 @@ async function stagedKeyNames(root: string): Promise<({ ok: true } & KeyNames) |
     else newFile = newFile === undefined || isStagedEntry(text) ? undefined : `${newFile}\n${text}`
     if (newFile !== undefined && CONTENT_KEY_NAME.test(newFile)) list.add(newFile)
   }
-  const run = await kelmStream(root, ['status'], { offline: true, ceilingMs: STATUS_MS, onLine: line })
+  const run = await kelmStream(root, ['status'], {
+    offline: true,
+    ceilingMs: STATUS_MS,
+    viaResident: true,
+    onLine: line,
+  })
   if (!run.ok) return { ok: false, out: run.out }
   const skip = folders.length > 0 ? neverSharedByName(root) : () => true
   for (const folder of folders)
