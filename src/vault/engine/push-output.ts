@@ -40,3 +40,20 @@ export function pushedSoFar(line: string): Partial<SentSoFar> | undefined {
   const ended = /^Pushed (\d+) fragment/.exec(line)?.[1]
   return ended ? { complete: Number(ended), count: Number(ended) } : sentSoFar(line)
 }
+
+/** The actions that must pass before main takes a refused push. */
+export function requiredActionsIn(output: string): string | undefined {
+  const actions = /main takes a save only once its required actions have passed: ([^\n]*)/i.exec(output)?.[1]
+  return actions
+    ?.trim()
+    .replace(/\.$/, '')
+    .replace(/ \(save [0-9a-f]+\)$/i, '')
+}
+
+/** What a refused push would have brought back of what was erased, as far as it is named, and the refusal itself. */
+export function broughtBackIn(output: string): { paths: string[]; words: string } | undefined {
+  const found = /this save brings back ([^\n]*?), erased from history[^\n]*/i.exec(output)
+  if (!found) return undefined
+  const what = found[1] ?? ''
+  return { paths: what.startsWith('content') ? [] : what.split(', '), words: found[0].trimEnd() }
+}

@@ -3,6 +3,7 @@ import { REMOTE_GONE, REMOTE_GONE_WORDS, SIGNED_OUT, SIGNED_OUT_WORDS } from '..
 import { checkSignIn, mintRefused } from '../../cloud/vault-tokens.ts'
 import { VAULT_BUSY, VAULT_BUSY_PUSH } from '../../cloud/vault-words.ts'
 import { remoteGoneWords } from '../../engine/gone-from-vault.ts'
+import { broughtBackIn, requiredActionsIn } from '../../engine/push-output.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { cutKelm } from '../../engine/scrub.ts'
@@ -13,8 +14,6 @@ import type { PushOutcome } from './push-now.ts'
 import { saveFirstWords } from './save-first.ts'
 import { pushFailedAtWall } from './wall-refusal.ts'
 
-const REQUIRED_ACTIONS = /main takes a save only once its required actions have passed: ([^\n]*)/i
-const BRINGS_BACK = /this save brings back ([^\n]*?), erased from history[^\n]*/i
 /** The cloud's keys begin like this, a sign-in's tokens do not. */
 const ACCESS_KEY = /^[a-z]{3}_/i
 
@@ -53,20 +52,13 @@ type Refusal = Omit<PushOutcome, 'ok' | 'changed'>
 
 /** What the project's own rules refuse. */
 function refusedByRules(out: string): Refusal | undefined {
-  const actions = REQUIRED_ACTIONS.exec(out)?.[1]
+  const actions = requiredActionsIn(out)
   if (actions !== undefined) {
-    const list = actions
-      .trim()
-      .replace(/\.$/, '')
-      .replace(/ \(save [0-9a-f]+\)$/i, '')
-    const error = `main takes a save only once its required actions have passed: ${list}. Your saves stay here; push them to a branch, let the actions pass there (\`quarn runs\`), then bring them to main.`
+    const error = `main takes a save only once its required actions have passed: ${actions}. Your saves stay here; push them to a branch, let the actions pass there (\`quarn runs\`), then bring them to main.`
     return { outcome: 'refused', code: 'required_actions', error }
   }
-  const erased = BRINGS_BACK.exec(out)
-  if (erased) {
-    const paths = erased[1]!.startsWith('content') ? [] : erased[1]!.split(', ')
-    return { outcome: 'refused', code: 'obliterated', paths, error: erased[0].trimEnd() }
-  }
+  const erased = broughtBackIn(out)
+  if (erased) return { outcome: 'refused', code: 'obliterated', paths: erased.paths, error: erased.words }
   if (engineSaid(out, 'main is protected'))
     return { outcome: 'refused', code: 'main_protected', error: MAIN_PROTECTED_WORDS }
   return undefined

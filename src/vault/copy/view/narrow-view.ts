@@ -1,3 +1,4 @@
+import { DONE, STOPPED_BY_FILES } from '../../engine/view-sync-output.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { isView, setViewRules } from '../../history/view-rules-file.ts'
@@ -6,7 +7,7 @@ import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import type { ViewChange, ViewRefused } from './change-view.ts'
 import { recordNarrowed } from './narrowed-record.ts'
 import { withTempLines } from './temp-list.ts'
-import { CHANGED_MEANWHILE, DONE, STOPPED_BY_FILES, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
+import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 import { widenView } from './widen-view.ts'
 
 const ROUNDS = 3

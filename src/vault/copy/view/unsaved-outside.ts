@@ -1,3 +1,4 @@
+import { DONE, STOPPED_BY_FILES } from '../../engine/view-sync-output.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { madeAgainTest } from '../../never-share/made-again.ts'
@@ -5,7 +6,7 @@ import { compileView } from '../../rules/view-matcher.ts'
 import { uneditedSince } from './leftovers.ts'
 import { savedHashes } from './saved-files.ts'
 import { withTempLines } from './temp-list.ts'
-import { DONE, STOPPED_BY_FILES, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
+import { viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 import { walkEntering } from './walk-entering.ts'
 
 export type Outside =

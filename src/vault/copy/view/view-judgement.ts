@@ -1,8 +1,9 @@
+import { DONE, STOPPED_BY_FILES } from '../../engine/view-sync-output.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { byDepthThenName, cleanViewRules, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder, PROBE_CHILD } from '../../rules/view-matcher.ts'
 import { withTempLines } from './temp-list.ts'
-import { DONE, isStagedRefusal, STAGED_WORDS, STOPPED_BY_FILES, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
+import { isStagedRefusal, STAGED_WORDS, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 
 /** Whether a change of view takes in more, leaves more out, or both. */
 export type ViewJudgement = { widens: boolean; narrows: boolean } | { error: string; code?: string }
