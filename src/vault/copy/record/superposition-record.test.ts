@@ -53,14 +53,16 @@ test('what a newer version wrote stays in the record, and of the settled sides t
   expect(read).toEqual({ v: 1, paths: {}, later: [1], settled: settled.slice(100) })
 })
 
-test('two records join with every version once, without those that were settled', () => {
-  const a = record({ a: entry('ann', 'bob'), b: entry('ann', 'bob') })
-  const b = record({ a: entry('bob', 'bob', 'carol') }, [settledKey({ save: SAVE, by: 'bob' })])
+test('two records join with every version once, without those that one of them settled', () => {
+  const stillOpen = entry('ann', 'bob')
+  const a = record({ a: entry('ann', 'bob'), b: entry('ann', 'bob'), c: stillOpen })
+  const b = record({ a: entry('bob', 'carol'), c: stillOpen }, [settledKey({ save: SAVE, by: 'bob' })])
   const moved = new Map([['.velloran/versions/a~carol', '.velloran/versions/a~carol-2']])
   expect(mergeRecords(a, b, moved)).toEqual({
     v: 1,
     paths: {
       a: { kept: a.paths.a!.kept, versions: [{ by: 'carol', save: SAVE, at: '.velloran/versions/a~carol-2' }] },
+      c: stillOpen,
     },
     settled: b.settled,
   })
