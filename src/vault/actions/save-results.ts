@@ -69,9 +69,9 @@ async function markSave(place: RunPlace): Promise<RunEnd | undefined> {
     'velloran.run_machine': machine,
   }
   const marked = await offlineFirst(place, ['revision', 'metadata', 'set', ...Object.entries(marks).flat()], MINUTE_MS)
-  return marked.ok
-    ? undefined
-    : { outcome: 'failed', why: "the save could not be marked as the action's, so it was not made" }
+  if (marked.ok) return undefined
+  place.note(`\nthe engine said:\n${lastLines(marked.out, 8).join('\n').slice(-1200)}`)
+  return { outcome: 'failed', why: "the save could not be marked as the action's, so it was not made" }
 }
 
 async function nothingSaved({ host, folder, note }: RunPlace, committed: KelmResult): Promise<RunEnd> {
