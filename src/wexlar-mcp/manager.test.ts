@@ -130,6 +130,14 @@ test.each([
   expect(read(fileOf(id))).toBe(text)
 })
 
+test('an entry of ours that the person has changed is their own', () => {
+  add('cursor')
+  const text = read(fileOf('cursor')).replace('"args": []', '"args": ["--mine"]')
+  put(fileOf('cursor'), text)
+  for (const [result] of [add('cursor'), take('cursor')]) expect(result!.error).toMatch(/your own.* left as it is$/)
+  expect(read(fileOf('cursor'))).toBe(text)
+})
+
 test.each([
   ['codex', '[mcp_servers.velloran]\ncommand = "velloran-mcp"\nargs = []\n'],
   ['opencode', { mcp: { velloran: { type: 'local', command: ['velloran-mcp'], enabled: true, environment: {} } } }],
@@ -201,7 +209,7 @@ test('permissions and links stay, and the first copy of the file', () => {
   expect(lstatSync(fileOf('claude-code')).isSymbolicLink()).toBe(true)
   const backup = `${fileOf('claude-code')}.before-velloran`
   expect(read(backup)).toBe('{"token":"secret"}')
-  for (const file of [real, backup]) expect(statSync(file).mode & 0o777).toBe(0o600)
+  for (const file of [real, backup, ledgerPath(context())]) expect(statSync(file).mode & 0o777).toBe(0o600)
   mkdirSync(join(home, '.claude'))
   expect(listAllServers(context()).map(({ name }) => name)).toEqual(['velloran', 'other'])
 })

@@ -185,6 +185,8 @@ test('every agent on the machine is visited, in order, and one that fails stops 
     ['qwen', 'absent'],
   ])
   expect(existsSync(at('.qwen'))).toBe(false)
+  // What cannot be read is not taken for a file without hooks.
+  expect(remove(MARKS, one('claude-code'))).toMatchObject([{ outcome: 'failed' }])
 })
 
 test('permissions and links stay, and a file that holds a key is closed to others', () => {
