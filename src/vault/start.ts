@@ -1,4 +1,3 @@
-import { takeUpRunners } from './actions/runner.ts'
 import { AROUND_ENGINE_RUNS } from './around-engine-runs.ts'
 import { pushOwed } from './copy/cycle/cycle-events.ts'
 import { stopQuietTimes } from './copy/cycle/quiet-time.ts'
@@ -8,7 +7,6 @@ import { startedAsDaemon, watchAsDaemon } from './engine/engine-daemon.ts'
 import { joinFromAbove } from './engine/from-above.ts'
 import { startPipeServer } from './engine/pipe-server.ts'
 import { joinStopVault } from './engine/stopping.ts'
-import { joinHeldRuns } from './folders/resume.ts'
 import { linkedHere } from './projects/links.ts'
 import { closeServiceLink } from './service/app-link.ts'
 import { startWhereAllowed } from './service/push-queued.ts'
@@ -38,7 +36,6 @@ export function startVault(): void {
 
 /** Hands the lower parts what they ask of the higher ones. */
 function joinParts(): void {
-  joinHeldRuns(takeUpRunners)
   joinServiceStart(startWhereAllowed)
   joinFromAbove({
     clearRefusedClone,

@@ -175,7 +175,7 @@ async function messageFor(root: string, { message }: Cycle, staged: KelmResult):
   if (typeof message === 'string') return message
   // What saves hold out was staged and counted, and is unstaged again.
   const isExact = heldOutOfSaves(root).length === 0
-  return message(isExact ? stagedFileCount(staged.out) : (await copyStatus(root)).staged.length)
+  return message(isExact ? stagedFileCount(staged.out) : (await copyStatus(root)).staged.length || undefined)
 }
 
 /** Goes on where a commit met something that can be got over; the first answer stands where nothing can. */
@@ -252,7 +252,7 @@ async function afterSave(root: string, project: ProjectRuntime, vault: Vault, st
   // Before the push, which may move the copy on.
   project.versionCount = save?.number ?? (project.versionCount ?? 0) + 1
   const push: PushResult = vault.reachable
-    ? await autoPush(root, project, startedAt - 1000)
+    ? await autoPush(root, project, startedAt - 1000).catch((error: Error) => ({ ok: false, out: error.message }))
     : { ok: !vault.auto, out: vault.auto ? 'the vault is not reachable from here' : '' }
   if (push.clash) return { save, parts, clash: push.clash }
   if (vault.published) markUnpushed(root, vault.auto && push.ok ? null : startedAt - 1000)

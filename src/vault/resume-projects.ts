@@ -1,31 +1,26 @@
 import { existsSync } from 'node:fs'
-import { saveChangesWhileAway } from '../copy/cycle/changes-while-away.ts'
-import { restorePartialBackups } from '../copy/cycle/partial-save.ts'
-import { hasDot } from '../engine/vault-paths.ts'
-import { unsentSince } from '../history/outgoing.ts'
-import { needsManifest, writeManifest } from '../projects/manifest.ts'
-import { ensureRepoId } from '../projects/project-fields.ts'
-import type { ProjectRecord } from '../projects/project-record.ts'
-import { loadProjects } from '../projects/projects-file.ts'
-import { markUnpushed } from '../projects/push-records.ts'
-import { runtime, runtimeOf } from '../turns/runtime.ts'
-import { startWatcher } from '../watching/folder-watch.ts'
-import { armFollow } from '../watching/follow-tick.ts'
-import { importRoot } from './import-root.ts'
+import { takeUpRunners } from './actions/runner.ts'
+import { saveChangesWhileAway } from './copy/cycle/changes-while-away.ts'
+import { restorePartialBackups } from './copy/cycle/partial-save.ts'
+import { hasDot } from './engine/vault-paths.ts'
+import { importRoot } from './folders/import-root.ts'
+import { unsentSince } from './history/outgoing.ts'
+import { needsManifest, writeManifest } from './projects/manifest.ts'
+import { ensureRepoId } from './projects/project-fields.ts'
+import type { ProjectRecord } from './projects/project-record.ts'
+import { loadProjects } from './projects/projects-file.ts'
+import { markUnpushed } from './projects/push-records.ts'
+import { runtime, runtimeOf } from './turns/runtime.ts'
+import { startWatcher } from './watching/folder-watch.ts'
+import { armFollow } from './watching/follow-tick.ts'
 
 let resumed = false
-let takeUpRuns: () => Promise<void> = async () => {}
-
-/** Gives what takes up the action runs that this machine held when it stopped. */
-export function joinHeldRuns(takeUp: () => Promise<void>): void {
-  takeUpRuns = takeUp
-}
 
 /** Takes up every project again, once per process: what changed meanwhile is saved, and each folder is watched. */
 export async function resumeProjects(): Promise<void> {
   if (resumed) return
   resumed = true
-  inBackground('[runner] the runs held here were not taken up', takeUpRuns())
+  inBackground('[runner] the runs held here were not taken up', takeUpRunners())
   for (const record of loadProjects().projects) {
     if (!existsSync(record.path)) {
       runtime.set(record.path, { status: 'error', detail: 'folder not found' })
@@ -72,5 +67,4 @@ function inBackground(what: string, work: Promise<unknown>): void {
 
 export function resetForTests(): void {
   resumed = false
-  takeUpRuns = async () => {}
 }
