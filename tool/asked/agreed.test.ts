@@ -8,7 +8,7 @@ vi.mock('node:readline/promises')
 beforeEach(() => {
   for (const stream of [process.stdin, process.stderr])
     Object.defineProperty(stream, 'isTTY', { value: true, configurable: true })
-  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(process.stderr, 'write').mockReturnValue(true)
   return () => vi.restoreAllMocks()
 })
 
