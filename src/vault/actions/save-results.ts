@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { AI_KEYS } from '../../install/ai-tag.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
-import { lastOutputLine } from '../engine/last-output-line.ts'
+import { lastOutputLine, outputLines } from '../engine/last-output-line.ts'
 import { pathArg } from '../engine/path-arg.ts'
 import { engineSaid } from '../engine/said.ts'
 import { nodeOf } from '../rules/action-paths.ts'
@@ -48,9 +48,9 @@ export function writableFolders(def: ActionDefinition, folder: string): string[]
 async function stageResults(place: RunPlace, writable: readonly string[]): Promise<RunEnd | undefined> {
   for (const folder of writable) {
     const staged = await offlineFirst(place, ['stage', pathArg(folder), '--scan'], HOUR_MS)
-    place.note(`staged ${folder}: ${lastLines(staged.out, 2).join(' | ').slice(0, 300)}`)
+    place.note(`staged ${folder}: ${outputLines(staged.out).slice(-2).join(' | ').slice(0, 300)}`)
     if (staged.ok) continue
-    const lines = linesOf(staged.out)
+    const lines = outputLines(staged.out)
     const said = lines.find(line => line.startsWith('[Error]')) ?? lines.at(-1) ?? ''
     return { outcome: 'failed', why: `what the run wrote could not be staged: ${said}`.slice(0, 400) }
   }
@@ -70,14 +70,14 @@ async function markSave(place: RunPlace): Promise<RunEnd | undefined> {
   }
   const marked = await offlineFirst(place, ['revision', 'metadata', 'set', ...Object.entries(marks).flat()], MINUTE_MS)
   if (marked.ok) return undefined
-  place.note(`\nthe engine said:\n${lastLines(marked.out, 8).join('\n').slice(-1200)}`)
+  place.note(`\nthe engine said:\n${outputLines(marked.out).slice(-8).join('\n').slice(-1200)}`)
   return { outcome: 'failed', why: "the save could not be marked as the action's, so it was not made" }
 }
 
 async function nothingSaved({ host, folder, note }: RunPlace, committed: KelmResult): Promise<RunEnd> {
   await host.kelm(folder, ['revision', 'metadata', 'clear'], { offline: true, timeoutMs: MINUTE_MS })
   if (!committed.ok && !engineSaid(committed.out, 'nothing to save')) {
-    note(`\nthe commit said:\n${lastLines(committed.out, 8).join('\n').slice(-1200)}`)
+    note(`\nthe commit said:\n${outputLines(committed.out).slice(-8).join('\n').slice(-1200)}`)
     const why = `what the run wrote could not be saved: ${lastOutputLine(committed.out, 400) ?? ''}`
     return { outcome: 'failed', why: why.slice(0, 400) }
   }
@@ -94,7 +94,7 @@ async function pushSave({ host, repository, claim, folder, note }: RunPlace): Pr
     host.setRunToken(folder)
   }
   if (pushed.ok) return undefined
-  note(`\nthe push said:\n${lastLines(pushed.out, 14).join('\n').slice(-1800)}`)
+  note(`\nthe push said:\n${outputLines(pushed.out).slice(-14).join('\n').slice(-1800)}`)
   await host.kelm(folder, ['sync', claim.ask.save, '--reset'], { timeoutMs: HOUR_MS, repoHint: repository })
   if (engineSaid(pushed.out, 'run is stale'))
     return { outcome: 'stale', why: 'the branch moved while the run was going: its save was not pushed' }
@@ -116,15 +116,4 @@ async function offlineFirst(
   const result = await host.kelm(folder, args, { offline: true, timeoutMs })
   if (result.ok || !engineSaid(result.out, 'piece not here')) return result
   return host.kelm(folder, args, { timeoutMs, repoHint: repository })
-}
-
-function linesOf(out: string): string[] {
-  return out
-    .split('\n')
-    .map(line => line.trim())
-    .filter(line => line !== '' && !line.startsWith('[Debug]'))
-}
-
-function lastLines(out: string, most: number): string[] {
-  return linesOf(out).slice(-most)
 }
