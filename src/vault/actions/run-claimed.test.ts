@@ -26,7 +26,7 @@ on: manual
 needs: { read: [src], write: [out, gone.txt], secrets: [KEY] }
 save: { message: "made with {key}" }
 steps:
-  - run: mkdir -p out; echo "$QUARN_BRANCH" >> out/branch.txt; rm -f gone.txt; echo "key=$KEY" >> "$QUARN_OUTPUT"
+  - run: mkdir -p out; echo "$QUARN_BRANCH" >> out/branch.txt; rm -f gone.txt; echo own > src/a.txt; echo "key=$KEY" >> "$QUARN_OUTPUT"
 `
 const FAILS = `
 on: manual
@@ -104,9 +104,11 @@ test('a run saves to the branch it is for, also where another one stands on the 
   // The second run on the branch found what the first had made.
   expect(readFileSync(join(folder, 'out/branch.txt'), 'utf8')).toBe('main\nmain\n')
   expect(existsSync(join(folder, 'gone.txt'))).toBe(false)
+  const said = async (...args: string[]) => (await host.kelm(folder, args, { offline: true, timeoutMs: 60_000 })).out
   // Everybody who has the project reads the message.
-  const { out } = await host.kelm(folder, ['--json', 'history', '1'], { offline: true, timeoutMs: 60_000 })
-  expect(out).toContain('"made with ***"')
+  expect(await said('--json', 'history', '1')).toContain('"made with ***"')
+  // What it may not write is in none of its saves.
+  expect(await said('diff')).toBe('modify src/a.txt\n')
 }, 120_000)
 
 test('two branches have one action run at once, each with its own files', async () => {
@@ -132,15 +134,19 @@ test('a run that fails, or whose save is refused, leaves the branch as it is', a
 }, 60_000)
 
 test('after a push, a run claimed before it saves nothing, and an action finds what it reads from now on', async () => {
-  const claim = await claimed('writes')
+  const [writes, fails] = [await claimed('writes'), await claimed('fails')]
   writeAt(join(root, 'docs/b.txt'), 'b')
   writeAt(join(root, '.velloran/actions/fails.yml'), READS_MORE)
   expect(await saveNow(root, 'more')).toMatchObject({ ok: true })
   expect(await pushNow(root)).toMatchObject({ ok: true })
   const before = await tips()
-  const finish: RunCalls['finish'] = report => finishRun(host, id, 'writes', 'default', report)
-  expect(await runClaimed(host, id, claim, { finish })).toMatchObject({ outcome: 'stale' })
+  const late = (claim: RunClaim) =>
+    runClaimed(host, id, claim, { finish: report => finishRun(host, id, claim.ask.action, 'default', report) })
+  expect(await late(writes)).toMatchObject({ outcome: 'stale' })
   expect(await tips()).toEqual(before)
+  expect(await late(fails)).toMatchObject({ exit: 3 })
+  const folder = join(host.dataDir(), 'runner', 'work', id, 'fails')
+  expect(readFileSync(join(folder, '.velloran/actions/fails.yml'), 'utf8')).toBe(FAILS)
   expect(await startAction(host, id, 'fails')).toMatchObject({ ok: true })
   expect(await runOne(host, id, 'fails', 'default')).toMatchObject({ outcome: 'ok' })
 }, 60_000)

@@ -9,6 +9,7 @@ import { partialDownloads } from '../../downloads/partial-downloads.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { restoreVersion, type VersionRestored } from './restore-version.ts'
+import { undoEdits } from './undo-edits.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
@@ -55,6 +56,17 @@ test('what somebody types while the copy goes back is never written over', async
     const texts = [join(copy.root, file), aside].map(path => existsSync(path) && readFileSync(path, 'utf8'))
     expect(texts, JSON.stringify(answer)).toContain(typed)
   }
+})
+
+test('edits come back to their places, but not over what was written there since', async () => {
+  const copy = realCopy(ann)
+  copy.save('first', { 'a.txt': 'a1', 'b.txt': 'b1' })
+  copy.write({ 'a.txt': 'edit of a', 'b.txt': 'edit of b' })
+  const { putBack } = await undoEdits(copy.root, ['a.txt', 'b.txt'])
+  copy.write({ 'a.txt': 'written since' })
+  const left = putBack()
+  expect(['a.txt', 'b.txt'].map(copy.text)).toEqual(['written since', 'edit of b'])
+  expect(readFileSync(join(left!.folder, 'a.txt'), 'utf8')).toBe('edit of a')
 })
 
 test('a version shown here, or a copy beside its clash, would be lost, so the restore is refused', async () => {
