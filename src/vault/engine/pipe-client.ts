@@ -7,8 +7,14 @@ import type { ResidentOptions } from './resident-pool.ts'
 import { DONE_MARK, doneStatus } from './resident-process.ts'
 
 const LOOK_EVERY_MS = 100
+/** How often a run that goes on asks whether the serving process is still awake, and how long that may take to answer. */
+const AWAKE_EVERY_MS = 5000
+const AWAKE_MS = 4000
 /** From this status on, the serving process did not take the run. */
 const NOT_TAKEN = 2
+
+/** Where somebody listens and answers nothing: each run would wait for its whole time. */
+let asleep: string | undefined
 
 /** Makes a run on the engines of the process that serves the pipe. No answer: it is to be made another way. */
 export function pipeCall(
@@ -18,7 +24,7 @@ export function pipeCall(
   options: ResidentOptions = {},
 ): Promise<KelmResult | undefined> {
   const address = ownPipe()
-  if (!address) return Promise.resolve(undefined)
+  if (!address || address === asleep) return Promise.resolve(undefined)
   const { mode, token, once, onLine, streamed, stopper } = options
   if (stopper?.stopped) return Promise.resolve(undefined)
   return new Promise(answer => {
@@ -28,6 +34,7 @@ export function pipeCall(
     const socket = connect(address)
     const settle = (result: KelmResult | undefined): void => {
       clearTimeout(timer)
+      clearInterval(watch)
       socket.destroy()
       answer(result)
     }
@@ -40,6 +47,11 @@ export function pipeCall(
       () => breakOff(`kelm stopped before it answered (over ${Math.round(timeoutMs / 1000)} s)`),
       timeoutMs,
     )
+    const watch = setInterval(async () => {
+      if (await isAwake(address)) return
+      asleep = address
+      breakOff('the engine does not answer')
+    }, AWAKE_EVERY_MS)
     const output = lineCutter(line => {
       if (line.includes(DONE_MARK)) {
         const status = doneStatus(line)
@@ -63,6 +75,22 @@ export function pipeCall(
   })
 }
 
+/** Whether the serving process answers at all: it refuses an empty request at once, whatever else it does. */
+function isAwake(address: string): Promise<boolean> {
+  return new Promise(answer => {
+    const socket = connect(address, () => socket.write('{}\n'))
+    const settle = (awake: boolean): void => {
+      clearTimeout(timer)
+      socket.destroy()
+      answer(awake)
+    }
+    const timer = setTimeout(() => settle(false), AWAKE_MS)
+    socket.on('data', () => settle(true))
+    // One that has ended closes the run's own connection, too.
+    socket.on('error', () => settle(true))
+  })
+}
+
 /** Waits until the pipe answers a connection, or the time has passed. */
 export async function waitForPipe(ms: number): Promise<boolean> {
   for (const until = Date.now() + ms; Date.now() < until; await sleep(LOOK_EVERY_MS)) {
@@ -83,4 +111,8 @@ export function answers(address: string): Promise<boolean> {
     socket.on('connect', () => settle(true))
     socket.on('error', () => settle(false))
   })
+}
+
+export function resetForTests(): void {
+  asleep = undefined
 }

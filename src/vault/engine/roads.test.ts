@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -10,6 +11,7 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { kelm, LONG_WORK_MS } from './kelm.ts'
 import { kelmStream } from './kelm-stream.ts'
 import { resetForTests as forgetPipe, ownPipe, socketPath } from './pipe-address.ts'
+import { resetForTests as forgetAsleep } from './pipe-client.ts'
 import { resetForTests as closePipe, startPipeServer } from './pipe-server.ts'
 import { resetForTests as dropPool, residentsNow, stopPool } from './resident-pool.ts'
 import { setRunToken } from './run-tokens.ts'
@@ -54,6 +56,7 @@ beforeEach(() => {
   process.env.VELLORAN_KELM_PIPE_NAME = `test-${process.pid}-${Math.random().toString(36).slice(2)}`
   process.env.VELLORAN_KELM_DIR = scriptedKelm(ANSWERS)
   forgetPipe()
+  forgetAsleep()
 })
 
 afterEach(() => {
@@ -302,6 +305,18 @@ describe('the pipe', () => {
     expect(ownPipe()).toBe(socketPath())
     closePipe()
   })
+
+  test('is left alone when its process listens and answers nothing', async () => {
+    const open = new Set<Socket>()
+    const silent = createServer(socket => void open.add(socket)).listen(socketPath())
+    take('pipe')
+    for (let run = 0; run < 2; run++)
+      expect(await kelm(newCopy(), ['--json', 'status', 'one'], { offline: true })).toMatchObject({ ok: true })
+    // The first run, and its question whether anybody is awake.
+    expect(open.size).toBe(2)
+    silent.close()
+    for (const socket of open) socket.destroy()
+  }, 30_000)
 
   test('is left to the process that serves it', async () => {
     await servePipe()
