@@ -25,9 +25,9 @@ export function restore(command: Command): void {
     .addHelpText(
       'after',
       `
-A file as at an earlier save comes back with a save of its own, which the next push sends; a folder waits for your save.
-With --save the whole project comes back as a new save, which is sent at once when the project is in the cloud. Without
-a path and a save, a cloud copy that was deleted comes back.
+A file as at an earlier save, and with --save the whole project, comes back as a new save, which is sent at once when
+the project is in the cloud; a folder waits for your own save. Without a path and a save, a cloud copy that was deleted
+comes back.
 
 Examples:
   quarn restore drawings              the file or folder as it was at the last save

@@ -1,6 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
+import type { Position } from '../../src/vault/engine/history-records.ts'
 import {
   getPaths,
   projectStatus,
@@ -10,6 +11,7 @@ import {
   syncNow,
   vaultPosition,
 } from '../../src/vault/index.ts'
+import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, shown } from '../answers/answer.ts'
 import type { Asked } from '../asked/project-named.ts'
 import { adviseOn } from './refusal-advice.ts'
@@ -34,13 +36,21 @@ async function isFolder(root: string, path: string): Promise<boolean> {
 }
 
 async function restoreOne(asked: Asked, path: string, save: string): Promise<void> {
+  const before = await vaultPosition(asked.root)
   const restored = await restoreFile(asked.root, path, save)
-  answer(restored, () => `${shown(path)} is as at that save again`)
+  const now = restored.ok ? await vaultPosition(asked.root) : before
+  const isSaved = now?.revision !== before?.revision
+  answer(restored, () => `${shown(path)} is as at that save again${isSaved ? savedWords(asked.root, now) : ''}`)
   if ('setAside' in restored && restored.setAside) advise(setAsideWords(restored.setAside))
   if (!restored.ok && /^#?\d+$/.test(path)) {
     advise(`  the whole project as at save ${path}: quarn restore --save ${path.replace('#', '')}`)
   }
   adviseOn(restored, asked)
+}
+
+function savedWords(root: string, position: Position | null): string {
+  const isSent = isPublished(root) && projectOf(projectsNow(), root)?.unpushedAt === undefined
+  return `, as save #${position?.revisionNumber}${isSent ? ', and sent' : ''}`
 }
 
 /** Takes back what has happened to a folder since the last save; new files stay, and moved ones where they are now. */
