@@ -22,6 +22,9 @@ type Call = {
 
 const READING = { diff, list, log, status }
 
+// The platform loads its HTTP client when it is first named, which takes longer than most requests.
+new Response()
+
 // Whoever waits for no command ends with the service.
 const endAlone = () => process.exit()
 process.once('disconnect', endAlone)

@@ -22,8 +22,8 @@ const MOST_PER_MODE = 3
 /** After this many residents lost in a row, none starts until the last loss is this old. */
 const FAILURES_MOST = 3
 const REST_MS = 60_000
-/** So long after its last run an engine that prints text is ended. */
-const TEXT_REST_MS = 20_000
+/** So long an engine without work is kept for the next busy moment. */
+const RESTED_MS = 20_000
 
 const BESIDE_VERBS = new Set(['status', 'diff'])
 
@@ -99,16 +99,17 @@ export async function poolCall(
     resident.queue.push(given)
     runNext(resident)
   })
-  if (mode === 'text') restSoon(resident)
+  restSoon(resident)
   return answer
 }
 
-/** Saves and transfers come now and then, and may have needed much memory. */
+/** Ends engines that only a busy moment needed: each takes memory. One stays for the reads that come all the time. */
 function restSoon(resident: Resident): void {
   clearTimeout(resident.rest)
   resident.rest = setTimeout(() => {
-    if (residents.includes(resident) && loadOf(resident) === 0) letGo(resident)
-  }, TEXT_REST_MS).unref()
+    const isLast = resident.mode === 'json' && !residents.some(one => one !== resident && one.mode === 'json')
+    if (residents.includes(resident) && loadOf(resident) === 0 && !isLast) letGo(resident)
+  }, RESTED_MS).unref()
 }
 
 function dropCall(resident: Resident, call: ResidentCall): void {

@@ -1,4 +1,4 @@
-import { readPositionNow } from '../../history/position.ts'
+import { readPosition } from '../../history/position.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { tellsOfClashes } from '../record/clash-files.ts'
 
@@ -11,7 +11,7 @@ export type GoneBack = {
 }
 
 export async function goneBack(root: string): Promise<GoneBack | null> {
-  const position = await readPositionNow(root)
+  const position = await readPosition(root)
   if (!position?.tip || position.tip === position.revision) return null
   const diff = await versionDiffQuiet(root, position.revision, position.tip)
   if (!diff.ok) return { on: position.revisionNumber }
