@@ -123,7 +123,8 @@ function replaceWhole(files) {
   let isNew = false
   const entriesLast = [...files].sort((a, b) => Number(/[/\\]chunk-/.test(b.path)) - Number(/[/\\]chunk-/.test(a.path)))
   for (const { path, contents } of entriesLast) {
-    isNew ||= !existsSync(path) || !readFileSync(path).equals(contents)
+    // The map tells of comments, too, which the program is the same without.
+    isNew ||= !path.endsWith('.map') && !(existsSync(path) && readFileSync(path).equals(contents))
     mkdirSync(dirname(path), { recursive: true })
     const beside = `${path}.${process.pid}.new`
     writeFileSync(beside, contents)

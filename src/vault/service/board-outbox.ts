@@ -5,8 +5,8 @@ import type { RingNews } from './service-host.ts'
 
 const REFUSALS_MOST = 300
 
-/** Every project of a team looks for its board's posts at the same moments. */
-const LOOK_MS = 2000
+/** Every project of a team looks for its board's posts at the same moments; a post just handed over waits longer. */
+const LOOK_MS = 500
 
 /** The boards whose posts are being sent now. */
 const sending = new Set<string>()
