@@ -142,6 +142,13 @@ test('a view of a shown version merges it, and the version keeps its own text', 
   expect(await swapSuperposition(copy.root, 'a.txt')).toMatchObject({ error: expect.stringMatching(/^save first/) })
 })
 
+test('what is typed while a three-way view is made stays at the path', async () => {
+  const copy = clashingCopy(ann, 'typed-view')
+  await typeMeanwhile(copy, 'a.txt')
+  expect(await resolveThree(copy.root, 'a.txt')).toEqual({ ok: false, error: 'a.txt was edited just now: ask again' })
+  expect(copy.text('a.txt')).toBe('typed meanwhile')
+})
+
 test.each([
   ['the kept version', false, ['hers\n', 'typed meanwhile']],
   ['the version shown', true, ['typed meanwhile', null]],

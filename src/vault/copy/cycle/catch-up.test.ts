@@ -6,6 +6,7 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { goneBack } from '../saving/gone-back.ts'
+import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { catchUp } from './catch-up.ts'
 import { saveNow } from './save-cycle.ts'
 
@@ -17,11 +18,11 @@ Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_VAULT_URL: 'velloran://12
 const FILES = ['a.md', 'b.md', 'gone.md', 'added.md']
 
 /** A copy that went back to its first save, with an edit since. */
-function copyGoneBack(name: string) {
+function copyGoneBack(name: string, since: Record<string, string> = {}) {
   const copy = realCopy(ann, name)
   writeFileSync(join(copy.root, '.quarn/config.toml'), 'remote_url = "velloran://127.0.0.1:9"\n')
   const first = copy.save('first', { 'a.md': 'old', 'b.md': 'b', 'gone.md': 'g' })
-  copy.save('second', { 'a.md': 'new', 'gone.md': null, 'added.md': 'x' })
+  copy.save('second', { 'a.md': 'new', 'gone.md': null, 'added.md': 'x', ...since })
   copy.kelm('sync', first, '--reset')
   copy.write({ 'b.md': 'edited' })
   return copy
@@ -33,6 +34,24 @@ test('a copy gone back to an older save is saved as it is, over the newest save 
   expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, number: 3 })
   expect(FILES.map(copy.saved)).toEqual(['old', 'edited', 'g', null])
   expect(readFileSync(join(copy.root, 'a.md'), 'utf8')).toBe('old')
+})
+
+test('a save after going back asks before it deletes very many files that came since', async () => {
+  const copy = copyGoneBack(
+    'many',
+    Object.fromEntries(Array.from({ length: 101 }, (_, at) => [`many/${at}.md`, `${at}`])),
+  )
+  expect(await saveNow(copy.root)).toMatchObject({ ok: false, code: 'mass_delete', deleting: 102 })
+  expect(copy.text('b.md')).toBe('edited')
+})
+
+test('what is written while the copy moves to the newest save stays, with the text from before beside it', async () => {
+  const copy = copyGoneBack('typed')
+  const aside = await keepRewound(copy.root)
+  copy.kelm('sync', '--forward-changes')
+  copy.write({ 'a.md': 'typed meanwhile' })
+  await putBackRewound(copy.root, aside, true)
+  expect(['a.md', 'a.md.before-catching-up', 'gone.md'].map(copy.text)).toEqual(['typed meanwhile', 'old', 'g'])
 })
 
 test('a save after going back leaves the clashes open that came since', async () => {

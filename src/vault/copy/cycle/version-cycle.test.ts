@@ -4,6 +4,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { changeProject } from '../../projects/projects-file.ts'
+import { lastPushOf } from '../../projects/push-records.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { writePick } from '../saving/pick.ts'
 import { resetForTests as forgetQuietTimes, markOverflow, quietTimeNow, setQuietTime } from './quiet-time.ts'
@@ -114,6 +116,15 @@ test('a save that would delete a great part of the project needs a yes', async (
   remove(101, 404)
   await saveNow(copy.root, 'tidy', { yes: true })
   expect(project.lastSave?.number).toBe(3)
+})
+
+test('a save made while the vault is away counts as waiting for it', async () => {
+  const { copy, project } = quietCopy('away')
+  changeProject(copy.root, record => void Object.assign(record, { vaultAt: 1, autoPush: true }))
+  copy.write({ 'a.md': 'a' })
+  expect(await versionCycle(copy.root, null, 'away')).toMatchObject({ outcome: 'saved' })
+  expect(project.pushPending).toBe(true)
+  expect(lastPushOf(copy.root).unsentSince).toBeGreaterThan(0)
 })
 
 test('a folder that is gone is said to be unreachable', async () => {

@@ -10,6 +10,7 @@ import { setViewRules } from '../../history/view-rules-file.ts'
 import { changeProject } from '../../projects/projects-file.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { restoreFile } from './restore-file.ts'
+import { restoreLastSaved } from './restore-last-saved.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
@@ -66,4 +67,9 @@ test('edits of a version shown at the path stay with that version', async () => 
   const first = /"revision":"(\w+)"/.exec(copy.kelm('--json', 'history', '1', '--revision', '1'))![1]!
   expect(await restoreFile(copy.root, 'a.txt', first)).toEqual({ ok: true })
   expect(['a.txt', ASIDE].map(copy.text)).toEqual(['first\n', 'hers, edited\n'])
+
+  await swapSuperposition(copy.root, 'a.txt')
+  copy.write({ 'a.txt': 'hers, edited again\n' })
+  expect(await restoreLastSaved(copy.root, ['a.txt'])).toMatchObject({ ok: true })
+  expect(['a.txt', ASIDE].map(copy.text)).toEqual(['first\n', 'hers, edited again\n'])
 })
