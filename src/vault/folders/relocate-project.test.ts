@@ -24,7 +24,7 @@ test('a project that moves to another drive is listed there before its old folde
   resetForTests()
   const from = join(tempFolder(), 'plans')
   const to = join(tempFolder(), 'plans')
-  mkdirSync(from)
+  mkdirSync(join(from, '.quarn'), { recursive: true })
   writeFileSync(join(from, 'a.txt'), 'one')
   registerProject(from, 'Plans')
 
@@ -36,7 +36,11 @@ test('a project that moves to another drive is listed there before its old folde
   const listed: string[] = []
   const remove = vi.mocked(rm).getMockImplementation()!
   vi.mocked(rm).mockImplementation(async (path, options) => {
-    if (path === from) listed.push(...loadProjects().projects.map(record => record.path))
+    if (path === from) {
+      listed.push(...loadProjects().projects.map(record => record.path))
+      // Half a folder with its history would be a project whose files were deleted.
+      expect(existsSync(join(from, '.quarn'))).toBe(false)
+    }
     await remove(path, options)
   })
   expect(await relocateProject(from, to)).toEqual({ ok: true, path: to })

@@ -104,8 +104,14 @@ async function moveFolder(path: string, to: string): Promise<Relocated> {
   }
   // The lock came along with the folder.
   await rm(join(to, DOT, 'velloran-save.lock'), { force: true })
-  const gone = renamed || (await succeeds(rm(from, { recursive: true, maxRetries: 3 })))
+  const gone = renamed || (await succeeds(deleteOld(from)))
   return { ok: true, path: to, ...(!gone && { leftover: from }) }
+}
+
+/** Its history goes first: what is left when this is cut short must not pass for a project whose files were deleted. */
+async function deleteOld(from: string): Promise<void> {
+  await rm(join(from, DOT), { recursive: true, force: true, maxRetries: 3 })
+  await rm(from, { recursive: true, maxRetries: 3 })
 }
 
 function isRenamed(from: string, to: string): boolean {
