@@ -1,5 +1,6 @@
 import { chmodSync, closeSync, mkdirSync, openSync, symlinkSync, writeFileSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { engineCopy, kelm, newProject } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
@@ -66,6 +67,17 @@ test('what is not the project’s stays out of saves, and what a save holds stay
   expect(staged?.split('\n')).toEqual(['A .quarnignore', 'A deep/file.txt', 'M kept.log', 'A node_modules/keep.me'])
   for (const verb of [['status', '--scan'], ['diff']])
     expect(await copy.records('fileUnheld', ...verb)).toEqual([{ path: 'link', why: 'link' }])
+})
+
+test('a file that the rules let in from now on is new, also in a folder that looks as before', async () => {
+  const copy = await newProject()
+  await copy.save('one', { '.quarnignore': '*.log\n', 'docs/a.txt': 'a', 'docs/b.log': 'b' })
+  // Long enough after the save for the folder to be known by its looks.
+  await wait(50)
+  await copy.run('stage', '.', '--scan')
+  copy.write({ '.quarnignore': '' })
+  const changes = await copy.records('fileDiff', 'diff')
+  expect(changes.map(({ path }) => path)).toEqual(['.quarnignore', 'docs/b.log'])
 })
 
 test('a change is seen although size and second stay the same', async () => {
