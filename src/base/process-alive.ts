@@ -12,6 +12,15 @@ export function pidAlive(pid: number): boolean {
   }
 }
 
+/** Whether a process with this id exists that this person may signal: one of their own. */
+export function ownPidAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
 /**
  * Whether the process that wrote this id at `writtenAt` still runs. After a restart of the machine the same id may
  * belong to any program, so an id written before the machine started counts as gone.

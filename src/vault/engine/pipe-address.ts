@@ -39,9 +39,11 @@ export function socketPath(): string {
   return own && isPrivateFolder(own) && isSocketPath(join(own, name)) ? join(own, name) : join(tmpdir(), name)
 }
 
-/** Whether there is a place where a pipe can be served. */
+/** Whether there is a place where a pipe can be served: anybody may have put a file there, which nobody else can remove. */
 export function hasPipePlace(): boolean {
-  return WINDOWS || isSocketPath(socketPath())
+  if (WINDOWS) return true
+  const there = lstatSync(socketPath(), { throwIfNoEntry: false })
+  return isSocketPath(socketPath()) && (!there || there.uid === process.getuid?.())
 }
 
 /** The system cuts the path of a socket off where it is too long for one. */

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
@@ -10,7 +10,7 @@ import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { kelm, LONG_WORK_MS } from './kelm.ts'
 import { kelmStream } from './kelm-stream.ts'
-import { resetForTests as forgetPipe, ownPipe, socketPath } from './pipe-address.ts'
+import { resetForTests as forgetPipe, hasPipePlace, ownPipe, socketPath } from './pipe-address.ts'
 import { resetForTests as forgetAsleep } from './pipe-client.ts'
 import { resetForTests as closePipe, startPipeServer } from './pipe-server.ts'
 import { resetForTests as dropPool, residentsNow, stopPool } from './resident-pool.ts'
@@ -297,6 +297,15 @@ describe('the pipe', () => {
     expect(await startPipeServer()).toBe(false)
     expect(readdirSync(long)).toEqual([])
     vi.unstubAllEnvs()
+  })
+
+  test("has no place where another person's file lies, which no daemon is started for", () => {
+    writeFileSync(socketPath(), '')
+    expect(hasPipePlace()).toBe(true)
+    const user = vi.spyOn(process, 'getuid').mockReturnValue(statSync(socketPath()).uid + 1)
+    expect(hasPipePlace()).toBe(false)
+    user.mockRestore()
+    rmSync(socketPath())
   })
 
   test('is taken over from a process that is gone', async () => {

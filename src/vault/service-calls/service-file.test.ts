@@ -3,7 +3,7 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { serviceAge } from '../engine/build-stamp.ts'
@@ -41,6 +41,20 @@ test('a service is found by its file, its process and its answer', async () => {
   }
   announce({ ...service, v: 2 })
   expect(readServiceFile(folder)).toBeNull()
+})
+
+test("another person's process that has a dead service's id by now is asked nothing and holds nothing", async () => {
+  const folder = tempFolder()
+  const theirs = await serviceThatAnswers(200, '{}')
+  writeFileSync(serviceFileIn(folder), JSON.stringify(theirs))
+  writeFileSync(join(folder, SERVICE_LOCK), JSON.stringify({ pid: theirs.pid, token: 'x', at: Date.now() }))
+  const notPermitted = Object.assign(new Error('kill EPERM'), { code: 'EPERM' })
+  const kill = vi.spyOn(process, 'kill').mockImplementation(() => {
+    throw notPermitted
+  })
+  expect(await findService(folder)).toBeNull()
+  releaseStartLock(takeStartLock(folder))
+  kill.mockRestore()
 })
 
 test('an answer that is no JSON keeps its status, and silence is no answer', async () => {

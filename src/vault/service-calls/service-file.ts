@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { jsonOf } from '../../base/json-of.ts'
-import { pidAlive, recordedPidAlive } from '../../base/process-alive.ts'
+import { ownPidAlive, recordedPidAlive } from '../../base/process-alive.ts'
 
 /** How the background service of a data folder is found and talked to. */
 export type ServiceFile = {
@@ -33,9 +33,11 @@ export function readServiceFile(folder: string): ServiceFile | null {
   }
 }
 
-/** Whether the announced process still runs. */
-export function serviceAlive({ pid, startedAt }: ServiceFile): boolean {
-  return typeof startedAt === 'number' ? recordedPidAlive(pid, startedAt) : pidAlive(pid)
+/**
+ * Whether the announced process still runs. Another person's process that has its id by now may also listen at its port.
+ */
+export function serviceAlive({ pid, startedAt }: Pick<ServiceFile, 'pid' | 'startedAt'>): boolean {
+  return ownPidAlive(pid) && (typeof startedAt !== 'number' || recordedPidAlive(pid, startedAt))
 }
 
 export type ServiceAnswer = { status: number; json: unknown }

@@ -1,8 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { constants, copyFileSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { recordedPidAlive } from '../../base/process-alive.ts'
-import { readServiceFile } from './service-file.ts'
+import { readServiceFile, serviceAlive } from './service-file.ts'
 
 export const SERVICE_LOCK = 'engine-service.lock'
 /** How long a starter may take until the service has announced itself. */
@@ -58,7 +57,7 @@ function placeLock(own: string, file: string): boolean {
 }
 
 function refuseWhenHeld(folder: string, holder: Holder | undefined): void {
-  if (!holder || !recordedPidAlive(holder.pid, holder.at)) return
+  if (!holder || !serviceAlive({ pid: holder.pid, startedAt: holder.at })) return
   const running = `the service is already running (process ${holder.pid}`
   if (readServiceFile(folder)?.pid === holder.pid) throw new Error(`${running})`)
   if (Date.now() - holder.at < LOCK_GRACE_MS) throw new Error(`${running}, starting)`)

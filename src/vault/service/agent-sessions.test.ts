@@ -7,7 +7,6 @@ import { agentsHeard, answerHookCommand, answerHttpHook, hearMcpSession } from '
 import type { RunningService } from './running-service.ts'
 import type { ServiceHost } from './service-host.ts'
 
-const KEY = 'a'.repeat(48)
 const dataDir = mkdtempSync(join(tmpdir(), 'velloran-agents-'))
 const answer = vi.fn<NonNullable<ServiceHost['hook']>>()
 let service: RunningService
@@ -16,7 +15,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   answer.mockReset().mockResolvedValue({})
   service = {
-    host: { dataDir: () => dataDir, hookKey: () => KEY, hook: answer, say: vi.fn() } as unknown as ServiceHost,
+    host: { dataDir: () => dataDir, hook: answer, say: vi.fn() } as unknown as ServiceHost,
     projects: new Map(),
     tell: vi.fn(),
     projectAround: () => undefined,
@@ -95,15 +94,14 @@ test('an agent waits for a slow vault once, and hears late what came late', asyn
   expect(await hook('codex', 'PostToolUse')).toContain('late news')
 })
 
-test('an HTTP hook needs the key and an agent that is known, and is answered in JSON', async () => {
-  const ask = (key: string, client: string, event: string) =>
-    answerHttpHook(service, { key, client, event }, '{"session_id":"s","cwd":"/p"}')
-  expect(await ask('b'.repeat(48), 'claude-code', 'Stop')).toMatchObject({ status: 401 })
-  expect(await ask(KEY, 'nobody', 'Stop')).toMatchObject({ status: 404 })
+test('an HTTP hook needs an agent that is known, and is answered in JSON', async () => {
+  const ask = (client: string, event: string) =>
+    answerHttpHook(service, { client, event }, '{"session_id":"s","cwd":"/p"}')
+  expect(await ask('nobody', 'Stop')).toMatchObject({ status: 404 })
   answer.mockResolvedValue({ context: 'news' })
-  expect(await ask(KEY, 'claude-code', 'SessionStart')).toBe('{}')
-  expect(await ask(KEY, 'claude-code', 'UserPromptSubmit')).toContain('"additionalContext":"news"')
-  expect(await ask(KEY, 'claude-code', 'UserPromptSubmit')).toContain('"additionalContext":"news"')
+  expect(await ask('claude-code', 'SessionStart')).toBe('{}')
+  expect(await ask('claude-code', 'UserPromptSubmit')).toContain('"additionalContext":"news"')
+  expect(await ask('claude-code', 'UserPromptSubmit')).toContain('"additionalContext":"news"')
 })
 
 test('an MCP session counts only while the same agent has no hooks there', async () => {

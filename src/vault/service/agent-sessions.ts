@@ -1,5 +1,4 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
-import { sameToken } from '../../base/same-token.ts'
 import { pathKey } from '../../install/path-key.ts'
 import type { AgentSession, HookContext } from '../agents/agent-session.ts'
 import { type AgentEvent, carriesContext, hookDeadline, normalize, shaped } from '../agents/hook-talk.ts'
@@ -64,16 +63,14 @@ export function agentsHeard(service: RunningService): AgentsHeard {
 }
 
 /**
- * `POST /v1/hook/<key>/<client>/<event>`: an agent's own HTTP hook, admitted by its key alone. A text is sent as it
+ * `POST /v1/hook/<key>/<client>/<event>`: an agent's own HTTP hook, once its key has let it in. A text is sent as it
  * is, with status 200; anything else is a refusal.
  */
 export async function answerHttpHook(
   service: RunningService,
-  { key, client, event }: { key: string; client: string; event: string },
+  { client, event }: { client: string; event: string },
   payload: string,
 ): Promise<string | RouteAnswer> {
-  const own = service.host.hookKey?.()
-  if (!own || !sameToken(key, own)) return refusal(401, "not this machine's hook key")
   if (!isHarnessId(client)) return refusal(404, 'not an agent tool whose hooks Velloran writes')
   const answer = await answerHook(service, client, event, fieldsOf(payload))
   return answer.trim().startsWith('{') ? answer : '{}'

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { request } from 'node:http'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -79,6 +80,17 @@ test('only programs of this person on this machine come in', async () => {
   expect(filled(8192)).toHaveLength(8192)
   expect(await knock(service.port, { authorization }, filled(8192))).toBe(200)
   expect(await knock(service.port, { authorization }, filled(8193))).toBeNull()
+})
+
+test("a hook without this machine's key is refused before its body has come", async () => {
+  const { service } = await start({ hookKey: () => 'a'.repeat(48) })
+  const path = `/v1/hook/${'b'.repeat(48)}/claude-code/Stop`
+  const headers = { 'content-length': 900_000 }
+  const asked = request({ host: '127.0.0.1', port: service.port, method: 'POST', path, headers, agent: false })
+  asked.on('error', () => {}).write('{')
+  const [answer] = await once(asked, 'response')
+  expect(answer.statusCode).toBe(401)
+  asked.destroy()
 })
 
 test('one service runs in a folder, and it leaves nothing behind', async () => {

@@ -13,13 +13,21 @@ export function hookAsked({ method, url = '' }: IncomingMessage): HookPath | und
   return key && client && event ? { key, client, event } : undefined
 }
 
-/** Why a request may not come in: only programs of this person on this machine may. */
-export function keptOut({ headers }: IncomingMessage, token: string | undefined): RouteAnswer | undefined {
+/** What opens the doors: the service's token, and for agents' hooks the key in their addresses. */
+export type DoorKeys = { token: string; hookKey: () => string | null | undefined }
+
+/** Why a request may not come in, told before its body is read: only programs of this person on this machine may. */
+export function keptOut(
+  { headers }: IncomingMessage,
+  hook: HookPath | undefined,
+  { token, hookKey }: DoorKeys,
+): RouteAnswer | undefined {
   const host = (headers.host ?? '').replace(/:\d+$/, '')
   // A web page whose name was made to point at this machine still says that name.
   if (host !== '127.0.0.1' && host !== 'localhost') return refusal(403, 'only this machine')
   if (headers.origin !== undefined) return refusal(403, 'not from a browser')
-  if (token === undefined || sameToken(headers.authorization ?? '', `Bearer ${token}`)) return undefined
+  if (hook) return sameToken(hook.key, hookKey() || '') ? undefined : refusal(401, "not this machine's hook key")
+  if (sameToken(headers.authorization ?? '', `Bearer ${token}`)) return undefined
   return refusal(401, "the service's token is in its file, readable only by its person")
 }
 

@@ -65,7 +65,8 @@ const ROUTES: Record<string, Route> = {
 /** Answers one request to the service. */
 export async function serve(served: Served, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const hook = hookAsked(request)
-  const refused = keptOut(request, hook ? undefined : served.token)
+  const { token, service } = served
+  const refused = keptOut(request, hook, { token, hookKey: () => service.host.hookKey?.() })
   const { method = '', url = '' } = request
   const route = ROUTES[`${method} ${pathOf(url)}`]
   if (refused || !(route || hook)) {
@@ -78,7 +79,7 @@ export async function serve(served: Served, request: IncomingMessage, response: 
   if (text === undefined) return
   if (cap === undefined) request.resume()
   if (hook) {
-    const answer = await answerHttpHook(served.service, hook, text)
+    const answer = await answerHttpHook(service, hook, text)
     return typeof answer === 'string' ? sendJson(response, 200, answer) : send(response, answer)
   }
   const gone = new AbortController()
