@@ -2,12 +2,14 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../base/last-line.ts'
 import { keptOrigins } from '../cloud/origins.ts'
+import { massDelete } from '../copy/cycle/mass-delete.ts'
 import { commitFailDetail } from '../copy/saving/commit-words.ts'
 import { takeFirstVersionMessage } from '../copy/saving/first-save-message.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { asTransfer } from '../engine/buses.ts'
 import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
 import { engineSaid } from '../engine/said.ts'
+import { stagedDeletions } from '../engine/stage-summary.ts'
 import { unheldIn } from '../engine/unheld.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { unsentSince } from '../history/outgoing.ts'
@@ -98,6 +100,11 @@ async function createRepository(root: string): Promise<string | undefined> {
 async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<string | undefined> {
   const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
   entry.unheld = unheldIn(staged.out)
+  // Half a copy, as an interrupted copying or deletion leaves it: the next save asks before it deletes so much.
+  if (massDelete(root, stagedDeletions(staged.out), staged.out)) {
+    await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: LONG_WORK_MS })
+    return undefined
+  }
   const message = takeFirstVersionMessage(root) ?? 'initial version'
   const saved = await commitMaybeInParts(root, message, staged.out, LONG_WORK_MS, (part, of) => {
     entry.detail = `saving first version, part ${part} of ${of}`

@@ -152,6 +152,17 @@ test('a project whose folder was moved by other means goes on where it is added 
   expect(loadProjects().projects.map(record => record.path)).toEqual([place, copy])
 })
 
+test('half a copy that is added saves no deletions of its own accord', async () => {
+  const names = Array.from({ length: 102 }, (_, index) => `${index}.txt`)
+  const path = folderWith(Object.fromEntries([...names, 'a.txt'].map(name => [name, name])))
+  await addFolder(path, { awaitImport: true })
+  await removeProject(path)
+  for (const name of names) rmSync(join(path, name))
+  expect(await addFolder(path, { awaitImport: true })).toEqual({ ok: true })
+  expect(await messages(path)).toEqual(['initial version'])
+  expect(runtime.get(path)?.status).toBe('ready')
+})
+
 test('a registry that a newer build wrote refuses every change before anything is touched', async () => {
   const path = folderWith({ 'a.txt': 'one' })
   await addFolder(path, { awaitImport: true })
