@@ -62,10 +62,12 @@ const PROGRAMS = [
   {
     name: 'kelm',
     out: 'dist/stand-ins/kelm',
-    entries: { kelm: 'stand-ins/kelm/kelm.ts' },
+    entries: { kelm: 'stand-ins/kelm/kelm.ts', 'file-writer': 'stand-ins/kelm/file-writer.ts' },
     form: {
       ...QUICK_START,
-      minify: true,
+      minify: false,
+      minifyWhitespace: false,
+      minifySyntax: false,
       external: ['bindings'],
       supported: { 'dynamic-import': false },
       define: { 'import.meta.url': '__filename' },

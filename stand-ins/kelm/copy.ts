@@ -4,6 +4,7 @@ import { remotesInConfig } from '../../src/vault/rules/engine-config.ts'
 import { atomically, closeStore, openDatabase, openStore, type Store, setFact } from '../store/database.ts'
 import { type DiskNames, namesOfDisk } from './disk-names.ts'
 import { Failure } from './failure.ts'
+import type { ReadyFiles } from './ready-files.ts'
 
 export const DOT = '.quarn'
 
@@ -16,6 +17,8 @@ export type Copy = {
   diskNames: DiskNames | undefined
   /** Whether the disk tells which files can be run; known once a run has tried it. */
   keepsMarks?: boolean
+  /** Files of a new copy that only have to be moved into its folder. */
+  ready?: ReadyFiles
 }
 
 /** What a copy knows of its working files. A change needs another version. */

@@ -9,6 +9,7 @@ import { isMarked } from './file-mode.ts'
 import { noteLeftOut } from './left-out.ts'
 import { missingFrom, needPieces } from './missing.ts'
 import { workingFiles } from './position.ts'
+import { isReady } from './ready-files.ts'
 import { keepSeen } from './seen.ts'
 import {
   asideFolder,
@@ -41,11 +42,13 @@ export function replaceFiles(
   state: () => void,
   { view, becomes = workingFiles(copy), tell }: Replacing = {},
 ): string[] {
+  const { store, ready } = copy
+  // What lies ready came with its content.
+  const others = ready ? files.filter(({ path }) => !isReady(ready, path)) : files
   needPieces(
     copy,
-    files.map(file => file.hash),
+    others.map(file => file.hash),
   )
-  const { store } = copy
   const oldView = view === undefined ? undefined : readView(copy)
   atomically(store, () => {
     const note = sql(store, 'insert or replace into undo values (?, ?, ?, ?)')

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer as createHttpServer, request } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { dirname, join } from 'node:path'
@@ -69,6 +69,18 @@ test('saves travel to the vault and to another copy, and what both changed apart
   const [status] = recordsOf('repositoryStatusRevision', await mine.online(annToken, '--json', 'status'))
   expect(status).toMatchObject({ isLocalAhead: 0, remoteAvailable: 1, remoteAuthorized: 1, revisionRemoteNumber: 3 })
 })
+
+test('a copy of very many files has them all, and finds none of them changed', async () => {
+  const many = Array.from({ length: 3200 }, (_, n) => [
+    `${n % 7}/${n % 70}/${n}.txt`,
+    `text ${n % 3100}`.repeat(n % 90),
+  ])
+  const files = { ...Object.fromEntries(many), 'top.txt': 'top', '3/large.txt': 'large'.repeat(1024 * 1024) }
+  const { theirs } = await shared(files)
+  expect(Object.keys(files).filter(path => theirs.read(path) !== files[path])).toEqual([])
+  expect((await theirs.run('stage', '.', '--scan')).out).toContain('0 files (')
+  expect(readdirSync(join(theirs.root, '.quarn'))).not.toContain('ready')
+}, 30_000)
 
 test('a file changed on both sides is left to the person, or kept side by side by the vault', async () => {
   const { mine, theirs, annToken, bobToken } = await shared({ 'a.txt': '1' })

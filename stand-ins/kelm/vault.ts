@@ -2,10 +2,10 @@ import { branches, keepBranch } from '../store/branches.ts'
 import { atomically, sql } from '../store/database.ts'
 import { takeRecords } from '../store/exchange.ts'
 import type { Frame } from '../store/frames.ts'
-import { missingParts, partIn, takeParts } from '../store/piece-transfer.ts'
+import { type Arrived, missingPieces, partsIn, takeParts } from '../store/piece-transfer.ts'
 import { finishPiece, keepLaterPart } from '../store/pieces.ts'
 import { getSave } from '../store/saves.ts'
-import type { Ask, Learnt } from '../store/vault-asks.ts'
+import type { Ask, Coming, Learnt } from '../store/vault-asks.ts'
 import {
   askVault,
   type Connection,
@@ -103,32 +103,53 @@ export async function bringPieces(
   hashes: string[],
   repository = copy.repository,
 ): Promise<void> {
-  const { store } = copy
-  const pieces = hashes.flatMap((hash): [string, number][] => {
-    const parts = missingParts(store, hash)
-    return parts === undefined ? [] : [[hash, parts]]
-  })
+  const pieces = missingPieces(copy.store, hashes)
+  await bring(run, copy, vault, { repository, pieces })
+}
+
+/** Brings all content of a file list to a new copy, which has none; `arrived` is given it on the way. */
+export async function bringContent(
+  run: Run,
+  copy: Copy,
+  vault: Connection,
+  files: string,
+  arrived?: (parts: Arrived[]) => Promise<void>,
+): Promise<void> {
+  await bring(run, copy, vault, { repository: copy.repository, content: files }, arrived)
+}
+
+async function bring(
+  run: Run,
+  copy: Copy,
+  vault: Connection,
+  ask: Ask,
+  arrived?: (parts: Arrived[]) => Promise<void>,
+): Promise<void> {
+  const frames = askVault(vault, 'pieces', ask)
+  const coming = answerIn<Coming>(await frames.next())
+  const total = sizeWords(coming.bytes)
   let bytes = 0
   let done = 0
   let told = 0
-  const frames = askVault(vault, 'pieces', { repository, pieces })
-  const total = sizeWords(answerIn<{ bytes: number }>(await frames.next()).bytes)
-  await takeParts(store, frames, ({ head, bytes: part }) => {
+  await takeParts(copy.store, frames, ({ head }, parts) => {
     if (head.kind === 'erased') noteErased(copy, head.hash)
-    bytes += part.length
-    if (head.kind === 'erased' || (head.kind === 'piece' && head.last)) done++
-    if (Date.now() - told < 200) return
-    run.out.progress(`Syncing ${done}/${pieces.length} files, ${sizeWords(bytes)}/${total}`)
-    told = Date.now()
+    bytes += parts.reduce((sum, part) => sum + (part.size ?? part.bytes.length), 0)
+    done += head.kind === 'erased' ? 1 : parts.filter(part => part.last).length
+    if (Date.now() - told >= 200) {
+      run.out.progress(`Syncing ${done}/${coming.pieces} files, ${sizeWords(bytes)}/${total}`)
+      told = Date.now()
+    }
+    return arrived?.(parts)
   })
 }
 
 /** Has the vault send content once more that this disk has damaged; what it does not have either stays as it is. */
 export async function renewPiece({ store, repository }: Copy, vault: Connection, hash: string): Promise<void> {
-  for await (const { head, bytes } of askVault(vault, 'pieces', { repository, pieces: [[hash, 0]] })) {
-    if (head.kind !== 'piece') continue
-    if (head.last) finishPiece(store, hash, partIn(head, bytes))
-    else keepLaterPart(store, hash, head.part, partIn(head, bytes))
+  for await (const frame of askVault(vault, 'pieces', { repository, pieces: [[hash, 0]] })) {
+    for (const { part, last, ...arrived } of partsIn(frame)) {
+      if (last) finishPiece(store, hash, arrived)
+      else keepLaterPart(store, hash, part, arrived)
+    }
   }
 }
 

@@ -17,6 +17,7 @@ import type { Copy } from './copy.ts'
 import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
 import { canBeHere, inPlaceOf, noteRemoved, noteWritten, respell } from './disk-names.ts'
 import { Failure, localChanges } from './failure.ts'
+import { dropReady, placeReady } from './ready-files.ts'
 import { isFresh, type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
 /** A file to write, or (without `hash`) to remove. */
@@ -76,22 +77,31 @@ export function writeFiles(
     folderSeen(folderOf(file.path)).delete(nameOf(file.path))
     done(file)
   }
+  const { ready } = copy
+  delete copy.ready
+  const { isPlaced, seen: placed } = ready ? placeReady(copy, ready, coming) : NONE_READY
+  for (const [folder, records] of placed) seen.set(folder, records)
+  dropReady(copy)
   const scratch = join(copy.dot, 'incoming')
   rmSync(scratch, { recursive: true, force: true })
   mkdirSync(scratch, { recursive: true })
-  const ready = new Set<string>()
+  const made = new Set<string>()
   const written: Replacement[] = []
   const left: string[] = []
   for (const [index, file] of coming.entries()) {
+    if (isPlaced(file.path)) {
+      done(file)
+      continue
+    }
     const incoming = join(scratch, String(index))
     // Content erased from the history leaves its file out.
     if (!writePiece(copy.store, file.hash!, incoming, file.executable ? 0o777 : 0o666)) continue
     const folder = folderOf(file.path)
-    if (!hasRoom(copy, file.path, becomes) || !(ready.has(folder) || isTaken(() => makeFolder(copy, folder)))) {
+    if (!hasRoom(copy, file.path, becomes) || !(made.has(folder) || isTaken(() => makeFolder(copy, folder)))) {
       left.push(file.path)
       continue
     }
-    ready.add(folder)
+    made.add(folder)
     stopIfChanged(copy, file)
     setAside(copy, file)
     clearWay(copy, file.path)
@@ -112,6 +122,8 @@ export function writeFiles(
   rmSync(scratch, { recursive: true, force: true })
   return { seen, left }
 }
+
+const NONE_READY: ReturnType<typeof placeReady> = { isPlaced: () => false, seen: new Map() }
 
 /** Where files lie until the run has ended whose content no store has. */
 export function asideFolder(copy: Copy): string {

@@ -1,5 +1,5 @@
 import { atomically, type Store } from './database.ts'
-import { type FileList, listOf, readList, rowsOf } from './file-lists.ts'
+import { type FileList, keepAtHand, listOf, readList, rowsOf } from './file-lists.ts'
 import { type Frame, type FrameHead, frame } from './frames.ts'
 import { EMPTY_LIST, hasList, keepRows, listText, type Row } from './list-rows.ts'
 import { isOwnName } from './own-names.ts'
@@ -73,7 +73,8 @@ export function takeRecord(store: Store, head: FrameHead, bytes: Buffer): Save |
   checkList(store, list)
   const rows = rowsOf(list)
   if (JSON.stringify(rows) !== text) throw new Error('a file list is written in no way that this store writes')
-  keepRows(store, rows, head.base !== undefined && hasList(store, head.base) ? head.base : undefined)
+  const hash = keepRows(store, rows, head.base !== undefined && hasList(store, head.base) ? head.base : undefined)
+  keepAtHand(hash, list)
   return undefined
 }
 

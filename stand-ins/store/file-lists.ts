@@ -58,7 +58,7 @@ function keepList(store: Store, list: FileList, base: string): FolderEntry {
   return { list: hash, size: sizeOf(list) }
 }
 
-function keepAtHand(hash: string, list: FileList): void {
+export function keepAtHand(hash: string, list: FileList): void {
   const names = list.files.size + list.folders.size
   if (namesAtHand + names > MOST_AT_HAND) resetForTests()
   namesAtHand += names

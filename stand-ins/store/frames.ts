@@ -9,7 +9,10 @@ export type FrameHead =
   | { kind: 'save' }
   /** `base` is a list sent before, or known, that has most of it too. */
   | { kind: 'list'; base?: string }
-  | PieceHead
+  /** Content comes in parts; `last` tells that the piece is whole, and `size` how long a packed part is once unpacked. */
+  | { kind: 'piece'; hash: string; part: number; last: boolean; size?: number }
+  /** Whole pieces of one part each, their bytes one after the other. */
+  | { kind: 'pieces'; of: SmallPiece[] }
   /** Content that was erased from the history. */
   | { kind: 'erased'; hash: string }
   /** A question or its answer, as JSON. */
@@ -17,8 +20,7 @@ export type FrameHead =
   /** Ends every answer of the vault: without it, something on the way cut the rest off. */
   | { kind: 'end' }
 
-/** Content comes in parts; `last` tells that the piece is whole, and `size` how long a packed part is once unpacked. */
-export type PieceHead = { kind: 'piece'; hash: string; part: number; last: boolean; size?: number }
+export type SmallPiece = [hash: string, length: number, size: number | null]
 
 const MOST_HEAD = 64 * 1024
 const MOST_BYTES = 512 * 1024 * 1024

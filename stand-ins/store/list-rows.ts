@@ -28,7 +28,12 @@ export function hasList(store: Store, hash: string): boolean {
 
 /** A list in its own text, which its hash is taken of. */
 export function listText(store: Store, hash: string): string {
-  return JSON.stringify(readRows(store, hash))
+  const kept = keptList(store, hash)
+  return kept?.base === null ? textOf(kept) : JSON.stringify(readRows(store, hash))
+}
+
+function keptList(store: Store, hash: string): Kept | undefined {
+  return sql<Kept>(store, 'select entries, size, base from list where hash = ?').get(hash)
 }
 
 export function readRows(store: Store, hash: string): Row[] {
@@ -40,7 +45,7 @@ function readBased(store: Store, hash: string): { rows: Row[]; bases: number } {
   let at = hash
   let read: unknown = []
   while (at !== EMPTY_LIST) {
-    const kept = sql<Kept>(store, 'select entries, size, base from list where hash = ?').get(at)
+    const kept = keptList(store, at)
     if (!kept || edits.length > MOST_BASES) throw new ListNotHere(hash)
     read = JSON.parse(textOf(kept))
     if (kept.base === null) break

@@ -1,7 +1,7 @@
 import { atomically, type Store, sql } from './database.ts'
-import { type Frame, frame, type PieceHead } from './frames.ts'
+import { type Frame, frame, type SmallPiece } from './frames.ts'
 import type { Kept } from './packing.ts'
-import { finishPiece, hasPiece, keepLaterPart, keptParts } from './pieces.ts'
+import { finishPiece, hasPiece, keepLaterPart, keptParts, smallPieces } from './pieces.ts'
 
 /**
  * The parts of a piece that a store still lacks: undefined when it is whole, else how many parts after the first are
@@ -15,9 +15,34 @@ export function missingParts(store: Store, hash: string): number | undefined {
   return parts
 }
 
+/** Those of these pieces that are not whole here, each with the parts that are. */
+export function missingPieces(store: Store, hashes: string[]): [hash: string, there: number][] {
+  // A new copy has none at all.
+  if (!sql(store, 'select 1 from piece limit 1').get()) return hashes.map(hash => [hash, 0])
+  return hashes.flatMap((hash): [string, number][] => {
+    const parts = missingParts(store, hash)
+    return parts === undefined ? [] : [[hash, parts]]
+  })
+}
+
+/** So many small pieces share a frame: in a project of many small files, frames of their own cost more than the files. */
+const MOST_TOGETHER = 400
+
 /** Pieces as frames, each without the parts that the other side has already. */
-export function* pieceFrames(store: Store, pieces: Iterable<[hash: string, there: number]>): Generator<Buffer> {
-  for (const [hash, there] of pieces) yield* partFrames(store, hash, there)
+export function* pieceFrames(store: Store, pieces: [hash: string, there: number][]): Generator<Buffer> {
+  for (let at = 0; at < pieces.length; at += MOST_TOGETHER) {
+    const some = pieces.slice(at, at + MOST_TOGETHER)
+    const small = smallPieces(
+      store,
+      some.map(([hash]) => hash),
+    )
+    if (small.length > 0) {
+      const of = small.map(({ hash, bytes, size }): SmallPiece => [hash, bytes.length, size])
+      yield frame({ kind: 'pieces', of }, Buffer.concat(small.map(({ bytes }) => bytes)))
+    }
+    const sent = new Set(small.map(({ hash }) => hash))
+    for (const [hash, there] of some) if (!sent.has(hash)) yield* partFrames(store, hash, there)
+  }
 }
 
 /** A piece as frames, without the `there` parts after the first; it ends with its first part, which makes it whole. */
@@ -41,43 +66,56 @@ function partFrame(hash: string, part: number, last: boolean, { bytes, size }: K
   return frame({ kind: 'piece', hash, part, last, ...(size === null ? {} : { size }) }, bytes)
 }
 
-export function partIn(head: PieceHead, bytes: Buffer): Kept {
-  return { bytes, size: head.size ?? null }
+/** A part of a piece that has arrived; with the `last` one the piece is whole. */
+export type Arrived = Kept & { hash: string; part: number; last: boolean }
+
+export function partsIn({ head, bytes }: Frame): Arrived[] {
+  if (head.kind === 'piece') return [{ ...head, bytes, size: head.size ?? null }]
+  if (head.kind !== 'pieces') return []
+  let start = 0
+  return head.of.map(([hash, length, size]) => {
+    start += length
+    return { hash, part: 0, last: true, bytes: bytes.subarray(start - length, start), size }
+  })
 }
 
-/** Keeps the content that another store sends, a few megabytes at a time; `seen` is told each frame. */
+/** Keeps the content that another store sends, some megabytes at a time; `seen` is told each frame, with the parts in it. */
 export async function takeParts(
   store: Store,
   frames: AsyncIterable<Frame>,
-  seen?: (frame: Frame) => void,
+  seen?: (frame: Frame, parts: Arrived[]) => void | Promise<void>,
 ): Promise<void> {
-  let waiting: Frame[] = []
+  let waiting: Arrived[] = []
   let load = 0
   const keep = () => {
     // Thrown only once the rest is kept and the damaged parts are gone, or the next attempt would build on those.
-    const damaged = atomically(store, () => waiting.filter(one => !takePart(store, one)))[0]
-    if (damaged?.head.kind === 'piece') throw new Error(ARRIVED_DAMAGED + damaged.head.hash)
+    const damaged = atomically(store, () => waiting.filter(part => !takePart(store, part)))[0]
+    if (damaged) throw new Error(ARRIVED_DAMAGED + damaged.hash)
     waiting = []
     load = 0
   }
   for await (const one of frames) {
-    waiting.push(one)
+    const parts = partsIn(one)
+    waiting.push(...parts)
     load += one.bytes.length
-    if (load > MOST_WAITING || waiting.length >= 2000) keep()
-    seen?.(one)
+    if (load > MOST_WAITING || waiting.length >= MOST_PARTS) keep()
+    await seen?.(one, parts)
   }
   keep()
 }
 
 const MOST_WAITING = 16 * 1024 * 1024
+/** Each transaction writes most of what finds the pieces anew, since that is in the order of their hashes. */
+const MOST_PARTS = 20_000
 
 /** What a store says of content that is not what its hash says; the hash follows. */
 export const ARRIVED_DAMAGED = 'content arrived damaged: '
 
 /** The last part of a piece is kept only when the whole is what its hash says; otherwise false, and nothing of it stays. */
-function takePart(store: Store, { head, bytes }: Frame): boolean {
-  if (head.kind !== 'piece' || hasPiece(store, head.hash)) return true
-  if (head.last) return finishPiece(store, head.hash, partIn(head, bytes))
-  keepLaterPart(store, head.hash, head.part, partIn(head, bytes))
+function takePart(store: Store, arrived: Arrived): boolean {
+  const { hash, part, last } = arrived
+  if (hasPiece(store, hash)) return true
+  if (last) return finishPiece(store, hash, arrived)
+  keepLaterPart(store, hash, part, arrived)
   return true
 }

@@ -208,6 +208,20 @@ export function* keptParts(store: Store, hash: string): Generator<Kept> {
   }
 }
 
+const SMALL_BYTES = 32 * 1024
+
+/** Those of these pieces that are small enough to be read all at once. */
+export function smallPieces(store: Store, hashes: string[]): (Kept & { hash: string })[] {
+  const small = `select hash, bytes, size from json_each(?) cross join piece on hash = value and part = 0
+    where length(bytes) <= ${SMALL_BYTES} and coalesce(size, 0) < ${PART_BYTES}`
+  return sql<Kept & { hash: string }>(store, small).all(JSON.stringify(hashes))
+}
+
+/** Whether the first part of a piece is all of it. */
+export function isOnePart({ bytes, size }: Kept): boolean {
+  return (size ?? bytes.length) < PART_BYTES
+}
+
 function partOf(store: Store, hash: string, part: number): Buffer | undefined {
   const kept = keptPart(store, hash, part)
   if (!kept) return undefined

@@ -13,11 +13,15 @@ export type Ask = {
   have?: string[]
   /** `pieces`: what is wanted, each with the number of parts after the first that are there already. */
   pieces?: [hash: string, parts: number][]
+  /** `pieces` of a new copy: the file list whose whole content is wanted. */
+  content?: string
   offer?: Offer
 }
 
 /** The first answer to `learn`; the records follow. */
 export type Learnt = { repository: string; branches: Branch[]; saves: string[] }
+/** The first answer to `pieces`; they follow. */
+export type Coming = { pieces: number; bytes: number }
 /** The answer to an offer that may land: what is still to come, and how many saves the branch gains. */
 export type Wanted = { wanted: [hash: string, parts: number][]; behind: number }
 /** The answer to any offer; `lost` names saves that the asker counted on and the vault does not have. */

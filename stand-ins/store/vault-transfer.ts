@@ -2,12 +2,12 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { branchById, branchByName, branches } from './branches.ts'
 import { type Store, sql } from './database.ts'
 import { newSaves, recordFrames, takeRecords } from './exchange.ts'
-import { compareLists, EMPTY_LIST } from './file-lists.ts'
+import { compareLists, EMPTY_LIST, filesBelow } from './file-lists.ts'
 import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
 import { missingParts, pieceFrames, takeParts } from './piece-transfer.ts'
 import { sizeOfPieces } from './pieces.ts'
 import { getSave, needSave, type Save, savesByPrefix } from './saves.ts'
-import { type Ask, type Offered, TRANSFER_PREFIX } from './vault-asks.ts'
+import { type Ask, type Coming, type Offered, TRANSFER_PREFIX } from './vault-asks.ts'
 import { landPush, refusalOf } from './vault-push.ts'
 import { storeOf } from './vault-repository.ts'
 import type { Refusal, Vault, VaultAccess, Visit } from './vault-types.ts'
@@ -112,10 +112,27 @@ function saveOf(store: Store, word: string): Save | undefined {
 }
 
 async function pieces({ store, ask, response }: Job): Promise<void> {
-  const wanted = ask.pieces ?? []
-  const hashes = wanted.map(([hash]) => hash)
-  await send(response, answer({ bytes: sizeOfPieces(store, hashes) }))
+  const { wanted, bytes } = ask.content === undefined ? namedPieces(store, ask) : contentOf(store, ask.content)
+  const coming: Coming = { pieces: wanted.length, bytes }
+  await send(response, answer(coming))
   await send(response, pieceFrames(store, wanted))
+}
+
+type Pieces = { wanted: [hash: string, parts: number][]; bytes: number }
+
+function namedPieces(store: Store, { pieces: wanted = [] }: Ask): Pieces {
+  const hashes = wanted.map(([hash]) => hash)
+  return { wanted, bytes: sizeOfPieces(store, hashes) }
+}
+
+function contentOf(store: Store, files: string): Pieces {
+  const hashes = new Set<string>()
+  let bytes = 0
+  for (const [, { hash, size }] of filesBelow(store, files)) {
+    if (!hashes.has(hash)) bytes += size
+    hashes.add(hash)
+  }
+  return { wanted: Array.from(hashes, hash => [hash, 0]), bytes }
 }
 
 /** Takes the saves of a push, judges it, and says which content is still to come. */

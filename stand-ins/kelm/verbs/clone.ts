@@ -3,7 +3,6 @@ import { join, resolve } from 'node:path'
 import { type Branch, dropBranch, keepBranch, newMain } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
 import { takeRecords } from '../../store/exchange.ts'
-import { filesBelow } from '../../store/file-lists.ts'
 import { isOwnName } from '../../store/own-names.ts'
 import { NO_SAVE, type Save } from '../../store/saves.ts'
 import type { Learnt } from '../../store/vault-asks.ts'
@@ -16,9 +15,10 @@ import { tellLeftOut } from '../left-out.ts'
 import { fillLinks } from '../links.ts'
 import { latestSave, moveCopy } from '../move-copy.ts'
 import { positionOf, setPosition } from '../position.ts'
+import { writersOf } from '../ready-files.ts'
 import type { Run } from '../run.ts'
 import { tellMoved } from '../tell-moved.ts'
-import { answerIn, bringPieces, talk } from '../vault.ts'
+import { answerIn, bringContent, talk } from '../vault.ts'
 import { vaultOrigin } from '../vault-address.ts'
 import { changing } from '../with-copy.ts'
 
@@ -39,7 +39,7 @@ export async function clone(run: Run): Promise<void> {
       await takeRecords(copy.store, answers)
       const { on, save } = placeOf(copy, found, { ...first, remote: theirs?.latest }, revision)
       if (run.call.flags.has('--bare')) return
-      if (view === undefined && save) await bringContent(run, copy, vault, save)
+      if (view === undefined && save) await bringFiles(run, copy, vault, save)
       await changing(run, copy, () => moveCopy(copy, on, save, 'clean', tellMoved(run.out)))
       // A never-share list out of view must be here for runs without the vault.
       await changing(run, copy, () => contentRules(copy))
@@ -52,10 +52,15 @@ export async function clone(run: Run): Promise<void> {
 }
 
 /** All that a whole copy needs, before it is planned what to do with it. */
-async function bringContent(run: Run, copy: Copy, vault: Connection, { files }: Save): Promise<void> {
-  const hashes = new Set<string>()
-  for (const [, { hash }] of filesBelow(copy.store, files)) hashes.add(hash)
-  await bringPieces(run, copy, vault, [...hashes])
+async function bringFiles(run: Run, copy: Copy, vault: Connection, { files }: Save): Promise<void> {
+  const writers = await writersOf(copy, files)
+  try {
+    await bringContent(run, copy, vault, files, writers?.write)
+    const ready = await writers?.ready()
+    if (ready) copy.ready = ready
+  } finally {
+    writers?.end()
+  }
 }
 
 /** What the call asks for, refused before anything is made. */
