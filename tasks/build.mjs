@@ -65,9 +65,7 @@ const PROGRAMS = [
     entries: { kelm: 'stand-ins/kelm/kelm.ts', 'file-writer': 'stand-ins/kelm/file-writer.ts' },
     form: {
       ...QUICK_START,
-      minify: false,
-      minifyWhitespace: false,
-      minifySyntax: false,
+      minify: true,
       external: ['bindings'],
       supported: { 'dynamic-import': false },
       define: { 'import.meta.url': '__filename' },
