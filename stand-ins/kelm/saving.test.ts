@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { engineCopy, kelm, newProject } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { closeStore, openStore } from '../store/database.ts'
+import { hashOf } from '../store/hashes.ts'
 
 test('a save takes what is staged, and other edits stay changes', async () => {
   const copy = await newProject()
@@ -232,6 +233,19 @@ test('damaged content is never written over a file, and a damaged history is sai
   expect([copy.read('a.txt'), await copy.records('fileDiff', 'diff')]).toEqual(['second', []])
   writeFileSync(file, 'no store at all')
   expect((await copy.run('status')).out).toContain('[Error] the history in the .quarn folder of this copy is damaged')
+})
+
+test('of a run that was killed only what it wrote itself is taken back', async () => {
+  const copy = await newProject()
+  for (const text of ['1', '2']) await copy.save(text, { 'a.txt': text, 'b.txt': text })
+  const store = openStore(join(copy.root, '.quarn/store.db'))
+  // It was on its way from the second save to the first.
+  for (const path of ['a.txt', 'b.txt'])
+    store.database.prepare('insert into undo values (?, ?, 0, ?)').run(path, hashOf('2'), hashOf('1'))
+  closeStore(store)
+  copy.write({ 'a.txt': '1', 'b.txt': 'written since' })
+  await copy.run('status')
+  expect([copy.read('a.txt'), copy.read('b.txt')]).toEqual(['2', 'written since'])
 })
 
 test('a project in a folder of this one is left alone, whatever this one’s saves hold there', async () => {
