@@ -25,6 +25,7 @@ test.each([
   [`remote_url = "${OURS}"\n"remote\\u005furl" = "vellorans://evil.example"`, 'in a form'],
   ['remote_url = "vellorans://\\u0065vil.example"', 'in a form'],
   [`remote_url = "${OURS}" #\u2028remote_url = "vellorans://evil.example"`, 'in a form'],
+  ['# ours\rremote_url = "vellorans://evil.example"', 'in a form'],
   ['remote_url = "velloran://127.0.0.1:9"', '127.0.0.1:9 is not the cloud that this program uses now'],
 ])('with the configuration %j a run is refused: %s', (config, refusal) => {
   const said = vaultRemoteRefusal(copyWith(config), ['push'])

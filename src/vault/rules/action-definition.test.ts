@@ -80,7 +80,7 @@ test.each([
   ['on: push\nruns-on: my box', 'runs-on: "my box" is not maker, team or a runner\'s name. maker: the machine'],
   ['on: push\nos: mac\nshell: cmd', 'shell: cmd runs on Windows only'],
   ['on: push\nneeds: { write: [../up] }', 'a path cannot leave the project'],
-  ['on: push\nneeds: { write: [./.velloran/actions/build.yml] }', 'an action cannot write under .velloran'],
+  ['on: push\nneeds: { write: [./.Velloran/actions/build.yml] }', 'an action cannot write under .velloran'],
   ['on: push\nneeds: { read: [.quarn/id] }', ".quarn is the engine's own folder"],
   ['on: push\nneeds: { secrets: [api-token] }', 'quarn action-secrets set API_TOKEN'],
   ['on: push\nsave: { to: branch:actions/release }', 'is not built yet'],
