@@ -49,9 +49,12 @@ test('what is written while the copy moves to the newest save stays, with the te
   const copy = copyGoneBack('typed')
   const aside = await keepRewound(copy.root)
   copy.kelm('sync', '--forward-changes')
-  copy.write({ 'a.md': 'typed meanwhile' })
+  copy.write({ 'a.md': 'typed meanwhile', 'gone.md/now.txt': 'a folder' })
   await putBackRewound(copy.root, aside, true)
-  expect(['a.md', 'a.md.before-catching-up', 'gone.md'].map(copy.text)).toEqual(['typed meanwhile', 'old', 'g'])
+  expect(['a.md', 'a.md.before-catching-up'].map(copy.text)).toEqual(['typed meanwhile', 'old'])
+  // What has no place any more is not thrown away.
+  const { kept } = aside!.files.find(({ rel }) => rel === 'gone.md')!
+  expect(readFileSync(kept!, 'utf8')).toBe('g')
 })
 
 test('a save after going back leaves the clashes open that came since', async () => {

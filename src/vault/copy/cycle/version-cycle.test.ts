@@ -8,6 +8,7 @@ import { changeProject } from '../../projects/projects-file.ts'
 import { lastPushOf } from '../../projects/push-records.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { writePick } from '../saving/pick.ts'
+import { saveChangesWhileAway } from './changes-while-away.ts'
 import { resetForTests as forgetQuietTimes, markOverflow, quietTimeNow, setQuietTime } from './quiet-time.ts'
 import { saveNow } from './save-cycle.ts'
 import { scheduleCycle, versionCycle } from './version-cycle.ts'
@@ -79,6 +80,8 @@ test('while files are staged no save is made by itself, and afterwards none of i
   scheduleCycle(copy.root, ['b.md'])
   await vi.waitFor(() => expect(quietTimeNow(copy.root).timer).toBe(false))
   expect(quietTimeNow(copy.root).waiting).toBe(1)
+  await saveChangesWhileAway(copy.root)
+  expect(project.lastSave).toBeUndefined()
   writePick(copy.root, [])
   scheduleCycle(copy.root, ['a.md'])
   await vi.waitFor(() => expect(project.lastSave).toBeDefined(), 20_000)
