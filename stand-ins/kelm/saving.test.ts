@@ -111,6 +111,16 @@ test('a copy gone back to an older save commits only once it has moved forward, 
   expect(await copy.save('three')).toMatch(/^\w{64}$/)
 })
 
+test('a file that is never shared is no edit of one that others saved under its name', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'a.txt': '1' })
+  await copy.save('two', { 'keys.log': 'theirs' })
+  await copy.run('sync', '1', '--reset')
+  copy.write({ '.quarnignore': '*.log\n', 'keys.log': 'a secret of mine' })
+  expect((await copy.run('sync', '--forward-changes')).out).toContain('File has local changes: keys.log')
+  expect([copy.read('keys.log'), (await copy.run('diff')).out]).toEqual(['a secret of mine', 'add .quarnignore'])
+})
+
 const REFUSED: [string[], string][] = [
   [['stage', '/etc/passwd'], 'is not a path of this project'],
   [['stage', '../other'], 'is not a path of this project'],
