@@ -164,6 +164,10 @@ test('who may run a file is merged apart from what it holds', async () => {
   await copy.save('changed', { 'run.sh': '2' })
   expect((await copy.run('branch', 'merge', 'main')).out).toContain('0 conflicted')
   expect([copy.read('run.sh'), marks(), (await copy.run('diff')).out]).toEqual(['2', 0o111, ''])
+  await copy.run('branch', 'switch', 'main')
+  await copy.save('clashing', { 'run.sh': '3' })
+  expect((await copy.run('branch', 'merge', 'other')).out).toContain('1 conflicted')
+  expect(marks()).toBe(0o111)
 })
 
 test('no file is written or removed through a link that leads out of the copy', async () => {

@@ -51,3 +51,15 @@ test.each([
   },
   60_000,
 )
+
+test('sticky words that a busy vault did not take go with the next push', async () => {
+  const [ann] = (await teamProject(cloud, 'Busy', { 'a.txt': 'a\n' }, 'Ann')) as [SharedCopy]
+  ann.does(root => projectStickyTags(root, { words: ['mine'] }))
+  ann.write('a.txt', 'b\n')
+  expect(await ann.does(root => saveNow(root, 'b'))).toMatchObject({ saved: true })
+  await cloud.rule({ path: '/tags', method: 'POST', times: 2, status: 503 })
+  for (const isWaiting of [true, false]) {
+    expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+    expect(saveTagsWait(ann.root)).toBe(isWaiting)
+  }
+}, 60_000)
