@@ -53,6 +53,8 @@ test.skipIf(!folder)('a rename by letter case alone is saved as one, also when b
 test.skipIf(!folder)('an edit right after a save is seen although the drive tells the same time', async () => {
   for (const text of ['1', '2', '3']) {
     await copy.save(text, { 'a.txt': text })
+    // A look at the saved folder remembers how it looked.
+    await copy.run('stage', '.', '--scan')
     copy.write({ 'a.txt': 'x' })
     expect(await changed()).toBe('modify a.txt')
   }
