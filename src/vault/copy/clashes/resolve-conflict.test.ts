@@ -5,6 +5,7 @@ import { type SharedCopy, sharedProject } from '../../../../test/support/shared-
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
+import { syncNow } from '../moves/pull.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
@@ -70,6 +71,9 @@ test('a merge can be undone, and comes again with the next push', async () => {
   await clash('ann 4\n', 'bob 4\n')
   expect(await bob.does(abortMerge)).toEqual({ ok: true })
   expect([bob.read(FILE), bob.read(`${FILE}~mine`)]).toEqual(['bob 4\n', null])
+  const error = `${FILE} changed here and on the other side`
+  expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: false, error })
+  expect(await bob.does(abortMerge)).toEqual({ ok: true })
   expect(await bob.does(pushNow)).toMatchObject({ outcome: 'conflict' })
   expect(await settled('mine')).toEqual(['bob 4\n', 'bob 4\n'])
 }, 300_000)
