@@ -23,4 +23,6 @@ test('an answer holds as many lines as the agent takes, and says how many it lef
   const told = capped('head', lines, 'run `quarn since`').split('\n')
   expect(told.slice(0, -1)).toEqual(['head', ...lines.slice(0, 45)])
   expect(told.at(-1)).toBe('(55 more not shown: run `quarn since`)')
+  const endless = `- tags on ${'x'.repeat(10_000)}: none now`
+  expect(capped('head', ['one', endless, 'two'], 'more')).toBe('head\none\ntwo\n(1 more not shown: more)')
 })

@@ -300,12 +300,14 @@ describe('the pipe', () => {
   })
 
   test("has no place where another person's file lies, which no daemon is started for", () => {
+    vi.stubEnv('XDG_RUNTIME_DIR', '')
     writeFileSync(socketPath(), '')
     expect(hasPipePlace()).toBe(true)
     const user = vi.spyOn(process, 'getuid').mockReturnValue(statSync(socketPath()).uid + 1)
     expect(hasPipePlace()).toBe(false)
     user.mockRestore()
     rmSync(socketPath())
+    vi.unstubAllEnvs()
   })
 
   test('is taken over from a process that is gone', async () => {

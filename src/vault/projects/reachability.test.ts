@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { resetForTests as forgetOrigins } from '../cloud/origins.ts'
 import { briefly, endProbes, resetForTests, unreachableWhy, vaultReachable } from './reachability.ts'
 
 let server: Server
@@ -17,14 +18,22 @@ beforeEach(async () => {
     answer.writeHead(503).end()
   })
   await new Promise<void>(listening => server.listen(0, '127.0.0.1', listening))
-  root = copyOf(`velloran://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  const vault = `velloran://127.0.0.1:${(server.address() as AddressInfo).port}`
+  useVault(vault)
+  root = copyOf(vault)
 })
 
 afterEach(async () => {
   vi.useRealTimers()
+  vi.unstubAllEnvs()
   resetForTests()
   await new Promise(closed => server.close(closed))
 })
+
+function useVault(address: string): void {
+  vi.stubEnv('VELLORAN_VAULT_URL', address)
+  forgetOrigins()
+}
 
 function copyOf(remote: string): string {
   const folder = tempFolder('copy')
@@ -43,6 +52,12 @@ test('any answer of the host is a sign of life, and it holds for 10 s', async ()
   await vaultReachable(root)
   expect(asked).toHaveLength(2)
   expect(unreachableWhy(root)).toBeUndefined()
+})
+
+test("a copy's configuration has nothing else on this machine asked", async () => {
+  useVault('velloran://127.0.0.1:9')
+  expect(await vaultReachable(root)).toBe(true)
+  expect(asked).toEqual([])
 })
 
 test('a host that refuses connections is asked twice, and again after 5 s', async () => {

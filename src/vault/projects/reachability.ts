@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { withTimeLimit } from '../../base/time-limit.ts'
 import { clientHeaders } from '../cloud/client-identity.ts'
-import { addressRefusal } from '../cloud/origins.ts'
+import { foreignAddressRefusal } from '../cloud/origins.ts'
 import { UNREACHABLE, UNREACHABLE_CHANGE } from '../cloud/vault-words.ts'
 import { vaultBaseFor } from '../engine/vault-paths.ts'
 import { beginWait } from '../turns/waits.ts'
@@ -44,7 +44,7 @@ export async function unreachedRefusal(root: string): Promise<Unreached | undefi
 
 function lookFor(root: string): Look {
   const base = vaultBaseFor(root)
-  const url = addressRefusal(base, 'vault') === null ? parsed(base) : undefined
+  const url = foreignAddressRefusal(base, 'vault') === null ? parsed(base) : undefined
   if (!url?.host) return { begun: Date.now(), reached: Promise.resolve(true) }
   const last = looks.get(url.host)
   if (last && isFresh(last)) return last
