@@ -49,13 +49,13 @@ test('scripts get one JSON text, also of a refusal, and words beside it', async 
 test('what `diff` prints is a patch, also of files that were moved, made or emptied', async () => {
   const ann = atTerminal('Ann', NO_CLOUD)
   const plans = join(ann.home, 'plans')
-  const old = { 'moved.txt': '1\n2\n3\n', 'gone.txt': 'gone\n', 'a.txt': 'one\n' }
+  const old = { 'moved.txt': '1\n2\n3\n\n', 'gone.txt': 'gone\n', 'a.txt': 'one\n' }
   for (const [path, text] of Object.entries(old)) writeAt(join(plans, path), text)
   await ann.quarn('init plans')
   renameSync(join(plans, 'moved.txt'), join(plans, 'there.txt'))
   rmSync(join(plans, 'gone.txt'))
   await ann.quarn('commit plans')
-  writeFileSync(join(plans, 'there.txt'), '1\ntwo\n3\n')
+  writeFileSync(join(plans, 'there.txt'), '1\ntwo\n3\n\n')
   for (const [path, text] of [
     ['empty.txt', ''],
     ['new.txt', 'new\n'],

@@ -35,7 +35,7 @@ export async function textDiff(root: string, file: Changed, from: string, to: st
 /** The engine alone knows who may run a file. */
 async function modeLines(root: string, path: string, from: string, to: string | undefined): Promise<string> {
   const made = await fileDiff(root, path, from, to)
-  return made.ok ? `${made.diff}\n` : ''
+  return made.ok ? `${made.diff.trimEnd()}\n` : ''
 }
 
 /** Empty for a save that lacks the file. */

@@ -68,7 +68,7 @@ async function listDiffs(root: string, paths: string[], { from, to }: Sides, nam
   const listed = await fewAtATime(files, READS_AT_ONCE, async file => {
     const diff = await textDiff(root, file, from, to)
     diffs.set(file, diff)
-    while (diffs.has(files[shownUpTo])) meanwhile(diffs.get(files[shownUpTo++])!.trimEnd())
+    while (diffs.has(files[shownUpTo])) meanwhile(diffs.get(files[shownUpTo++])!.replace(/\n$/, ''))
     return { ...file, diff }
   })
   answer({ ok: true, files: listed }, () => [])
