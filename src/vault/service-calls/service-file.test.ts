@@ -57,6 +57,18 @@ test("another person's process that has a dead service's id by now is asked noth
   kill.mockRestore()
 })
 
+test.runIf(process.platform === 'linux')(
+  "another person's program at a dead service's port is asked nothing",
+  async () => {
+    const folder = tempFolder()
+    writeFileSync(serviceFileIn(folder), JSON.stringify(await serviceThatAnswers(200, '{}')))
+    expect(await findService(folder)).not.toBeNull()
+    const user = vi.spyOn(process, 'getuid').mockReturnValue(process.getuid!() + 1)
+    expect(await findService(folder)).toBeNull()
+    user.mockRestore()
+  },
+)
+
 test('an answer that is no JSON keeps its status, and silence is no answer', async () => {
   const service = await serviceThatAnswers(500, 'broken')
   expect(await askService(service, 'POST', '/v1/x?y=1', { a: 'é' })).toEqual({ status: 500, json: null })

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { jsonOf } from '../../base/json-of.ts'
+import { portOwner } from '../../base/port-owner.ts'
 import { ownPidAlive, recordedPidAlive } from '../../base/process-alive.ts'
 
 /** How the background service of a data folder is found and talked to. */
@@ -34,10 +35,13 @@ export function readServiceFile(folder: string): ServiceFile | null {
 }
 
 /**
- * Whether the announced process still runs. Another person's process that has its id by now may also listen at its port.
+ * Whether the announced process still runs. Once it has crashed, its id can be another program's, and its port another
+ * person's, who would be told whatever is asked of the service.
  */
-export function serviceAlive({ pid, startedAt }: Pick<ServiceFile, 'pid' | 'startedAt'>): boolean {
-  return ownPidAlive(pid) && (typeof startedAt !== 'number' || recordedPidAlive(pid, startedAt))
+export function serviceAlive({ pid, startedAt, port }: Partial<ServiceFile> & { pid: number }): boolean {
+  if (!ownPidAlive(pid) || (typeof startedAt === 'number' && !recordedPidAlive(pid, startedAt))) return false
+  const listener = port === undefined ? undefined : portOwner(port)
+  return listener === undefined || listener === process.getuid?.()
 }
 
 export type ServiceAnswer = { status: number; json: unknown }
