@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeAt } from '../support/member.ts'
@@ -62,13 +62,18 @@ test('what `diff` prints is a patch, also of files that were moved, made or empt
     ['a.txt', ''],
   ])
     writeAt(join(plans, path!), text!)
+  for (const path of ['new.txt', 'there.txt']) chmodSync(join(plans, path), 0o755)
   const patch = await ann.quarn('diff plans --from 1')
   const before = tempFolder('before')
   for (const [path, text] of Object.entries(old)) writeAt(join(before, path), text)
   execFileSync('git', ['apply'], { cwd: before, input: patch })
   const now = ['a.txt', 'empty.txt', 'new.txt', 'there.txt']
   expect(readdirSync(before).sort()).toEqual(now)
-  for (const path of now) expect(readFileSync(join(before, path), 'utf8')).toBe(readFileSync(join(plans, path), 'utf8'))
+  const fileIn = (folder: string, path: string) => [
+    readFileSync(join(folder, path), 'utf8'),
+    statSync(join(folder, path)).mode & 0o100,
+  ]
+  for (const path of now) expect(fileIn(before, path)).toEqual(fileIn(plans, path))
   expect(await ann.quarn('diff plans moved.txt --from 1 --names')).toBe('R  there.txt  (was moved.txt)\n')
   expect(await ann.refused('diff plans nowhere.txt')).toBe('nowhere.txt is not here, and no save holds it\n')
 

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileDiff } from '../../src/vault/history/file-diff.ts'
 import { fileAtRevision } from '../../src/vault/history/shadow-cache.ts'
@@ -11,47 +11,59 @@ import type { Changed } from './changed-files.ts'
 export async function textDiff(root: string, file: Changed, from: string, to: string | undefined): Promise<string> {
   const { path, change } = file
   const was = file.from ?? path
-  const before = await bytesAt(root, was, from)
-  const after = to ? await bytesAt(root, path, to) : onDisk(root, path)
+  const before = await fileAt(root, was, from)
+  const after = to ? await fileAt(root, path, to) : onDisk(root, path)
   const names = { from: `a/${shown(was)}`, to: `b/${shown(path)}` }
   const header = [`diff --git ${names.from} ${names.to}`]
   if (file.from) header.push(`rename from ${shown(was)}`, `rename to ${shown(path)}`)
   if (change === 'A') {
-    header.push('new file mode 100644')
+    header.push(`new file mode ${after.mode}`)
     names.from = '/dev/null'
   }
   if (change === 'D') {
-    header.push('deleted file mode 100644')
+    header.push(`deleted file mode ${before.mode}`)
     names.to = '/dev/null'
   }
-  const above = `${header.join('\n')}\n`
+  const isSame = before.bytes.equals(after.bytes)
+  const mayDiffer = before.mode !== after.mode || (isSame && change === 'M')
+  const modes = mayDiffer && change !== 'A' && change !== 'D' ? await modeLines(root, path, from, to) : ''
+  const above = `${header.join('\n')}\n${modes}`
   // Only its header tells of a file that was moved as it was, or that came or went empty.
-  if (before.equals(after)) return change === 'M' ? above + (await modeLines(root, path, from, to)) : above
-  if (!isMergeableText(before) || !isMergeableText(after)) return `${above}${shown(path)}: not a text, and changed`
-  const made = unifiedDiff(before.toString(), after.toString(), names)
+  if (isSame) return above
+  if (!isMergeableText(before.bytes) || !isMergeableText(after.bytes))
+    return `${above}${shown(path)}: not a text, and changed`
+  const made = unifiedDiff(before.bytes.toString(), after.bytes.toString(), names)
   return above + (made ? made.text : `${shown(path)}: too much of it changed to show it line by line`)
 }
 
-/** The engine alone knows who may run a file. */
+/** Whether a file became a program, or is one no more. The engine alone knows, as some disks mark every file. */
 async function modeLines(root: string, path: string, from: string, to: string | undefined): Promise<string> {
   const made = await fileDiff(root, path, from, to)
-  return made.ok ? `${made.diff.trimEnd()}\n` : ''
+  return (made.ok && made.diff.match(/^old mode \d+\nnew mode \d+\n/m)?.[0]) || ''
 }
 
+type Side = { bytes: Buffer; mode: '100644' | '100755' }
+
+const NO_FILE: Side = { bytes: Buffer.alloc(0), mode: '100644' }
+
 /** Empty for a save that lacks the file. */
-async function bytesAt(root: string, path: string, save: string): Promise<Buffer> {
+async function fileAt(root: string, path: string, save: string): Promise<Side> {
   const file = await fileAtRevision(root, path, save)
-  // For many small files, reading them at once is several times faster than by way of other threads.
-  if (file.ok) return readFileSync(file.path)
-  if (file.error === 'not in that version') return Buffer.alloc(0)
+  if (file.ok) return read(file.path)
+  if (file.error === 'not in that version') return NO_FILE
   throw new Error(`${shown(path)}: ${file.error}`)
 }
 
-function onDisk(root: string, path: string): Buffer {
+function onDisk(root: string, path: string): Side {
   try {
-    return readFileSync(join(root, path))
+    return read(join(root, path))
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return Buffer.alloc(0)
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return NO_FILE
     throw error
   }
+}
+
+/** For many small files, reading them at once is several times faster than by way of other threads. */
+function read(file: string): Side {
+  return { bytes: readFileSync(file), mode: statSync(file).mode & 0o100 ? '100755' : '100644' }
 }
