@@ -26,7 +26,7 @@ import { commitFailDetail } from '../saving/commit-words.ts'
 import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { commitMaybeInParts } from '../saving/save-parts.ts'
 import { secretInTheWay } from '../saving/secret-in-the-way.ts'
-import { targetList } from '../saving/target-list.ts'
+import { isListable, targetList } from '../saving/target-list.ts'
 import { formerPlaces } from '../saving/unsaved-here.ts'
 import { autoPush } from '../transfer/auto-push.ts'
 import type { PushResult } from '../transfer/push-with-merge.ts'
@@ -120,7 +120,7 @@ async function stageChanges(root: string, { names, namedPaths }: Cycle): Promise
   if (namedPaths) return { ok: true, out: '' }
   const run = (...args: string[]) =>
     onlineWhenElsewhere(root, true, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
-  if (!names?.length || names.some(name => /[\r\n]/.test(name))) return run('stage', '.', '--scan')
+  if (!names?.length || !names.every(isListable)) return run('stage', '.', '--scan')
   const list = targetList('dirty', names)
   try {
     const known = await run('dirty', '--targets', list.file)

@@ -105,13 +105,14 @@ test('a block that was edited since it was staged refuses the save', async () =>
 test('files of odd names are saved, or said not to be', async () => {
   const copy = realCopy(ann, 'odd')
   copy.save('first', { constructor: '1', '[id].tsx': '1' })
-  copy.write({ constructor: '2', '[id].tsx': '2', 'two\nlines.md': '2' })
+  copy.write({ constructor: '2', '[id].tsx': '2', 'two\nlines.md': '2', 'lines.md': 'not asked for' })
   await stagePaths(copy.root, ['constructor', '[id].tsx'])
   expect(await saveNow(copy.root)).toMatchObject({ saved: true, staged: 2 })
   expect(await commitPaths(copy.root, ['two\nlines.md'])).toMatchObject({
     ok: false,
     error: expect.stringContaining("can't be saved by name"),
   })
+  expect(copy.saved('lines.md')).toBeNull()
   expect(await saveNow(copy.root)).toMatchObject({ saved: true })
   expect(['constructor', '[id].tsx', 'two\nlines.md'].map(copy.saved)).toEqual(['2', '2', '2'])
 })

@@ -170,7 +170,6 @@ async function alreadySaved(root: string, paths: readonly string[]): Promise<Sav
   const named = new Set(paths)
   const changes = await projectStatusQuiet(root)
   const left = changes.ok ? changes.files.filter(file => named.has(file.rel)).map(file => file.rel) : []
-  // A name with a line end reaches the engine as two.
   if (left.length > 0) return { ok: false, error: `${left.join(', ')} can't be saved by name: save every change` }
 
   const answer: SaveResult = { ok: true, saved: false, code: 'already_saved' }

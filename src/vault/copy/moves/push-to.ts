@@ -32,7 +32,7 @@ import { unreachedRefusal } from '../../projects/reachability.ts'
 import { viewRulesFor } from '../../rules/view-lines.ts'
 import { fileSha256, sameBytes } from '../record/file-sha256.ts'
 import { commitVersion, stageTargets } from '../saving/commit.ts'
-import { targetList } from '../saving/target-list.ts'
+import { isListable, targetList } from '../saving/target-list.ts'
 import { savedHashes } from '../view/saved-files.ts'
 import { branchNamed } from './branch-named.ts'
 import { everyChange, pushToFiles } from './push-to-files.ts'
@@ -89,6 +89,8 @@ async function pushToOnce(folder: string, name: string, options: PushToOptions =
     return { ok: false, code: 'same_branch', error: `this copy is on ${branch}: \`quarn push\` sends it` }
   const wanted = options.only?.length ? await pushToFiles(root, options.only) : await everyChange(root)
   if (!wanted.ok) return wanted
+  const odd = wanted.files.filter(file => !isListable(file))
+  if (odd.length > 0) return refused(`${odd.join(', ')} can't be saved by name, so not on another line of work`)
   const unreached = await unreachedRefusal(root)
   if (unreached) return unreached
   const found = await branchNamed(repository, branch)

@@ -14,7 +14,7 @@ import { hasUnreadHeld, setUnreadHeld } from '../../never-share/unread-held.ts'
 import { isPublished, recordAt } from '../../projects/projects-file.ts'
 import { holdPrivateKeys } from './private-keys.ts'
 import { saveTag } from './save-tag.ts'
-import { type TargetList, targetList } from './target-list.ts'
+import { isListable, type TargetList, targetList } from './target-list.ts'
 
 const COMMIT_MS = 600_000
 
@@ -68,6 +68,8 @@ async function commitNamed(
   paths: readonly string[],
 ): Promise<KelmResult> {
   const names = paths.map(namedPath)
+  const odd = names.filter(name => !isListable(name))
+  if (odd.length > 0) return notMade(`${odd.join(', ')} can't be saved by name: save every change`)
   const status = await copyStatus(root, { timeoutMs: 60_000 })
   if (!status.ok) return notMade(`what is staged could not be read (${lastLine(status.out, 200)})`)
   const isNamed = underNamed(names)

@@ -8,7 +8,7 @@ import { stagedFileCount } from '../../engine/stage-summary.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
 import { commitVersion, stageTargets } from './commit.ts'
 import { type StagedTree, stagedTreeReader } from './staged-tree.ts'
-import { targetList } from './target-list.ts'
+import { isListable, targetList } from './target-list.ts'
 
 /** A save of more than this is cut into parts. */
 export const FILES_PER_SAVE = limitFrom('VELLORAN_FILES_PER_SAVE', 400_000)
@@ -94,6 +94,8 @@ export function planSaveParts(tree: StagedTree, fileLimit: number, byteLimit = N
   let files = 0
   let bytes = 0
   for (const unit of unitsOf(tree, '', fileLimit, byteLimit)) {
+    // What no list can name comes with the rest.
+    if (!isListable(unit.path)) continue
     if (parts.length === 0 || files + unit.files > fileLimit || bytes + unit.bytes > byteLimit) {
       parts.push([])
       files = 0

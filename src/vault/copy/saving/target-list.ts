@@ -13,3 +13,8 @@ export function targetList(kind: 'named' | 'save' | 'dirty', paths: readonly str
   write(paths)
   return { file, write, remove: () => rmSync(file, { force: true }) }
 }
+
+/** Whether a list can name a path: one with a line end reaches the engine as two others, which may well be there. */
+export function isListable(path: string): boolean {
+  return !/[\r\n]/.test(path)
+}
