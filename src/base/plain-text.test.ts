@@ -12,6 +12,11 @@ test.each([
   ['\x1b_no end\x07 at all', 'no end at all'],
   ['one\r\ntwo\rthree\tfour', 'one\ntwothree\tfour'],
   ['safe\u202egnp.exe\u2066', 'safegnp.exe'],
+  ['fine\u{e0070}\u{e0075}\u{e0073}\u{e0068}.txt', 'fine.txt'],
+  [
+    '\u{1f3f4}\u{e0067}\u{e0062}\u{e0073}\u{e0063}\u{e0074}\u{e007f}',
+    '\u{1f3f4}\u{e0067}\u{e0062}\u{e0073}\u{e0063}\u{e0074}\u{e007f}',
+  ],
   [12, ''],
 ])('%j is shown as %j', (given, shown) => {
   expect(plainText(given)).toBe(shown)

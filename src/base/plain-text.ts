@@ -5,9 +5,13 @@ const STRING = /^\u001b([\]PX^_])$/
 const NEVER = Number.POSITIVE_INFINITY
 const CONTROLS = /[\u0000-\u0008\u000b-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u2069]/g
 
+/** Letters that nobody sees and an AI agent reads. Only the flags of regions have any use for them, a few at a time. */
+const UNSEEN = /(\u{1f3f4}[\u{e0020}-\u{e007e}]{3,6}\u{e007f})|[\u{e0000}-\u{e007f}]+/gu
+
 /** Text from other people, machines or programs, made safe to show: no terminal escapes, control or direction characters. */
-export function plainText(value: unknown): string {
-  if (typeof value !== 'string') return ''
+export function plainText(given: unknown): string {
+  if (typeof given !== 'string') return ''
+  const value = given.includes('\udb40') ? given.replace(UNSEEN, '$1') : given
   // Most texts hold nothing to take out, and histories have many of them.
   if (value.search(CONTROLS) < 0) return value
   return withoutEscapes(value.replaceAll('\r\n', '\n')).replace(CONTROLS, '')
