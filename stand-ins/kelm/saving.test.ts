@@ -46,6 +46,15 @@ test('a file keeps its id and its history when it moves', async () => {
   expect(await history('never.txt')).toEqual([])
 })
 
+test('a file that went and came back as it was is no difference', async () => {
+  const copy = await newProject()
+  const first = await copy.save('one', { 'a.txt': 'a', 'b.txt': 'b' })
+  await copy.save('two', { 'a.txt': null })
+  const third = await copy.save('three', { 'a.txt': 'a', 'b.txt': 'b2' })
+  const differing = await copy.records('revisionDiffFile', 'revision', 'diff', first, '--target', third)
+  expect(differing.map(row => row.path)).toEqual(['b.txt'])
+})
+
 test('what is not the project’s stays out of saves, and what a save holds stays in', async () => {
   const copy = await newProject()
   await copy.save('one', { 'kept.log': 'saved before the rule' })

@@ -181,7 +181,8 @@ export function nameChanges(changes: Iterable<FileChange>): NamedChange[] {
   const moved = new Set<string>()
   const named: NamedChange[] = []
   for (const { path, before, after } of all) {
-    if (!after) continue
+    // A file that was deleted and came back has another id, and is the same to people.
+    if (!after || (before && sameFile({ ...before, id: after.id }, after))) continue
     const from = before?.id === after.id ? undefined : lost.get(after.id)
     if (from && from.path !== path) {
       if (!from.after) moved.add(from.path)
