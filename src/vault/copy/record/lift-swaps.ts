@@ -1,5 +1,6 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { recordedPidAlive } from '../../../base/process-alive.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { type FileAt, keptTo } from './file-at.ts'
@@ -81,19 +82,21 @@ export async function filesMoving(root: string): Promise<boolean> {
   return false
 }
 
+const FILES_AT_ONCE = 4
+
 type KeptFile = { path: string; scratch: string; state: Exclude<FileAt, 'failed'> }
 
 /** The saved version of each swapped path that is wanted and can be read, in a scratch file. */
 async function keptVersions(root: string, wanted: (path: string, swap: PathSwap) => boolean): Promise<KeptFile[]> {
-  const kept: KeptFile[] = []
-  for (const [path, swap] of Object.entries(readSwaps(root).paths)) {
-    if (!wanted(path, swap)) continue
+  const paths = Object.entries(readSwaps(root).paths).flatMap(([path, swap]) => (wanted(path, swap) ? [path] : []))
+  const read = await fewAtATime(paths, FILES_AT_ONCE, async (path): Promise<KeptFile[]> => {
     const scratch = tmpIn(root, 'kept')
     const state = await keptTo(root, path, scratch)
-    if (state === 'failed') dropTmp(scratch)
-    else kept.push({ path, scratch, state })
-  }
-  return kept
+    if (state !== 'failed') return [{ path, scratch, state }]
+    dropTmp(scratch)
+    return []
+  })
+  return read.flat()
 }
 
 function putBack(root: string, { path, scratch, state }: KeptFile): string {
