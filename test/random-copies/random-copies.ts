@@ -62,7 +62,8 @@ function newTrail(file = process.env.VELLORAN_TEST_TRAIL): Trail {
   return {
     add(what, said) {
       const step = `${what} ${JSON.stringify(said) ?? ''}`
-      steps.push(step.slice(0, 400))
+      // What a push and a pull came to stands at the end of a long step.
+      steps.push(step.slice(0, 2000))
       if (file) appendFileSync(file, `${new Date().toISOString()} ${step}\n`)
     },
     last: count => steps.slice(-count).join('\n'),
