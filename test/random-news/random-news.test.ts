@@ -55,6 +55,8 @@ test('the news that somebody asks for at random moments tell everything that hap
   const names = [...(Object.keys(NEWS_DEEDS) as DeedName[]), ...OFTEN]
   const trail: string[] = []
   try {
+    // The first answer starts where the copy last met the vault, which each pull before it would move on.
+    await Promise.race([once(asker.stdout!, 'data'), once(asker, 'close')])
     for (let step = 0; step < Number(VELLORAN_TEST_STEPS); step++) {
       const copy = pick(said, writers)
       const name = pick(said, names)
