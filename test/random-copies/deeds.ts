@@ -48,7 +48,9 @@ const CLASHES = {
   settle(world, copy) {
     const path = openPath(world, copy)
     const confirm = world.random() < 0.5
-    return path && settleSuperposition(copy.root, [path], pick(world, SETTLE_CHOICES), { confirm })
+    const choice = path && pick(world, SETTLE_CHOICES)
+    // A person who says yes to a file with marked lines in it sends them to everybody, which the run takes for a fault.
+    return choice && settleSuperposition(copy.root, [path], choice, { confirm: confirm && choice !== 'file' })
   },
   resolve: (world, copy) => resolveConflict(copy.root, pick(world, ['mine', 'theirs'] as const)),
 } satisfies Record<string, Deed>
