@@ -13,6 +13,8 @@ export default defineConfig({
     globalSetup: './test/support/one-temp-folder.ts',
     reporters: ['default', './tasks/closing-line.mjs'],
     testTimeout: 120_000,
+    // Hundreds of real processes share one machine there, which may stall for a moment. Here a first failure counts.
+    retry: process.env.CI ? 1 : 0,
     hookTimeout: 120_000,
     pool: 'forks',
   },

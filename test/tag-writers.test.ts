@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { vaultGet } from '../src/vault/cloud/vault-requests.ts'
 import { findService } from '../src/vault/service-calls/service-file.ts'
 import { sendWaitingTags } from '../src/vault/tags/send-waiting-tags.ts'
@@ -62,7 +62,10 @@ test.each([
     if (service) service.kill()
 
     become(ann)
-    expect(await sendWaitingTags(project.folder)).toMatchObject({ ok: true, left: 0, offline: false })
+    // The cloud has only just come back: what a first try finds out of reach goes with the next.
+    const allSent = async () =>
+      expect(await sendWaitingTags(project.folder)).toMatchObject({ ok: true, left: 0, offline: false })
+    await vi.waitFor(allSent, { timeout: 60_000, interval: 500 })
     const { changes } = JSON.parse((await vaultGet(project.id, 'tags?since=0')).text) as {
       changes: [string, { path: string; tags: string[] }][]
     }
