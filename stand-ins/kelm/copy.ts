@@ -44,9 +44,20 @@ export function openCopy(folder: string, open = openStore): Copy {
 export type Beginning = { remote: string | undefined; view?: string | undefined; state: (copy: Copy) => void }
 
 /** Makes a folder a copy. It is one at a stroke: a run cut short before leaves nothing that looks like one. */
-export function layCopy(folder: string, repository: string, { remote, view, state }: Beginning): Copy {
+export function layCopy(folder: string, repository: string, beginning: Beginning): Copy {
   const dot = join(folder, '.kelm')
   rmSync(dot, { recursive: true, force: true })
+  try {
+    layIn(dot, folder, repository, beginning)
+    renameSync(dot, join(folder, DOT))
+  } catch (error) {
+    rmSync(dot, { recursive: true, force: true })
+    throw error
+  }
+  return openCopy(folder)
+}
+
+function layIn(dot: string, folder: string, repository: string, { remote, view, state }: Beginning): void {
   mkdirSync(dot, { recursive: true })
   if (remote !== undefined) writeFileSync(join(dot, 'config.toml'), `remote_url = ${JSON.stringify(remote)}\n`)
   if (view !== undefined) writeFileSync(join(dot, 'view'), view)
@@ -60,8 +71,6 @@ export function layCopy(folder: string, repository: string, { remote, view, stat
   } finally {
     closeCopy(copy)
   }
-  renameSync(dot, join(folder, DOT))
-  return openCopy(folder)
 }
 
 /** Empties the store of all but the history and the copy's place in it. */

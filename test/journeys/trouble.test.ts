@@ -41,6 +41,8 @@ test('a full disk: nothing is half done, and the same command works once there i
   const eve = atTerminal('Eve', cloud.account('Eve').env)
   const full = { VELLORAN_FREE_BYTES: '1000' }
   write(eve, 'plans/a.txt', 'one\n')
+  expect(await eve.refused('init plans', '.', full)).toContain('Clear some space')
+  expect(readdirSync(join(eve.home, 'plans'))).toEqual(['a.txt'])
   await eve.quarn('init plans')
   await eve.quarn('push plans')
   write(eve, 'plans/a.txt', 'two\n')

@@ -1,7 +1,8 @@
-import { existsSync } from 'node:fs'
-import { basename } from 'node:path'
+import { existsSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import type { Unheld } from '../../src/vault/engine/unheld.ts'
-import { hasDot } from '../../src/vault/engine/vault-paths.ts'
+import { DOT, hasDot } from '../../src/vault/engine/vault-paths.ts'
 import {
   addFolder,
   createProject,
@@ -10,29 +11,43 @@ import {
   setFirstVersionMessage,
   vaultPosition,
 } from '../../src/vault/index.ts'
-import { manifestName } from '../../src/vault/projects/manifest.ts'
+import { DOT_IGNORE } from '../../src/vault/never-share/ignore-file.ts'
+import { MANIFEST_FILE, manifestName } from '../../src/vault/projects/manifest.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { holdingFolder, TAKEN } from '../../src/vault/publishing/new-folder.ts'
 import { runtime, waitForCycleSlot } from '../../src/vault/turns/runtime.ts'
 import { drawProgress } from '../answers/progress-line.ts'
+
+type Wish = { name?: string; message?: string }
 
 export type Made =
   { ok: true; path: string; name: string; number: number | null; unheld: Unheld[] } | { ok: false; error: string }
 
-/** Makes a folder a project, with its first save. One that could not be saved does not stay on the list. */
-export async function makeProject(path: string, wish: { name?: string; message?: string } = {}): Promise<Made> {
+/** Makes a folder a project, with its first save. One that could not be saved is no project, and as it was. */
+export async function makeProject(path: string, wish: Wish = {}): Promise<Made> {
+  const made = await holdingFolder(path, () => makeHeld(path, wish))
+  return made === TAKEN ? { ok: false, error: 'another program makes a project of this folder right now' } : made
+}
+
+async function makeHeld(path: string, wish: Wish): Promise<Made> {
   // A folder that was a project before keeps its name, which its other copies share.
   const name = wish.name ?? manifestName(path) ?? basename(path)
   if (wish.message) setFirstVersionMessage(path, wish.message)
   await dropUnfinished(path)
+  const wasListed = projectOf(projectsNow(), path) !== undefined
+  const putBack = asItStands(path)
+  const notMade = async (error: string): Promise<Made> => {
+    if (wasListed) return { ok: false, error }
+    if (projectOf(projectsNow(), path)) await removeProject(path)
+    await putBack()
+    return { ok: false, error }
+  }
   drawProgress('saving the files')
   const added = existsSync(path) ? await addFolder(path, { name, awaitImport: true }) : createProject(name, path)
-  if (!added.ok) return added
+  if (!added.ok) return notMade(added.error)
   await waitForCycleSlot(path)
   const entry = (await getProjectsState()).projects.find(project => project.path === path)
-  if (entry?.status === 'error') {
-    await removeProject(path)
-    return { ok: false, error: entry.detail ?? 'the first save could not be made' }
-  }
+  if (entry?.status === 'error') return notMade(entry.detail ?? 'the first save could not be made')
   const position = await vaultPosition(path)
   return {
     ok: true,
@@ -48,5 +63,21 @@ async function dropUnfinished(path: string): Promise<void> {
   const record = projectOf(projectsNow(), path)
   if (record && !record.vaultAt && !(hasDot(path) && (await vaultPosition(path))?.revisionNumber)) {
     await removeProject(record.path)
+  }
+}
+
+/** Notes what of a project a folder holds; the answer takes away what came since. */
+function asItStands(root: string): () => Promise<void> {
+  const missing: string[] = []
+  for (let folder = root; !existsSync(folder); folder = dirname(folder)) missing.push(folder)
+  const added = [DOT, DOT_IGNORE, MANIFEST_FILE].map(name => join(root, name)).filter(path => !existsSync(path))
+  const manifest = join(root, MANIFEST_FILE)
+  const named = existsSync(manifest) ? readFileSync(manifest) : undefined
+  return async () => {
+    // The engine may still end in it.
+    for (const path of added) await rm(path, { recursive: true, force: true, maxRetries: 8, retryDelay: 150 })
+    if (named) writeFileSync(manifest, named)
+    // Somebody may have put something into it meanwhile.
+    for (const folder of missing) if (existsSync(folder) && readdirSync(folder).length === 0) rmdirSync(folder)
   }
 }
