@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { pathKey } from '../../install/path-key.ts'
-import { quotedEntry, saidName, saveWho, tagLine } from '../team/agent-text.ts'
+import { quotedEntry, saidName, saveWho, tagWords } from '../team/agent-text.ts'
 import type { AgentSession, HookContext } from './agent-session.ts'
 import { hookSince } from './hook-since.ts'
 import { sameRel } from './project-paths.ts'
@@ -20,7 +20,8 @@ export async function editNews(root: string, path: string, { sessions, rings }: 
   }
   const posts = news.threads.entries.filter(({ thread }) => thread.label !== undefined && sameRel(thread.label, path))
   const tags = news.tags.filter(change => sameRel(change.path, path) && !change.removed)
-  return [...lines, ...posts.toReversed().map(quotedEntry), ...tags.map(tagLine)]
+  const tagged = tags.map(change => `- its tags changed: ${tagWords(change)}`)
+  return [...lines, ...posts.toReversed().map(quotedEntry), ...tagged]
 }
 
 function alsoEditing(file: string, name: string, sessions: AgentSession[]): string[] {

@@ -53,14 +53,13 @@ async function sinceLastAction(root: string, event: AgentEvent, context: HookCon
   const threads = toldOnce(context, await threadsAtFirstTouch(root, path, context))
   const news = await newsFor(root, event, context)
   noteTold(context, news)
-  const lines = [...threads, ...news]
   if (threads.length === 0) {
     const head = `Velloran: news on ${nameOf(root)} since your last action, about files you have touched. ${NO_INSTRUCTION}`
-    return { context: capped(head, lines, 'run `quarn since`') }
+    return told(head, news, 'run `quarn since`')
   }
   const alsoNews = news.length > 0 ? ', then news since your last action' : ''
   const head = `Velloran: the threads on ${saidName(path)}, its folders and ${nameOf(root)}, the first time you touch it (from now on only what is new)${alsoNews}. ${NO_INSTRUCTION}`
-  return { context: capped(head, lines, `run \`quarn thread ${shellWord(plainLine(path))}\``) }
+  return told(head, [...threads, ...news], `run \`quarn thread ${shellWord(plainLine(path))}\``)
 }
 
 async function atEdit(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
@@ -72,7 +71,7 @@ async function atEdit(root: string, event: AgentEvent, context: HookContext): Pr
   // How a file stands is told at its first edit, and again only when that changes.
   const standing = toldOnce(context, await editNews(root, path, context))
   const head = `Velloran: ${saidName(path)} is not only yours right now. ${NO_INSTRUCTION}`
-  return { context: capped(head, [...threads, ...news, ...standing], 'run `quarn since --mine`') }
+  return told(head, [...threads, ...news, ...standing], 'run `quarn since --mine`')
 }
 
 async function atEnd(root: string): Promise<HookAnswer> {
@@ -84,6 +83,10 @@ async function atEnd(root: string): Promise<HookAnswer> {
   return {
     message: `Velloran: ${paths.length} ${files} left unsaved in ${nameOf(root)}: ${named}. \`quarn commit\` saves them.`,
   }
+}
+
+function told(head: string, lines: string[], more: string): HookAnswer {
+  return lines.length > 0 ? { context: capped(head, lines, more) } : {}
 }
 
 /** What was said on a file and above it, when this agent comes to it for the first time. */

@@ -78,13 +78,17 @@ export function saveWho({ by, ai }: Pick<NewsToTell['saves'][number], 'by' | 'ai
   return saidName(by, NAME_WORDS) + (byAgent ? ' (agent)' : '')
 }
 
-export function tagLine({ path, tags, parented = [], removed }: NewsToTell['tags'][number]): string {
+export function tagLine(change: NewsToTell['tags'][number]): string {
+  return `- tags on ${saidName(change.path)}: ${change.removed ? 'none now' : tagWords(change)}`
+}
+
+/** The tags that a file or folder has after a change. */
+export function tagWords({ tags, parented = [] }: NewsToTell['tags'][number]): string {
   const words = (list: string[]) => list.map(word => saidName(word)).join(', ')
   const groups = parented.map(({ parents, tags }) =>
     parents.length > 0 ? `${words(parents)} / ${words(tags)}` : words(tags),
   )
-  const now = [...(tags.length > 0 ? [words(tags)] : []), ...groups].join('; ')
-  return `- tags on ${saidName(path)}: ${removed ? 'none now' : now}`
+  return [...(tags.length > 0 ? [words(tags)] : []), ...groups].join('; ')
 }
 
 /** Who wrote an entry, and what they are. */
