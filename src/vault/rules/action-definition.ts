@@ -94,7 +94,6 @@ function readDefinition(
   notes: string[],
 ): ActionDefinition {
   const given = values.keysOf(root, 'the definition', ROOT_KEYS)
-  const name = values.text1(given.get('name'), 'name') ?? id ?? fileName
   const on = given.get('on')
   if (!on)
     values.problem(
@@ -130,6 +129,7 @@ function readDefinition(
       given.get('required')?.at,
       'a required action needs a push trigger (on: push), or nothing would ever run it for a save main waits on',
     )
+  const name = values.text1(given.get('name'), 'name') ?? id ?? fileName
   return {
     id: id ?? fileName.slice(0, -ACTION_EXT.length),
     name,
