@@ -9,7 +9,7 @@ import { isRepositoryId } from './runner-place.ts'
 /** How often in a row a run is claimed whose branch moves on meanwhile. */
 const MOST_IN_A_ROW = 5
 /** Claims that come to nothing because another machine was faster, or the run is not this machine's. */
-const PASSED_OVER: readonly (string | undefined)[] = ['nothing', 'taken', 'not_yours', undefined]
+const PASSED_OVER = ['nothing', 'taken', 'not_yours']
 
 export type RunnerLoop = {
   /** The runs carried out so far. */
@@ -81,7 +81,7 @@ export function runnerLoop(
     for (let attempt = 1; attempt <= MOST_IN_A_ROW; attempt++) {
       const result = await runOne(host, repository, action, branch)
       if (!result.ran) {
-        if (!PASSED_OVER.includes(result.code)) host.say(`  ${action}: not claimed (${result.why})`)
+        if (result.code && !PASSED_OVER.includes(result.code)) host.say(`  ${action}: not claimed (${result.why})`)
         return
       }
       ran.push({ ...result, action })
