@@ -18,20 +18,28 @@ const kept = new WeakMap<RunningService, Map<string, KeptClaim>>()
 
 /** Renews the claims of agents that still work where they claimed, and gives up the others. */
 export function checkClaims(service: RunningService): void {
-  const { claim, say } = service.host
-  if (!claim) return
+  if (!service.host.claim) return
   const claims = claimsOf(service)
   const now = Date.now()
   for (const [key, held] of claims) {
-    const { root, ticket, agent, renewed } = held
-    const isWorkedOn = worksIn(service, held.family, root)
-    if (!isWorkedOn && renewed === 0) continue
-    if (isWorkedOn && now - renewed < renewMs()) continue
+    const isWorkedOn = worksIn(service, held.family, held.root)
+    if (!isWorkedOn && held.renewed === 0) continue
+    if (isWorkedOn && now - held.renewed < renewMs()) continue
     if (isWorkedOn) held.renewed = now
     else claims.delete(key)
-    claim(root, ticket, agent, !isWorkedOn).catch(error =>
-      say(`claim ${ticket} could not be ${isWorkedOn ? 'renewed' : 'released'}: ${(error as Error).message}`),
-    )
+    void tellVault(service, held, !isWorkedOn)
+  }
+}
+
+async function tellVault(
+  { host }: RunningService,
+  { root, ticket, agent }: KeptClaim,
+  release: boolean,
+): Promise<void> {
+  try {
+    await host.claim!(root, ticket, agent, release)
+  } catch (error) {
+    host.say(`claim ${ticket} could not be ${release ? 'released' : 'renewed'}: ${(error as Error).message}`)
   }
 }
 

@@ -29,7 +29,7 @@ beforeEach(() => {
     projects,
     tell: () => {},
     projectAround: path => projectAround(projects, path),
-    heardAt: path => projects.get(pathKey(path)),
+    heardAt: path => projects.get(pathKey(String(path))),
     subprojectsOf: async copy => (copy in links ? links[copy]! : []),
     knownSubprojectsOf: copy => links[copy] ?? [],
   }

@@ -57,7 +57,7 @@ export function mergePresence(held: PresenceRecord | undefined, heard: BellMessa
 async function say(service: RunningService, projectKey: string, spreads: boolean): Promise<void> {
   const { host, projects } = service
   const held = projects.get(projectKey)
-  if (!held) return
+  if (!held?.bell.presence) return
   try {
     const isOn = host.presenceOn?.() ?? true
     const links = await service.subprojectsOf(held.p.path)

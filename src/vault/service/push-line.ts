@@ -50,7 +50,7 @@ export function pushLine({ host, heardAt }: RunningService): PushLine {
           ? serviceAge(stamp, { build, kelm: typeof kelm === 'string' ? kelm : null })
           : null
       if (age) return refusal(409, 'this service runs another build', { code: 'build', age, ...stamp })
-      const held = typeof path === 'string' && path !== '' ? heardAt(path) : undefined
+      const held = heardAt(path)
       if (!held) return refusal(404, 'this project is not one the service hears')
       if (!host.push) return refusal(501, 'this service cannot push')
       const key = pathKey(held.p.path)

@@ -146,6 +146,14 @@ test.each([
   expect((await ask('GET', `/v1/tags-since?path=${PLANS.path}&seq=${seq}`))?.status).toBe(status)
 })
 
+test('a bell that can only ring is heard, and asked for nothing more', async () => {
+  const { ask } = await start({ openBell: () => ({ open: true, close() {} }) })
+  expect((await ask('POST', '/v1/send', { path: PLANS.path }))?.status).toBe(404)
+  expect((await ask('GET', `/v1/tags-since?path=${PLANS.path}&seq=7`))?.status).toBe(404)
+  const nothing = { queued: 0, sent: { socket: 0, http: 0 } }
+  expect((await ask('GET', '/v1/status'))?.json).toMatchObject({ projects: [nothing] })
+})
+
 test('pushes asked for while one runs make one more', async () => {
   const ends: ((pushed: ServicePushed) => void)[] = []
   const push = vi.fn(() => new Promise<ServicePushed>(resolve => void ends.push(resolve)))

@@ -59,6 +59,7 @@ export async function runService(given: ServiceHost): Promise<ServiceHandle> {
     tell: streams.tell,
     projectAround: path => projectAround(service.projects, path),
     heardAt(path) {
+      if (typeof path !== 'string' || path === '') return undefined
       const key = pathKey(path)
       // It may have been published a moment ago.
       if (!service.projects.has(key)) rescan()

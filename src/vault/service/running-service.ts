@@ -42,8 +42,8 @@ export type RunningService = {
   tell(event: ServiceEvent): void
   /** The heard project that a folder is or lies in; the innermost one. */
   projectAround(folder: string): HeldProject | undefined
-  /** The heard project that is exactly this folder, also when it was published a moment ago. */
-  heardAt(folder: string): HeldProject | undefined
+  /** The heard project that is exactly the folder a request names, also when it was published a moment ago. */
+  heardAt(folder: unknown): HeldProject | undefined
   /** The subprojects linked into a heard copy, asked at most once a minute; null when they could not be listed. */
   subprojectsOf(root: string): Promise<Subproject[] | null>
   /** The same without asking: what is known by now. */

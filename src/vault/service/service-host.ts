@@ -34,14 +34,15 @@ export type SaidSession = AgentSession & {
   copy?: string
 }
 
+/** What a bell leaves out it can't say or do. */
 export type ServiceBell = {
   readonly open: boolean
   /** Tag calls that wait in the project's spool. */
-  pending(): number
-  sent(): { socket: number; http: number }
-  send(): void
-  tagsSince(version: number): { version: number; since: number; changes: [string, unknown][] } | null
-  presence(sessions: SaidSession[]): Promise<void>
+  pending?(): number
+  sent?(): { socket: number; http: number }
+  send?(): void
+  tagsSince?(version: number): { version: number; since: number; changes: [string, unknown][] } | null
+  presence?(sessions: SaidSession[]): Promise<void>
   close(): void
 }
 

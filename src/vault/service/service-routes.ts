@@ -124,17 +124,16 @@ function stop({ stop }: Served): RouteAnswer {
 }
 
 function sendSoon({ service }: Served, { text }: Asked): RouteAnswer {
-  const { path } = fieldsOf(text)
-  const held = typeof path === 'string' && path !== '' ? service.heardAt(path) : undefined
-  if (!held) return refusal(404, NOT_HEARD)
+  const held = service.heardAt(fieldsOf(text).path)
+  if (!held?.bell.send) return refusal(404, NOT_HEARD)
   held.bell.send()
   return fine()
 }
 
 function tagsSince({ service, sinceAnswered }: Served, { query }: Asked): RouteAnswer {
-  const held = service.heardAt(query.get('path') ?? '')
+  const held = service.heardAt(query.get('path'))
   const seq = query.get('seq') ?? ''
-  const known = /^\d+$/.test(seq) && held ? held.bell.tagsSince(Number(seq)) : null
+  const known = /^\d+$/.test(seq) && held?.bell.tagsSince?.(Number(seq))
   if (!known) return refusal(404, 'the service cannot say; ask the vault')
   sinceAnswered()
   return fine(known)
@@ -149,6 +148,6 @@ function agentRun({ service }: Served, { query }: Asked): RouteAnswer {
 }
 
 function presence({ service }: Served, { query }: Asked): RouteAnswer {
-  const held = service.heardAt(query.get('path') ?? '')
+  const held = service.heardAt(query.get('path'))
   return held ? fine({ machines: held.presence?.machines ?? [] }) : refusal(404, NOT_HEARD)
 }

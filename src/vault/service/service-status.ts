@@ -61,5 +61,6 @@ export function serviceStatusOf(
 
 function projectStatus({ p, since, rings, last, bell }: HeldProject): ProjectStatus {
   const { name, path, repository } = p
-  return { name, path, repository, open: bell.open, since, rings, last, queued: bell.pending(), sent: bell.sent() }
+  const [queued, sent] = [bell.pending?.() ?? 0, bell.sent?.() ?? { socket: 0, http: 0 }]
+  return { name, path, repository, open: bell.open, since, rings, last, queued, sent }
 }

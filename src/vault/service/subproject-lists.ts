@@ -15,7 +15,11 @@ export function subprojectLists({ subprojectsOf }: ServiceHost): SubprojectLists
   const lists = new Map<string, { at: number; asked: Promise<Subproject[] | null>; links: Subproject[] }>()
 
   async function ask(root: string): Promise<Subproject[] | null> {
-    return (await subprojectsOf?.(root).catch(() => null)) ?? (subprojectsOf ? null : [])
+    try {
+      return subprojectsOf ? await subprojectsOf(root) : []
+    } catch {
+      return null
+    }
   }
 
   return {
