@@ -3,7 +3,7 @@ import { entriesRead } from '../../../base/folder-entries.ts'
 import { stagedAdditions } from '../../engine/stage-summary.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { neverShareLines } from '../../never-share/ignore-file.ts'
-import { KELM_DIR, QUARN_DIR } from '../../rules/never-share-rules.ts'
+import { ignoreTest, KELM_DIR, type PathTest, QUARN_DIR } from '../../rules/never-share-rules.ts'
 import { compileViewLines, stepView, VIEW_START, type ViewRule, type ViewState } from '../../rules/view-matcher.ts'
 
 /** A save that deletes more files than this is compared with what the last save holds here. */
@@ -23,20 +23,20 @@ export function massDelete(root: string, deleting: number, stageOutput: string):
 
 /** How many files the last save holds in this copy: what is on disk, less what this save adds, plus what it deletes. */
 export function parentFilesHere(root: string, deleting: number, adding: number): number | null {
-  const lists = [viewRulesOf(root).rules, neverShareLines(root) ?? []].map(compileViewLines)
-  const onDisk = countFiles(root, '', 1, lists, [VIEW_START, VIEW_START])
+  const rules: Rules = {
+    view: compileViewLines(viewRulesOf(root).rules),
+    // Other people write this list too: its patterns are only for a test whose time is bounded.
+    neverShared: ignoreTest(neverShareLines(root) ?? []),
+  }
+  const onDisk = countFiles(root, '', 1, rules, VIEW_START)
   return onDisk === null ? null : Math.max(0, onDisk - adding) + deleting
 }
 
+type Rules = { view: ViewRule[]; neverShared: PathTest }
+
 const OWN_FOLDERS = new Set([QUARN_DIR, KELM_DIR])
 
-function countFiles(
-  root: string,
-  folder: string,
-  depth: number,
-  lists: readonly ViewRule[][],
-  states: readonly ViewState[],
-): number | null {
+function countFiles(root: string, folder: string, depth: number, rules: Rules, state: ViewState): number | null {
   const entries = entriesRead(join(root, folder))
   if (!entries) return folder === '' ? null : 0
   // A folder with an engine folder of its own is another project.
@@ -46,11 +46,9 @@ function countFiles(
     const name = entry.name.toLowerCase()
     if (OWN_FOLDERS.has(name) || !(entry.isDirectory() || entry.isFile())) continue
     const path = folder === '' ? entry.name : `${folder}/${entry.name}`
-    const here = lists.map((rules, index) =>
-      stepView(rules, states[index] as ViewState, path.toLowerCase(), name, entry.isDirectory(), depth),
-    )
-    if (entry.isDirectory()) files += countFiles(root, path, depth + 1, lists, here) ?? 0
-    else if (!here.some(state => state.excluded)) files++
+    const here = stepView(rules.view, state, path.toLowerCase(), name, entry.isDirectory(), depth)
+    if (entry.isDirectory()) files += countFiles(root, path, depth + 1, rules, here) ?? 0
+    else if (!here.excluded && !rules.neverShared(path, false)) files++
   }
   return files
 }
