@@ -6,10 +6,12 @@ import { isObj, type JsonRecord, readJson } from '../vault/plovertack/json-file.
 import { readYaml } from '../vault/plovertack/yaml-text.ts'
 import type { ConfigFormat } from './agents.ts'
 import { ConfigUnreadable } from './config-unreadable.ts'
-import { deepMerge, deleteNestedKey, getNestedValue, setNestedValue } from './nested.ts'
+import { deepMerge, deleteNestedKey, getNestedValue } from './nested.ts'
 import { renameOver } from './rename-over.ts'
 import { editToml, parseToml } from './toml-config.ts'
 import { unreadable, yamlEdit } from './yaml-config.ts'
+
+export { deepMerge, deleteNestedKey, getNestedValue, setNestedValue } from './nested.ts'
 
 /** What an agent's file holds; nothing when there is no file. Throws `ConfigUnreadable` when it cannot be told. */
 export function readConfig(file: string, format: ConfigFormat): JsonRecord {
@@ -32,27 +34,35 @@ export function readServerMap(file: string, format: ConfigFormat, key: string): 
   return isObj(map) ? map : {}
 }
 
-/** Puts one server's entry into an agent's file. Nothing else in it changes. */
-export function writeConfig(file: string, format: ConfigFormat, key: string, name: string, entry: JsonRecord): void {
+/** Merges a part into an agent's file: a map of entries at the key where its servers lie. Nothing else in it changes. */
+export function writeConfig(file: string, part: JsonRecord, format: ConfigFormat): void {
   const text = readText(file)
   if (format === 'json') {
-    const old = readConfig(file, format)
-    const json = deepMerge(old, setNestedValue({}, key, { [name]: entry }))
+    const json = deepMerge(readConfig(file, format), part)
     writeSafely(file, text === undefined ? JSON.stringify(json, null, 2) : editJson(text, json))
-  } else {
-    writeSafely(file, edited(file, format, text ?? '', key, name, entry))
+    return
   }
+  let result = text ?? ''
+  for (const [key, entries] of Object.entries(part))
+    for (const [name, entry] of Object.entries(entries as Record<string, JsonRecord>))
+      result = edited(file, format, result, key, name, entry)
+  writeSafely(file, result)
 }
 
-/** Takes one server's entry out of an agent's file. False when it is not there. */
+/** Takes one server's entry out of an agent's file. False when it is not there, or not in a form that we edit. */
 export function removeServerFromConfig(file: string, format: ConfigFormat, key: string, name: string): boolean {
-  const text = readText(file)
-  const json = readConfig(file, format)
-  if (text === undefined || !deleteNestedKey(json, key, name)) return false
-  const result =
-    format === 'json' ? editJson(text, withoutEmptied(json, text, key)) : edited(file, format, text, key, name, null)
-  writeSafely(file, result)
-  return true
+  try {
+    const text = readText(file)
+    const json = readConfig(file, format)
+    if (text === undefined || !deleteNestedKey(json, key, name)) return false
+    const result =
+      format === 'json' ? editJson(text, withoutEmptied(json, text, key)) : edited(file, format, text, key, name, null)
+    writeSafely(file, result)
+    return true
+  } catch (error) {
+    if (error instanceof ConfigUnreadable) return false
+    throw error
+  }
 }
 
 function edited(

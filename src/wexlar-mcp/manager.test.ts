@@ -130,6 +130,16 @@ test.each([
   expect(read(fileOf(id))).toBe(text)
 })
 
+test.each([
+  ['goose', 'extensions:\n  velloran: { cmd: velloran-mcp }\n'],
+  ['codex', 'mcp_servers = { velloran = { command = "velloran-mcp" } }\n'],
+])('an entry of ours that lines cannot be told apart by stays, and is not noted as taken out: %s', (id, text) => {
+  put(fileOf(id), text)
+  expect(take(id)).toMatchObject([{ success: false, error: 'Server "velloran" not found in config' }])
+  expect(read(fileOf(id))).toBe(text)
+  expect(stateOf(id)?.state ?? null).toBe(null)
+})
+
 test('an entry of ours that the person has changed is their own', () => {
   add('cursor')
   const text = read(fileOf('cursor')).replace('"args": []', '"args": ["--mine"]')

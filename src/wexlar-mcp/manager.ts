@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { defaultContext, type HarnessContext } from '../vault/plovertack/harness-context.ts'
 import type { JsonRecord } from '../vault/plovertack/json-file.ts'
 import { agentById, agents, type McpAgent } from './agents.ts'
-import { readServerMap, removeServerFromConfig, writeConfig } from './config-rw.ts'
+import { readServerMap, removeServerFromConfig, setNestedValue, writeConfig } from './config-rw.ts'
 import { type McpEntry, normalizeServerConfig } from './entry-forms.ts'
 import { autoConnectOn, type ClientRow, clientRow, isOurs, setClient } from './ledger.ts'
 
@@ -43,8 +43,7 @@ export function takeOut(
     if (!isOurs(current, clientRow(agent.id, context), agent.format)) {
       return `the "${name}" entry in ${agent.displayName} is your own, so it is left as it is`
     }
-    removeServerFromConfig(agent.globalConfigPath, agent.format, agent.configKey, name)
-    return undefined
+    return dropEntry(agent, name)
   }
   return forEachAgent(ids, context, take, agent => setClient(agent.id, 'removed', undefined, context))
 }
@@ -143,10 +142,7 @@ export function installServer(name: string, entry: McpEntry, id: string, context
 }
 
 export function removeServer(name: string, id: string, context?: HarnessContext): AgentResult {
-  return forEachAgent([id], context, agent => {
-    const removed = removeServerFromConfig(agent.globalConfigPath, agent.format, agent.configKey, name)
-    return removed ? undefined : `Server "${name}" not found in config`
-  })[0]!
+  return forEachAgent([id], context, agent => dropEntry(agent, name))[0]!
 }
 
 export function installToAgents(name: string, entry: McpEntry, ids: string[], context?: HarnessContext): AgentResult[] {
@@ -227,7 +223,12 @@ function currentEntry(agent: McpAgent, name: string): unknown {
 
 function putEntry(agent: McpAgent, name: string, entry: McpEntry): void {
   const reshaped = agent.transformConfig?.(name, entry, false) ?? entry
-  writeConfig(agent.globalConfigPath, agent.format, agent.configKey, name, reshaped)
+  writeConfig(agent.globalConfigPath, setNestedValue({}, agent.configKey, { [name]: reshaped }), agent.format)
+}
+
+function dropEntry({ globalConfigPath, format, configKey }: McpAgent, name: string): string | undefined {
+  const isGone = removeServerFromConfig(globalConfigPath, format, configKey, name)
+  return isGone ? undefined : `Server "${name}" not found in config`
 }
 
 function installedIds(context?: HarnessContext): string[] {

@@ -17,11 +17,12 @@ export function getNestedValue(from: JsonRecord, dotted: string): unknown {
   return value
 }
 
-/** The same object with this value at the dotted key. */
+/** Puts a value at the dotted key, with the objects that are missing on the way there. */
 export function setNestedValue(into: JsonRecord, dotted: string, value: unknown): JsonRecord {
   const [key, ...rest] = dotted.split('.') as [string, ...string[]]
   const old = getNestedValue(into, key)
-  return { ...into, [key]: rest.length ? setNestedValue(isObj(old) ? old : {}, rest.join('.'), value) : value }
+  const inner = rest.length ? setNestedValue(isObj(old) ? old : {}, rest.join('.'), value) : value
+  return Object.defineProperty(into, key, { value: inner, enumerable: true, writable: true, configurable: true })
 }
 
 /** Takes a name out of the map at the dotted key. False when it is not there. */
