@@ -18,6 +18,8 @@ const IDLE_MS = 300_000
 const AFTER_MS = 20
 /** A longer output is better written by the caller's own process. */
 const OUTPUT_MOST = 32 * 1024 * 1024
+/** An interrupted command ends in order, and at once; one that hangs would do so for ever, with nobody to see it. */
+const END_MS = 30_000
 
 export type CallRunner = {
   run(call: ServiceCall, gone: AbortSignal): Promise<CallResult>
@@ -98,7 +100,11 @@ export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
 function resultOf(child: ChildProcess, end: string, gone: AbortSignal): Promise<CallResult> {
   const stdout = markedOutput(end)
   const stderr = markedOutput(end)
-  const interrupt = () => void child.kill('SIGINT')
+  const interrupt = () => {
+    child.kill('SIGINT')
+    const hangs = setTimeout(() => child.kill('SIGKILL'), END_MS).unref()
+    child.once('exit', () => clearTimeout(hangs))
+  }
   gone.addEventListener('abort', interrupt, { once: true })
   return new Promise<CallResult>((resolve, reject) => {
     const hear = (output: MarkedOutput) => (chunk: Buffer) => {
