@@ -12,44 +12,42 @@ export type ClaudeWriter = {
   key?: string
   /** What a new file begins with. */
   top?: JsonRecord
-  /** What the agent wants in each command entry besides. */
+  /** What the agent wants in each command entry besides, or otherwise. */
   extra?(event: HarnessEvent, context: HarnessContext, line: (shell: Shell) => string): JsonRecord
-  /** The time-out as the agent counts it. */
-  timeout?(seconds: number, event: HarnessEvent): number
+  /** Unless it reads time-outs in seconds. */
+  timeoutUnit?: 'ms'
 }
+
+export type ClaudeOptions = Pick<HarnessTraits, 'id' | 'name' | 'windowsShell' | 'events' | 'http'> & ClaudeWriter
 
 export function claudeSettingsInstall(
   file: string,
   context: HarnessContext,
   target: HookTarget,
-  harness: HarnessTraits,
-  writer: ClaudeWriter = {},
+  options: ClaudeOptions,
 ): HookOutcome {
   const marks = { mark: markOf(target), urlMark: target.urlMark }
-  return addToEventLists(file, harness, claudeLists(writer), marks, event =>
-    groupFor(event, context, target, harness, writer),
-  )
+  return addToEventLists(file, options, claudeLists(options), marks, event => groupFor(event, context, target, options))
 }
 
 export function claudeSettingsRemove(
   file: string,
-  marks: Marks,
-  harness: { id: string; name: string },
-  writer: ClaudeWriter = {},
+  mark: string,
+  options: { id: string; name: string; key?: string; urlMark?: string },
 ): HookOutcome {
-  return takeFromEventLists(file, harness, claudeLists(writer), marks)
+  return takeFromEventLists(file, options, claudeLists(options), { mark, urlMark: options.urlMark })
 }
 
 /** Whether the JSON file holds an entry of ours. */
-export function holdsMark(file: string, marks: Marks): boolean {
+export function holdsMark(file: string, mark: string, urlMark?: string): boolean {
   const read = readJson(file)
   if (!read.ok) return false
   const text = JSON.stringify(read.json)
-  return holds(text, marks.mark) || (!!marks.urlMark && text.includes(marks.urlMark))
+  return holds(text, mark) || (!!urlMark && text.includes(urlMark))
 }
 
-function claudeLists(writer: ClaudeWriter): EventLists {
-  return { key: writer.key ?? 'hooks', without: groupWithoutOurs, keepsPlace: true, top: writer.top }
+function claudeLists({ key = 'hooks', top }: ClaudeWriter): EventLists {
+  return { key, without: groupWithoutOurs, keepsPlace: true, top }
 }
 
 function groupWithoutOurs(group: unknown, marks: Marks): unknown {
@@ -70,17 +68,15 @@ function groupFor(
   event: HarnessEvent,
   context: HarnessContext,
   target: HookTarget,
-  harness: HarnessTraits,
-  writer: ClaudeWriter,
+  { id, http, windowsShell, extra, timeoutUnit }: ClaudeOptions,
 ): Entry | undefined {
-  const seconds = timeoutFor(target, event)
-  const timeout = writer.timeout?.(seconds, event) ?? seconds
-  const url = harness.http && target.http?.(harness.id, event.theirs)
+  const timeout = timeoutFor(target, event) * (timeoutUnit === 'ms' ? 1000 : 1)
+  const url = http && target.http?.(id, event.theirs)
   if (url) return { entry: group(event, { type: 'http', url, timeout }), http: true }
   if (!target.command.length) return undefined
-  const line = (shell: Shell) => lineFor(target, harness.id, event.theirs, context, shell)
-  const command = line(harness.windowsShell)
-  return { entry: group(event, { type: 'command', command, timeout, ...writer.extra?.(event, context, line) }) }
+  const line = (shell: Shell) => lineFor(target, id, event.theirs, context, shell)
+  const command = line(windowsShell)
+  return { entry: group(event, { type: 'command', command, timeout, ...extra?.(event, context, line) }) }
 }
 
 function group(event: HarnessEvent, handler: JsonRecord): JsonRecord {

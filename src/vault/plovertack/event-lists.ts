@@ -1,4 +1,4 @@
-import { closeToOthers } from './agent-file.ts'
+import { closeToOthers, readText } from './agent-file.ts'
 import { type HarnessEvent, type HarnessTraits, type HookOutcome, NOTHING_OF_OURS, outcomeOf } from './harness.ts'
 import { stoodEmpty } from './json-edit.ts'
 import { isObj, type JsonRecord, readJson, same, writeJson } from './json-file.ts'
@@ -23,7 +23,7 @@ type Events = Record<string, unknown>
 
 export function addToEventLists(
   file: string,
-  harness: HarnessTraits,
+  harness: Pick<HarnessTraits, 'id' | 'name' | 'events'>,
   lists: EventLists,
   marks: Marks,
   entryFor: (event: HarnessEvent) => Entry | undefined,
@@ -66,15 +66,16 @@ export function takeFromEventLists(
   const before = eventsOf(read.json, lists.key)
   if (!before) return outcomeOf(harness, file, 'kept', NOTHING_OF_OURS)
 
+  const text = readText(file) ?? ''
   const path = lists.key ? [lists.key] : []
   const kept = Object.entries(before)
     .map(([event, list]) => ({ event, list, left: withoutOurs(list, lists, marks) }))
-    .filter(({ event, list, left }) => !emptied(list, left) || stoodEmpty(read.text, [...path, event]))
+    .filter(({ event, list, left }) => !emptied(list, left) || stoodEmpty(text, [...path, event]))
   const after = Object.fromEntries(kept.map(({ event, left }) => [event, left]))
   if (same(after, before)) return outcomeOf(harness, file, 'kept', NOTHING_OF_OURS)
 
   const json: JsonRecord = lists.key ? { ...read.json, [lists.key]: after } : after
-  if (lists.key && !kept.length && !stoodEmpty(read.text, path)) delete json[lists.key]
+  if (lists.key && !kept.length && !stoodEmpty(text, path)) delete json[lists.key]
   writeJson(file, json)
   return outcomeOf(harness, file, 'removed')
 }

@@ -2,17 +2,17 @@ import { readText, type WriteOptions, writeAtomic } from './agent-file.ts'
 import { editJson } from './json-edit.ts'
 
 export type JsonRecord = Record<string, unknown>
-export type ReadJson = { ok: true; json: JsonRecord; existed: boolean; text: string } | { ok: false; error: string }
+export type ReadJson = { ok: true; json: JsonRecord; existed: boolean } | { ok: false; error: string }
 
 /** Reads an agent's JSON file. One that is not plain JSON is for its owner alone to change. */
 export function readJson(path: string): ReadJson {
   const text = readText(path)
-  if (text === undefined) return { ok: true, json: {}, existed: false, text: '' }
+  if (text === undefined) return { ok: true, json: {}, existed: false }
   const plain = text.replace(/^\uFEFF/, '')
-  if (!plain.trim()) return { ok: true, json: {}, existed: true, text }
+  if (!plain.trim()) return { ok: true, json: {}, existed: true }
   try {
     const json: unknown = JSON.parse(plain)
-    if (isObj(json)) return { ok: true, json, existed: true, text }
+    if (isObj(json)) return { ok: true, json, existed: true }
     return { ok: false, error: 'not a JSON object: left as it is' }
   } catch {
     return { ok: false, error: 'not plain JSON (comments or trailing commas?): left as it is' }
@@ -22,7 +22,7 @@ export function readJson(path: string): ReadJson {
 /** Writes the value into the file. What the file holds of it already keeps its place and layout. */
 export function writeJson(path: string, value: JsonRecord, options: WriteOptions = {}): void {
   const old = readJson(path)
-  const text = old.ok && old.existed ? editJson(old.text, value) : `${JSON.stringify(value, null, 2)}\n`
+  const text = old.ok && old.existed ? editJson(readText(path) ?? '', value) : `${JSON.stringify(value, null, 2)}\n`
   writeAtomic(path, text, options)
 }
 

@@ -4,39 +4,39 @@ import { type HookOutcome, NOTHING_OF_OURS, outcomeOf } from './harness.ts'
 import { type JsonRecord, readJson, same, writeJson } from './json-file.ts'
 import { holds } from './marks.ts'
 
-export type OwnFile = { file: string; body: JsonRecord }
+type Whose = { id: string; name: string; mark: string }
 
-/** Writes files that hold nothing but our hooks. Files of the same name without our mark are somebody else's. */
+/**
+ * Writes a file that holds nothing but our hooks, and those that belong to it. Files of the same name without our mark
+ * are somebody else's.
+ */
 export function ownFileInstall(
-  files: [OwnFile, ...OwnFile[]],
-  harness: { id: string; name: string },
-  mark: string,
+  file: string,
+  body: JsonRecord,
+  { companions = [], ...whose }: Whose & { companions?: { file: string; body: JsonRecord }[] },
 ): HookOutcome {
-  const main = files[0].file
-  const foreign = files.find(({ file }) => !holds(readText(file) ?? mark, mark))
+  const files = [{ file, body }, ...companions]
+  const foreign = files.find(({ file }) => !holds(readText(file) ?? whose.mark, whose.mark))
   if (foreign) {
-    return outcomeOf(harness, main, 'skipped', { note: `${foreign.file} exists and is not ours: left as it is` })
+    return outcomeOf(whose, file, 'skipped', { note: `${foreign.file} exists and is not ours: left as it is` })
   }
   const kept = files.every(({ file, body }) => {
     const read = readJson(file)
     return read.ok && read.existed && same(read.json, body)
   })
   if (!kept) for (const { file, body } of files) writeJson(file, body)
-  return outcomeOf(harness, main, kept ? 'kept' : 'written', { mode: 'command' })
+  return outcomeOf(whose, file, kept ? 'kept' : 'written', { mode: 'command' })
 }
 
-/** Deletes a file or folder that is wholly ours, which the proof file's mark shows. */
+/** Deletes a file or folder that is wholly ours, which the proof file's mark shows. The outcome names `file`. */
 export function ownFileRemove(
   path: string,
-  harness: { id: string; name: string },
-  mark: string,
-  report = path,
-  proof = path,
+  { file = path, proof = path, ...whose }: Whose & { file?: string; proof?: string },
 ): HookOutcome {
-  if (!existsSync(path)) return outcomeOf(harness, report, 'kept', NOTHING_OF_OURS)
-  if (!holds(readText(proof) ?? '', mark)) {
-    return outcomeOf(harness, report, 'skipped', { note: `${path} is not ours: left as it is` })
+  if (!existsSync(path)) return outcomeOf(whose, file, 'kept', NOTHING_OF_OURS)
+  if (!holds(readText(proof) ?? '', whose.mark)) {
+    return outcomeOf(whose, file, 'skipped', { note: `${path} is not ours: left as it is` })
   }
   removeFile(path)
-  return outcomeOf(harness, report, 'removed')
+  return outcomeOf(whose, file, 'removed')
 }

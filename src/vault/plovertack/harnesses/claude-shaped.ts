@@ -22,17 +22,16 @@ export function claudeShaped({ id, dir, fileName, present, writer }: ClaudeShape
     ...traits,
     file,
     present: present ?? (context => existsSync(dir(context))),
-    install: (context, target) => claudeSettingsInstall(file(context), context, target, traits, writer),
-    remove: (context, marks) => claudeSettingsRemove(file(context), marks, traits, writer),
-    installed: (context, marks) => holdsMark(file(context), marks),
+    install: (context, target) => claudeSettingsInstall(file(context), context, target, { ...traits, ...writer }),
+    remove: (context, { mark, urlMark }) =>
+      claudeSettingsRemove(file(context), mark, { ...traits, ...writer, urlMark }),
+    installed: (context, { mark, urlMark }) => holdsMark(file(context), mark, urlMark),
   }
 }
 
 /** On Windows these agents run a command in another shell unless it is named. */
 const namedShell: ClaudeWriter['extra'] = (_event, context) =>
   context.platform === 'win32' ? { shell: 'powershell' } : {}
-
-const milliseconds = (seconds: number) => seconds * 1000
 
 export const claudeCode = claudeShaped({
   id: 'claude-code',
@@ -53,7 +52,7 @@ export const qwen = claudeShaped({
   dir: context => inHome(context, '.qwen'),
   fileName: 'settings.json',
   // Old ones read milliseconds, new ones seconds, but take what is 1,000 or more for milliseconds.
-  writer: { extra: namedShell, timeout: milliseconds },
+  writer: { extra: namedShell, timeoutUnit: 'ms' },
 })
 
 export const junie = claudeShaped({
@@ -84,5 +83,5 @@ export const geminiCli = claudeShaped({
       return false
     }
   },
-  writer: { timeout: milliseconds },
+  writer: { timeoutUnit: 'ms' },
 })

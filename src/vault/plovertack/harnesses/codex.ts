@@ -11,7 +11,7 @@ const dir = (context: HarnessContext) => homeOr(context, 'CODEX_HOME', '.codex')
 
 /** The events whose answers never reach the model: Codex warns of a limit for them at each run. */
 const SILENT = ['Stop', 'SessionEnd']
-/** The most seconds that Codex gives a hook when a session ends. */
+/** What Codex gives a hook when a session ends; it warns of any other number. */
 const SESSION_END_SECONDS = 3
 
 const shaped = claudeShaped({
@@ -19,8 +19,8 @@ const shaped = claudeShaped({
   dir,
   fileName: 'hooks.json',
   writer: {
-    timeout: (seconds, event) => (event.theirs === 'SessionEnd' ? Math.min(seconds, SESSION_END_SECONDS) : seconds),
     extra: (event, context, line) => ({
+      ...(event.theirs === 'SessionEnd' && { timeout: SESSION_END_SECONDS }),
       ...(!SILENT.includes(event.theirs) && { additionalContextLimit: 3000 }),
       ...(context.platform === 'win32' && { commandWindows: line('cmd') }),
     }),

@@ -19,10 +19,10 @@ export const copilot: Harness = {
   present: context => existsSync(dir(context)),
   install: (context, target) => {
     const hooks = Object.fromEntries(traits.events.map(event => [event.theirs, [handler(context, target, event)]]))
-    const own = { file: file(context, markOf(target)), body: { version: 1, hooks } }
-    return ownFileInstall([own], traits, markOf(target))
+    const mark = markOf(target)
+    return ownFileInstall(file(context, mark), { version: 1, hooks }, { ...traits, mark })
   },
-  remove: (context, { mark }) => ownFileRemove(file(context, mark), traits, mark),
+  remove: (context, { mark }) => ownFileRemove(file(context, mark), { ...traits, mark }),
   installed: (context, { mark }) => holds(readText(file(context, mark)) ?? '', mark),
 }
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { holdsMark } from '../claude-settings.ts'
 import { lineFor } from '../command-line.ts'
 import { addToEventLists, type EventLists, takeFromEventLists } from '../event-lists.ts'
-import { type Harness, timeoutFor } from '../harness.ts'
+import { type Harness, type HarnessTraits, type HookOutcome, type HookTarget, timeoutFor } from '../harness.ts'
 import { type HarnessContext, homeOr } from '../harness-context.ts'
 import { traitsOf } from '../harness-traits.ts'
 import { isObj } from '../json-file.ts'
@@ -21,15 +21,29 @@ const lists: EventLists = {
     isObj(entry) && typeof entry.command === 'string' && holds(entry.command, mark) ? undefined : entry,
 }
 
+type CursorOptions = Pick<HarnessTraits, 'id' | 'name' | 'windowsShell' | 'events'>
+
 export const cursor: Harness = {
   ...traits,
   file,
   present: context => existsSync(dir(context)),
-  install: (context, target) =>
-    addToEventLists(file(context), traits, lists, { mark: markOf(target) }, event => {
-      const command = lineFor(target, traits.id, event.theirs, context, traits.windowsShell)
-      return { entry: { command, timeout: timeoutFor(target, event) } }
-    }),
-  remove: (context, marks) => takeFromEventLists(file(context), traits, lists, marks),
-  installed: (context, { mark }) => holdsMark(file(context), { mark }),
+  install: (context, target) => cursorInstall(file(context), context, target, traits),
+  remove: (context, { mark }) => cursorRemove(file(context), mark, traits),
+  installed: (context, { mark }) => holdsMark(file(context), mark),
+}
+
+export function cursorInstall(
+  file: string,
+  context: HarnessContext,
+  target: HookTarget,
+  options: CursorOptions,
+): HookOutcome {
+  return addToEventLists(file, options, lists, { mark: markOf(target) }, event => {
+    const command = lineFor(target, options.id, event.theirs, context, options.windowsShell)
+    return { entry: { command, timeout: timeoutFor(target, event) } }
+  })
+}
+
+export function cursorRemove(file: string, mark: string, harness: { id: string; name: string }): HookOutcome {
+  return takeFromEventLists(file, harness, lists, { mark })
 }

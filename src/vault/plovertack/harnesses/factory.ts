@@ -13,17 +13,16 @@ export const factory: Harness = {
   present: context => existsSync(inHome(context, '.factory')),
   install: (context, target) => {
     const { file, key } = placeOf(context)
-    return claudeSettingsInstall(file, context, target, traits, { key })
+    return claudeSettingsInstall(file, context, target, { ...traits, key })
   },
   remove: (context, { mark }) => {
     const outcomes = [hooksFile(context), settings(context)].map(({ file, key }) =>
-      claudeSettingsRemove(file, { mark }, traits, { key }),
+      claudeSettingsRemove(file, mark, { ...traits, key }),
     )
     const first = (outcome: string) => outcomes.find(each => each.outcome === outcome)
     return first('removed') ?? first('skipped') ?? outcomes[1]!
   },
-  installed: (context, { mark }) =>
-    [hooksFile(context), settings(context)].some(({ file }) => holdsMark(file, { mark })),
+  installed: (context, { mark }) => [hooksFile(context), settings(context)].some(({ file }) => holdsMark(file, mark)),
 }
 
 type Place = { file: string; key: string }

@@ -29,16 +29,13 @@ export const goose: Harness = {
       }),
     )
     const description = `Hooks written by PloverTack (${mark})`
-    return ownFileInstall(
-      [
-        { file: file(context, mark), body: { hooks } },
-        { file: manifest(context, mark), body: { name: markName(mark), version: '1.0.0', description } },
-      ],
-      traits,
-      mark,
-    )
+    const about = { name: markName(mark), version: '1.0.0', description }
+    const companions = [{ file: manifest(context, mark), body: about }]
+    return ownFileInstall(file(context, mark), { hooks }, { ...traits, mark, companions })
   },
-  remove: (context, { mark }) =>
-    ownFileRemove(plugin(context, mark), traits, mark, file(context, mark), manifest(context, mark)),
-  installed: (context, { mark }) => holdsMark(file(context, mark), { mark }),
+  remove: (context, { mark }) => {
+    const places = { file: file(context, mark), proof: manifest(context, mark) }
+    return ownFileRemove(plugin(context, mark), { ...traits, mark, ...places })
+  },
+  installed: (context, { mark }) => holdsMark(file(context, mark), mark),
 }

@@ -30,8 +30,8 @@ export const kiro: Harness = {
         },
         timeout: timeoutFor(target, event),
       }))
-    return ownFileInstall([{ file: file(context, mark), body: { version: 'v1', hooks } }], traits, mark)
+    return ownFileInstall(file(context, mark), { version: 'v1', hooks }, { ...traits, mark })
   },
-  remove: (context, { mark }) => ownFileRemove(file(context, mark), traits, mark),
+  remove: (context, { mark }) => ownFileRemove(file(context, mark), { ...traits, mark }),
   installed: (context, { mark }) => holds(readText(file(context, mark)) ?? '', mark),
 }

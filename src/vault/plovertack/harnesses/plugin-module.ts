@@ -36,7 +36,7 @@ function pluginHarness(id: string, root: (context: HarnessContext) => string, fo
       writeAtomic(path, source)
       return outcomeOf(traits, path, 'written', { mode: 'command' })
     },
-    remove: (context, { mark }) => ownFileRemove(file(context, mark), traits, mark),
+    remove: (context, { mark }) => ownFileRemove(file(context, mark), { ...traits, mark }),
     installed: (context, { mark }) => holds(readText(file(context, mark)) ?? '', mark),
   }
 }
