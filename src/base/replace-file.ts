@@ -29,7 +29,7 @@ export function moveFolder(from: string, to: string): void {
 }
 
 /** Renames over an existing file, waiting out the moments in which Windows refuses because somebody reads it. */
-export function renameOver(from: string, to: string, tries = RENAME_TRIES): void {
+export function renameOver(from: string, to: string, tries = RENAME_TRIES, waitMs = RENAME_WAIT_MS): void {
   for (let attempt = 1; ; attempt++) {
     try {
       renameSync(from, to)
@@ -37,7 +37,7 @@ export function renameOver(from: string, to: string, tries = RENAME_TRIES): void
     } catch (error) {
       const code = (error as NodeJS.ErrnoException).code ?? ''
       if (attempt >= tries || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error
-      sleepSync(RENAME_WAIT_MS)
+      sleepSync(waitMs)
     }
   }
 }

@@ -6,13 +6,12 @@ import {
   readFileSync,
   readlinkSync,
   realpathSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { sleepSync } from '../../base/sleep-sync.ts'
+import { renameOver } from '../../base/replace-file.ts'
 
 /** The file's text, or nothing when there is no such file. */
 export function readText(path: string): string | undefined {
@@ -47,7 +46,7 @@ export function writeAtomic(path: string, text: string, options: WriteOptions = 
     writeFileSync(temporary, text, { flag: 'wx', ...(mode !== undefined && { mode }) })
     // The process's creation mask may have narrowed them.
     if (mode !== undefined) chmodSync(temporary, mode)
-    ;(options.rename ?? renameOver)(temporary, landing)
+    ;(options.rename ?? patientRename)(temporary, landing)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -86,19 +85,10 @@ function modeAfter(path: string, ownerOnly = false): number | undefined {
   return old.mode & (ownerOnly ? 0o700 : 0o777)
 }
 
+const RENAME_TRIES = 21
 const RENAME_WAIT_MS = 50
-const MORE_TRIES = 20
 
 /** Windows refuses to replace a file while somebody reads it. */
-function renameOver(from: string, to: string): void {
-  for (let triesLeft = process.platform === 'win32' ? MORE_TRIES : 0; ; triesLeft--) {
-    try {
-      renameSync(from, to)
-      return
-    } catch (error) {
-      const code = (error as NodeJS.ErrnoException).code ?? ''
-      if (!triesLeft || !['EPERM', 'EBUSY', 'EACCES'].includes(code)) throw error
-      sleepSync(RENAME_WAIT_MS)
-    }
-  }
+function patientRename(from: string, to: string): void {
+  renameOver(from, to, process.platform === 'win32' ? RENAME_TRIES : 1, RENAME_WAIT_MS)
 }
