@@ -74,16 +74,17 @@ test('a process killed in the middle: the next command finds everything and goes
   }
   expect(await dan.quarn('status plans --cloud')).toContain('the same as in the cloud')
 
-  // A clone is carried on where it lies, whether it was killed or stopped with Ctrl+C.
-  for (const [into, signal, status] of [
-    ['second', 'SIGKILL', null],
-    ['third', 'SIGINT', 130],
+  // A clone is carried on where it lies, whether it was killed or stopped with Ctrl+C; one that starts elsewhere begins anew.
+  for (const [into, signal, status, start] of [
+    ['second', 'SIGKILL', null, ''],
+    ['third', 'SIGINT', 130, ''],
+    ['fourth', 'SIGKILL', null, ' --branch main'],
   ] as const) {
     await cloud.rule({ path: '/v1/engine/pieces', delayMs: 60_000 })
-    expect(await stopClone(dan, into, signal)).toBe(status)
+    expect(await stopClone(dan, into + start, signal)).toBe(status)
     await cloud.clear()
     const copy = join(dan.home, into, 'plans')
-    expect(await dan.quarn(`clone plans --into ${into} --all`)).toBe(`copied to ${copy}\n`)
+    expect(await dan.quarn(`clone plans --into ${into}${start} --all`)).toBe(`copied to ${copy}\n`)
     for (const file of files)
       expect(readFileSync(join(copy, file.slice('plans/'.length)), 'utf8')).toBe(read(dan, file))
     expect(readdirSync(join(dan.home, into))).toEqual(['plans'])
@@ -94,7 +95,7 @@ test('a process killed in the middle: the next command finds everything and goes
 async function stopClone(person: Terminal, into: string, signal: 'SIGKILL' | 'SIGINT'): Promise<number | null> {
   const running = person.begin(`clone plans --into ${into} --all`)
   const stopped = ended(running)
-  while (!existsSync(join(person.home, into, 'plans', '.quarn', 'id'))) await wait(5)
+  while (!existsSync(join(person.home, into.split(' ', 1)[0]!, 'plans', '.quarn', 'id'))) await wait(5)
   process.kill(-running.pid!, signal)
   return (await stopped).status
 }

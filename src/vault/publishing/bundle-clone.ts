@@ -23,6 +23,7 @@ import {
 import { forgetRepoId } from '../projects/repo-id.ts'
 import { type BundleManifest, openBundle, readEntries } from '../rules/bundle-file.ts'
 import { runtime } from '../turns/runtime.ts'
+import { leftoverCleared } from './arriving.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { moveOut } from './move-out.ts'
 import { holdingFolder, inNewFolder, makeIn, TAKEN } from './new-folder.ts'
@@ -52,7 +53,7 @@ export async function bundleClone(path: string, { name: given, into, intent }: C
   const folder = resolve(into)
   const notEmpty = refused(`${folder} is not empty: clone into a new folder`)
   const made = await holdingFolder(folder, async () => {
-    if (existsSync(folder) && readdirSync(folder).length > 0) return notEmpty
+    if (existsSync(folder) && readdirSync(folder).length > 0 && !leftoverCleared(folder)) return notEmpty
     if (projectOf(projectsNow(), folder)) return refused('that folder is already a project here')
     return makeIn(folder, make)
   }).catch(failed)

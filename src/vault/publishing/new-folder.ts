@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { safeSegment } from '../../base/safe-segment.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
-import { arrivingAt, leftoverSetAside } from './arriving.ts'
+import { arrivingAt, isToBeCarriedOn, leftoverCleared, noteArrival } from './arriving.ts'
 
 /** Somebody else has the folder, or is making it. */
 export const TAKEN = 'taken'
@@ -46,22 +46,25 @@ export async function inNewFolder<Answer>(
 
 /**
  * A process that is stopped meanwhile takes its half-made copy along, as the next one is to get the folder's name; but for
- * one that is noted, from which that next one carries on.
+ * one that the next one carries on from.
  */
 export async function makeIn<Answer>(folder: string, work: (folder: string) => Promise<Answer>): Promise<Answer> {
+  const endNote = noteArrival(folder)
   const drop = () => {
-    if (!projectOf(projectsNow(), folder) && !existsSync(arrivingAt(folder)))
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    if (isToBeCarriedOn(folder)) return
+    if (!projectOf(projectsNow(), folder)) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    endNote()
   }
   process.once('exit', drop)
   try {
     return await work(folder)
   } finally {
     process.off('exit', drop)
+    endNote()
   }
 }
 
 /** A folder that a project is registered at is taken also while it is missing. */
 function isFree(folder: string): boolean {
-  return !projectOf(projectsNow(), folder) && (!existsSync(folder) || leftoverSetAside(folder))
+  return !projectOf(projectsNow(), folder) && (!existsSync(folder) || leftoverCleared(folder))
 }
