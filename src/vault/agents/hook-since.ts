@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { within } from '../../base/within.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { forgetHistory } from '../engine/copy-memos.ts'
 import { DOT } from '../engine/vault-paths.ts'
@@ -7,7 +8,6 @@ import { type ProjectNews, projectSince } from '../team/since-feed.ts'
 import { SINCE_SIDECAR } from '../team/since-record.ts'
 import { isOnBranch } from './copy-branch.ts'
 import { countHookAsk, feedInUse, HOOK_WAIT_MS, hookFeed, pumpFeed } from './hook-feed.ts'
-import { within } from './within.ts'
 
 const REUSED_MS = 20_000
 

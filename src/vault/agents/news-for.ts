@@ -1,3 +1,4 @@
+import { within } from '../../base/within.ts'
 import { agentName } from '../../install/agent-names.ts'
 import { quotedEntry, sinceLines } from '../team/agent-text.ts'
 import type { PostedEntry } from '../team/board-records.ts'
@@ -8,7 +9,6 @@ import type { AgentEvent } from './hook-talk.ts'
 import { postsInOrder } from './posts-in-order.ts'
 import { pathUnder, projectRelKey } from './project-paths.ts'
 import { sessionOfSave } from './saves-made-here.ts'
-import { within } from './within.ts'
 
 /** What others did since a session's last action, as far as it concerns files that the session touched. */
 export async function newsFor(root: string, event: AgentEvent, { own, rings }: HookContext): Promise<string[]> {

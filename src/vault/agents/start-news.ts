@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
+import { within } from '../../base/within.ts'
 import { agentName } from '../../install/agent-names.ts'
 import { NAME_WORDS, quotedEntry, saidName, saveLine, tagLine } from '../team/agent-text.ts'
 import type { ThreadEntry } from '../team/board-records.ts'
@@ -13,7 +14,6 @@ import { hookSince } from './hook-since.ts'
 import type { AgentEvent } from './hook-talk.ts'
 import { postsInOrder } from './posts-in-order.ts'
 import { pathUnder } from './project-paths.ts'
-import { within } from './within.ts'
 
 const HOOK_START_WAIT_MS = 15_000
 const TEAM_ENTRIES_READ = 50

@@ -1,5 +1,6 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
+import { within } from '../../base/within.ts'
 import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
@@ -136,7 +137,7 @@ export function cloudLister(source: ListSource): CloudLister {
         const done = read(credential)
         if (coldWaited !== credential) {
           coldWaited = credential
-          await atMost(coldWaitMs, done)
+          await within(done, coldWaitMs)
         }
       } else if (now() - last.at > (last.error === undefined ? ttlMs : failTtlMs)) {
         void read(credential)
@@ -144,12 +145,6 @@ export function cloudLister(source: ListSource): CloudLister {
       return answer()
     },
   }
-}
-
-async function atMost(ms: number, done: Promise<void>): Promise<void> {
-  let timer: NodeJS.Timeout | undefined
-  await Promise.race([done, new Promise<void>(resolve => void (timer = setTimeout(resolve, ms)))])
-  clearTimeout(timer)
 }
 
 /** The one lister of this process. */
