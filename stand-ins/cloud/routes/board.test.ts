@@ -58,7 +58,9 @@ test('a fourth pin pushes the oldest out, and everybody hears of each', async ()
   for (const entry of ids.slice(0, 3)) await change(hers, { on, entry, pin: true })
   const fourth = await change(his, { on, entry: ids[3], pin: true })
   expect(fourth.json).toMatchObject({ ok: true, pinned: [ids[3], ids[2], ids[1]], unpinned: ids[0] })
-  await bell.until('threads', ({ entries }) => JSON.stringify(entries ?? '').includes('"text":"four"'))
+  const rung = await bell.until('threads', ({ entries }) => JSON.stringify(entries ?? '').includes('"text":"four"'))
+  const read = await ask(his, 'GET', `${board}?project=${id}&limit=1`)
+  expect((rung.entries as Json[])[0]!.entry).toEqual({ ...(read.json.entries as Json[])[0], pinned: undefined })
   const hides = [{ id: ids[3], pinned: true }]
   expect(
     await bell.until('threads', frame => JSON.stringify(frame.hides ?? '').includes(String(ids[3]))),

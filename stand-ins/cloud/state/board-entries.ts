@@ -98,7 +98,8 @@ export function writeEntry(state: CloudState, team: string, thread: Thread, writ
   state
     .prepare('INSERT INTO entries (team, seq, tk, id, entry, expires) VALUES (?, ?, ?, ?, ?, ?)')
     .run(team, entry.seq, thread.tk, entry.id, JSON.stringify(entry), expires)
-  return entryIn(state, team, thread, entry.id)!
+  const { account: _, ...told } = entryIn(state, team, thread, entry.id)!
+  return told
 }
 
 export function setEntryHidden(state: CloudState, id: string, hidden: boolean): void {
