@@ -80,6 +80,17 @@ test('away from the cloud for longer than a token lives, words follow a moved fi
   expect(await projectHiddenTags(root)).toMatchObject({ hidden: [{ kind: 'folder', path: 'docs', tags: ['later'] }] })
 })
 
+test.each([
+  [{}, { parents: ['ai', 'helper'], source: 'detected' }],
+  [{ parents: [] }, {}],
+  [{ clear: true }, {}],
+])('the words of an AI agent that says %j are filed under %j', async (options, filed) => {
+  process.env.AI_AGENT = 'helper'
+  const set = await setProjectTags(root, ['a.txt'], ['seen'], [], options)
+  delete process.env.AI_AGENT
+  expect(set).toEqual({ ok: true, changed: 1, items: [expect.anything()], missing: [], ...filed })
+})
+
 test('on a branch that the vault does not know, only files that its default branch has too are tagged', async () => {
   expect(await createBranch(root, 'draft')).toMatchObject({ ok: true })
   expect(await switchBranch(root, 'draft')).toMatchObject({ ok: true })

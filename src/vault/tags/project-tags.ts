@@ -20,6 +20,7 @@ const NOT_ON_BRANCH =
 export type TagOptions = {
   /** The person writes, whichever process this is. */
   person?: boolean
+  /** Those of the AI agent that writes when absent; an empty list files the words under none. */
   parents?: string[]
   anyParent?: boolean
   clear?: boolean
@@ -97,11 +98,10 @@ function callOptions(options: TagOptions): TagCallOptions | Refused {
     )
   }
   const session = person ? null : tagSession()
-  const named = options.parents?.length ? options.parents : undefined
-  const detected = !named && !anyParent && !clear ? session?.parents : undefined
-  const parents = named ?? detected
+  const detected = anyParent || clear ? undefined : session?.parents
+  const { parents = detected } = options
   return {
-    ...(parents && { parents, source: named ? 'declared' : 'detected' }),
+    ...(parents?.length && { parents, source: options.parents ? 'declared' : 'detected' }),
     ...(anyParent && { anyParent }),
     ...(clear && { clear }),
     ...(set.length > 0 && { set }),
