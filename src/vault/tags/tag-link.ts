@@ -93,11 +93,11 @@ async function postTagCalls(repository: string, calls: TagCall[]): Promise<TagAn
 /** What the vault answered to each call of a batch, or why it took none. */
 export function tagAnswersOf(status: number, body: unknown): TagAnswer[] | BatchFailure {
   const { answers, message } = asFields(body)
-  const error = words(message) ?? `the vault answered ${status}`
+  const answered = `the vault answered ${status}`
   const isFine = status >= 200 && status <= 299
   // An answer that was cut off tells nothing of the calls, which may be sent again.
-  if (OUT_OF_REACH.has(status) || (isFine && body === null)) return { error, unreachable: true }
-  return isFine && Array.isArray(answers) ? answers.map(asFields).map(tagAnswer) : { error }
+  if (OUT_OF_REACH.has(status) || (isFine && body === null)) return { error: answered, unreachable: true }
+  return isFine && Array.isArray(answers) ? answers.map(asFields).map(tagAnswer) : { error: words(message) ?? answered }
 }
 
 function tagAnswer(answer: Record<string, unknown>): TagAnswer {
