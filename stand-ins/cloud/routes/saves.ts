@@ -36,7 +36,7 @@ function historyItem(save: VaultSave): Record<string, unknown> {
     created_by: save.createdBy ?? '',
     timestamp: save.timestamp,
     parent_other: save.parents[1] ?? null,
-    ai: save.metadata,
+    ...(Object.keys(save.metadata).length > 0 && { ai: save.metadata }),
   }
 }
 
