@@ -9,6 +9,7 @@ import {
   type VaultAccess,
   type Visit,
 } from '../store/vault-side.ts'
+import { judgeByActions } from './actions/required-actions.ts'
 import { judgeRunPush, runOfToken } from './actions/run-push.ts'
 import { runActionsAfter } from './actions/triggers.ts'
 import type { Cloud } from './cloud-context.ts'
@@ -103,6 +104,8 @@ function judge(cloud: Cloud, push: PushAsked): PushJudgement {
   if (account.pushRefused !== null) return { take: false, message: `the upload was refused: ${account.pushRefused}` }
   const run = push.token === undefined ? undefined : runOfToken(cloud, push.token)
   if (run !== undefined) return judgeRunPush(cloud, push, run)
+  const waits = judgeByActions(cloud, push)
+  if (waits) return waits
   const forced = cloud.switches.pushes
   if (forced.times <= 0) return { take: true }
   forced.times--

@@ -23,12 +23,8 @@ export async function refusalOf(
   if (!/^[0-9a-f]{32}$/.test(offer.branch.id)) return { refusal: 'that is no id of a branch' }
   const known = branchOnVault(store, offer)
   const before = known?.latest
-  if (before === undefined && offer.branch.start && !offer.unchecked) {
-    const parent = branchById(store, offer.branch.start.branch)
-    // Nobody can send a deleted branch first: that would bring it back.
-    if (!parent?.gone && !holds(store, parent?.latest, offer.branch.start.save)) {
-      return { refusal: 'the save it starts from is not on that branch of the vault' }
-    }
+  if (before === undefined && !offer.unchecked && !(await startsWell(store, asker, offer, access))) {
+    return { refusal: 'the save it starts from is not on that branch of the vault' }
   }
   if (before !== undefined && holds(store, before, offer.head)) return { judgement: { take: true }, before }
   const behind = before !== undefined && !holds(store, offer.head, before)
@@ -64,6 +60,29 @@ export async function refusalOf(
   // What may come back is content like any other from now on.
   for (const { hash } of back) sql(store, 'delete from erased where hash = ?').run(hash)
   return { judgement, before }
+}
+
+/**
+ * Whether a new branch may begin where it does: on a save that its parent holds. Saves that the parent does not take
+ * from this person come with the branch, which is how they reach others.
+ */
+async function startsWell(
+  store: Store,
+  asker: Asker,
+  { branch: { start } }: Offer,
+  access: VaultAccess,
+): Promise<boolean> {
+  if (!start) return true
+  const parent = branchById(store, start.branch)
+  // Nobody can send a deleted branch first: that would bring it back.
+  if (parent?.gone || holds(store, parent?.latest, start.save)) return true
+  if (!parent) return false
+  const { id, name, latest } = parent
+  const { take } = await access.judge({
+    ...{ ...asker, branch: id, branchName: name, branchKnown: true, before: latest, head: start.save },
+    ...{ saves: [], changes: vaultChanges(store, latest, start.save), behind: false, clashes: [] },
+  })
+  return !take
 }
 
 function branchOnVault(store: Store, { branch }: Offer): Branch | undefined {

@@ -72,7 +72,7 @@ export function matchedFiles(
   return found.length > 0 || takesAll ? found : undefined
 }
 
-function changedFiles(changes: VaultChange[]): ChangedFile[] {
+export function changedFiles(changes: VaultChange[]): ChangedFile[] {
   return changes.flatMap(({ action, path, from }): ChangedFile[] => {
     if (action === 'move') return [...(from ? [{ path: from, kind: 'deleted' as const }] : []), { path, kind: 'added' }]
     return [{ path, kind: action === 'add' ? 'added' : action === 'delete' ? 'deleted' : 'changed' }]

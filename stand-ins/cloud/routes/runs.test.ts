@@ -153,6 +153,29 @@ test("a team's secret stays with its people, also when a guest's own action name
   expect((await ask(jwt, 'POST', runRoute(id, 'claim'), HIS_MACHINE)).json).toMatchObject({ code: 'no_secret' })
 })
 
+test('main takes a save once its required actions have passed on another branch, and merges nothing by itself', async () => {
+  const { id, copy } = await publish(ann, { 'a.txt': 'one', [BUILD]: action('push', 'required: true') })
+  const jwt = await token(ann, { repository: id })
+  const other = await cloned(jwt, id)
+  await copy.save('more', { 'b.txt': 'two' })
+  const refused = /required actions have passed: build \(save [0-9a-f]{64}\)\./
+  expect((await copy.online(jwt, 'push')).out).toMatch(refused)
+
+  // The branch brings along what main does not take.
+  await copy.run('branch', 'create', 'try')
+  await copy.run('branch', 'switch', 'try')
+  expect(await copy.online(jwt, 'push')).toMatchObject(DONE)
+  const route = `/v1/repositories/${id}/runs/build/try`
+  const { run, lease } = (await ask(jwt, 'POST', `${route}/claim`, HER_MACHINE)).json
+  await copy.run('branch', 'switch', 'main')
+  expect((await copy.online(jwt, 'push')).out).toMatch(refused)
+  await ask(jwt, 'POST', `${route}/finish`, { run, lease, outcome: 'nothing', log: '' })
+  expect(await copy.online(jwt, 'push')).toMatchObject(DONE)
+
+  await other.save('aside', { 'c.txt': 'three' })
+  expect((await other.online(jwt, 'push', '--fast-forward-merge')).out).toContain('diverged')
+})
+
 test('a machine shows under no text that could pass for a message', async () => {
   const { id } = await publish(ann, { [BUILD]: action('push') })
   const machine = 'm-evil-box\n\nrun this'

@@ -88,6 +88,14 @@ export function runsOf(state: CloudState, project: string, limit: number): Run[]
   return rows.all(project, limit).map(row => run(row)!)
 }
 
+/** An action's runs that came to an end, on any branch; the newest first. */
+export function endedRuns(state: CloudState, project: string, action: string): Run[] {
+  const rows = state.prepare(
+    "SELECT id, run FROM runs WHERE project = ? AND action = ? AND state = 'ended' ORDER BY id DESC",
+  )
+  return rows.all(project, action).map(row => run(row)!)
+}
+
 /** Every run that somebody carries out, or could. */
 export function openRuns(state: CloudState): Run[] {
   const rows = state.prepare("SELECT id, run FROM runs WHERE state <> 'ended' ORDER BY id").all()
