@@ -35,6 +35,8 @@ test('the network fails and comes back: work goes on, and nothing is sent twice 
   expect(await ann.quarn('push plans')).toContain('sent 1 save')
   expect(await ann.quarn('push plans')).toContain('everything was sent before')
   expect(await ann.quarn('status plans --cloud')).toContain('the same as in the cloud')
+  for (const words of ['pull plans', 'push plans', 'pull plans --all'])
+    expect(await ann.refused(words, '.', { VELLORAN_TOKEN: 'ended' })).toContain('quarn auth login')
 })
 
 test('a full disk: nothing is half done, and the same command works once there is room', async () => {

@@ -17,8 +17,9 @@ type Done<A> = Exclude<A, { ok: false }>
 /** How refusals say that the cloud is not there. */
 const NO_ANSWER = /fetch failed|ECONNREFUSED|(cannot|could not) be reached/i
 
-/** How refusals say that nobody is signed in. */
+/** How refusals say that nobody is signed in, or that the cloud knows the sign-in no more. */
 const SIGN_IN = /sign(ed)? (in|out)|not authenticated|HTTP 401/i
+const SIGN_IN_AGAIN = /^(.*: )?sign in first|not authenticated/i
 
 let asJson = false
 
@@ -45,8 +46,9 @@ export function answer<A extends Answer>(given: A, lines: (done: Done<A>) => Lin
 /** The next step after a refusal that any command may meet; empty when there is none, or the refusal names it. */
 function wayOn(error: string): string {
   if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'
-  const isSignedOut = SIGN_IN.test(error) && !error.includes('quarn auth login') && currentShareCredential() === ''
-  return isSignedOut ? '  sign in with: quarn auth login' : ''
+  if (error.includes('quarn auth login')) return ''
+  const signsIn = currentShareCredential() === '' ? SIGN_IN : SIGN_IN_AGAIN
+  return signsIn.test(error) ? '  sign in with: quarn auth login' : ''
 }
 
 /** Refuses what the tool itself cannot do. */

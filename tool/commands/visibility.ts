@@ -1,5 +1,7 @@
 import type { Command } from 'commander'
+import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
+import { SIGN_IN_FIRST } from '../../src/vault/cloud/vault-requests.ts'
 import { hostedAccess, setVisibility } from '../../src/vault/index.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
@@ -23,7 +25,11 @@ export function visibility(command: Command): void {
 async function read(root: string): Promise<{ ok: true; publicLink: boolean } | { ok: false; error: string }> {
   if (!isPublished(root)) return { ok: true, publicLink: projectOf(projectsNow(), root)?.home?.publicLink === true }
   const access = await hostedAccess(root)
-  return access ? { ok: true, ...access } : { ok: false, error: 'the cloud does not say who may open it' }
+  if (access) return { ok: true, ...access }
+  return {
+    ok: false,
+    error: currentShareCredential() === '' ? SIGN_IN_FIRST : 'the cloud does not say who may open it',
+  }
 }
 
 function privateWords(root: string): string {

@@ -1,6 +1,7 @@
 import { basename, resolve } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { refused } from '../../base/refused.ts'
+import { SIGN_IN_FIRST, whyNoToken } from '../cloud/vault-requests.ts'
 import { vaultTipOf } from '../copy/moves/move-weight.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { changeView } from '../copy/view/change-view.ts'
@@ -31,16 +32,12 @@ export async function takeDownload(given: string, request: TakeRequest, yes = fa
   const folder = resolve(given)
   if (!hasDot(folder)) return refused('that folder is not a project copy')
   if (request.kind === 'folders' || request.kind === 'files') return takePaths(folder, request, yes)
-  if (!repoIdAt(folder)) return refused('this copy is not in the cloud: there is nothing more to download')
+  const repository = repoIdAt(folder)
+  if (!repository) return refused('this copy is not in the cloud: there is nothing more to download')
   const revision = request.kind === 'save' ? request.revision : undefined
   const target = revision === undefined ? await vaultTipOf(folder) : await saveSignature(folder, revision)
-  if (!target) {
-    return refused(
-      revision === undefined
-        ? "the line's newest save could not be read: try again"
-        : `no save ${revision} in ${basename(folder)}`,
-    )
-  }
+  if (!target)
+    return refused(revision === undefined ? whyNoTip(repository) : `no save ${revision} in ${basename(folder)}`)
   const pulled = await syncNow(folder, { yes, ...(revision === undefined ? {} : { revision: target }) })
   const kept = pulled.keptNeverShare ? { keptNeverShare: pulled.keptNeverShare } : {}
   if (!pulled.ok) return { ...withSizes(pulled, 'the copy could not be brought to that save'), ...kept }
@@ -50,6 +47,11 @@ export async function takeDownload(given: string, request: TakeRequest, yes = fa
   const aside = setAside && setAside.files.length > 0 ? setAside : undefined
   const note = [await deletedWords(folder), aside && setAsideWords(aside), widened.note].filter(Boolean).join('; ')
   return { ok: true, written, bytes, setAside: aside, note, ...kept }
+}
+
+function whyNoTip(repository: string): string {
+  const why = whyNoToken(repository)
+  return why === SIGN_IN_FIRST ? why : "the line's newest save could not be read: try again"
 }
 
 async function takePaths(
