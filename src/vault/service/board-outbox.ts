@@ -1,9 +1,8 @@
 import { drainThreadSpool, pendingThreadCalls } from '../team/outbox.ts'
 import { boardDirOf } from '../team/team-board.ts'
 import { postsNotSent } from '../team/waiting-posts.ts'
+import { outboxFailed, outboxNews } from './outbox-news.ts'
 import type { RingNews } from './service-host.ts'
-
-const REFUSALS_MOST = 300
 
 /** Every project of a team looks for its board's posts at the same moments; a post just handed over waits longer. */
 const LOOK_MS = 500
@@ -19,21 +18,14 @@ export async function sendBoardOutbox(team: string, tell: (news: RingNews) => vo
   const dir = boardDirOf(team)
   if (pendingThreadCalls(dir) === 0) return
   sending.add(team)
-  const news = (applied: boolean, error?: string) =>
-    tell({ kind: 'outbox', at: Date.now(), applied, ...(error && { error }) })
   try {
     const drained = await drainThreadSpool(dir, team)
-    const { sent, left, offline, refused, dropped } = drained
     // A post that the board refused is kept nowhere else: its text goes into the log.
-    if (dropped.length > 0) for (const line of postsNotSent(drained)) console.warn(`[board] ${team}: ${line}`)
-    const trouble = offline
-      ? `${left} posts waiting: the vault could not be reached`
-      : refused.length > 0
-        ? `refused: ${refused.join('; ')}`.slice(0, REFUSALS_MOST)
-        : undefined
-    if (sent > 0 || trouble) news(sent > 0 && left === 0, trouble)
+    if (drained.dropped.length > 0) for (const line of postsNotSent(drained)) console.warn(`[board] ${team}: ${line}`)
+    const news = outboxNews(drained, 'posts waiting')
+    if (news) tell(news)
   } catch (error) {
-    news(false, (error as Error).message)
+    tell(outboxFailed(error))
   } finally {
     sending.delete(team)
   }

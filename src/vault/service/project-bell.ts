@@ -17,6 +17,7 @@ import { armFollow, disarmFollow } from '../watching/follow-tick.ts'
 import { followOnOpen, noteRingBefore, syncOnRing } from '../watching/ring-sync.ts'
 import { holdBoardBell, releaseBoardBell } from './board-bells.ts'
 import { sendBoardOutbox } from './board-outbox.ts'
+import { outboxFailed, outboxNews } from './outbox-news.ts'
 import { presencePost } from './presence-post.ts'
 import type { RingNews, ServiceBell, ServiceProject } from './service-host.ts'
 import { sendsOf, socketTagIO } from './socket-tag-io.ts'
@@ -24,7 +25,6 @@ import { tagJournal } from './tag-journal.ts'
 
 const SERVICE_DRAIN_MS = 5000
 const SERVICE_GATHER_MS = 1000
-const REFUSALS_MOST = 300
 
 /** Opens a project's bell in the background service: its news come in there, and what waits for the vault goes out. */
 export function openServiceBell(project: ServiceProject, onNews: (news: RingNews) => void): ServiceBell {
@@ -48,13 +48,10 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
   async function drainTags(): Promise<void> {
     drainingTags = true
     try {
-      const { sent, left, offline, refused } = await drainTagSpool(socketTagIO(project, () => socket))
-      const error = offline
-        ? `${left} waiting: the vault could not be reached`
-        : refused.length > 0 && `refused: ${refused.join('; ')}`.slice(0, REFUSALS_MOST)
-      if (sent > 0 || error) tell({ kind: 'outbox', applied: sent > 0 && left === 0, ...(error && { error }) })
+      const news = outboxNews(await drainTagSpool(socketTagIO(project, () => socket)), 'waiting')
+      if (news) tell(news)
     } catch (error) {
-      tell({ kind: 'outbox', applied: false, error: (error as Error).message })
+      tell(outboxFailed(error))
     } finally {
       drainingTags = false
     }
