@@ -21,9 +21,9 @@ export type TeamOptions = { from?: string }
 export async function onProjectBoard(folder: string, target: ThreadTarget, problem?: string): Promise<AskedOn> {
   const project = tagsRoot(folder, BOARD_NOT_HOSTED)
   if (!project.ok) return project
-  if (problem) return refused(problem)
   const board = await boardAt(project)
   if (!board.ok) return board
+  if (problem) return refused(problem)
   const found = threadOn(project, target)
   return found.ok ? { ...board, on: found.on, project: { root: project.root, id: project.id } } : found
 }

@@ -1,6 +1,7 @@
 import { asFields, words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { boardFetch, threadCode, threadError } from '../cloud/team-requests.ts'
+import { tagsRoot } from '../projects/hosted-project.ts'
 import { type BoardThread, plainThread } from './board-records.ts'
 import {
   type AskedOn,
@@ -69,7 +70,7 @@ export async function teamThreadPin(
 export async function threadDelete(
   folder: string,
   target: ThreadTarget,
-  entry?: string,
+  entry?: string | null,
   options: ChangeOptions = {},
 ): Promise<Changed | Refused> {
   return boardDeleteCore(await onProjectBoard(folder, target), entry, options)
@@ -78,7 +79,7 @@ export async function threadDelete(
 export async function teamThreadDelete(
   team: string,
   target: ThreadTarget,
-  entry?: string,
+  entry?: string | null,
   options: ChangeOptions & TeamOptions = {},
 ): Promise<Changed | Refused> {
   return boardDeleteCore(await onTeamBoard(team, target, options), entry, options)
@@ -91,7 +92,9 @@ export async function threadRemove(
   entry: string,
   options: ChangeOptions = {},
 ): Promise<Removed | Refused> {
-  return boardRemoveCore(await onProjectBoard(folder, target, unlessNamed(entry, NO_POST_TO_REMOVE)), entry, options)
+  const unnamed = unlessNamed(entry, NO_POST_TO_REMOVE)
+  if (unnamed && tagsRoot(folder).ok) return refused(unnamed)
+  return boardRemoveCore(await onProjectBoard(folder, target), entry, options)
 }
 
 export async function teamThreadRemove(
@@ -142,10 +145,10 @@ async function boardPinCore(
 
 async function boardDeleteCore(
   asked: AskedOn,
-  entry: string | undefined,
+  entry: string | null | undefined,
   options: ChangeOptions,
 ): Promise<Changed | Refused> {
-  const done = await sendChange(asked, entry === undefined ? { delete: true } : { hide: entry.trim() }, options)
+  const done = await sendChange(asked, entry == null ? { delete: true } : { hide: entry.trim() }, options)
   return done.ok ? done.changed : done
 }
 

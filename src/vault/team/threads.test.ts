@@ -73,7 +73,7 @@ test('a post is pinned, ended, hidden and erased, and a thread named and deleted
   expect(texts(read)).toEqual(['d'])
   expect(texts(await threadRead(root, target, { hidden: true }))).toEqual(['a', 'b', 'd'])
   expect(await threadRemove(root, target, c)).toMatchObject({ ok: false, code: 'no_entry' })
-  expect(await threadDelete(root, target)).toMatchObject({ thread: { hidden: true } })
+  expect(await threadDelete(root, target, null)).toMatchObject({ thread: { hidden: true } })
   expect(texts(await threadRead(root, target))).toEqual([])
 })
 
