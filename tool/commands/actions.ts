@@ -3,7 +3,13 @@ import { plainText, visibleText } from '../../src/base/plain-text.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { ActionRow } from '../../src/vault/actions/action-files.ts'
 import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
-import { projectActionApprove, projectActionStart, projectActionsList, projectRunsAll } from '../../src/vault/index.ts'
+import {
+  problemLine,
+  projectActionApprove,
+  projectActionStart,
+  projectActionsList,
+  projectRunsAll,
+} from '../../src/vault/index.ts'
 import { advise, answer, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { cutAtVerb, inActionProject } from '../asked/action-place.ts'
 import { agreed } from '../asked/agreed.ts'
@@ -59,11 +65,8 @@ function actionLines(action: ActionRow): string[] {
 }
 
 function problemLines(action: ActionRow): string[] {
-  return action.ok
-    ? []
-    : action.problems.map(
-        ({ line, message }) => `${shown(action.file)}:${line}: ${plainText(message).replaceAll('\n', ' ')}`,
-      )
+  if (action.ok) return []
+  return action.problems.map(problem => plainText(problemLine(shown(action.file), problem)).replaceAll('\n', ' '))
 }
 
 function check(root: string): void {

@@ -63,8 +63,8 @@ export function parseAction(text: string, fileName: string): ActionParse {
 }
 
 /** A problem as the command line shows it. */
-export function problemLine(fileName: string, problem: ActionProblem): string {
-  return `${fileName}:${problem.line}: ${problem.message}`
+export function problemLine(fileName: string, { line, message }: Pick<ActionProblem, 'line' | 'message'>): string {
+  return `${fileName}:${line}: ${message}`
 }
 
 function failed(problems: readonly ActionProblem[]): ActionParse {
