@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { colourKey, put, putColour, sortedEntries, taggedIn } from './tag-changes.ts'
+import { applyChanges, colourKey } from './tag-changes.ts'
 import { changeCopy, emptyCopy } from './tag-copy.ts'
-import type { TagAnswer, TagCall, TagCopy, TagIO, TagItem } from './tag-records.ts'
+import type { TagAnswer, TagCall, TagChanges, TagCopy, TagIO, TagItem } from './tag-records.ts'
 import { batchedTagCall } from './tag-spool.ts'
 
 export type TagCallOptions = Partial<Omit<TagCall, 'op' | 'paths' | 'add' | 'remove' | 'branch'>>
@@ -47,34 +47,22 @@ function tagCall(
 }
 
 /** The kept tags with what a call changed. */
-function withAnswer(copy: TagCopy, call: TagCall, answer: TagAnswer & { ok: true }): TagCopy {
-  const files = new Map(copy.files.map(file => [file.id, file]))
-  const folders = new Map(copy.folders.map(folder => [folder.path.toLowerCase(), folder]))
-  const saves = new Map(copy.saves.map(save => [save.save, save]))
-  const colours = { tag: { ...copy.colours.tag }, parent: { ...copy.colours.parent } }
-  const local = { ...copy.here.local }
-  for (const item of answer.items) {
-    const { kind, id, path } = item
-    const tagged = hasWords(item) ? taggedIn(item) : null
-    if (kind === 'colour' && call.colour) putColour(colours, colourKey(call.colour), item)
-    if (kind === 'save' && id) put(saves, id, tagged && { save: id, ...tagged })
-    if (kind === 'folder' && path !== undefined) put(folders, path.toLowerCase(), tagged && { path, ...tagged })
-    if (kind === 'file' && id && path !== undefined) {
-      put(files, id, tagged && { id, path, ...tagged })
-      local[id] = path
-    }
-  }
+function withAnswer(copy: TagCopy, call: TagCall, { items, version = 0 }: TagAnswer & { ok: true }): TagCopy {
+  const placed = items.flatMap(({ kind, id, path }) => (kind === 'file' && id && path ? [[id, path]] : []))
+  const changes = items.flatMap(item => changeOf(item, call))
   return {
-    ...copy,
+    ...applyChanges(copy, changes, copy.version),
     etag: null,
-    ...sortedEntries({ files: [...files.values()], folders: [...folders.values()], saves: [...saves.values()] }),
-    colours,
-    here: { ...copy.here, local },
-    written: Math.max(copy.written ?? 0, answer.version ?? 0),
+    here: { ...copy.here, local: { ...copy.here.local, ...Object.fromEntries(placed) } },
+    written: Math.max(copy.written ?? 0, version),
     writtenAt: Date.now(),
   }
 }
 
-function hasWords({ tags, parented }: TagItem): boolean {
-  return tags.length > 0 || !!parented?.length
+/** A thing as it is after a call, as the vault's own list of changes would tell it. */
+function changeOf(item: TagItem, { colour }: TagCall): TagChanges {
+  const { kind, id, path, tags, parented } = item
+  if (kind === 'colour') return colour ? [[`colour/${colourKey(colour)}`, item]] : []
+  const key = kind === 'folder' ? path?.toLowerCase() : id
+  return key ? [[`${kind}/${key}`, tags.length > 0 || parented?.length ? item : null]] : []
 }

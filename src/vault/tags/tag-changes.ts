@@ -40,13 +40,13 @@ export function taggedIn({ tags, parented }: Tagged): Tagged {
   return { tags: Array.isArray(tags) ? tags : [], ...(parented?.length ? { parented } : {}) }
 }
 
-export function put<Entry>(entries: Map<string, Entry>, key: string, entry: Entry | null): void {
+function put<Entry>(entries: Map<string, Entry>, key: string, entry: Entry | null): void {
   if (entry) entries.set(key, entry)
   else entries.delete(key)
 }
 
 /** Sets or clears the colour of "tag:<word>" or "parent:<word>". */
-export function putColour(colours: TagCopy['colours'], key: string, value: TagValue | null): void {
+function putColour(colours: TagCopy['colours'], key: string, value: TagValue | null): void {
   const at = key.indexOf(':')
   const kind = key.slice(0, Math.max(at, 0))
   const word = key.slice(at + 1)
