@@ -1,8 +1,8 @@
 const UNIT_MS = { s: 1000, m: 60_000, h: 3_600_000, d: 86_400_000, w: 604_800_000 }
 
 /** The shortest and the longest time that a tag, a post or a thread can be given. */
-export const SHORTEST_MS = 60_000
-export const LONGEST_MS = 400 * UNIT_MS.d
+const SHORTEST_MS = 60_000
+const LONGEST_MS = 400 * UNIT_MS.d
 
 /** A duration as people type it ("90m", "1w 2d") in milliseconds; null for any that is no time from a minute to 400 days. */
 export function parseDuration(text: unknown): number | null {
@@ -11,9 +11,11 @@ export function parseDuration(text: unknown): number | null {
   if (!/^(?:\d+(?:\.\d+)?[smhdw])+$/.test(typed)) return null
   const parts = [...typed.matchAll(/([\d.]+)([smhdw])/g)]
   const ms = Math.round(parts.reduce((sum, [, number, unit]) => sum + Number(number) * UNIT_MS[unit as 's'], 0))
-  return isLasting(ms) ? ms : null
+  return lifetimeMs(ms)
 }
 
-export function isLasting(ms: number): boolean {
-  return Number.isInteger(ms) && ms >= SHORTEST_MS && ms <= LONGEST_MS
+/** The same for a time that is given as people type it or in milliseconds. */
+export function lifetimeMs(given: number | string): number | null {
+  if (typeof given === 'string') return parseDuration(given)
+  return Number.isInteger(given) && given >= SHORTEST_MS && given <= LONGEST_MS ? given : null
 }

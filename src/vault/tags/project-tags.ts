@@ -1,4 +1,4 @@
-import { isLasting, parseDuration } from '../../base/duration.ts'
+import { lifetimeMs } from '../../base/duration.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { threadAuthor } from '../../install/agent-names.ts'
 import { tagSession } from '../../install/ai-tag.ts'
@@ -91,8 +91,8 @@ function callOptions(options: TagOptions): TagCallOptions | Refused {
       `"${unpaired}" is not key:value: --set puts on one value of a key (status:done) and takes the key's other values off`,
     )
   }
-  const expiresIn = typeof expires === 'string' ? parseDuration(expires) : expires
-  if (expiresIn === null || (expiresIn !== undefined && !isLasting(expiresIn))) {
+  const expiresIn = expires === undefined ? undefined : lifetimeMs(expires)
+  if (expiresIn === null) {
     return refused(
       `"${expires}" is not a time a tag can last: a duration from a minute to 400 days, like 90m, 8h, 2d or 1w`,
     )

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { parseDuration } from '../../base/duration.ts'
+import { lifetimeMs } from '../../base/duration.ts'
 import { asFields } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
@@ -19,7 +19,6 @@ import { askService, findService } from '../service-calls/service-file.ts'
 import { NAME_WORDS, saidName } from './agent-text.ts'
 import { projectSwarmRule } from './team-rules.ts'
 
-const SHORTEST_MS = 60_000
 const LONGEST_MS = 604_800_000
 const NOT_HOSTED = 'claims live on a hosted project: push it first (`quarn push`)'
 
@@ -140,8 +139,8 @@ function holderOf({ mine, kind, name, client, number, of }: ClaimRecord): string
 }
 
 function claimMs(lasts: number | string): number | null {
-  const ms = typeof lasts === 'string' ? parseDuration(lasts) : lasts
-  return ms !== null && Number.isInteger(ms) && ms >= SHORTEST_MS && ms <= LONGEST_MS ? ms : null
+  const ms = lifetimeMs(lasts)
+  return ms !== null && ms <= LONGEST_MS ? ms : null
 }
 
 function sendClaim(

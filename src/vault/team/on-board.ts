@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { isLasting, parseDuration } from '../../base/duration.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { threadAuthor } from '../../install/agent-names.ts'
 import type { Position } from '../engine/history-records.ts'
@@ -55,12 +54,6 @@ export function boardCall(
 ): BoardCall {
   const branch = position?.branchId?.toLowerCase()
   return { op: randomUUID(), on, ...(branch && { branch }), ...threadAuthor({ person }) }
-}
-
-/** How long something is to last, in milliseconds; null for a time that nothing can last. */
-export function lifetimeMs(expires: number | string): number | null {
-  if (typeof expires === 'string') return parseDuration(expires)
-  return isLasting(expires) ? expires : null
 }
 
 export function notALifetime(expires: number | string, what: 'an entry' | 'a thread'): Refused {

@@ -1,3 +1,4 @@
+import { lifetimeMs } from '../../base/duration.ts'
 import { asFields, words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { boardFetch, threadCode, threadError } from '../cloud/team-requests.ts'
@@ -6,7 +7,6 @@ import { type BoardThread, plainThread } from './board-records.ts'
 import {
   type AskedOn,
   boardCall,
-  lifetimeMs,
   notALifetime,
   onProjectBoard,
   onTeamBoard,

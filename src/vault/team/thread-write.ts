@@ -1,3 +1,4 @@
+import { lifetimeMs } from '../../base/duration.ts'
 import { words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { presenceSessionOf } from '../../install/agent-names.ts'
@@ -9,7 +10,6 @@ import { type BoardThread, plainThread } from './board-records.ts'
 import {
   type AskedOn,
   boardCall,
-  lifetimeMs,
   notALifetime,
   type OnBoard,
   onProjectBoard,
