@@ -53,8 +53,8 @@ export async function bundleClone(path: string, { name: given, into, intent }: C
   const folder = resolve(into)
   const notEmpty = refused(`${folder} is not empty: clone into a new folder`)
   const made = await holdingFolder(folder, async () => {
-    if (existsSync(folder) && readdirSync(folder).length > 0 && !leftoverCleared(folder)) return notEmpty
     if (projectOf(projectsNow(), folder)) return refused('that folder is already a project here')
+    if (existsSync(folder) && readdirSync(folder).length > 0 && !leftoverCleared(folder)) return notEmpty
     return makeIn(folder, make)
   }).catch(failed)
   return made === TAKEN ? notEmpty : made
