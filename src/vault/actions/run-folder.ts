@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { type Refused, refused } from '../../base/refused.ts'
 import { lastOutputLine } from '../engine/last-output-line.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -21,7 +21,7 @@ export function runFolderOf(host: RunnerHost, repository: string, { ask }: RunCl
 
 /** A file beside an action's folder, under a name that no action has. */
 export function besideRunFolder(folder: string, what: string): string {
-  return join(dirname(folder), `.${folder.slice(dirname(folder).length + 1)}.${what}`)
+  return join(dirname(folder), `.${basename(folder)}.${what}`)
 }
 
 /** Brings an action's folder to the save of its run, on the branch of its run. */

@@ -1,4 +1,5 @@
 import { plainLine } from '../../base/plain-text.ts'
+import { failureWords } from './failure-words.ts'
 import { runRoute } from './run-claim.ts'
 import { type CloudRefusal, vaultAnswer } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
@@ -64,6 +65,6 @@ async function keptLog(host: RunnerHost, repository: string, run: RunRow): Promi
   try {
     return { ok: true, project: repository, run, log: await answer.text() }
   } catch (error) {
-    return { ok: false, code: 'offline', error: `the vault could not be reached: ${(error as Error).message}` }
+    return { ok: false, code: 'offline', error: `the vault could not be reached: ${failureWords(error)}` }
   }
 }

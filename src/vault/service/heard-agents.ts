@@ -101,9 +101,8 @@ export function mcpQuietMs(): number {
 export function familyOf(client: string): string {
   return client
     .toLowerCase()
-    .replace(/(?:mcp[-_ ])?client$/, '')
+    .replace(/[-_ ]*(?:mcp[-_ ])?client$/, '')
     .replace(/[-_ ]mcp$/, '')
-    .replace(/[-_ ]+$/, '')
 }
 
 function dropOld(agents: HeardAgents, now: number): void {
