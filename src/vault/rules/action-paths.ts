@@ -28,7 +28,7 @@ export function runView(def: ActionDefinition): RunView {
 
 /** The fixed folders of what the action reads and writes, none inside another; one empty text for the whole project. */
 export function inputRoots(def: ActionDefinition): string[] {
-  const nodes = [...new Set(runReadPatterns(def).map(nodeOf))].sort(byCode)
+  const nodes = [...new Set(runReadPatterns(def).map(nodeOf))].sort()
   if (nodes.includes('')) return ['']
   return nodes.filter(node => !nodes.some(other => node.startsWith(`${other}/`)))
 }
@@ -45,8 +45,4 @@ export function nodeOf(pattern: string): string {
     .filter(part => part !== '' && part !== '.')
   const wild = parts.findIndex(part => /[*?]/.test(part))
   return (wild < 0 ? parts : parts.slice(0, wild)).join('/')
-}
-
-function byCode(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0
 }

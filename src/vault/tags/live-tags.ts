@@ -1,3 +1,4 @@
+import { byText } from '../../base/by-text.ts'
 import type { ParentedTags, TagCopy, Tagged, TaggedFile, TaggedFolder } from './tag-records.ts'
 
 /** The time by which tags end. */
@@ -84,9 +85,4 @@ function hidden(of: Pick<HiddenTags, 'kind' | 'path' | 'id'>, group: ParentedTag
     ...(source && { source }),
     ...(removed ? { removed } : {}),
   }
-}
-
-/** Orders texts by their code units, which is the same on every machine. */
-export function byText(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0
 }

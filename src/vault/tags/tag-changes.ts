@@ -1,4 +1,4 @@
-import { byText } from './live-tags.ts'
+import { byText } from '../../base/by-text.ts'
 import type { ColourTarget, TagChanges, TagCopy, Tagged, TagValue } from './tag-records.ts'
 
 /** A colour travels as a word of this form. */

@@ -1,4 +1,5 @@
-import { byText, visibleCopy } from './live-tags.ts'
+import { byText } from '../../base/by-text.ts'
+import { visibleCopy } from './live-tags.ts'
 import { indexOf, type PlacedFile, parentsOf, wordsOf } from './tag-index.ts'
 import { normalTagPath } from './tag-paths.ts'
 import type { ParentedTags, TagCopy, Tagged, TaggedFolder } from './tag-records.ts'

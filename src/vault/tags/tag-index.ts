@@ -1,4 +1,5 @@
-import { byText, visibleCopy } from './live-tags.ts'
+import { byText } from '../../base/by-text.ts'
+import { visibleCopy } from './live-tags.ts'
 import type { ParentedTags, TagCopy, Tagged } from './tag-records.ts'
 
 /** A tagged file where it lies in this copy. */

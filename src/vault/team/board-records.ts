@@ -1,3 +1,4 @@
+import { byText } from '../../base/by-text.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 
 /** The most pinned entries of a thread. */
@@ -54,7 +55,7 @@ export type ThreadEntry = {
 export type PostedEntry = { thread: BoardThread; entry: ThreadEntry }
 
 export function threadOrder(a: ThreadEntry, b: ThreadEntry): number {
-  return a.at - b.at || a.seq - b.seq || (a.n ?? 0) - (b.n ?? 0) || (a.id < b.id ? -1 : Number(a.id > b.id))
+  return a.at - b.at || a.seq - b.seq || (a.n ?? 0) - (b.n ?? 0) || byText(a.id, b.id)
 }
 
 /** Whether an entry is not to be shown any more. */

@@ -1,5 +1,4 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
-import { byText } from '../tags/live-tags.ts'
 import type { BoardThread, PostedEntry } from './board-records.ts'
 import { encodeCursor, type SinceCursor, type SincePoint } from './since-cursor.ts'
 import { changesTold, differencesTold, type KnownTags, type TagChange, type TagsSince } from './since-tags.ts'
@@ -142,8 +141,8 @@ async function clashesBetween(
   ])
   const [old, now] = [superposedPaths(before), superposedPaths(after)]
   return {
-    opened: [...now].filter(path => !old.has(path)).sort(byText),
-    settled: [...old].filter(path => !now.has(path)).sort(byText),
+    opened: [...now].filter(path => !old.has(path)).sort(),
+    settled: [...old].filter(path => !now.has(path)).sort(),
   }
 }
 
@@ -155,7 +154,7 @@ export function superposedPaths(text: string | null): Set<string> {
 
 /** Only what concerns the unsaved paths. */
 async function narrowed(reader: SinceReader, answer: SinceAnswer, unsaved: string[]): Promise<SinceAnswer> {
-  const mine = [...new Set(unsaved.map(path => path.replaceAll('\\', '/')))].sort(byText)
+  const mine = [...new Set(unsaved.map(path => path.replaceAll('\\', '/')))].sort()
   const keys = new Set(mine.map(path => path.toLowerCase()))
   const touches = (path: string) => keys.has(path.replaceAll('\\', '/').toLowerCase())
   const onMine = ({ thread }: { thread: BoardThread }) => thread.level === 'file' && touches(thread.label ?? '')
