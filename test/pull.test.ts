@@ -3,6 +3,8 @@ import { readFileSync, rmSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
+import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../src/vault/cloud/gone-words.ts'
+import { clearVaultJwt } from '../src/vault/cloud/vault-tokens.ts'
 import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
@@ -13,8 +15,10 @@ import { restoreAsSave } from '../src/vault/copy/moves/restore-save.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { changeView } from '../src/vault/copy/view/change-view.ts'
 import { downloadLimitSet } from '../src/vault/downloads/download-limit.ts'
+import { repoIdAt } from '../src/vault/engine/repo-id-at.ts'
 import { setViewRules } from '../src/vault/history/view-rules-file.ts'
 import { resetForTests as forgetReachability } from '../src/vault/projects/reachability.ts'
+import { setVisibility } from '../src/vault/publishing/visibility.ts'
 import { startVault } from '../src/vault/start.ts'
 import { runtimeOf } from '../src/vault/turns/runtime.ts'
 import { startCloud } from './support/cloud.ts'
@@ -215,4 +219,22 @@ test('a pull that meets other settlings alone joins the lists of clashes', async
   expect(await ann.does(root => settleSuperposition(root, ['b.txt'], 'kept'))).toMatchObject({ pushed: true })
   expect(await pull(bob)).toEqual({ ok: true, changed: true })
   expect(bob.does(superpositionsOf).open).toEqual([])
+})
+
+test('somebody who was taken off a project is not told that its owner removed it', async () => {
+  const [cat, dan] = (await sharedProject(cloud, 'Notes', { 'a.txt': 'a' }, 'Cat', 'Dan')) as [SharedCopy, SharedCopy]
+  const project = cat.does(repoIdAt)
+  const shareWithDan = (role: 'write' | null) => cloud.change('share', { project, email: 'dan@example.com', role })
+  const refused = (error: string) => ({ ok: false, code: 'remote_gone', error })
+  expect(await cat.does(root => setVisibility(root, 'private'))).toMatchObject({ ok: true })
+  await shareWithDan(null)
+  expect(await pull(dan)).toMatchObject(refused(KEPT_OFF_WORDS))
+  // The token from before has run out.
+  clearVaultJwt()
+  expect(await pull(dan)).toMatchObject(refused(KEPT_OFF_WORDS))
+  await shareWithDan('write')
+  clearVaultJwt()
+  expect(await pull(dan)).toMatchObject({ ok: true })
+  await cloud.change('delete-project', { project })
+  expect(await pull(dan)).toMatchObject(refused(REMOTE_GONE_WORDS))
 })

@@ -1,5 +1,6 @@
 import { plainText, visibleText } from '../../src/base/plain-text.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
+import { signInKnown } from '../../src/vault/cloud/vault-tokens.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
 import { withCommonNames } from './common-names.ts'
 import { clearProgress } from './progress-line.ts'
@@ -48,7 +49,8 @@ function wayOn(error: string): string {
   if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'
   if (error.includes('quarn auth login')) return ''
   const signsIn = currentShareCredential() === '' ? SIGN_IN : SIGN_IN_AGAIN
-  return signsIn.test(error) ? '  sign in with: quarn auth login' : ''
+  if (!signsIn.test(error)) return ''
+  return signInKnown() ? '  with an account that is on the project: yours is not' : '  sign in with: quarn auth login'
 }
 
 /** Refuses what the tool itself cannot do. */

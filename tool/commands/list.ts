@@ -45,7 +45,8 @@ function linesOf({ projects, cloudOnly }: ProjectsState): string[] {
 
 function state({ status, detail, vaultAt, remoteGoneAt, cloudDeletedAt, unpushedAt }: ProjectEntry): string {
   if (status !== 'ready') return detail ?? status
-  if (remoteGoneAt || cloudDeletedAt) return 'no longer in the cloud'
+  if (cloudDeletedAt) return 'no longer in the cloud'
+  if (remoteGoneAt) return 'no longer in the cloud for you'
   if (!vaultAt) return 'on this computer only'
   return unpushedAt ? 'in the cloud, with saves not sent yet' : 'in the cloud'
 }

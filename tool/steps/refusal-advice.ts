@@ -1,5 +1,6 @@
 import { shellWord } from '../../src/base/shell-word.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
+import { KEPT_OFF_WORDS } from '../../src/vault/cloud/gone-words.ts'
 import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow } from '../../src/vault/index.ts'
 import { type Answer, advise } from '../answers/answer.ts'
 import type { Asked } from '../asked/project-named.ts'
@@ -8,7 +9,10 @@ import { wordsAsked } from '../asked/words-asked.ts'
 /** After a refusal of the cloud, tells the ways on from there. */
 export function adviseOn(given: Answer & { code?: string; rung?: string | null }, { project }: Asked): void {
   if (given.ok) return
-  if (given.code === REMOTE_GONE) advise(remoteGoneHow(project.name, project.cloudDeletedUntil))
+  if (given.code === REMOTE_GONE) {
+    const isKeptOff = given.error === KEPT_OFF_WORDS
+    advise(isKeptOff ? notOnItHow(project.name) : remoteGoneHow(project.name, project.cloudDeletedUntil))
+  }
   // Who has no sign-in at all hears of it with every refusal.
   if (given.code === SIGNED_OUT && currentShareCredential() !== '') advise(signedOutAdvice(project.name))
   if (given.code === 'rung_too_low' && given.rung === null) advise(notOnItHow(project.name))

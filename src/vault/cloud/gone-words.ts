@@ -4,6 +4,9 @@ import { dayOf } from './cloud-words.ts'
 export const REMOTE_GONE = 'remote_gone'
 export const REMOTE_GONE_WORDS =
   'This project was removed from the cloud by its owner. Your files and every version are still on this machine.'
+/** What the cloud says alike to somebody who was taken off a project and of one that it never had. */
+export const KEPT_OFF_WORDS =
+  'The cloud does not open this project to you any more: you were taken off it, or it is gone. Your files and every version are still on this machine.'
 export const SIGNED_OUT = 'signed_out'
 export const SIGNED_OUT_WORDS =
   'You are signed out: the sign-in on this machine is no longer valid on the server. Your files and every version are still on this machine.'

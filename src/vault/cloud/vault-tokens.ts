@@ -22,6 +22,8 @@ type Login = { credential: string; name: string }
 
 /** The fingerprint of the credential that the hub refused. */
 let refusedLogin: string | null = null
+/** The fingerprint of the credential that the hub knew when it was last asked, whatever it gave to it. */
+let knownLogin: string | null = null
 const minting = new Map<string, Promise<string | null>>()
 
 /** The token for a repository, or for the whole account when no 32-hex id is given; null when none can be had. */
@@ -86,6 +88,12 @@ export function signInRefused(): boolean {
   return credential !== '' && refusedLogin === name
 }
 
+/** Whether the hub has known the credential now in force. */
+export function signInKnown(): boolean {
+  const { credential, name } = loginNow()
+  return credential !== '' && knownLogin === name
+}
+
 /** Whether the credential mints now; null when that is not known. */
 export async function checkSignIn(): Promise<boolean | null> {
   const login = loginNow()
@@ -134,6 +142,7 @@ async function mintScopedJwt(key: string, body: MintBody, login: Login): Promise
   const begun = Date.now()
   const answer = await askHub(body, login.credential)
   if (!answer) return null
+  if (answer.ok || answer.status === 403) knownLogin = login.name
   if (answer.ok) {
     const minted = await mintedIn(answer, begun)
     if (minted && isInForce(login)) keepToken(key, minted, login.name)
@@ -190,5 +199,6 @@ function isInForce(login: Login): boolean {
 
 export function resetForTests(): void {
   refusedLogin = null
+  knownLogin = null
   minting.clear()
 }

@@ -6,12 +6,11 @@ import { goneOnVault } from '../projects/gone-on-vault.ts'
 import { markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { unlessSilent, unreachableWhy, vaultReachable } from '../projects/reachability.ts'
+import { whyGone } from '../projects/why-gone.ts'
 import { refreshIncoming } from './incoming.ts'
 import { readPosition, topNumber } from './position.ts'
 import { savesApart } from './saves-apart.ts'
 import { type VaultBranch, vaultBranch } from './vault-branch.ts'
-
-const GONE = `${REMOTE_GONE_WORDS} Publish it again to share it.`
 
 export type Freshness = {
   state: 'local' | 'failed' | 'offline' | 'up-to-date' | 'behind' | 'ahead' | 'diverged'
@@ -42,7 +41,7 @@ export async function projectFreshness(root: string): Promise<Freshness> {
 async function compare(root: string): Promise<Found> {
   if (!hasDot(root)) return { state: 'failed', error: 'this folder has no repository yet' }
   if (!isPublished(root)) return { state: 'local' }
-  if (projectOf(projectsNow(), root)?.remoteGoneAt) return { state: 'failed', error: GONE }
+  if (projectOf(projectsNow(), root)?.remoteGoneAt) return gone(root)
   const repository = repoIdAt(root)
   if (!repository) return { state: 'local' }
   const expected = lastBranch.get(root)
@@ -54,6 +53,11 @@ async function compare(root: string): Promise<Found> {
   const onVault = await (branchId === expected && early ? early : asked(root, repository, branchId))
   const found = await judge(root, position, onVault)
   return { branch: position.branchName, ...found }
+}
+
+async function gone(root: string): Promise<Found> {
+  const why = await whyGone(root)
+  return { state: 'failed', error: why === REMOTE_GONE_WORDS ? `${why} Publish it again to share it.` : why }
 }
 
 /** The vault's branch, or why it could not be asked. */
@@ -76,7 +80,7 @@ async function judge(root: string, position: Position, onVault: Awaited<ReturnTy
     return { state: (await vaultReachable(root)) ? 'failed' : 'offline', error: onVault.why.slice(0, 200) }
   if ((onVault.status === 404 || onVault.status === 410) && (await goneOnVault(root))) {
     markRemoteGone(root, askedAt)
-    return { state: 'failed', error: GONE }
+    return gone(root)
   }
   if (onVault.status === 404) return { state: 'failed', error: 'the vault has no such branch, or you cannot open it' }
   if (onVault.status !== 200) return { state: 'failed', error: `the vault answered ${onVault.status}` }

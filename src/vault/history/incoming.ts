@@ -1,10 +1,11 @@
-import { REMOTE_GONE, REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
+import { REMOTE_GONE } from '../cloud/gone-words.ts'
 import { UNREACHABLE, UNREACHABLE_CHECK } from '../cloud/vault-words.ts'
 import { remoteGoneWords } from '../engine/gone-from-vault.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../projects/reachability.ts'
+import { whyGone } from '../projects/why-gone.ts'
 import { type ProjectRuntime, runtimeOf } from '../turns/runtime.ts'
 import { ledHere } from './led-here.ts'
 import { readSaves } from './read-saves.ts'
@@ -44,7 +45,7 @@ async function checkVault(root: string, entry: ProjectRuntime): Promise<Incoming
   if (vault.rows.length === 0) {
     if (remoteGoneWords(vault.out) || (await remoteBranchGone(root))) {
       markRemoteGone(root, askedAt)
-      return refuse(REMOTE_GONE_WORDS, { code: REMOTE_GONE })
+      return refuse(await whyGone(root), { code: REMOTE_GONE })
     }
     return refuse(firstWords(vault.out) || 'no answer from the vault')
   }

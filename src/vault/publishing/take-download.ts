@@ -1,7 +1,6 @@
 import { basename, resolve } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { refused } from '../../base/refused.ts'
-import { SIGN_IN_FIRST, whyNoToken } from '../cloud/vault-requests.ts'
 import { vaultTipOf } from '../copy/moves/move-weight.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { changeView } from '../copy/view/change-view.ts'
@@ -18,6 +17,8 @@ import { viewRulesOf } from '../history/view-rules-file.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { pathInProject } from '../rules/path-in-project.ts'
 
+const NO_TIP = "the line's newest save could not be read: try again"
+
 export type TakeRequest =
   { kind: 'latest' } | { kind: 'save'; revision: string } | { kind: 'folders' | 'files'; paths: string[] }
 
@@ -32,12 +33,10 @@ export async function takeDownload(given: string, request: TakeRequest, yes = fa
   const folder = resolve(given)
   if (!hasDot(folder)) return refused('that folder is not a project copy')
   if (request.kind === 'folders' || request.kind === 'files') return takePaths(folder, request, yes)
-  const repository = repoIdAt(folder)
-  if (!repository) return refused('this copy is not in the cloud: there is nothing more to download')
+  if (!repoIdAt(folder)) return refused('this copy is not in the cloud: there is nothing more to download')
   const revision = request.kind === 'save' ? request.revision : undefined
   const target = revision === undefined ? await vaultTipOf(folder) : await saveSignature(folder, revision)
-  if (!target)
-    return refused(revision === undefined ? whyNoTip(repository) : `no save ${revision} in ${basename(folder)}`)
+  if (!target) return revision === undefined ? whyNoTip(folder) : refused(`no save ${revision} in ${basename(folder)}`)
   const pulled = await syncNow(folder, { yes, ...(revision === undefined ? {} : { revision: target }) })
   const kept = pulled.keptNeverShare ? { keptNeverShare: pulled.keptNeverShare } : {}
   if (!pulled.ok) return { ...withSizes(pulled, 'the copy could not be brought to that save'), ...kept }
@@ -49,9 +48,10 @@ export async function takeDownload(given: string, request: TakeRequest, yes = fa
   return { ok: true, written, bytes, setAside: aside, note, ...kept }
 }
 
-function whyNoTip(repository: string): string {
-  const why = whyNoToken(repository)
-  return why === SIGN_IN_FIRST ? why : "the line's newest save could not be read: try again"
+/** A pull tells why the vault does not answer. */
+async function whyNoTip(folder: string): Promise<Refused> {
+  const pulled = await syncNow(folder)
+  return pulled.ok ? refused(NO_TIP) : withSizes(pulled, NO_TIP)
 }
 
 async function takePaths(

@@ -1,9 +1,11 @@
 import { basename, resolve } from 'node:path'
-import { REMOTE_GONE, REMOTE_GONE_WORDS, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
+import { REMOTE_GONE, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
+import { mintRefused } from '../../cloud/vault-tokens.ts'
 import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
 import { downloadVerdict } from '../../downloads/download-check.ts'
 import { remoteGoneWords } from '../../engine/gone-from-vault.ts'
 import { heldOpenWords } from '../../engine/held-open.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { cutKelm } from '../../engine/scrub.ts'
 import { pinOf } from '../../history/pin-of.ts'
@@ -20,6 +22,7 @@ import { takenDownReason } from '../../projects/gone-on-vault.ts'
 import { clearRemoteGone, markRemoteGone } from '../../projects/project-fields.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { unlessSilent, unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
+import { whyGone } from '../../projects/why-gone.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { pushSuperposed } from '../clashes/push-clash-save.ts'
@@ -148,7 +151,9 @@ async function readFailure(
   // A file that stopped the run may be called like words of the vault, which has the project then.
   const takenDown = blocked ? null : await takenDownReason(root, out)
   if (takenDown) return { ...failed, code: TAKEN_DOWN_CODE, error: takenDown }
-  if (!blocked && remoteGoneWords(out)) return remoteGone(root)
+  // Somebody who was taken off a project gets no token for it.
+  const keptOff = engineSaid(out, 'stale token') && mintRefused(repoIdAt(root) ?? '')
+  if (!blocked && (remoteGoneWords(out) || keptOff)) return remoteGone(root)
   const clash = engineSaid(out, 'may have clashed') ? await readClash(root, project) : NO_CLASH
   if (clash.found === 'kept') return { ok: true, changed: true }
   if (clash.found === 'waiting') return { ...failed, error: clash.words }
@@ -159,9 +164,9 @@ async function readFailure(
   return { ...failed, error: cutKelm(out, -240) || 'the sync failed' }
 }
 
-function remoteGone(root: string): PullResult {
+async function remoteGone(root: string): Promise<PullResult> {
   markRemoteGone(root)
-  return { ok: false, changed: false, code: REMOTE_GONE, error: REMOTE_GONE_WORDS }
+  return { ok: false, changed: false, code: REMOTE_GONE, error: await whyGone(root) }
 }
 
 const NO_CLASH: Clash = { found: 'none' }

@@ -1,5 +1,5 @@
 import { currentShareCredential } from '../../cloud/credential.ts'
-import { REMOTE_GONE, REMOTE_GONE_WORDS, SIGNED_OUT, SIGNED_OUT_WORDS } from '../../cloud/gone-words.ts'
+import { REMOTE_GONE, SIGNED_OUT, SIGNED_OUT_WORDS } from '../../cloud/gone-words.ts'
 import { checkSignIn, mintRefused } from '../../cloud/vault-tokens.ts'
 import { VAULT_BUSY, VAULT_BUSY_PUSH } from '../../cloud/vault-words.ts'
 import { remoteGoneWords } from '../../engine/gone-from-vault.ts'
@@ -9,6 +9,7 @@ import { engineSaid } from '../../engine/said.ts'
 import { cutKelm } from '../../engine/scrub.ts'
 import { goneOnVault, takenDownReason } from '../../projects/gone-on-vault.ts'
 import { markRemoteGone } from '../../projects/project-fields.ts'
+import { whyGone } from '../../projects/why-gone.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import type { PushOutcome } from './push-now.ts'
 import { saveFirstWords } from './save-first.ts'
@@ -72,5 +73,5 @@ async function refusedByCloud(root: string, out: string): Promise<Refusal | unde
   const maybeGone = remoteGoneWords(out) || (engineSaid(out, 'stale token') && mintRefused(repoIdAt(root) ?? ''))
   if (!maybeGone || !(await goneOnVault(root))) return undefined
   markRemoteGone(root)
-  return { outcome: 'gone', code: REMOTE_GONE, error: REMOTE_GONE_WORDS, detail: out.slice(-600) }
+  return { outcome: 'gone', code: REMOTE_GONE, error: await whyGone(root), detail: out.slice(-600) }
 }
