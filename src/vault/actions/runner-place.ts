@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import type { Refused } from '../../base/refused.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { projectOf, projectsNow } from '../projects/projects-file.ts'
 
 /** What a runner serves and a secret belongs to: one project, by its repository id, or a whole team. */
 export type RunnerPlace = { project: string } | { team: string }
@@ -26,9 +27,13 @@ export function runnerPlaceOf(asked: AskedPlace): RunnerPlace | null {
 
 export const secretPlace = runnerPlaceOf
 
-/** The repository id of a project named by its folder or by that id. */
+/** The repository id of a project named by its folder or by that id; nothing for one that is not in the cloud. */
 export function runProjectOf(project: string): string | null {
-  return isRepositoryId(project) ? project : repoIdAt(resolve(project))
+  if (isRepositoryId(project)) return project
+  const root = resolve(project)
+  const known = projectOf(projectsNow(), root)
+  // The engine gives a copy its id long before the cloud hears of it.
+  return known && !known.vaultAt ? null : repoIdAt(root)
 }
 
 export function isRepositoryId(text: unknown): text is string {
