@@ -5,7 +5,7 @@ import { plainText } from '../src/base/plain-text.ts'
 import { keepStartEnvironment } from '../src/install/start-environment.ts'
 import { stopVault } from '../src/vault/engine/stopping.ts'
 import { isServiceProcess } from '../src/vault/service-calls/service-process.ts'
-import { answerAsJson, refuse, refuseCall } from './answers/answer.ts'
+import { answerAsJson, noteOnce, refuse, refuseCall } from './answers/answer.ts'
 import { clearProgress } from './answers/progress-line.ts'
 import { tellVerdicts } from './answers/verdicts.ts'
 import { wordsAsked } from './asked/words-asked.ts'
@@ -55,7 +55,8 @@ function keepNotesPlain(): void {
     console[level] = (...said: unknown[]) => {
       const note = plainText(format(...said))
       // Which part of the vault speaks is for the service's log only.
-      print(isServiceProcess() ? note : note.replace(/^\[[a-z-]+\] /, ''))
+      if (isServiceProcess()) print(note)
+      else noteOnce(note.replace(/^\[[a-z-]+\] /, ''), print)
     }
   }
 }

@@ -3,6 +3,7 @@ import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { signInKnown } from '../../src/vault/cloud/vault-tokens.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
 import { withCommonNames } from './common-names.ts'
+import { fullDiskPlain } from './full-disk.ts'
 import { clearProgress } from './progress-line.ts'
 
 /** The exit status of a command that was called wrongly; one that was refused or failed has 1. */
@@ -23,6 +24,7 @@ const SIGN_IN = /sign(ed)? (in|out)|not authenticated|HTTP 401/i
 const SIGN_IN_AGAIN = /^(.*: )?sign in first|not authenticated/i
 
 let asJson = false
+let lastNote = ''
 
 /** Answers are printed for scripts from now on. */
 export function answerAsJson(on: boolean): void {
@@ -74,8 +76,14 @@ export function advise(lines: Lines): void {
 
 /** Not as the vault's own notes go, which may need to be made readable first. */
 function aside(text: string): void {
-  if (text === '') return
-  process.stderr.write(`${plainText(text)}\n`)
+  if (text !== '') noteOnce(plainText(text), note => process.stderr.write(`${note}\n`))
+}
+
+/** Prints beside the answer, but not what was printed there last: the vault notes what it then refuses for. */
+export function noteOnce(text: string, print: (text: string) => void): void {
+  const note = fullDiskPlain(text)
+  if (note !== lastNote) print(note)
+  lastNote = note
 }
 
 /** Prints what a person reads already while the work goes on; scripts get all of it with the answer. */

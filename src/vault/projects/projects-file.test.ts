@@ -148,7 +148,10 @@ test('a save that the disk refuses is answered, not thrown', () => {
   const file = loadProjects()
   first(file).name = 'new'
   mkdirSync(`${projectsPath()}.${process.pid}.tmp`)
-  expect(saveProjects(file)).toEqual({ ok: false, error: expect.stringContaining('projects.json not saved: ') })
+  expect(saveProjects(file)).toEqual({
+    ok: false,
+    error: expect.stringContaining('your list of projects was not saved: '),
+  })
   expect(onDisk().projects[0]?.name).toBe('a')
 })
 

@@ -55,7 +55,7 @@ export function saveProjects(file: ProjectsFile): ProjectsSaved {
       saved = saveProjectsHeld(file)
     })
   } catch (error) {
-    return notSaved((error as Error).message)
+    return notWritten((error as Error).message)
   }
   return saved
 }
@@ -113,7 +113,14 @@ function saveProjectsHeld(file: ProjectsFile): ProjectsSaved {
 }
 
 function notSaved(why: string): ProjectsSaved {
-  const error = `projects.json not saved: ${why}`
+  return refusedSave(`projects.json not saved: ${why}`)
+}
+
+function notWritten(why: string): ProjectsSaved {
+  return refusedSave(`your list of projects was not saved: ${why}`)
+}
+
+function refusedSave(error: string): ProjectsSaved {
   console.warn(`[vault] ${error}`)
   return { ok: false, error }
 }
@@ -137,7 +144,7 @@ function writeProjectsFile(text: string): ProjectsSaved {
       writeFileSync(file, text)
     } catch {
       // The temporary file stays: it may be the only whole copy left.
-      return notSaved(message)
+      return notWritten(message)
     }
     rmSync(temporary, { force: true })
     if (code === 'EPERM' || code === 'EACCES' || code === 'EBUSY')
