@@ -1,17 +1,15 @@
 // The answer to an agent's hook where no background service gives it.
 
 import type { AnswerHere } from '../../src/vault/agents/hook-output.ts'
-import { normalize } from '../../src/vault/agents/hook-talk.ts'
 import { localHookAnswer } from '../../src/vault/agents/local-hook-answer.ts'
 import { projectRootOf } from '../../src/vault/projects/project-root-of.ts'
 import { startReading } from '../../src/vault/start-reading.ts'
 import { pointAtLocalCloud } from '../local-cloud.ts'
 
-export const answerHere: AnswerHere = async (client, eventName, payload) => {
-  const event = normalize(client, eventName, payload)
-  if (!event || !projectRootOf(event.cwd)) return ''
+export const answerHere: AnswerHere = async event => {
+  if (!projectRootOf(event.cwd)) return ''
   process.env.VELLORAN_CLIENT_SURFACE ||= 'cli'
   await pointAtLocalCloud()
   startReading()
-  return localHookAnswer(client, eventName, payload)
+  return localHookAnswer(event)
 }

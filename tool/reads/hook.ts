@@ -8,7 +8,7 @@ import { wordsAsked } from '../asked/words-asked.ts'
 
 const [, client = '', event = ''] = wordsAsked()
 
-const answerHere: AnswerHere = (...asked) => require(join(__dirname, 'hook-here.cjs')).answerHere(...asked)
+const answerHere: AnswerHere = event => require(join(__dirname, 'hook-here.cjs')).answerHere(event)
 
 async function answerHook(): Promise<void> {
   // An agent goes on without us rather than wait any longer, or hear of a failure of ours.

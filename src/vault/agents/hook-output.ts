@@ -2,7 +2,7 @@ import { asFields, jsonOf } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { quickPost } from '../service-calls/quick-post.ts'
 import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
-import { carriesContext, hookDeadline, normalize } from './hook-talk.ts'
+import { type AgentEvent, carriesContext, hookDeadline, normalize } from './hook-talk.ts'
 
 /** So much sooner than the hook's end the service is waited for no longer. */
 const MARGIN_MS = 1500
@@ -10,7 +10,7 @@ const MARGIN_MS = 1500
 const TOLD_ALONE = new Set(['start', 'edit', 'end'])
 
 /** Builds the answer in this process, which takes far more of the vault than asking the service. */
-export type AnswerHere = (client: string, eventName: string, payload: unknown) => Promise<string>
+export type AnswerHere = (event: AgentEvent) => Promise<string>
 
 /** What an agent's hook prints, by the end of the time that the agent gives it. It never throws. */
 export async function hookOutput(
@@ -34,7 +34,7 @@ export async function hookOutput(
     }
     // At the end an agent only takes a message for the person.
     const isHeard = event.kind === 'end' || carriesContext(event)
-    return TOLD_ALONE.has(event.kind) && isHeard ? await answerHere(client, eventName, payload) : ''
+    return TOLD_ALONE.has(event.kind) && isHeard ? await answerHere(event) : ''
   } catch {
     return ''
   }
