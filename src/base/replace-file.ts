@@ -13,9 +13,9 @@ const FOLDER_TRIES = 200
 export function replaceFile(file: string, content: string | Uint8Array, options: { mode?: number } = {}): void {
   const temporary = `${file}.${process.pid}.tmp`
   try {
-    // One left by a process that crashed may be open to others.
-    if (options.mode !== undefined) rmSync(temporary, { force: true })
-    writeFileSync(temporary, content, options.mode === undefined ? {} : { mode: options.mode })
+    // One left by a process that crashed may be open to others, and a link of that name would lead elsewhere.
+    rmSync(temporary, { force: true })
+    writeFileSync(temporary, content, { flag: 'wx', ...options })
     renameOver(temporary, file)
   } catch (error) {
     rmSync(temporary, { force: true })

@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readRegularFile } from '../../src/base/regular-file.ts'
 import { textOfBytes } from '../../src/base/text-of-bytes.ts'
 import { ignoreTest, rulesOfText } from '../../src/vault/rules/never-share-rules.ts'
 import {
@@ -123,7 +123,7 @@ function afterLastPutBack(rules: string[]): string[] {
 
 function textOf(file: string): string {
   try {
-    return textOfBytes(readFileSync(file))
+    return textOfBytes(readRegularFile(file))
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
     throw error

@@ -1,6 +1,7 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../base/last-line.ts'
+import { replaceFile } from '../../base/replace-file.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { massDelete } from '../copy/cycle/mass-delete.ts'
 import { commitFailDetail } from '../copy/saving/commit-words.ts'
@@ -83,7 +84,7 @@ async function giveIgnoreRules(root: string): Promise<void> {
   const file = join(root, DOT_IGNORE)
   if (existsSync(file)) return
   const { patterns } = await suggestIgnorePreset(root)
-  writeFileSync(file, `${patterns.join('\n')}\n`)
+  replaceFile(file, `${patterns.join('\n')}\n`)
 }
 
 /** Makes the folder a copy under the address it will have in the cloud; answers why it could not. */

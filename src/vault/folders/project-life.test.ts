@@ -1,4 +1,14 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
@@ -60,6 +70,20 @@ test('a folder written in another letter case is the same one where the system s
   } finally {
     Object.defineProperty(process, 'platform', { value: system })
   }
+})
+
+test('links that came with a folder lead nothing of ours out of it', async () => {
+  const path = folderWith({ 'a.txt': 'one' })
+  const own = folderWith({ settings: 'mine' })
+  symlinkSync(join(own, 'settings'), join(path, '.velloran.json'))
+  symlinkSync(join(own, 'new'), join(path, '.quarnignore'))
+  expect(await addFolder(path, { awaitImport: true })).toEqual({ ok: true })
+  expect([readdirSync(own), readFileSync(join(own, 'settings'), 'utf8')]).toEqual([['settings'], 'mine'])
+
+  const other = folderWith({ 'b.txt': 'two' })
+  symlinkSync(join(path, '.quarn'), join(other, '.quarn'))
+  expect(await addFolder(other, { awaitImport: true })).toMatchObject({ ok: false })
+  expect(await messages(path)).toHaveLength(1)
 })
 
 test('a folder that is added gets its first save, and a change is saved after its quiet time', async () => {

@@ -1,17 +1,19 @@
-import { existsSync, readdirSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
-import { hasDot } from '../engine/vault-paths.ts'
+import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { ownDataInside } from '../never-share/own-data.ts'
 import type { ProjectsFile } from '../projects/project-record.ts'
 
-/** Why a folder cannot become a project: it is one, lies in one, or holds one, or this program's own data. */
+/** Why a folder cannot become a project: it is one, lies in one, or holds or leads to one, or this program's own data. */
 export function rootClash(file: Readonly<ProjectsFile>, folder: string): string | undefined {
   const path = resolve(folder)
   const others = file.projects.map(record => record.path)
   if (others.some(other => pathKey(other) === pathKey(path))) return 'already a project'
   if (others.some(other => isInside(path, other) || isInside(other, path)))
     return 'overlaps a folder that is already a project'
+  if (lstatSync(join(path, DOT), { throwIfNoEntry: false })?.isSymbolicLink())
+    return `its ${DOT} is a link: what it saves would go to the project behind that`
   return ownDataRefusal(path)
 }
 

@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readRegularFile } from '../../base/regular-file.ts'
 import { textOfBytes } from '../../base/text-of-bytes.ts'
 import { projectPath, rulesOfText } from '../rules/never-share-rules.ts'
 
@@ -14,7 +14,7 @@ export function neverShareLines(root: string): string[] | null {
 
 export function ignoreText(root: string): string | null {
   try {
-    return textOfBytes(readFileSync(join(root, DOT_IGNORE)))
+    return textOfBytes(readRegularFile(join(root, DOT_IGNORE)))
   } catch {
     return null
   }
@@ -23,7 +23,7 @@ export function ignoreText(root: string): string | null {
 /** A file's text, for a caller that writes it anew: only a missing file counts as empty. */
 export function textOrEmpty(file: string): string {
   try {
-    return textOfBytes(readFileSync(file))
+    return textOfBytes(readRegularFile(file))
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
     throw error

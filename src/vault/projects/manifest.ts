@@ -1,5 +1,6 @@
-import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readRegularFile } from '../../base/regular-file.ts'
+import { replaceFile } from '../../base/replace-file.ts'
 import type { ProjectRecord } from './project-record.ts'
 
 /** The file in a project's folder that says its name, by which a clone names itself. */
@@ -10,7 +11,8 @@ export function writeManifest({ path, name, copyLabel }: Pick<ProjectRecord, 'pa
   const label = copyLabel === undefined ? '' : ` (${copyLabel})`
   const shared = name.endsWith(label) ? name.slice(0, name.length - label.length) : name
   try {
-    writeFileSync(join(path, MANIFEST_FILE), JSON.stringify({ name: shared }, null, 2))
+    // In place of a link of that name, which may have come with the folder and lead to a file of this person's.
+    replaceFile(join(path, MANIFEST_FILE), JSON.stringify({ name: shared }, null, 2))
   } catch {}
 }
 
@@ -28,7 +30,7 @@ export function needsManifest(root: string): boolean {
 
 function readManifest(root: string): Record<string, unknown> | undefined {
   try {
-    const read: unknown = JSON.parse(readFileSync(join(root, MANIFEST_FILE), 'utf8'))
+    const read: unknown = JSON.parse(readRegularFile(join(root, MANIFEST_FILE)).toString('utf8'))
     return read !== null && typeof read === 'object' ? (read as Record<string, unknown>) : undefined
   } catch {
     return undefined

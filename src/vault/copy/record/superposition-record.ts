@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { readRegularFile } from '../../../base/regular-file.ts'
 import { storedNameProblem, storedPathProblem } from '../../../base/stored-path.ts'
 import { KELM_DIR, QUARN_DIR } from '../../rules/never-share-rules.ts'
 
@@ -55,7 +56,7 @@ export function readSuperposed(root: string): SuperpositionRecord {
 /** The record file's text, or null when there is none. */
 export function recordText(root: string, mark = ''): string | null {
   try {
-    return readFileSync(join(root, SUPERPOSED_FILE + mark), 'utf8')
+    return readRegularFile(join(root, SUPERPOSED_FILE + mark)).toString('utf8')
   } catch {
     return null
   }
