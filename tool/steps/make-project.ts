@@ -1,8 +1,10 @@
 import { existsSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Unheld } from '../../src/vault/engine/unheld.ts'
 import { DOT, hasDot } from '../../src/vault/engine/vault-paths.ts'
+import { calledHere } from '../../src/vault/folders/called-here.ts'
+import { movedHere } from '../../src/vault/folders/moved-in-registry.ts'
 import {
   addFolder,
   createProject,
@@ -12,7 +14,7 @@ import {
   vaultPosition,
 } from '../../src/vault/index.ts'
 import { DOT_IGNORE } from '../../src/vault/never-share/ignore-file.ts'
-import { MANIFEST_FILE, manifestName } from '../../src/vault/projects/manifest.ts'
+import { MANIFEST_FILE } from '../../src/vault/projects/manifest.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { holdingFolder, TAKEN } from '../../src/vault/publishing/new-folder.ts'
 import { runtime, waitForCycleSlot } from '../../src/vault/turns/runtime.ts'
@@ -30,10 +32,11 @@ export async function makeProject(path: string, wish: Wish = {}): Promise<Made> 
 }
 
 async function makeHeld(path: string, wish: Wish): Promise<Made> {
-  // A folder that was a project before keeps its name, which its other copies share.
-  const name = wish.name ?? manifestName(path) ?? basename(path)
   if (wish.message) setFirstVersionMessage(path, wish.message)
   await dropUnfinished(path)
+  if (wish.name && isTaken(wish.name) && !movedHere(path, wish.name))
+    return { ok: false, error: 'a project with that name exists here' }
+  const called = calledHere(path, wish.name)
   const wasListed = projectOf(projectsNow(), path) !== undefined
   const putBack = asItStands(path)
   const notMade = async (error: string): Promise<Made> => {
@@ -43,7 +46,9 @@ async function makeHeld(path: string, wish: Wish): Promise<Made> {
     return { ok: false, error }
   }
   drawProgress('saving the files')
-  const added = existsSync(path) ? await addFolder(path, { name, awaitImport: true }) : createProject(name, path)
+  const added = await (existsSync(path)
+    ? addFolder(path, { ...called, awaitImport: true })
+    : createProject(called.name, path))
   if (!added.ok) return notMade(added.error)
   await waitForCycleSlot(path)
   const entry = (await getProjectsState()).projects.find(project => project.path === path)
@@ -52,10 +57,14 @@ async function makeHeld(path: string, wish: Wish): Promise<Made> {
   return {
     ok: true,
     path,
-    name: entry?.name ?? name,
+    name: entry?.name ?? called.name,
     number: position?.revisionNumber || null,
     unheld: runtime.get(path)?.unheld ?? [],
   }
+}
+
+function isTaken(name: string): boolean {
+  return projectsNow().projects.some(project => project.name.toLowerCase() === name.trim().toLowerCase())
 }
 
 /** A project whose making was cut short is made anew. */

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { loadProjects } from '../projects/projects-file.ts'
+import type { Called } from './called-here.ts'
 import { importRoot } from './import-root.ts'
 import { movedHere, movedInRegistry } from './moved-in-registry.ts'
 import { registerProject } from './register.ts'
@@ -11,17 +12,21 @@ export const NAME_MAX = 60
 export type Done = { ok: true } | { ok: false; error: string }
 
 /** Registers an existing folder as a project; one that was moved goes on as the project it was, with its settings. */
-export async function addFolder(folder: string, options: { name?: string; awaitImport?: boolean } = {}): Promise<Done> {
+export async function addFolder(
+  folder: string,
+  options: Partial<Called> & { awaitImport?: boolean } = {},
+): Promise<Done> {
   const path = resolve(folder)
   if (!isFolder(path)) return { ok: false, error: 'folder not found' }
   const clash = rootClash(loadProjects(), path)
   if (clash) return { ok: false, error: clash }
-  const name = options.name?.trim().slice(0, NAME_MAX) || basename(path)
+  const { awaitImport, ...known } = options
+  const name = known.name?.trim().slice(0, NAME_MAX) || basename(path)
   const moved = movedHere(path, name)
-  const saved = moved ? movedInRegistry(moved.path, path) : registerProject(path, name)
+  const saved = moved ? movedInRegistry(moved.path, path) : registerProject(path, name, known)
   if (!saved.ok) return saved
   const imported = importRoot({ path, autoVersion: moved?.autoVersion === true, idleMs: moved?.idleMs })
-  if (!options.awaitImport) {
+  if (!awaitImport) {
     // What goes wrong stands in the project's status.
     imported.catch(() => {})
     return { ok: true }

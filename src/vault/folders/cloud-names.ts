@@ -20,8 +20,10 @@ export function takeCloudNames(shares: Shares): void {
   const renamed = file.projects.flatMap(record => {
     const given = record.vaultAt ? names.get(repoIdAt(record.path) ?? '') : undefined
     if (given === undefined) return []
-    const name = freeFor(file, record, record.copyLabel ? `${given} (${record.copyLabel})` : given)
-    if (name === record.name || given === record.lastCloudName) return []
+    const wanted = record.copyLabel ? `${given} (${record.copyLabel})` : given
+    if (wanted === record.name || given === record.lastCloudName) return []
+    const name = freeFor(file, record, wanted)
+    if (name === record.name) return []
     record.name = name
     record.lastCloudName = given
     // The file travels with the project, which is called otherwise only here.

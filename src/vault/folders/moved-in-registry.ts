@@ -23,5 +23,6 @@ export function movedHere(path: string, name: string): Readonly<ProjectRecord> |
   const id = hasDot(path) ? repoIdAt(path) : null
   if (!id) return undefined
   const gone = projectsNow().projects.filter(record => record.repoId === id && !existsSync(record.path))
-  return gone.length === 1 && gone[0]!.name === name ? gone[0] : undefined
+  const [project] = gone
+  return gone.length === 1 && [project?.name, project?.lastCloudName].includes(name) ? project : undefined
 }

@@ -1,16 +1,19 @@
 import { pathKey } from '../../install/path-key.ts'
-import { writeManifest } from '../projects/manifest.ts'
+import { hasDot } from '../engine/vault-paths.ts'
+import { manifestName, writeManifest } from '../projects/manifest.ts'
 import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/projects-file.ts'
+import type { Called } from './called-here.ts'
 import { importRoot } from './import-root.ts'
 
 /** Puts a folder on the list of projects, with saves made by hand. */
-export function registerProject(root: string, name: string): ProjectsSaved {
+export function registerProject(root: string, name: string, known: Partial<Called> = {}): ProjectsSaved {
   const file = loadProjects()
-  const record = { path: root, name, autoVersion: false, addedAt: Date.now(), shareMode: 'manual' }
+  const record = { path: root, ...known, name, autoVersion: false, addedAt: Date.now(), shareMode: 'manual' }
   // A project whose folder is gone may still be listed at this place.
   file.projects = [...file.projects.filter(other => pathKey(other.path) !== pathKey(root)), record]
   const saved = saveProjects(file)
-  if (saved.ok) writeManifest(record)
+  // A copy's manifest is everybody's, and says the project's name already.
+  if (saved.ok && !(hasDot(root) && manifestName(root))) writeManifest(record)
   return saved
 }
 

@@ -1,0 +1,27 @@
+import { cpSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startCloud } from '../support/cloud.ts'
+import { writeAt } from '../support/member.ts'
+import { atTerminal } from '../support/quarn.ts'
+
+const cloud = await startCloud()
+
+test('projects keep the names that they were made with, also beside others of that name', async () => {
+  const ann = atTerminal('Ann', cloud.account('Ann').env)
+  const make = async (words: string) => (await ann.quarn(`init ${words}`)).split(' is a project now', 1)[0]
+  for (const place of ['home', 'work']) writeAt(join(ann.home, place, 'notes/a.txt'), place)
+  expect(await make('home/notes')).toBe('notes')
+  await ann.quarn('push home/notes')
+  for (const copy of ['copy/notes', 'copy/other']) {
+    cpSync(join(ann.home, 'home/notes'), join(ann.home, copy), { recursive: true })
+  }
+  expect(await make('work/notes')).toBe('notes-2')
+  expect(await make('copy/notes')).toBe('notes (copy)')
+  expect(await make('copy/other --name draft')).toBe('draft')
+  await ann.quarn('push work/notes')
+  const listed = (await ann.quarn('list')).trim().split('\n')
+  expect(listed.map(line => line.split(/ {2,}/, 1)[0]).sort()).toEqual(['draft', 'notes', 'notes (copy)', 'notes-2'])
+  // The name in the folder is that of all copies.
+  expect(await ann.quarn('status copy/other')).toContain('nothing has changed')
+})
