@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { uptime } from 'node:os'
 
 const CLOCK_SLACK_MS = 30_000
@@ -6,7 +7,7 @@ const CLOCK_SLACK_MS = 30_000
 export function pidAlive(pid: number): boolean {
   try {
     process.kill(pid, 0)
-    return true
+    return !hasEnded(pid)
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
@@ -15,7 +16,7 @@ export function pidAlive(pid: number): boolean {
 /** Whether a process with this id exists that this person may signal: one of their own. */
 export function ownPidAlive(pid: number): boolean {
   try {
-    return process.kill(pid, 0)
+    return process.kill(pid, 0) && !hasEnded(pid)
   } catch {
     return false
   }
@@ -27,6 +28,16 @@ export function ownPidAlive(pid: number): boolean {
  */
 export function recordedPidAlive(pid: number, writtenAt: number, machineStartedAt = machineStart()): boolean {
   return writtenAt >= machineStartedAt - CLOCK_SLACK_MS && pidAlive(pid)
+}
+
+/** On Linux a process that has ended keeps its id until its parent asks how, which in a container may be never. */
+function hasEnded(pid: number): boolean {
+  try {
+    // The state follows the program's name, which stands in brackets.
+    return /^[ZX]/.test(readFileSync(`/proc/${pid}/stat`, 'latin1').split(') ').at(-1)!)
+  } catch {
+    return false
+  }
 }
 
 function machineStart(): number {
