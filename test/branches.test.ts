@@ -9,6 +9,7 @@ import { type PushToOptions, pushTo } from '../src/vault/copy/moves/push-to.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { branchesOf } from '../src/vault/history/branches.ts'
 import { createBranch } from '../src/vault/history/create-branch.ts'
+import { getHistoryWindow } from '../src/vault/history/history-window.ts'
 import { startVault } from '../src/vault/start.ts'
 import { startCloud } from './support/cloud.ts'
 import { RESIDENT_ENGINE } from './support/real-copy.ts'
@@ -39,6 +40,10 @@ test('changes are saved onto a new branch, and undone in the copy when asked', a
   expect(await go(bob, 'draft')).toEqual({ ok: true, branch: 'draft' })
   expect(['a.txt', 'docs/new.txt', 'docs/b.txt'].map(bob.read)).toEqual(['a2', 'new', 'b1'])
   expect(readdirSync(join(ann.userData, 'push-to'))).toEqual([])
+  // Ann's copy has that branch only in the cloud.
+  await ann.does(root => branchesOf(root, true))
+  const { rows } = await ann.does(root => getHistoryWindow(root, 'all', 10))
+  expect(rows.map(({ branch, version }) => `${branch} ${version}`)).toEqual(['draft 2', 'main 1'])
 })
 
 test.skipIf(sep === '\\')('a file with a backslash in its name is sent like any other', async () => {

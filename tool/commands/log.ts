@@ -2,10 +2,12 @@ import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
 import type { SaveRow } from '../../src/vault/engine/history-records.ts'
+import { branchesOf } from '../../src/vault/history/branches.ts'
 import { type FileHistoryEntry, fileHistoryPage } from '../../src/vault/history/file-history.ts'
 import { historyPage } from '../../src/vault/history/history-page.ts'
 import { getHistoryWindow } from '../../src/vault/history/history-window.ts'
 import { unreadHistory } from '../../src/vault/history/unread-history.ts'
+import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { answer, refuse, shown } from '../answers/answer.ts'
 import { localTime } from '../answers/local-time.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
@@ -32,6 +34,8 @@ export function log(command: Command): void {
           else refuse((await unreadHistory(root)) ?? noHistoryWords(root, path))
           return
         }
+        // What others have begun since is known once the cloud was asked.
+        if (all) await branchesOf(root, isPublished(root))
         const page = all
           ? await getHistoryWindow(root, 'all', number)
           : await historyPage(root, before === undefined ? null : before - 1, number)

@@ -145,7 +145,7 @@ async function workingBranch(
 }
 
 /** Sorts by date; rows without one go last, and equal times keep their order. */
-function newestFirst(rows: SaveRow[]): SaveRow[] {
+export function newestFirst(rows: SaveRow[]): SaveRow[] {
   const times = new Map(rows.map(row => [row, Date.parse(row.date) || Number.NEGATIVE_INFINITY]))
   return rows.sort((a, b) => {
     const [left, right] = [times.get(a) ?? 0, times.get(b) ?? 0]

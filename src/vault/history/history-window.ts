@@ -1,6 +1,7 @@
 import { readVerb } from '../engine/read-context.ts'
+import { cloudBranchSaves } from './cloud-branch-saves.ts'
 import { HISTORY_MOST } from './history-cache.ts'
-import { type HistoryScope, historyRows, type MoreNote } from './history-rows.ts'
+import { type HistoryScope, historyRows, type MoreNote, newestFirst } from './history-rows.ts'
 import { ensureNumberIndex, NUMBER_INDEX_FROM } from './number-index.ts'
 import { readPosition, topNumber } from './position.ts'
 import { withRowLayers } from './row-layers.ts'
@@ -12,18 +13,31 @@ export type HistoryWindow = { rows: SaveRow[]; more: boolean; tipNumber: number;
 export async function getHistoryQuiet(root: string, scope: HistoryScope = 'all', note?: MoreNote): Promise<SaveRow[]> {
   // Drops the rows remembered from before another process moved the copy.
   await readPosition(root)
-  return withRowLayers(root, await historyRows(root, scope, HISTORY_MOST, note))
+  return withRowLayers(root, await rowsAlsoOfCloud(root, scope, HISTORY_MOST, note))
 }
 
 /** The newest `count` saves of each branch. */
 export async function getHistoryWindowQuiet(root: string, scope: HistoryScope, count: number): Promise<HistoryWindow> {
   const note: MoreNote = {}
   const position = await readPosition(root)
-  const rows = await withRowLayers(root, await historyRows(root, scope, Math.max(1, Math.trunc(count) || 1), note))
+  const rows = await withRowLayers(root, await rowsAlsoOfCloud(root, scope, Math.max(1, Math.trunc(count) || 1), note))
   const tipNumber = position ? topNumber(position) : rows.length
   // Pages by number follow the first window of a long history; their index grows meanwhile.
   if (tipNumber > NUMBER_INDEX_FROM) ensureNumberIndex(root).catch(() => {})
   return { rows, more: note.more === true, tipNumber, branch: position?.branchName ?? 'main' }
+}
+
+async function rowsAlsoOfCloud(
+  root: string,
+  scope: HistoryScope,
+  window: number,
+  note: MoreNote = {},
+): Promise<SaveRow[]> {
+  const rows = await historyRows(root, scope, window, note)
+  const away = scope === 'all' ? await cloudBranchSaves(root, window, note) : []
+  if (away.length === 0) return rows
+  const listed = new Set(rows.map(row => row.signature))
+  return newestFirst([...rows, ...away.filter(row => !listed.has(row.signature))])
 }
 
 export const getHistory = readVerb(getHistoryQuiet, 'list')
