@@ -17,7 +17,7 @@ async function clauseOf(root: string, { path, by, saves }: Drop): Promise<string
   if (saves.length === 0) return `${kept} was saved in it since the clash`
   const count = saves.length === 1 ? 'a later save' : `${saves.length} later saves`
   const named = await Promise.all(saves.slice(0, NAMED).map(save => saveWords(root, save)))
-  const more = saves.length > NAMED ? `, ${saves.length - NAMED} more` : ''
+  const more = saves.length > NAMED ? `, and ${saves.length - NAMED} more` : ''
   return `${kept} ${count} changed in it: ${named.join(', ')}${more}`
 }
 
