@@ -40,6 +40,21 @@ test('two branches that changed different files merge into one save', async () =
   expect((await copy.run(...MERGE)).out).toContain('Already on branch main')
 })
 
+test('a file that one side deleted is gone, also when the other side had deleted it and brought it back', async () => {
+  const copy = await twoBranches(
+    { 'a.txt': '1', 'b.txt': '1', 'c.txt': '1' },
+    { 'a.txt': null, 'b.txt': null },
+    { 'a.txt': null },
+  )
+  await copy.save('back on main', { 'a.txt': '1' })
+  await copy.run('branch', 'switch', 'other')
+  await copy.save('back on the other', { 'b.txt': '1' })
+  await copy.run('branch', 'switch', 'main')
+  await copy.save('deleted on main', { 'b.txt': null })
+  expect((await copy.run(...MERGE)).out).toContain('0 conflicted')
+  expect(copy.names()).toEqual(['c.txt'])
+})
+
 test('a file of the project is never taken for a side of a clash', async () => {
   const own = 'of the project\n'
   const copy = await twoBranches({ 'a.txt': 'old', 'a.txt~base': own }, { 'a.txt': 'theirs' }, { 'a.txt': 'mine' })

@@ -29,10 +29,17 @@ export function mergeLists(store: Store, base: string, mine: string, theirs: str
       const both = mergeFiles(before, own.after, after)
       if (!both) merged.clashes.push({ path, base: before, mine: own.after, theirs: after })
       else if (!sameFile(both, own.after)) merged.edits.set(path, both)
-    } else if (own.after || after) merged.clashes.push({ path, base: before, mine: own.after, theirs: after })
+    } else if (broughtBack(own)) merged.edits.set(path, after)
+    else if ((own.after || after) && !broughtBack({ before, after }))
+      merged.clashes.push({ path, base: before, mine: own.after, theirs: after })
   }
   merged.blocked = fileAndFolder(store, mine, merged)
   return merged
+}
+
+/** A file that was deleted and came back as it had been is another one by its id alone: nothing was changed. */
+function broughtBack({ before, after }: Pick<FileChange, 'before' | 'after'>): boolean {
+  return !!before && before.hash === after?.hash && before.executable === after.executable
 }
 
 /** One side may have changed the content, and the other whether the file can be run. Undefined when the content clashes. */
