@@ -96,6 +96,7 @@ test.each([
   ['cursor', '{ "a": 1, }', 'not plain JSON (comments or trailing commas?)'],
   ['zed', '// mine\n{}', 'not plain JSON (comments or trailing commas?)'],
   ['cursor', '[]', 'not a JSON object'],
+  ['cursor', '{"mcpServers":["mine"]}', 'JSON whose mcpServers: is no object, which this app does not edit'],
   ['goose', 'a: [', /YAML that does not read \(.+\)/],
   ['goose', '- a', 'YAML whose extensions: file is not a mapping at its top, which this app does not edit'],
   ['goose', 'extensions: {}', 'YAML whose extensions: is written on one line, which this app does not edit'],

@@ -1,8 +1,16 @@
 import { existsSync } from 'node:fs'
 import { defaultContext, type HarnessContext } from '../vault/plovertack/harness-context.ts'
-import type { JsonRecord } from '../vault/plovertack/json-file.ts'
+import { isObj, type JsonRecord } from '../vault/plovertack/json-file.ts'
 import { agentById, agents, type McpAgent } from './agents.ts'
-import { readServerMap, removeServerFromConfig, setNestedValue, writeConfig } from './config-rw.ts'
+import {
+  getNestedValue,
+  readConfig,
+  readServerMap,
+  removeServerFromConfig,
+  setNestedValue,
+  writeConfig,
+} from './config-rw.ts'
+import { ConfigUnreadable } from './config-unreadable.ts'
 import { type McpEntry, normalizeServerConfig } from './entry-forms.ts'
 import { autoConnectOn, type ClientRow, clientRow, isOurs, setClient } from './ledger.ts'
 
@@ -222,8 +230,13 @@ function currentEntry(agent: McpAgent, name: string): unknown {
 }
 
 function putEntry(agent: McpAgent, name: string, entry: McpEntry): void {
+  const { globalConfigPath, format, configKey } = agent
+  const servers = format === 'json' ? getNestedValue(readConfig(globalConfigPath, format), configKey) : undefined
+  if (!isObj(servers ?? {})) {
+    throw new ConfigUnreadable(globalConfigPath, `JSON whose ${configKey}: is no object, which this app does not edit`)
+  }
   const reshaped = agent.transformConfig?.(name, entry, false) ?? entry
-  writeConfig(agent.globalConfigPath, setNestedValue({}, agent.configKey, { [name]: reshaped }), agent.format)
+  writeConfig(globalConfigPath, setNestedValue({}, configKey, { [name]: reshaped }), format)
 }
 
 function dropEntry({ globalConfigPath, format, configKey }: McpAgent, name: string): string | undefined {

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import {
   chmodSync,
   existsSync,
@@ -13,14 +14,20 @@ import {
 import { dirname, resolve } from 'node:path'
 import { renameOver } from '../../base/replace-file.ts'
 
-/** The file's text, or nothing when there is no such file. */
+/**
+ * The file's text, or nothing when there is no such file. Throws for one that is not UTF-8: written back, it would have
+ * lost each letter that can't be read.
+ */
 export function readText(path: string): string | undefined {
+  let bytes: Buffer
   try {
-    return readFileSync(path, 'utf8')
+    bytes = readFileSync(path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     throw error
   }
+  if (!isUtf8(bytes)) throw new Error(`${path} is not written in UTF-8: left as it is`)
+  return bytes.toString('utf8')
 }
 
 export type WriteOptions = {

@@ -210,6 +210,16 @@ test('permissions and links stay, and a file that holds a key is closed to other
   expect(readdirSync(at('.claude'))).toEqual(['settings.json'])
 })
 
+test('a file in letters of another kind is left as it is', () => {
+  const file = fileOf('claude-code')
+  put(file, '')
+  writeFileSync(file, '{"folder":"/home/José"}', 'latin1')
+  expect(install(TARGET, one('claude-code'))).toMatchObject([
+    { outcome: 'failed', note: expect.stringContaining('not written in UTF-8') },
+  ])
+  expect(readFileSync(file, 'latin1')).toBe('{"folder":"/home/José"}')
+})
+
 test('a link whose target is still to come stays a link', () => {
   symlinkSync('../later.json', fileOf('claude-code'))
   install(TARGET, one('claude-code'))

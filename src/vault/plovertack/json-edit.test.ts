@@ -14,6 +14,7 @@ test.each([
   ['tabs and carriage returns', '\uFEFF{\r\n\t"a": {\r\n\t\t"b": 1\r\n\t}\r\n}'],
   ['numbers that no program keeps', '{\n    "id": 12345678901234567890,\n    "n": 1.0\n}\n'],
   ['odd places for commas', '{ "a": 1\n, "b": 2\n}\n'],
+  ['names that stand there twice', '{\n  "a": { "b": 1, "b": 2 },\n  "c": 3,\n  "a": { "b": 4 },\n  "c": 5\n}\n'],
   ['a key that objects have anyway', '{\n  "__proto__": { "a": 1 },\n  "constructor": 2\n}\n'],
 ])('what is put into %s and taken out again leaves no trace', (_name, text) => {
   const value = JSON.parse(text.replace('\uFEFF', '').trim() || '{}')

@@ -13,7 +13,7 @@ export function editJson(text: string, value: object): string {
   const top = parseNode(whole, /^\uFEFF?\s*/.exec(whole)![0].length)
   const edited = rewritten(whole, top, value, layout, '')
   const result = whole.slice(0, top.start) + (edited === BLANK_FILE ? '' : edited) + whole.slice(top.end)
-  // Members that changed places, or stand there twice, are beyond a small change.
+  // Members that changed places are beyond a small change.
   if (JSON.stringify(JSON.parse(result.replace(/^\uFEFF/, '').trim() || '{}')) === JSON.stringify(value)) return result
   return whole.slice(0, top.start) + fresh(value, layout, '') + whole.slice(top.end)
 }
@@ -75,10 +75,15 @@ function memberPieces(
   inner: Indent,
 ): Piece[] {
   const members = new Map(Object.entries(value))
+  // Of two with one name the last counts; the value says nothing of the other, which stays as it is.
+  const counts = new Map(items.map(({ key, value }) => [key, value]))
   const kept = items.flatMap((item, at) => {
     if (!members.has(item.key!)) return []
     const key = text.slice(item.start, item.value.start)
-    const member = rewritten(text, item.value, members.get(item.key!), layout, inner)
+    const member =
+      counts.get(item.key) === item.value
+        ? rewritten(text, item.value, members.get(item.key!), layout, inner)
+        : text.slice(item.value.start, item.value.end)
     return [{ text: key + member, ...gapBefore(text, items, at) }]
   })
   const known = new Set(items.map(item => item.key))
