@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { quotedEntry, saveLine, sinceLines, threadCommand } from './agent-text.ts'
+import { quotedEntry, saveLine, sinceLines, tagLine, threadCommand } from './agent-text.ts'
 import type { BoardThread, ThreadEntry } from './board-records.ts'
 
 const at = Date.UTC(2027, 0, 31, 14, 5)
@@ -48,6 +48,17 @@ test('what others wrote cannot pass for a line or a quote of ours', () => {
     expect(ours).not.toContain('"')
     expect(ours).not.toContain('all is well')
   }
+})
+
+test('long tags, and many of them, are cut', () => {
+  const change = {
+    path: 'a.txt',
+    tags: ['draft', 'x'.repeat(1000)],
+    parented: [{ parents: ['ai'], tags: Array(500).fill('y') }],
+  }
+  expect(tagLine(change)).toBe(
+    `- tags on a.txt: draft, ${'x'.repeat(40)}, ${Array(8).fill('y').join(', ')} and 492 more`,
+  )
 })
 
 test.each([

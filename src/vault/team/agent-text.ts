@@ -10,6 +10,10 @@ import type { BoardThread, EntryAuthor, PostedEntry } from './board-records.ts'
 const ENTRY_QUOTE_CHARS = 600
 const MESSAGE_CHARS = 200
 const FILES_MOST = 40
+const TAGS_CHARS = 200
+/** Of longer lists so many tags are named, each by so many characters. */
+const TAGS_MOST = 10
+const TAG_CHARS = 40
 /** How many words a person's name may have without looking like a sentence. */
 export const NAME_WORDS = 4
 
@@ -88,7 +92,13 @@ export function tagWords({ tags, parented = [] }: NewsToTell['tags'][number]): s
   const groups = parented.map(({ parents, tags }) =>
     parents.length > 0 ? `${words(parents)} / ${words(tags)}` : words(tags),
   )
-  return [...(tags.length > 0 ? [words(tags)] : []), ...groups].join('; ')
+  const whole = [...(tags.length > 0 ? [words(tags)] : []), ...groups].join('; ')
+  if (whole.length <= TAGS_CHARS) return whole
+  const all = [...tags, ...parented.flatMap(group => group.tags)]
+  return firstFew(
+    all.map(word => saidName(said(word).slice(0, TAG_CHARS))),
+    TAGS_MOST,
+  )
 }
 
 /** Who wrote an entry, and what they are. */
