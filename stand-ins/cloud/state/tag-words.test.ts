@@ -51,3 +51,14 @@ test('clearing takes every word off, whatever its parents', () => {
 test('a question changes nothing', () => {
   expect(changeTags({ tags: ['a'], parented: [] }, ASKED, NOW)).toMatchObject({ changed: false, renewed: false })
 })
+
+test('very many words on one thing take no time of note', () => {
+  const add = Array.from({ length: 20_000 }, (_, at) => `word ${at}`)
+  const begun = performance.now()
+  const ending = after([
+    { add, parents: ['sam'] },
+    { add, parents: ['sam'], expires: NOW + 1000 },
+  ])
+  expect(performance.now() - begun).toBeLessThan(5000)
+  expect(ending.parented).toEqual([{ parents: ['sam'], tags: add, expires: NOW + 1000 }])
+})

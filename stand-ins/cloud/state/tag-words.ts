@@ -31,43 +31,46 @@ export function changeTags(
   change: TagChange,
   now: number,
 ): { tagged: Tagged; changed: boolean; renewed: boolean } {
-  let words = wordsOf(tagged)
+  const words = new Map(wordsOf(tagged).map(word => [nameOf(word), word]))
   let changed = false
   let renewed = false
   const isLive = (word: Word) => !word.removed && (word.expires ?? Number.POSITIVE_INFINITY) > now
-  const isNamed = (word: Word) => isLive(word) && (change.anyParent || sameSet(word.parents, change.parents))
+  const asked = setOf(change.parents)
+  const isNamed = (word: Word) => isLive(word) && (change.anyParent || setOf(word.parents) === asked)
 
   const take = (fits: (word: Word) => boolean) => {
-    changed ||= words.some(fits)
-    words = words.flatMap(word => {
-      if (!fits(word)) return [word]
+    for (const [name, word] of words) {
+      if (!fits(word)) continue
+      changed = true
       const isPlain = word.parents.length === 0 && word.expires === undefined
-      return isPlain ? [] : [{ ...word, expires: now, removed: true as const }]
-    })
+      if (isPlain) words.delete(name)
+      else words.set(name, { ...word, expires: now, removed: true })
+    }
   }
   const put = (tag: string) => {
-    const there = words.find(word => word.tag === tag && isLive(word) && sameSet(word.parents, change.parents))
-    if (there) {
+    const name = nameOf({ tag, parents: change.parents })
+    const there = words.get(name)
+    if (there && isLive(there)) {
       if (there.expires === change.expires) return
       renewed = true
-      words = words.map(word => (word === there ? withEnd(word, change.expires) : word))
+      words.set(name, withEnd(there, change.expires))
       return
     }
     changed = true
-    words = words.filter(word => word.tag !== tag || !sameSet(word.parents, change.parents))
     const source = change.parents.length > 0 && change.source !== undefined ? { source: change.source } : {}
-    words.push(withEnd({ tag, parents: change.parents, ...source }, change.expires))
+    // The newest word stands last.
+    words.delete(name)
+    words.set(name, withEnd({ tag, parents: change.parents, ...source }, change.expires))
   }
 
   if (change.clear) take(word => (change.parents.length === 0 ? isLive(word) : isNamed(word)))
-  take(word => isNamed(word) && change.remove.includes(word.tag))
-  for (const pair of change.set) {
-    const key = pair.slice(0, pair.indexOf(':') + 1)
-    take(word => isNamed(word) && word.tag.startsWith(key) && word.tag !== pair)
-  }
-  for (const tag of [...change.add, ...change.set]) put(tag)
+  const removed = new Set(change.remove)
+  if (removed.size > 0) take(word => removed.has(word.tag) && isNamed(word))
+  const values = new Map(change.set.map(pair => [keyOf(pair), pair]))
+  if (values.size > 0) take(word => (values.get(keyOf(word.tag)) ?? word.tag) !== word.tag && isNamed(word))
+  for (const tag of [...change.add, ...values.values()]) put(tag)
 
-  const kept = words.filter(word => isLive(word) || (word.expires ?? now) > now - PAST_KEPT_MS)
+  const kept = [...words.values()].filter(word => isLive(word) || (word.expires ?? now) > now - PAST_KEPT_MS)
   return { tagged: taggedOf(kept), changed, renewed }
 }
 
@@ -101,6 +104,16 @@ function withEnd({ expires: _, ...word }: Word, expires: number | undefined): Wo
   return expires === undefined ? word : { ...word, expires }
 }
 
-function sameSet(one: string[], other: string[]): boolean {
-  return one.length === other.length && one.every(word => other.includes(word))
+/** One word under one set of parents, of which there is one at a time. */
+function nameOf({ tag, parents }: Pick<Word, 'tag' | 'parents'>): string {
+  return JSON.stringify([tag, setOf(parents)])
+}
+
+function setOf(parents: string[]): string {
+  return JSON.stringify([...parents].sort())
+}
+
+/** "status:" of "status:done". */
+function keyOf(word: string): string {
+  return word.slice(0, word.indexOf(':') + 1)
 }
