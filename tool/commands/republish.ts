@@ -25,9 +25,11 @@ export function republish(command: Command): void {
         const what = `this makes ${shown(record.name)} a new project in the cloud, with a new history; the one so far is set aside on this computer`
         if (!(await agreed(what, options.yes))) return
         const done = await republishFresh(root, { ...intent, fresh: options.fresh === true })
-        answer(done, ({ url, archivedHistory }) => [
+        answer(done, ({ url, archivedHistory, notLinked }) => [
           `${shown(record.name)} is in the cloud again: ${url}`,
           archivedHistory ? `its history so far is in ${shown(archivedHistory)}` : undefined,
+          notLinked &&
+            `it has no subproject any more at ${notLinked.map(shown).join(', ')}: you can't open what was there`,
         ])
         adviseOn(done, asked)
       }),

@@ -49,7 +49,12 @@ const OF_OLD_COPY = [
   ...(['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink', 'slugFromLink', 'region'] as const),
 ]
 
-type Before = { previousId: string | null; archivedHistory: string | null }
+type Before = {
+  previousId: string | null
+  archivedHistory: string | null
+  /** The subprojects that this person can't open, and so can't link to the new history. */
+  notLinked?: string[]
+}
 
 export type Republished = ((Hosted & { ok: true }) & Before) | (Refused & Partial<Before>)
 
@@ -85,8 +90,8 @@ export async function republishFresh(
 async function beginAnew(record: ProjectRecord, hasHistory: boolean): Promise<Before | (Refused & Partial<Before>)> {
   const root = record.path
   stopWatcher(root)
-  const unlisted = hasHistory ? await noteLinks(record) : null
-  if (unlisted) return unlisted
+  const noted = hasHistory ? await noteLinks(record) : { locked: [] }
+  if ('error' in noted) return noted
   const slug = projectsNow().slugs?.[repoIdAt(root) ?? '']
   const before = await underSaveLock(root, () => leaveOldCopy(record), LOCK_MS)
   if (before === CYCLE_LOCKED) return BUSY
@@ -94,7 +99,8 @@ async function beginAnew(record: ProjectRecord, hasHistory: boolean): Promise<Be
   const made = await newHistory(root)
   if (!made.ok) return { ...made, ...before }
   const unlinked = await linkAgain(root)
-  return unlinked ? comeBack(record, before, slug, unlinked) : before
+  if (unlinked) return comeBack(record, before, slug, unlinked)
+  return noted.locked.length > 0 ? { ...before, notLinked: noted.locked } : before
 }
 
 function restorableWords({ name, cloudDeletedAt, cloudDeletedUntil }: ProjectRecord): string | null {
@@ -111,17 +117,19 @@ async function notReadyWords(): Promise<Refused | null> {
   return (await floorRefusal()) ?? { ok: false, error: 'the cloud cannot be reached right now: nothing was changed' }
 }
 
-/** Notes the project's subprojects, which its new history must have before its first save. */
-async function noteLinks({ path: root, linksToPutBack }: ProjectRecord): Promise<Refused | null> {
+/**
+ * Notes the project's subprojects, which its new history must have before its first save. Answers the folders of locked
+ * ones: those are empty, and nobody can link a project that they may not open.
+ */
+async function noteLinks({ path: root, linksToPutBack }: ProjectRecord): Promise<{ locked: string[] } | Refused> {
   const of = repoIdAt(root) ?? ''
   // One that was cut short has noted them already, and what it began has none.
-  if (linksToPutBack && linksToPutBack.of !== of) return null
+  if (linksToPutBack && linksToPutBack.of !== of) return { locked: [] }
   const listed = await linksListed(root)
   if (!listed.ok)
     return { ok: false, error: `its subprojects could not be listed, so nothing was changed: ${listed.error}` }
-  // The folder of a locked link is empty, and nobody can link a project that they may not open.
   const links = listed.links.filter(link => !link.locked)
-  return keptOr(root, record => {
+  const unkept = keptOr(root, record => {
     if (links.length === 0) delete record.linksToPutBack
     else
       record.linksToPutBack = {
@@ -129,6 +137,7 @@ async function noteLinks({ path: root, linksToPutBack }: ProjectRecord): Promise
         links: links.map(({ path, project, source, pin }) => ({ path, project, source, pin })),
       }
   })
+  return unkept ?? { locked: listed.links.filter(link => link.locked).map(link => link.path) }
 }
 
 function keptOr(root: string, change: (record: ProjectRecord) => void): Refused | null {

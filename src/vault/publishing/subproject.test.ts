@@ -7,6 +7,8 @@ import { folderWith, member, writeAt } from '../../../test/support/member.ts'
 import { compileModule, runModule } from '../../../test/support/module-process.ts'
 import { become } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { pushNow } from '../copy/transfer/push-now.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -15,6 +17,7 @@ import { projectLinks } from '../projects/links.ts'
 import { projectsNow } from '../projects/projects-file.ts'
 import { markUnpushed } from '../projects/push-records.ts'
 import { startVault } from '../start.ts'
+import { installFromVault } from './install.ts'
 import { uninstallLocal } from './offload.ts'
 import { placeSubproject } from './place-subproject.ts'
 import { republishFresh } from './republish.ts'
@@ -23,6 +26,7 @@ import { createSubproject } from './subproject.ts'
 process.env.VELLORAN_MIN_FREE_BYTES = '0'
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
+const bob = member(cloud, 'Bob')
 const team = cloud.team('Painters', 'ann@example.com:admin')
 let project = ''
 
@@ -114,6 +118,19 @@ test('a project published anew goes on having its subprojects, and takes none of
   expect(await projectLinks(project)).toEqual({ ok: true, links })
   const held = await kelm(project, ['--json', 'file', 'info', 'a.txt', 'art/raw/b.txt'])
   expect(kelmRows(held.out, 'fileInfo')).toMatchObject([{ path: 'a.txt' }])
+})
+
+test('somebody who publishes a project anew hears which subprojects they cannot link to it', async () => {
+  expect(await pushNow(project)).toMatchObject({ ok: true })
+  cloud.share(repoIdAt(project)!, 'bob@example.com', 'write')
+  try {
+    become(bob)
+    const copy = await installFromVault('game', tempFolder(), { take: 'all' })
+    const anew = await republishFresh(copy.ok ? copy.path : '')
+    expect(anew).toMatchObject({ ok: true, notLinked: ['art/raw', 'sound'] })
+  } finally {
+    become(ann)
+  }
 })
 
 test.each([
