@@ -62,7 +62,11 @@ const PROGRAMS = [
   {
     name: 'kelm',
     out: 'dist/stand-ins/kelm',
-    entries: { kelm: 'stand-ins/kelm/kelm.ts', 'file-writer': 'stand-ins/kelm/file-writer.ts' },
+    entries: {
+      kelm: 'stand-ins/kelm/kelm.ts',
+      'file-writer': 'stand-ins/kelm/file-writer.ts',
+      'folder-looker': 'stand-ins/kelm/folder-looker.ts',
+    },
     form: {
       ...QUICK_START,
       minify: true,

@@ -11,7 +11,8 @@ import type { Copy } from './copy.ts'
 import { entryAt } from './disk-files.ts'
 import { canBeHere } from './disk-names.ts'
 import type { Parcel, ParcelFile, Written } from './file-writer.ts'
-import { isFresh, type SeenFile, type SeenFolder } from './seen.ts'
+import { isFresh } from './fresh.ts'
+import type { SeenFile, SeenFolder } from './seen.ts'
 
 /**
  * Files of a new copy that were written beside its folder while their content arrived, by several threads. Folders of them

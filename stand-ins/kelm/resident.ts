@@ -1,4 +1,5 @@
 import { lineCutter } from '../../src/base/line-cutter.ts'
+import { keepThreads } from './look-ahead.ts'
 import { writeWhole } from './output.ts'
 import { runOnce } from './run-once.ts'
 
@@ -9,6 +10,7 @@ type Request = { argv: string[]; cwd?: string; job?: number }
  * and are answered beside it.
  */
 export async function serve(json: boolean): Promise<void> {
+  keepThreads()
   writeWhole(1, '{"tagName":"kelmStdioReady","data":{"freshConnections":true,"cwd":true,"jobs":true}}\n')
   let main: Promise<void> = Promise.resolve()
   const lines = lineCutter(text => {

@@ -8,8 +8,10 @@ import { type ContentRules, inView, outOfViewWhole, viewOf } from './content-rul
 import { type Copy, DOT } from './copy.ts'
 import { entryAt, isFolderOfOurs } from './disk-files.ts'
 import { executableAt } from './file-mode.ts'
+import { printOfFolder } from './folder-print.ts'
+import { lookAhead, OPEN, STILL, STILL_WITHOUT_FOLDERS } from './look-ahead.ts'
 import { isAsSeen, keepSeen, type SeenFolder, seenFolder, seenNow } from './seen.ts'
-import { keepStill, printOfFolder, stillPrint } from './still-folders.ts'
+import { keepStill, type StillFolders, stillFolders } from './still-folders.ts'
 
 /** A path whose file on disk is not that of the working save. */
 export type DiskChange = { path: string; before: FileEntry | undefined; after: DiskFile | undefined }
@@ -61,11 +63,12 @@ export function keepScan(copy: Copy, found: Scan): void {
 }
 
 type Scanner = { copy: Copy; rules: ContentRules; rulesHash: string; reader: Reader; found: Scan }
+type FolderScanner = Scanner & { still: StillFolders; ahead: (folder: string) => number }
 
 function scanPath(scanner: Scanner, files: string, path: string): void {
   const { copy, rules, found } = scanner
   if (path === '') {
-    scanFolder(scanner, '', files, VIEW_START)
+    scanWholeFolder(scanner, '', files, VIEW_START)
     return
   }
   const names = path.split('/')
@@ -91,7 +94,7 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
     const list = folderAt(copy.store, files, path)?.list
     const tracked = fileAt(copy.store, files, path)
     if (tracked) found.changes.push({ path, before: tracked, after: undefined })
-    scanFolder(scanner, path, list, viewOf(rules.view, view, path, name, true))
+    scanWholeFolder(scanner, path, list, viewOf(rules.view, view, path, name, true))
     return
   }
   if (!stats?.isFile()) {
@@ -125,13 +128,24 @@ function loseFile(rules: ContentRules, found: Scan, path: string, before: FileEn
   if (inView(rules, path) && !rules.leftOut.has(path)) found.changes.push({ path, before, after: undefined })
 }
 
-function scanFolder(scanner: Scanner, folder: string, files: string | undefined, view: ViewState): void {
+function scanWholeFolder(scanner: Scanner, folder: string, files: string | undefined, view: ViewState): void {
+  const { copy, rulesHash } = scanner
+  const still = stillFolders(copy.store, rulesHash, folder)
+  scanFolder({ ...scanner, still, ahead: lookAhead(copy.folder, still) }, folder, files, view)
+}
+
+function scanFolder(scanner: FolderScanner, folder: string, files: string | undefined, view: ViewState): void {
   const { copy, rules, found } = scanner
   const { store } = copy
   const prefix = folder === '' ? '' : `${folder}/`
+  const still = scanner.still.get(folder)
+  const ahead = still?.startsWith(`${files} `) ? scanner.ahead(folder) : OPEN
+  if (ahead === STILL_WITHOUT_FOLDERS) return
   let entries: Dirent[]
+  let look: ReturnType<typeof printOfFolder> | undefined
   try {
     entries = readdirSync(prefix === '' ? copy.folder : `${copy.folder}/${folder}`, { withFileTypes: true })
+    if (ahead !== STILL) look = printOfFolder(`${copy.folder}/${prefix}`, entries)
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     if (isNoText(folder)) found.unheld.push({ path: folder, why: 'name' })
@@ -144,8 +158,8 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
     return
   }
-  const { print, looks } = printOfFolder(`${copy.folder}/${prefix}`, entries, `${files} ${scanner.rulesHash}`)
-  const isStill = print !== undefined && print === stillPrint(store, folder)
+  const print = look?.print && `${files} ${look.print}`
+  const isStill = !look || (print !== undefined && print === still)
   if (isStill && !entries.some(entry => entry.isDirectory())) return
   const list = files === undefined ? undefined : readList(store, files)
   const findings = () => found.changes.length + found.unheld.length
@@ -181,7 +195,7 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
     if (rules.notOurs.has(path)) continue
     if (!before && rules.ignored(path, false)) continue
     if (viewOf(rules.view, view, path, name, false).excluded) continue
-    const stats = looks.get(name) ?? entryAt(copy, path)
+    const stats = look?.looks.get(name) ?? entryAt(copy, path)
     if (!stats?.isFile()) {
       if (!stats && isNoText(path)) found.unheld.push({ path, why: 'name' })
       filesHere.delete(name)
@@ -194,7 +208,8 @@ function scanFolder(scanner: Scanner, folder: string, files: string | undefined,
   if (isStill) return
   if (fresh || now.size !== seen.size) found.seen.set(folder, now)
   if (list) findLost(scanner, prefix, list, { files: filesHere, folders: foldersHere, view })
-  if (print !== undefined && findings() - foundBelow === foundAbove) found.still.set(folder, print)
+  if (print !== undefined && findings() - foundBelow === foundAbove)
+    found.still.set(folder, `${scanner.rulesHash} ${print}`)
 }
 
 /** What the save has in a folder and the disk has not. */

@@ -1,5 +1,6 @@
 import type { Stats } from 'node:fs'
 import { type Store, sql } from '../store/database.ts'
+import { isFresh } from './fresh.ts'
 
 /**
  * What the files of a folder held when they were last read, by name, so that an unchanged file is not read again. A
@@ -7,10 +8,6 @@ import { type Store, sql } from '../store/database.ts'
  */
 export type SeenFolder = Map<string, SeenFile>
 export type SeenFile = [name: string, size: number, modified: number, changed: number, hash: string]
-
-/** Two changes within one tick of the file system's clock leave the same times. Some drives count whole seconds, or two. */
-const CLOCK_TICK_MS = 20
-const COARSE_TICK_MS = 2500
 
 export function seenFolder(store: Store, folder: string): SeenFolder {
   const row = sql<{ files: string }>(store, 'select files from seen where folder = ?').get(folder)
@@ -33,10 +30,4 @@ export function isAsSeen(stats: Stats, seen: SeenFile): boolean {
 export function seenNow(name: string, stats: Stats, hash: string): SeenFile | undefined {
   if (isFresh(stats)) return undefined
   return [name, stats.size, stats.mtimeMs, stats.ctimeMs, hash]
-}
-
-/** Whether another change could leave the same times as the last one did. */
-export function isFresh({ mtimeMs, ctimeMs }: Pick<Stats, 'mtimeMs' | 'ctimeMs'>, now = Date.now()): boolean {
-  const isCoarse = mtimeMs % 1000 === 0 || ctimeMs % 1000 === 0
-  return Math.max(mtimeMs, ctimeMs) > now - (isCoarse ? COARSE_TICK_MS : CLOCK_TICK_MS)
 }

@@ -17,8 +17,9 @@ import type { Copy } from './copy.ts'
 import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
 import { canBeHere, inPlaceOf, noteRemoved, noteWritten, respell } from './disk-names.ts'
 import { Failure, localChanges } from './failure.ts'
+import { isFresh } from './fresh.ts'
 import { dropReady, placeReady } from './ready-files.ts'
-import { isFresh, type SeenFolder, seenFolder, seenNow } from './seen.ts'
+import { type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
 /** A file to write, or (without `hash`) to remove. */
 export type Replacement = {

@@ -1,0 +1,55 @@
+import { availableParallelism } from 'node:os'
+import { dirname, join } from 'node:path'
+import type { Worker } from 'node:worker_threads'
+import type { StillFolders } from './still-folders.ts'
+
+/** The folders to look at, each with its print, and an answer for each that the threads and the scan share. */
+export type Ahead = { root: string; folders: [folder: string, print: string][]; answers: Uint8Array<SharedArrayBuffer> }
+
+export const [OPEN, TAKEN, STILL, STILL_WITHOUT_FOLDERS] = [0, 1, 2, 3]
+
+/** With fewer the threads take longer to start than they spare. */
+const LEAST_FILES = 20_000
+const MOST_THREADS = 3
+/** What a look makes is garbage at once. In more memory than this it leaves the processor's cache before it is reused. */
+const YOUNG_MB = 3
+const PROGRAM = join(dirname(import.meta.url), 'folder-looker.cjs')
+
+/** None in an engine that ends after its run: to start them costs more than one scan spares. */
+let threads: Worker[] | undefined
+
+/** Lets the scans of this process, which has many to make, have threads that stay for the next one. */
+export function keepThreads(): void {
+  threads ??= []
+}
+
+/**
+ * Lets threads find out which folders look as they did when they were still, from the last one on, while the scan goes through
+ * them from the first. Answers what they know of a folder; the scan looks itself where that is neither kind of still.
+ */
+export function lookAhead(root: string, still: StillFolders): (folder: string) => number {
+  if (!threads) return () => OPEN
+  let files = 0
+  for (const print of still.values()) files += Number(print.split(' ', 2)[1])
+  if (files < LEAST_FILES) return () => OPEN
+  const folders = [...still]
+  const places = new Map(folders.map(([folder], at) => [folder, at]))
+  const answers = new Uint8Array(new SharedArrayBuffer(folders.length))
+  if (threads.length === 0) threads = startThreads()
+  for (const thread of threads) thread.postMessage({ root, folders, answers } satisfies Ahead)
+  return folder => {
+    const at = places.get(folder)
+    return at === undefined ? OPEN : Atomics.compareExchange(answers, at, OPEN, TAKEN)
+  }
+}
+
+function startThreads(): Worker[] {
+  const { Worker } = process.getBuiltinModule('node:worker_threads')
+  return Array.from({ length: Math.min(MOST_THREADS, availableParallelism() - 1) }, () => {
+    const thread = new Worker(PROGRAM, { resourceLimits: { maxYoungGenerationSizeMb: YOUNG_MB } })
+    thread.unref()
+    // The scan looks itself at what a thread leaves.
+    thread.on('error', () => (threads = threads?.filter(other => other !== thread)))
+    return thread
+  })
+}
