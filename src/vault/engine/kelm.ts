@@ -6,6 +6,7 @@ import { kelmWorking } from './kelm-stream.ts'
 import { markOlder } from './read-context.ts'
 import { residentCall, residentTakesOffline, residentTakesOnline } from './resident-call.ts'
 import { residentsStopped } from './resident-pool.ts'
+import { switches } from './switches.ts'
 import { verbOf } from './verbs.ts'
 
 const TIMEOUT_MS = 120_000
@@ -52,9 +53,12 @@ async function throughResident(
   timeoutMs: number,
   offline: boolean,
 ): Promise<KelmResult | undefined> {
-  if (offline) return residentTakesOffline(args) ? residentCall(root, args, timeoutMs) : undefined
-  const token = residentTakesOnline(root, args, env)
-  if (!token) return undefined
   const mode = args.includes('--json') ? 'json' : 'text'
-  return residentCall(root, args, timeoutMs, { mode, token, once: true })
+  if (offline) {
+    // Somebody waits for a command, and an engine of its own for the status would take as long as all the rest.
+    const isTaken = residentTakesOffline(args) || (switches().pipeClient && verbOf(args).verb === 'status')
+    return isTaken ? residentCall(root, args, timeoutMs, { mode }) : undefined
+  }
+  const token = residentTakesOnline(root, args, env)
+  return token ? residentCall(root, args, timeoutMs, { mode, token, once: true }) : undefined
 }
