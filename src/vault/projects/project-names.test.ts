@@ -18,11 +18,12 @@ test('a new project gets a folder of its own below the managed one', () => {
 
 test('names that are taken get a number before their extension', () => {
   const folder = tempFolder()
-  for (const name of ['notes.txt', 'notes-2.txt', 'plain']) writeFileSync(join(folder, name), '')
-  expect(['notes.txt', 'plain', 'new.txt'].map(name => freeName(folder, name))).toEqual([
+  for (const name of ['notes.txt', 'notes-2.txt', 'plain', '.env']) writeFileSync(join(folder, name), '')
+  expect(['notes.txt', 'plain', 'new.txt', '.env'].map(name => freeName(folder, name))).toEqual([
     'notes-3.txt',
     'plain-2',
     'new.txt',
+    '.env-2',
   ])
   const projects = ['notes', 'notes-2'].map(name => ({ path: `/${name}`, name, addedAt: 1 }))
   expect(uniqueNameIn({ version: 8, projects }, ' Notes ')).toBe('Notes-3')

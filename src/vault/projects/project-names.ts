@@ -1,6 +1,6 @@
 import { existsSync, lstatSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, parse } from 'node:path'
 import { safeSegment } from '../../base/safe-segment.ts'
 import type { ProjectsFile } from './project-record.ts'
 
@@ -34,8 +34,8 @@ export function freeName(folder: string, name: string): string {
   // A link that leads nowhere takes its name too.
   const isFree = (candidate: string) => !lstatSync(join(folder, candidate), { throwIfNoEntry: false })
   if (isFree(name)) return name
-  const dot = name.lastIndexOf('.')
-  const [base, end] = dot < 0 ? [name, ''] : [name.slice(0, dot), name.slice(dot)]
+  // ".env" has no extension: as "-2.env" it would be shared.
+  const { name: base, ext: end } = parse(name)
   for (let n = 2; n <= TRIES; n++) {
     const next = `${base}-${n}${end}`
     if (isFree(next)) return next
