@@ -104,7 +104,7 @@ async function approve(project: string, name: string, { branch, yes }: Options):
   advise([`${shown(name)} run ${row.run} on ${branches} runs:`, ...commands.steps.map(stepLines)])
   if (commands.script) {
     advise(
-      `${commands.script} comes with save #${row.number}: \`quarn show ${shellWord(commands.script)} ${row.number}\``,
+      `${commands.script} comes with save #${row.number}: \`quarn show ${shellWord(commands.script)} ${row.save?.slice(0, 12)}\``,
     )
   }
   if (!(await agreed("this lets it run on the machine of whoever takes it, with that person's rights", yes))) return
