@@ -15,7 +15,8 @@ export function ignorePresets(): IgnorePreset[] {
   return IGNORE_PRESETS.map(preset => ({ ...preset, patterns: [...preset.patterns] }))
 }
 
-function withEssentials(own: readonly string[]): string[] {
+/** The never-share essentials, and the patterns that are not among them. */
+export function withEssentials(own: readonly string[]): string[] {
   return [...new Set([...IGNORE_ESSENTIALS, ...own])]
 }
 
