@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import { linkSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf } from '../../base/json-of.ts'
 import { privateDir } from './private-files.ts'
+import { tokenPayload } from './token-payload.ts'
 
 /** Tells the engine in which folder its token's successor appears. */
 export const NEXT_VAR = 'VELLORAN_VAULT_JWT_NEXT'
@@ -104,8 +104,7 @@ export function successorName(token: string): string {
 
 /** When a token ends, in milliseconds; null when it does not say. */
 export function expiryOf(token: string): number | null {
-  const payload = Buffer.from(token.split('.')[1] ?? '', 'base64url').toString('utf8')
-  const { exp } = fieldsOf(payload)
+  const { exp } = tokenPayload(token)
   return typeof exp === 'number' ? exp * 1000 : null
 }
 

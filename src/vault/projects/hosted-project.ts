@@ -2,10 +2,11 @@ import { mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
-import { asFields, fieldsOf } from '../../base/json-of.ts'
+import { asFields } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { isTeamId } from '../cloud/team-requests.ts'
+import { tokenPayload } from '../cloud/token-payload.ts'
 import { SIGN_IN_FIRST, whyNoToken } from '../cloud/vault-requests.ts'
 import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -34,7 +35,7 @@ export async function projectTeamOf(repository: string): Promise<string | null> 
   if (known) return known
   const token = await vaultJwt(repository).catch(() => null)
   if (token === null) return mayOpen(repository) ? lastTeamOf(repository) : null
-  const { team } = fieldsOf(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString('utf8'))
+  const { team } = tokenPayload(token)
   if (!isTeamId(team)) return null
   projectTeams.set(repository, team)
   if (lastTeamOf(repository) !== team) keepTeam(repository, team)

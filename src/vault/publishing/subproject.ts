@@ -1,8 +1,9 @@
 import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
-import { asFields, fieldsOf, words } from '../../base/json-of.ts'
+import { words } from '../../base/json-of.ts'
 import { refused } from '../../base/refused.ts'
 import { isInFolder } from '../../install/path-key.ts'
+import { tokenPayload } from '../cloud/token-payload.ts'
 import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { saveNow } from '../copy/cycle/save-cycle.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -107,8 +108,7 @@ function folderRefusal(project: string, at: string): string | undefined {
 /** The team that a project's token names. */
 async function teamOf(project: string): Promise<string | undefined> {
   const token = await vaultJwt(repoIdAt(project)).catch(() => null)
-  const payload = Buffer.from(token?.split('.')[1] ?? '', 'base64url').toString()
-  return words(asFields(fieldsOf(payload)).team)
+  return words(tokenPayload(token ?? '').team)
 }
 
 function subprojectName(project: string, at: string): string {
