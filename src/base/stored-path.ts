@@ -1,5 +1,6 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
+import { Refusal } from './refused.ts'
 
 const PATH_MAX = 4096
 const NAME_MAX = 255
@@ -9,13 +10,12 @@ const LINKS_MAX = 40
 const VERSION_CONTROL = /(?:^|[\\/])\.(?:git|svn|hg)(?:[\\/]|$)/i
 
 /** A path or name that a record of the project stores and that nothing may be written or removed at. */
-export class RecordPathError extends Error {
-  readonly code = 'unsafe_record_path'
-
+export class RecordPathError extends Refusal {
   constructor(what: string, value: unknown, why: string) {
     const shown = JSON.stringify(String(value).slice(0, 200))
     super(
       `${what} ${shown} is refused: ${why}. A record of the project named a path outside it, so nothing was written or removed there`,
+      'unsafe_record_path',
     )
     this.name = 'RecordPathError'
   }

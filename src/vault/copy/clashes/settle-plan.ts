@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { Refusal } from '../../../base/refused.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { besidePath } from '../record/copy-names.ts'
 import { keptTo } from '../record/file-at.ts'
@@ -44,15 +45,6 @@ export type SettlePlan = {
   drop?: Drop
 }
 
-export class SettleRefusal extends Error {
-  readonly code: string | undefined
-
-  constructor(message: string, code?: string) {
-    super(message)
-    this.code = code
-  }
-}
-
 export async function planSettling(
   root: string,
   path: string,
@@ -65,7 +57,7 @@ export async function planSettling(
   const side = chooseSide(path, entry, choice, options.by, myIds)
   const isMarked = isMarkedView(root, path, swap)
   if (choice === 'file' && isMarked && !options.confirm)
-    throw new SettleRefusal(
+    throw new Refusal(
       `${path} still has the marked lines in it, fix them first or pick a side (or say yes to keep them: quarn resolve ... --yes)`,
     )
   const onto = options.onto?.replaceAll('\\', '/').replace(/^\.\//, '')
@@ -107,12 +99,12 @@ async function moveTo(
   onto: string,
 ): Promise<string> {
   if (side?.kind !== 'version' || !side.at)
-    throw new SettleRefusal(
+    throw new Refusal(
       `onto ${onto}: only a set-aside version is put onto the place ${path} moved to (other, mine or theirs)`,
     )
   const since = entry.since ?? (await goneSince(root, path, entry.kept.save).catch(() => null))
   if (since?.kind === 'moved' && since.movedTo === onto) return since.save
-  throw new SettleRefusal(
+  throw new Refusal(
     since?.movedTo
       ? `${path} was moved to ${since.movedTo} since the clash, not to ${onto}`
       : `${path} was not moved since the clash: settle it at its own path`,
@@ -133,7 +125,7 @@ function besidePlaces(root: string, path: string, entry: ClashEntry, swap: PathS
 
 function asideFile(root: string, place: string): void {
   if (!existsSync(insideCopy(root, place, "a set-aside version's place")))
-    throw new SettleRefusal(`the kept version ${place} is missing here: sync, then settle`)
+    throw new Refusal(`the kept version ${place} is missing here: sync, then settle`)
 }
 
 /** Every place that will be written or removed, before any file is touched. */
@@ -156,6 +148,6 @@ async function keptFile(root: string, path: string): Promise<string | null> {
   const kept = await keptTo(root, path, scratch)
   if (kept === 'written') return scratch
   dropTmp(scratch)
-  if (kept === 'failed') throw new SettleRefusal(`could not read the saved version of ${path}`)
+  if (kept === 'failed') throw new Refusal(`could not read the saved version of ${path}`)
   return null
 }

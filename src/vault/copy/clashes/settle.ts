@@ -1,4 +1,4 @@
-import { RecordPathError } from '../../../base/stored-path.ts'
+import { Refusal, refusedBy } from '../../../base/refused.ts'
 import { myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { engineSaid } from '../../engine/said.ts'
@@ -26,7 +26,7 @@ import { pushClashSave } from './push-clash-save.ts'
 import { applySettling } from './settle-apply.ts'
 import { SETTLED_WORDS, type SettleChoice } from './settle-choice.ts'
 import { type Drop, dropWords } from './settle-drops.ts'
-import { planSettling, type SettleOptions, type SettlePlan, SettleRefusal } from './settle-plan.ts'
+import { planSettling, type SettleOptions, type SettlePlan } from './settle-plan.ts'
 import { waitingMerge } from './waiting-merge.ts'
 
 const BUSY = 'busy saving, try again in a moment'
@@ -48,20 +48,18 @@ export async function settleSuperposition(
     const settled = await holdingCopy(root, runtime => settle(root, runtime, wanted, choice, options), 0)
     return settled ?? { ok: false, error: BUSY }
   } catch (error) {
-    const { message } = error as Error
-    const code = error instanceof SettleRefusal || error instanceof RecordPathError ? error.code : undefined
-    return { ok: false, error: message, code }
+    return refusedBy(error)
   }
 }
 
 function clashesNamed(record: SuperpositionRecord, paths: string[]): string[] {
   const open = Object.keys(record.paths)
   const wanted = paths.length > 0 ? [...new Set(paths.map(path => path.replaceAll('\\', '/')))] : open
-  if (wanted.length === 0) throw new SettleRefusal('nothing here is in superposition')
+  if (wanted.length === 0) throw new Refusal('nothing here is in superposition')
   const missing = wanted.filter(path => !record.paths[path])
   const refused = missing.map(path => refusedWords(record, path)).find(words => words !== null)
-  if (refused) throw new SettleRefusal(refused)
-  if (missing.length > 0) throw new SettleRefusal(`not in superposition: ${missing.slice(0, 5).join(', ')}`)
+  if (refused) throw new Refusal(refused)
+  if (missing.length > 0) throw new Refusal(`not in superposition: ${missing.slice(0, 5).join(', ')}`)
   return wanted
 }
 
@@ -74,8 +72,7 @@ async function settle(
 ): Promise<SettleAnswer> {
   if (await filesMoving(root)) return { ok: false, error: BUSY }
   // A waiting merge would refuse the save, with the clashes already gone from the folder.
-  if (await waitingMerge(root))
-    throw new SettleRefusal('a merge waits here: finish it first (quarn resolve), then settle')
+  if (await waitingMerge(root)) throw new Refusal('a merge waits here: finish it first (quarn resolve), then settle')
   keepShownEdits(root, paths)
   const plans: SettlePlan[] = []
   try {
@@ -124,7 +121,7 @@ function applyAll(root: string, plans: SettlePlan[]): string[] {
 function keepShownEdits(root: string, paths: string[]): void {
   const { failed } = carrySwappedEdits(root)
   const lost = paths.find(path => failed.has(path))
-  if (lost) throw new SettleRefusal(`the edits at ${lost} could not be kept, so nothing was settled`)
+  if (lost) throw new Refusal(`the edits at ${lost} could not be kept, so nothing was settled`)
 }
 
 function messageFor(plans: SettlePlan[], choice: SettleChoice): string {
@@ -141,7 +138,7 @@ async function saveSettling(root: string, staged: string[], message: string): Pr
   await holdSwapped(root)
   const commit = await commitVersion(root, message, { offline: true, timeoutMs: 600_000 })
   if (commit.ok) return
-  if (!engineSaid(commit.out, 'nothing to save')) throw new SettleRefusal(commitRefusal(commit.out))
+  if (!engineSaid(commit.out, 'nothing to save')) throw new Refusal(commitRefusal(commit.out))
   const detail = scrubKelm(stage.out.slice(-200)).trim() || 'nothing was staged'
-  throw new SettleRefusal(`settled here, but the save did not take: ${detail}`)
+  throw new Refusal(`settled here, but the save did not take: ${detail}`)
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { insideCopy, RecordPathError } from '../../../base/stored-path.ts'
+import { Refusal, refusedBy } from '../../../base/refused.ts'
+import { insideCopy } from '../../../base/stored-path.ts'
 import { makerWord } from '../../../install/author.ts'
 import { machineId } from '../../../install/machine-id.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -62,18 +63,7 @@ export async function settleFirstPush(root: string): Promise<SettleFirstAnswer> 
       ...(push.ok ? {} : { error: push.error ?? 'push failed', ...(push.code ? { code: push.code } : {}) }),
     }
   } catch (error) {
-    const { message } = error as Error
-    const code = error instanceof Refusal || error instanceof RecordPathError ? error.code : undefined
-    return { ok: false, error: message, code }
-  }
-}
-
-class Refusal extends Error {
-  readonly code: string | undefined
-
-  constructor(message: string, code?: string) {
-    super(message)
-    this.code = code
+    return refusedBy(error)
   }
 }
 

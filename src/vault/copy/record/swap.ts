@@ -1,7 +1,8 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
-import { insideCopy, RecordPathError } from '../../../base/stored-path.ts'
+import { refusedBy } from '../../../base/refused.ts'
+import { insideCopy } from '../../../base/stored-path.ts'
 import { isMineId, myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { layAllBeside, layBeside } from './copies-beside.ts'
@@ -34,8 +35,7 @@ export async function swapSuperposition(root: string, path: string, options: Swa
     if (answer.ok) tellTreeChanged(root)
     return answer
   } catch (error) {
-    const refused = { ok: false as const, error: (error as Error).message }
-    return error instanceof RecordPathError ? { ...refused, code: error.code } : refused
+    return refusedBy(error)
   }
 }
 
