@@ -71,10 +71,10 @@ export async function projectTagCounts(folder: string): Promise<{ ok: true; tags
   return plainDeep(await reading(folder, (copy, root) => ({ tags: tagCounts(copy, folderHere(root)) })))
 }
 
-export function projectParentCounts(
+export async function projectParentCounts(
   folder: string,
 ): Promise<{ ok: true; parents: ParentCount[]; bare: TagCount[] } | Refused> {
-  return reading(folder, (copy, root) => parentCounts(copy, folderHere(root)))
+  return plainDeep(await reading(folder, (copy, root) => parentCounts(copy, folderHere(root))))
 }
 
 /** Everything that is tagged in a project's copy. */

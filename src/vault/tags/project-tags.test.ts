@@ -11,7 +11,16 @@ import { switchBranch } from '../copy/moves/branch-switch.ts'
 import { createBranch } from '../history/create-branch.ts'
 import { startVault } from '../start.ts'
 import { fileIdsAt } from './file-ids.ts'
-import { filterProjectTags, pathTags, projectHiddenTags, resetForTests, TAGS_FRESH_MS } from './project-tag-reads.ts'
+import {
+  filterProjectTags,
+  pathTags,
+  projectHiddenTags,
+  projectParentCounts,
+  projectTagCounts,
+  projectTagMarks,
+  resetForTests,
+  TAGS_FRESH_MS,
+} from './project-tag-reads.ts'
 import { setProjectTags } from './project-tags.ts'
 import { projectSaveTags } from './save-tags.ts'
 import { sendWaitingTags } from './send-waiting-tags.ts'
@@ -34,6 +43,18 @@ test('a stale token is replaced, and a reading that lags behind does not undo wh
   const found = await filterProjectTags(root, { all: ['lag'] }, { fresh: true })
   const file = { path: 'a.txt', tags: ['lag'], id: expect.any(String) }
   expect(found).toEqual({ ok: true, answer: { files: [file], folders: [], elsewhere: 0 } })
+})
+
+test('the words of others steer no terminal, whichever way they are read', async () => {
+  const before = readCopy(root)
+  const folders = [{ path: 'docs', tags: ['\u001b[2Jwiped'] }]
+  changeCopy(root, copy => ({ ...copy!, fetchedAt: Date.now(), folders }))
+  for (const read of [projectTagCounts, projectParentCounts, projectTagMarks]) {
+    const said = JSON.stringify(await read(root))
+    expect(said).toContain('wiped')
+    expect(said).not.toContain('u001b')
+  }
+  changeCopy(root, () => before)
 })
 
 test('a vault that does not answer is asked once a minute, unless the answer must be fresh', async () => {
