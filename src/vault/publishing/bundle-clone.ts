@@ -53,8 +53,10 @@ export async function bundleClone(path: string, { name: given, into, intent }: C
   const folder = resolve(into)
   const notEmpty = refused(`${folder} is not empty: clone into a new folder`)
   const made = await holdingFolder(folder, async () => {
-    if (projectOf(projectsNow(), folder)) return refused('that folder is already a project here')
-    if (existsSync(folder) && readdirSync(folder).length > 0 && !leftoverCleared(folder)) return notEmpty
+    const isProject = projectOf(projectsNow(), folder) !== undefined
+    const holdsFiles = existsSync(folder) && readdirSync(folder).length > 0
+    if (holdsFiles && (isProject || !leftoverCleared(folder))) return notEmpty
+    if (isProject) return refused('that folder is already a project here')
     return makeIn(folder, make)
   }).catch(failed)
   return made === TAKEN ? notEmpty : made

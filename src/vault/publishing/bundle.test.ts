@@ -137,7 +137,10 @@ test('a damaged bundle is told and makes no project', async () => {
   expect(await bundleClone(out, { into })).toEqual({ ok: false, error })
   const full = tempFolder('full')
   writeAt(join(full, 'work.txt'), 'mine')
-  expect(await bundleClone(out, { into: full })).toMatchObject({ error: expect.stringContaining('is not empty') })
+  for (const folder of [full, project]) {
+    const notEmpty = `${folder} is not empty: clone into a new folder`
+    expect(await bundleClone(out, { into: folder })).toEqual({ ok: false, error: notEmpty })
+  }
   expect(readdirSync(full)).toEqual(['work.txt'])
   rmSync(part)
   expect(await bundleVerify(out)).toEqual({
