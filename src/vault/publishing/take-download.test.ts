@@ -49,7 +49,8 @@ test('a copy without files says so, and brings the newest save whole', async () 
 
 test('it brings an older save whole, or only what is named', async () => {
   const older = await bareCopy()
-  expect(await takeDownload(older, { kind: 'save', revision: '1' })).toMatchObject({ ok: true })
+  const taken = await takeDownload(older, { kind: 'save', revision: '1' })
+  expect(taken).toEqual({ ok: true, written: expect.any(Number), bytes: expect.any(Number) })
   expect(filesIn(older)).toEqual(['a.txt', 'art', 'docs'])
   const some = await bareCopy()
   expect(await takeDownload(some, { kind: 'folders', paths: ['/docs/'] })).toMatchObject({ ok: true })

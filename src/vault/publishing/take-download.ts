@@ -44,8 +44,8 @@ export async function takeDownload(given: string, request: TakeRequest, yes = fa
   if (!widened.ok) return { ...withSizes(widened, "the copy's view could not be widened"), ...kept }
   const { written = 0, bytes = 0, setAside } = widened
   const aside = setAside && setAside.files.length > 0 ? setAside : undefined
-  const note = [await deletedWords(folder), aside && setAsideWords(aside), widened.note].filter(Boolean).join('; ')
-  return { ok: true, written, bytes, setAside: aside, note, ...kept }
+  const notes = [await deletedWords(folder), aside && setAsideWords(aside), widened.note].filter(Boolean)
+  return { ok: true, written, bytes, setAside: aside, note: notes.join('; ') || undefined, ...kept }
 }
 
 /** A pull tells why the vault does not answer. */
