@@ -113,7 +113,9 @@ export function sweepSuccessors(dir: string, now = Date.now()): void {
   try {
     for (const name of readdirSync(dir)) {
       const file = join(dir, name)
-      if (now - statSync(file).mtimeMs > SWEEP_AGE_MS) rmSync(file, { force: true })
+      // Another process may sweep here too.
+      const changedAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? now
+      if (now - changedAt > SWEEP_AGE_MS) rmSync(file, { recursive: true, force: true })
     }
   } catch {}
 }
