@@ -172,7 +172,7 @@ function pricingIn(value: unknown): Pricing | null {
     transferIncludedBytes: number(plan.transfer_included_bytes, 0),
     savesAMonth: number(plan.saves_a_month, null),
     savesABlock: number(plan.saves_a_block, null),
-    dealName: words(String(plan.deal_name ?? '').trim()) ?? null,
+    dealName: words(words(plan.deal_name)?.trim()) ?? null,
   }
 }
 
