@@ -123,12 +123,12 @@ async function keptWhenStopped(
 /** What a failed clone has fetched waits for the next try, when it is known whose it is. */
 export async function cutShort(job: CloneJob, args: string[], run: KelmResult): Promise<CloneFailed> {
   const { destination, parent, repository } = job
-  const [silent, again] = job.byLink
-    ? ['could not reach the sender', 'the same link added']
-    : ['could not reach the vault', 'the same project cloned']
+  const { silent, again, shown } = job.byLink
+    ? { silent: 'could not reach the sender', again: 'the same link added', shown: 200 }
+    : { silent: 'could not reach the vault', again: 'the same project cloned', shown: 240 }
   if (!repository || run.ok || !hasDot(destination)) {
     await clearClone(destination)
-    return { ok: false, error: cutKelm(run.out, 0, 200) || silent }
+    return { ok: false, error: cutKelm(run.out, 0, shown) || silent }
   }
   const reason = engineSaid(run.out, 'disk full')
     ? 'the disk filled before the clone finished'
