@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { readJsonOr } from '../base/json-file.ts'
+import { asFields } from '../base/json-of.ts'
 import { replaceFile } from '../base/replace-file.ts'
 import { vaultHost } from './vault-host.ts'
 
@@ -10,8 +11,7 @@ export function engineSettingsPath(): string {
 }
 
 export function readEngineSettings(): Record<string, unknown> {
-  const read = readJsonOr<unknown>(engineSettingsPath(), {})
-  return read !== null && typeof read === 'object' ? (read as Record<string, unknown>) : {}
+  return asFields(readJsonOr<unknown>(engineSettingsPath(), null))
 }
 
 export function keepEngineSetting(name: string, value: unknown): void {

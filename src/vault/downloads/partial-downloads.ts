@@ -3,7 +3,8 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
-import { asFields, jsonOf } from '../../base/json-of.ts'
+import { readJsonOr } from '../../base/json-file.ts'
+import { asFields } from '../../base/json-of.ts'
 import { moveFolder, replaceFile } from '../../base/replace-file.ts'
 import { systemProgram } from '../../base/system-program.ts'
 import { pathKey } from '../../install/path-key.ts'
@@ -31,12 +32,8 @@ const SET_ASIDE_PATH = /[\\/]\.quarn[\\/]velloran-set-aside[\\/][a-z0-9]+-[0-9a-
 
 /** Every entry of the record; one that names any other folder is no entry of ours. */
 export function readPartials(): PartialDownload[] {
-  try {
-    const list = jsonOf(readFileSync(recordPath(), 'utf8'))
-    return Array.isArray(list) ? list.filter(isPartial) : []
-  } catch {
-    return []
-  }
+  const list = readJsonOr<unknown>(recordPath(), null)
+  return Array.isArray(list) ? list.filter(isPartial) : []
 }
 
 function isPartial(value: unknown): value is PartialDownload {

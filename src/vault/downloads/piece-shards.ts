@@ -1,6 +1,8 @@
-import { closeSync, mkdirSync, openSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { readJsonOr } from '../../base/json-file.ts'
+import { asFields } from '../../base/json-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 
@@ -78,14 +80,10 @@ export async function updatePieceIndex(
 type ShardChange = { put: IndexedFile[]; drop: Set<string> }
 
 export function readShard(index: string, prefix: string): Shard {
-  try {
-    const shard = JSON.parse(readFileSync(shardFile(index, prefix), 'utf8')) as Partial<Shard> | null
-    if (shard?.v === 1 && Array.isArray(shard.files) && typeof shard.pieces === 'object' && shard.pieces)
-      return shard as Shard
-  } catch {
-    // Missing or broken: the index grows again.
-  }
-  return { v: 1, files: [], pieces: {} }
+  const shard = readJsonOr<Partial<Shard> | null>(shardFile(index, prefix), null)
+  const isWhole = shard?.v === 1 && Array.isArray(shard.files) && typeof shard.pieces === 'object' && shard.pieces
+  // Missing or broken, the index grows again.
+  return isWhole ? (shard as Shard) : { v: 1, files: [], pieces: {} }
 }
 
 /** The shard with these files' pieces in place of all that it held of them and of the dropped ones. */
@@ -175,12 +173,8 @@ function fileKey(path: string): string {
 
 /** Which shards hold the pieces of each indexed file of a copy. */
 function readNote(root: string): Map<string, string[]> {
-  try {
-    const entries = Object.entries(JSON.parse(readFileSync(noteFile(root), 'utf8')) as Record<string, unknown>)
-    return new Map(entries.filter((entry): entry is [string, string[]] => Array.isArray(entry[1])))
-  } catch {
-    return new Map()
-  }
+  const entries = Object.entries(asFields(readJsonOr<unknown>(noteFile(root), null)))
+  return new Map(entries.filter((entry): entry is [string, string[]] => Array.isArray(entry[1])))
 }
 
 function writeNote(root: string, note: Map<string, string[]>): void {

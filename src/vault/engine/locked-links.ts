@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readJsonOr } from '../../base/json-file.ts'
 import { DOT } from './vault-paths.ts'
 
 /** The file in a copy's dot folder that lists the links this machine may not read. */
@@ -11,12 +11,8 @@ export type LockedLink = { path: string; project: string }
 
 /** The links of a copy that were locked at its last sync or clone. */
 export function lockedLinksAt(root: string): LockedLink[] {
-  try {
-    const links: unknown = JSON.parse(readFileSync(join(root, DOT, LOCKED_SIDECAR), 'utf8'))
-    return Array.isArray(links) ? links.filter(isLockedLink).map(({ path, project }) => ({ path, project })) : []
-  } catch {
-    return []
-  }
+  const links = readJsonOr<unknown>(join(root, DOT, LOCKED_SIDECAR), null)
+  return Array.isArray(links) ? links.filter(isLockedLink).map(({ path, project }) => ({ path, project })) : []
 }
 
 /** The projects of a copy's locked links, as offline runs are told of them; empty where there are none. */

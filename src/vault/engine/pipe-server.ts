@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type Server, type Socket } from 'node:net'
 import { dirname } from 'node:path'
+import { fieldsOf } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { hasPipePlace, ownPipe, pipeNameFile, socketPath, windowsPipe } from './pipe-address.ts'
@@ -139,12 +140,7 @@ type Request = {
 
 /** A request as it may be served, or nothing. */
 export function readRequest(line: string): Request | undefined {
-  let asked: Record<string, unknown>
-  try {
-    asked = (JSON.parse(line) ?? {}) as Record<string, unknown>
-  } catch {
-    return undefined
-  }
+  const asked = fieldsOf(line)
   const folder = typeof asked.root === 'string' ? asked.root : ''
   const args = Array.isArray(asked.args) ? asked.args.map(String) : []
   const token = /^[\w.-]{10,8192}$/.test(String(asked.token ?? '')) ? String(asked.token) : undefined

@@ -1,4 +1,6 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
+import { readJsonOr } from '../../base/json-file.ts'
+import { asFields } from '../../base/json-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { linkIdsPath, vaultDir } from '../engine/vault-paths.ts'
 
@@ -23,10 +25,5 @@ export function rememberedLink(address: string): string | null {
 }
 
 function readIds(): Record<string, unknown> {
-  try {
-    const read: unknown = JSON.parse(readFileSync(linkIdsPath(), 'utf8'))
-    return read !== null && typeof read === 'object' ? (read as Record<string, unknown>) : {}
-  } catch {
-    return {}
-  }
+  return asFields(readJsonOr<unknown>(linkIdsPath(), null))
 }

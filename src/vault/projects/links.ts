@@ -1,3 +1,4 @@
+import { jsonOf } from '../../base/json-of.ts'
 import { lastLine } from '../../base/last-line.ts'
 import type { Refused } from '../../base/refused.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
@@ -110,7 +111,7 @@ export function linkEvents(output: string): Record<string, unknown>[] {
     .split('\n')
     .map(line => line.trim())
     .filter(line => line.startsWith('{') || line.startsWith('['))
-    .flatMap(line => linksIn(parsed(line)))
+    .flatMap(line => linksIn(jsonOf(line)))
 }
 
 function linksIn(value: unknown): Record<string, unknown>[] {
@@ -157,12 +158,4 @@ function isProjectId(text: string): boolean {
 
 function textOf(value: unknown): string {
   return typeof value === 'string' ? value : ''
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line)
-  } catch {
-    return undefined
-  }
 }
