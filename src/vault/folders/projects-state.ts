@@ -64,8 +64,8 @@ function entryOf(record: ProjectRecord): ProjectEntry {
   return {
     ...record,
     ...shown,
-    ...(entry?.behindAt && { behindAt: entry.behindAt }),
-    ...(entry?.hostedAt && { hostedRefreshedAt: entry.hostedAt }),
+    behindAt: entry?.behindAt,
+    hostedRefreshedAt: entry?.hostedAt,
     incoming: entry?.incoming?.map(incomingOf) ?? null,
     checkedAt: entry?.incomingAt ?? null,
     incomingError: entry?.incomingError ?? null,
@@ -75,28 +75,16 @@ function entryOf(record: ProjectRecord): ProjectEntry {
 
 function shownOf(path: string, entry: ProjectRuntime | undefined): Shown {
   const there = existsSync(path)
-  const detail = there ? detailSaid(entry?.detail) : 'folder not found'
   return {
     status: there ? (entry?.status ?? 'ready') : 'error',
-    detail,
-    ...(entry?.lastVersionAt !== undefined && { lastVersionAt: entry.lastVersionAt }),
-    ...(entry?.versionCount !== undefined && { versionCount: entry.versionCount }),
-    ...(entry?.conflictFiles && { conflictFiles: entry.conflictFiles }),
+    detail: there ? detailSaid(entry?.detail) : 'folder not found',
+    lastVersionAt: entry?.lastVersionAt,
+    versionCount: entry?.versionCount,
+    conflictFiles: entry?.conflictFiles,
   }
 }
 
 function incomingOf(row: SaveRow): IncomingSave {
   const { version, signature, date, message, author, branchId, parents, by, agent } = row
-  return {
-    label: `v${version}`,
-    sha: signature,
-    date,
-    message,
-    rev: version,
-    parents,
-    ...(author !== undefined && { author }),
-    ...(branchId !== undefined && { branchId }),
-    by,
-    agent,
-  }
+  return { label: `v${version}`, sha: signature, date, message, author, rev: version, branchId, parents, by, agent }
 }
