@@ -102,6 +102,7 @@ async function approve(project: string, name: string, { branch, yes }: Options):
   const commands = await commandsOfRun(all.project, row)
   if (!commands.ok) return answer(commands, () => [])
   advise([`${shown(name)} run ${row.run} on ${branches} runs:`, ...commands.steps.map(stepLines)])
+  if (commands.secrets.length > 0) advise(`its steps are given the secrets ${commands.secrets.join(', ')}`)
   if (commands.script) {
     advise(
       `${commands.script} comes with save #${row.number}: \`quarn show ${shellWord(commands.script)} ${row.save?.slice(0, 12)}\``,

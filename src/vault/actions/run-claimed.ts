@@ -11,7 +11,7 @@ import { runStep, type StepRun } from './run-step.ts'
 import type { CloudAnswer } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost, type Say } from './runner-host.ts'
 import { saveResults, writableFolders } from './save-results.ts'
-import { changedInEnvironment, type StepEnvironment, stepEnvironment } from './step-environment.ts'
+import { changedInEnvironment, type StepEnvironment, steeringSecret, stepEnvironment } from './step-environment.ts'
 import { hasTool, shellOf } from './step-shell.ts'
 
 export type RunResult =
@@ -114,6 +114,9 @@ async function inRunFolder(
 async function carryOut(work: Work): Promise<RunEnd> {
   const { host, repository, claim, folder, book } = work
   const { def, number } = claim.ask
+  const steering = steeringSecret(claim)
+  if (steering !== undefined)
+    return { outcome: 'failed', why: `the secret ${steering} would change what the steps start: give it another name` }
   const prepared = await prepareRunFolder(host, repository, claim, folder)
   if (!prepared.ok) return { outcome: 'failed', why: prepared.error }
   const { whole, roots } = prepared.view

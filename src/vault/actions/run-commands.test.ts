@@ -17,6 +17,7 @@ test("nobody approves a run by another save's steps", async () => {
   expect(await commandsOfRun(id, { ...run, save: String(newest!.signature) })).toEqual({
     ok: true,
     steps: ['echo harmless'],
+    secrets: [],
   })
   // As after a merge whose first side is not the one that the run is for.
   expect(await commandsOfRun(id, { ...run, save: 'ab'.repeat(32) })).toMatchObject({ ok: false })

@@ -9,8 +9,11 @@ import type { RunRow } from './runs.ts'
 /** How far back the vault tells of a branch's saves. */
 const SAVES_MOST = 1000
 
-/** What a run's steps will start, as the save that it is for defines them; `script` comes with that save. */
-export type RunCommands = { ok: true; steps: string[]; script?: string }
+/**
+ * What a run's steps will start, and the secrets they are given, as the save that it is for defines them; `script` comes
+ * with that save.
+ */
+export type RunCommands = { ok: true; steps: string[]; secrets: string[]; script?: string }
 
 export async function commandsOfRun(
   repository: string,
@@ -29,5 +32,5 @@ export async function commandsOfRun(
   const steps = parsed.def.steps.map(step => step.run.trimEnd())
   // Other lines of the file may name another script than the steps do.
   const script = actionScriptOf(steps.join('\n').replace(/^/gm, 'run: '))
-  return { ok: true, steps, ...(script !== null && { script }) }
+  return { ok: true, steps, secrets: parsed.def.needs.secrets, ...(script !== null && { script }) }
 }

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { RunClaim } from './run-claim.ts'
 import { dropOutputFile, filledMessage, makeOutputFile, readOutputs } from './run-outputs.ts'
-import { stepEnvironment } from './step-environment.ts'
+import { steeringSecret, stepEnvironment } from './step-environment.ts'
 
 test('steps see what programs need, their secrets and their run, and nothing else of this machine', () => {
   const claim = {
@@ -46,4 +46,16 @@ test('outputs fill a message; what no output names stays', () => {
     'Build 1.2=b (3 files) {other} {a b}',
   )
   expect(readOutputs(file).size).toBe(0)
+})
+
+test.each([
+  ['BASH_ENV', true],
+  ['LD_PRELOAD', true],
+  ['PATH', true],
+  ['NODE_OPTIONS', true],
+  ['NODE_AUTH_TOKEN', false],
+  ['GIT_TOKEN', false],
+  ['USERNAME', false],
+])('a secret named %s changes what steps start: %s', (name, steers) => {
+  expect(steeringSecret({ secrets: { API_TOKEN: 'x', [name]: 'y' } })).toBe(steers ? name : undefined)
 })
