@@ -8,8 +8,8 @@ import type { CallResult, ServiceCall } from '../src/vault/service/service-host.
 
 /** The program that has the tool loaded and waits for one command. */
 const PROGRAM = join(dirname(fileURLToPath(import.meta.url)), 'waiting-command.js')
-/** It has time to compile everything before its command comes, which then takes half as long. */
-const COMPILED = ['--no-lazy', '--no-flush-bytecode']
+/** It has time to compile everything before its command comes, whose code learns from its first run on. */
+const COMPILED = ['--no-lazy', '--no-flush-bytecode', '--no-lazy-feedback-allocation']
 /** For this long after a call others are expected, and as many processes wait for them. */
 const BUSY_MS = 20_000
 const BUSY_READY = 3

@@ -19,9 +19,11 @@ else runHere(asked)
 async function throughService(command: ListedCommand): Promise<void> {
   const done = await askService(words).catch(() => undefined)
   if (!done) return runHere(command)
-  process.stdout.write(done.stdout)
-  process.stderr.write(done.stderr)
-  process.exitCode = done.code
+  // Ending by itself, with everything cleared away, takes the platform a while.
+  const end = () => process.exit(done.code)
+  // Whoever reads the output may stop before its end.
+  process.stdout.on('error', end)
+  process.stdout.write(done.stdout, () => (done.stderr ? process.stderr.write(done.stderr, end) : end()))
 }
 
 function runHere(command: ListedCommand | undefined): void {

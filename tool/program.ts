@@ -7,8 +7,8 @@ import { COMMANDS } from './command-list.ts'
 /** What gives commands their arguments, options and work, by name. */
 export type Commands = Record<string, (command: Command) => void>
 
-/** The tool with these commands; the others are there for the list in its help. */
-export function quarn(commands: Commands): Command {
+/** The tool with the command that is asked for, or else with all, as its help lists them. */
+export function quarn(commands: Commands, asked?: string): Command {
   const program = new Command('quarn')
     .description('Keeps the history of your project folders, and syncs and shares them.')
     .version(clientVersion(), '-v, --version')
@@ -17,7 +17,8 @@ export function quarn(commands: Commands): Command {
     .exitOverride(({ exitCode }) => process.exit(exitCode === 0 ? 0 : CALLED_WRONGLY))
     .configureHelp({ subcommandTerm: command => command.name() })
     .helpCommand('help [command]', 'tells more about a command')
-  for (const { name, does, group } of COMMANDS) {
+  const alone = COMMANDS.filter(({ name }) => name === asked)
+  for (const { name, does, group } of alone.length > 0 ? alone : COMMANDS) {
     const command = program.command(name).helpGroup(group).description(does)
     commands[name]?.(command)
     command.configureOutput({ outputError: (text, write) => wrongWords(withUsage(text, command), write) })

@@ -26,11 +26,11 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
     if ((error as NodeJS.ErrnoException).code === 'EPIPE') process.exit()
     throw error
   })
-  const program = quarn(commands).hook('preAction', async (_, command) => {
+  const words = wordsAsked()
+  const program = quarn(commands, words[0]).hook('preAction', async (_, command) => {
     await prepare(command)
     startVault()
   })
-  const words = wordsAsked()
   // The command itself knows better, once its words are understood.
   answerAsJson(words.includes('--json'))
   const meant = meantBy(words[0])
