@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type EngineCopy, engineCopy, kelm, newProject } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { closeStore, openStore, sql } from '../store/database.ts'
+import { closeStore, openStore, type Store, sql } from '../store/database.ts'
 import { hashOf } from '../store/hashes.ts'
+import { keepRows, type Row } from '../store/list-rows.ts'
 
 /** A copy in a folder with somebody's other files. Its store, like that of a bundle, may be anybody's work. */
 async function forged(statement: string, ...values: (string | number | null)[]): Promise<EngineCopy> {
@@ -57,6 +58,34 @@ test.each(['.git', 'GIT~1', '.git. ', '.g\u200Cit'])(
     expect(copy.names()).toEqual([])
   },
 )
+
+test.each([
+  ['in itself', (_: Store, root: string) => root],
+  ['over and over', (store: Store) => manyFolders(store)],
+])('a folder that lies %s is refused', async (_, below) => {
+  const copy = await newProject()
+  await copy.save('one', { 'a.txt': 'a' })
+  const store = openStore(join(copy.root, '.quarn/store.db'))
+  const [root] = sql<{ files: string }>(store, 'select files from save')
+    .all()
+    .map(save => save.files)
+  const rows = ['x', 'y'].map(name => [name, below(store, root!), 1])
+  sql(store, 'update list set entries = ?, size = null, base = null where hash = ?').run(JSON.stringify(rows), root!)
+  closeStore(store)
+  for (const words of [['stage', '.'], ['sync', '1', '--reset'], ['diff']])
+    expect((await kelm(copy.root, words, { env: {} })).out).toContain('folders without end')
+})
+
+/** Forty folders in one another, each of them ten times in the one above, with one file at the end. */
+function manyFolders(store: Store): string {
+  let below = keepRows(store, [['a.txt', hashOf('a'), 1, 'a'.repeat(32)]])
+  for (let depth = 0; depth < 40; depth++)
+    below = keepRows(
+      store,
+      Array.from({ length: 10 }, (_, at): Row => [String(at), below, 1]),
+    )
+  return below
+}
 
 test('content set aside is put back from its own folder only', async () => {
   const copy = await newProject()

@@ -7,7 +7,12 @@ export { EMPTY_LIST, ListNotHere } from './list-rows.ts'
  * The file list of a save: one list for each folder, each under the hash of its own text, so that saves share what did
  * not change and two saves are compared without reading what they share.
  */
-export type FileList = { files: Map<string, FileEntry>; folders: Map<string, FolderEntry> }
+export type FileList = {
+  files: Map<string, FileEntry>
+  folders: Map<string, FolderEntry>
+  /** How many files and folders lie below, once they were counted. */
+  below?: number
+}
 /** `id` names the file through every change and move. */
 export type FileEntry = { hash: string; id: string; size: number; executable?: true }
 /** `size` counts all files below. */
@@ -83,10 +88,36 @@ export function folderAt(store: Store, root: string, path: string): FolderEntry 
 }
 
 /** Every file at or below a folder, in the order of the lists. */
-export function* filesBelow(store: Store, root: string, prefix = ''): Generator<[path: string, file: FileEntry]> {
+export function filesBelow(store: Store, root: string, prefix = ''): Generator<[path: string, file: FileEntry]> {
+  checkEnd(store, root)
+  return walk(store, root, prefix)
+}
+
+function* walk(store: Store, root: string, prefix: string): Generator<[path: string, file: FileEntry]> {
   const list = readList(store, root)
   for (const [name, file] of list.files) yield [prefix + name, file]
-  for (const [name, folder] of list.folders) yield* filesBelow(store, folder.list, `${prefix + name}/`)
+  for (const [name, folder] of list.folders) yield* walk(store, folder.list, `${prefix + name}/`)
+}
+
+/** No disk has a longer path than so many folders in one another. */
+const MOST_DEEP = 2048
+const MOST_BELOW = 20_000_000
+
+/** Refuses folders that a store of somebody's making has in themselves, or over and over: nobody would see their end. */
+function checkEnd(store: Store, root: string): void {
+  if (countBelow(store, root, 0) > MOST_BELOW) throw new Error(ENDLESS)
+}
+
+const ENDLESS = 'these saves hold folders without end'
+
+function countBelow(store: Store, root: string, depth: number): number {
+  if (depth > MOST_DEEP) throw new Error(ENDLESS)
+  const list = readList(store, root)
+  if (list.below !== undefined) return list.below
+  let below = list.files.size + list.folders.size
+  for (const folder of list.folders.values()) below += countBelow(store, folder.list, depth + 1)
+  list.below = below
+  return below
 }
 
 export function sizeOfList(store: Store, root: string): number {
@@ -141,8 +172,17 @@ function editFolder(store: Store, hash: string, edits: Edits): FolderEntry {
 }
 
 /** Every path whose file differs between two lists. */
-export function* compareLists(store: Store, before: string, after: string, prefix = ''): Generator<FileChange> {
+export function* compareLists(
+  store: Store,
+  before: string,
+  after: string,
+  prefix = '',
+  endsSurely = false,
+): Generator<FileChange> {
   if (before === after) return
+  // All of it is new, or gone; of two lists only what differs is read.
+  const isOne = before === EMPTY_LIST || after === EMPTY_LIST
+  if (isOne && !endsSurely) checkEnd(store, before === EMPTY_LIST ? after : before)
   const [a, b] = [readList(store, before), readList(store, after)]
   for (const [name, file] of a.files) {
     const now = b.files.get(name)
@@ -152,10 +192,10 @@ export function* compareLists(store: Store, before: string, after: string, prefi
     if (!a.files.has(name)) yield { path: prefix + name, before: undefined, after: file }
   }
   for (const [name, folder] of a.folders) {
-    yield* compareLists(store, folder.list, b.folders.get(name)?.list ?? EMPTY_LIST, `${prefix + name}/`)
+    yield* compareLists(store, folder.list, b.folders.get(name)?.list ?? EMPTY_LIST, `${prefix + name}/`, isOne)
   }
   for (const [name, folder] of b.folders) {
-    if (!a.folders.has(name)) yield* compareLists(store, EMPTY_LIST, folder.list, `${prefix + name}/`)
+    if (!a.folders.has(name)) yield* compareLists(store, EMPTY_LIST, folder.list, `${prefix + name}/`, isOne)
   }
 }
 
