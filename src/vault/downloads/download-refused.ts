@@ -1,3 +1,5 @@
+import { downloadVerdict } from './download-check.ts'
+
 /** A refusal of something that downloads; when the download is what was refused, with its weight and what stands against it. */
 export type DownloadRefused = {
   ok: false
@@ -6,4 +8,12 @@ export type DownloadRefused = {
   bytes?: number
   limit?: number | null
   free?: number | null
+}
+
+/** The refusal of a download of a known size, when it may not start; `yes` lifts the limit, never the disk. */
+export function downloadRefusal(bytes: number, free: number | null, yes?: boolean): DownloadRefused | undefined {
+  const verdict = downloadVerdict(bytes, free, yes)
+  if (verdict.go) return undefined
+  const { go: _, ...refusal } = verdict
+  return { ok: false, ...refusal }
 }

@@ -1,8 +1,7 @@
 import { resolve } from 'node:path'
 import { asFields, fieldsOf } from '../../../base/json-of.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
-import { downloadVerdict } from '../../downloads/download-check.ts'
-import type { DownloadRefused } from '../../downloads/download-refused.ts'
+import { type DownloadRefused, downloadRefusal } from '../../downloads/download-refused.ts'
 import { type SwitchProgress, tellSwitchProgress } from '../../engine/buses.ts'
 import { branchMemo, currentMemo } from '../../engine/copy-memos.ts'
 import { heldOpenWords } from '../../engine/held-open.ts'
@@ -93,11 +92,7 @@ async function weighed(root: string, branch: string, yes: boolean): Promise<Swit
     newestOnVault(repository, branch).catch(() => null),
   )
   const size = latest ? await switchSize(root, latest).catch(() => null) : null
-  if (!size?.ok) return undefined
-  const verdict = downloadVerdict(size.bytes, size.free, yes)
-  if (verdict.go) return undefined
-  const { code, error, bytes, limit, free } = verdict
-  return { ok: false, code, error, bytes, limit, free }
+  return size?.ok ? downloadRefusal(size.bytes, size.free, yes) : undefined
 }
 
 async function newestOnVault(repository: string, branch: string): Promise<string | null> {

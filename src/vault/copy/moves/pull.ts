@@ -2,7 +2,7 @@ import { basename, resolve } from 'node:path'
 import { REMOTE_GONE, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
 import { mintRefused } from '../../cloud/vault-tokens.ts'
 import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
-import { downloadVerdict } from '../../downloads/download-check.ts'
+import { downloadRefusal } from '../../downloads/download-refused.ts'
 import { remoteGoneWords } from '../../engine/gone-from-vault.ts'
 import { heldOpenWords } from '../../engine/held-open.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
@@ -101,10 +101,8 @@ async function weighed(root: string, { revision, ring, ringHead, yes }: PullOpti
   if (ring || !isPublished(root)) return undefined
   const weighing = pullWeight(root, revision || undefined, ringHead).catch(() => null)
   const weight = await unlessSilent(root, weighing)
-  const verdict = weight && downloadVerdict(weight.bytes, weight.free, yes === true)
-  if (!verdict || verdict.go) return undefined
-  const { code, error, bytes, limit, free } = verdict
-  return { ok: false, changed: false, code, error, bytes, limit, free }
+  const refusal = weight && downloadRefusal(weight.bytes, weight.free, yes === true)
+  return refusal ? { ...refusal, changed: false } : undefined
 }
 
 /** A project of this machine alone may still stand behind its own branch. */

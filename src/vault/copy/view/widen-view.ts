@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/vault-words.ts'
-import { downloadVerdict } from '../../downloads/download-check.ts'
+import { downloadRefusal } from '../../downloads/download-refused.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { freeBytesFor } from '../../engine/free-space.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -105,11 +105,8 @@ async function clearTheWay(
 /** Judges the download, linked projects that come into view included. */
 async function weigh({ copy, lines, oldMeaning, yes }: Widening, coming: Coming): Promise<ViewRefused | undefined> {
   coming.bytes += await enteringLinksWeight(copy, oldMeaning, viewMeaning(lines)).catch(() => 0)
-  const verdict = downloadVerdict(coming.bytes, await freeBytesFor(copy), yes)
-  if (!verdict.go) {
-    const { code, error, bytes, limit, free } = verdict
-    return { ok: false, code, error, bytes, limit, free }
-  }
+  const refusal = downloadRefusal(coming.bytes, await freeBytesFor(copy), yes)
+  if (refusal) return refusal
   if (isPublished(copy) && coming.files > 0 && !(await vaultReachable(copy)))
     return { ok: false, code: UNREACHABLE, error: UNREACHABLE_PULL }
   return undefined
