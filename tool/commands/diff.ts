@@ -87,10 +87,11 @@ async function listBlocks(root: string, paths: string[]): Promise<void> {
   answer(listed, ({ files }) => files.flatMap(blockLines))
 }
 
-function blockLines({ path, change, blocks, staged }: FileBlocks): string[] {
+function blockLines({ path, change, blocks, staged, binary, tooDifferent }: FileBlocks): string[] {
   const isStaged = (id: string) => staged === 'all' || staged.includes(id)
+  const whole = binary ? '  (binary: add it whole)' : tooDifferent ? '  (too different: add it whole)' : ''
   return [
-    `${change}  ${shown(path)}`,
+    `${change}  ${shown(path)}${whole}`,
     ...blocks.map(({ id, newStart, oldLines, newLines }) => {
       const lines = `line ${newStart}: ${count(oldLines, 'line')} out, ${newLines} in`
       return `  ${isStaged(id) ? 'staged' : '      '}  ${id}  ${lines}`
