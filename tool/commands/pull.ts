@@ -72,12 +72,7 @@ async function takeDown(asked: Asked, request: TakeRequest, yes?: true): Promise
 async function sync(asked: Asked, revision: string | undefined, { changed, only, yes }: Options): Promise<void> {
   // Part of a save names its save: without one, the newest in the cloud is meant.
   const from = revision ?? (only && (await vaultTipOf(asked.root))) ?? undefined
-  const pulled = await syncNow(asked.root, {
-    revision: from,
-    changed,
-    only,
-    yes,
-  })
+  const pulled = await syncNow(asked.root, { revision: from, changed, only, yes })
   answer(pulled, () => [pulledWords(pulled, revision), pulled.waiting])
   advise(keptWords(pulled))
   adviseOn(pulled, asked)
@@ -94,7 +89,7 @@ function pulledWords({ changed, taken }: PullResult, revision?: string): string 
 function keptWords({
   keptNeverShare = [],
   droppedNeverShare = [],
-}: PullResult | ({ keptNeverShare?: string[] } & { droppedNeverShare?: string[] })): string[] {
+}: Pick<PullResult, 'keptNeverShare' | 'droppedNeverShare'>): string[] {
   return [
     keptNeverShare.length > 0 ? `still never shared, though that save shares it: ${keptNeverShare.join(', ')}` : '',
     droppedNeverShare.length > 0 ? `no longer on the never-share list: ${droppedNeverShare.join(', ')}` : '',

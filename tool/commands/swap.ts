@@ -23,11 +23,7 @@ export function swap(command: Command): void {
         const [path] = projectPaths(asked, asked.rest)
         if (!path || path === '.') return list(asked, options.settled)
         const { to, beside, all } = options
-        const swapped = await swapSuperposition(asked.root, path, {
-          to,
-          beside,
-          all,
-        })
+        const swapped = await swapSuperposition(asked.root, path, { to, beside, all })
         answer(swapped, ({ here, beside: copy, besides }) => {
           const copies = besides ?? (copy ? [copy] : [])
           if (copies.length > 0) return `beside it now: ${copies.map(shown).join(', ')}`
