@@ -1,9 +1,13 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { projectPeople, projectProtect } from '../../src/vault/index.ts'
+import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { listOption } from '../asked/list-option.ts'
 import { inProject } from '../asked/project-named.ts'
+
+/** The site can't tell a project that it never had from one that is closed to this person. */
+const NOT_HOSTED = 'only you can open a project that is not in the cloud: push it first (`quarn push`)'
 
 export function people(command: Command): void {
   command
@@ -11,6 +15,7 @@ export function people(command: Command): void {
     .addHelpText('after', '\nExample:\n  quarn people plans')
     .action((project: string | undefined) =>
       inProject([project], async ({ root }) => {
+        if (!isPublished(root)) return refuse(NOT_HOSTED)
         const read = await projectPeople(root)
         answer(read, ({ people, publicLink }) => [
           ...people.map(personLine),
@@ -41,6 +46,7 @@ export function protect(command: Command): void {
     .action((named: string | undefined, { people, badges, off }: ProtectOptions) =>
       inProject([named], async ({ root, project }) => {
         if (off && (people || badges)) return refuseCall('people and badges, or off?')
+        if (!isPublished(root)) return refuse(NOT_HOSTED)
         const change = people || badges ? await whoIsMeant(root, { people, badges }) : undefined
         if (typeof change === 'string') return refuse(change)
         const done = await projectProtect(root, off ? 'off' : change)
