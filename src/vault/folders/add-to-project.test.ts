@@ -48,6 +48,16 @@ test.each([
   expect(await addToProject(plans, source())).toEqual({ ok: false, error })
 })
 
+test('what is never shared by its name does not come in under another', async () => {
+  writeFileSync(join(plans, '.quarnignore'), '.env*\nsecrets.txt\n')
+  for (const folder of [place, plans]) for (const name of ['.env', 'secrets.txt']) writeFileSync(join(folder, name), '')
+  expect(await addToProject(plans, join(place, '.env'))).toEqual({ ok: true, at: '.env-2' })
+  expect(await addToProject(plans, join(place, 'secrets.txt'))).toEqual({
+    ok: false,
+    error: '"secrets.txt" is there already and never shared, but "secrets-2.txt" would be: rename it first',
+  })
+})
+
 test('a folder that holds another project stays, as that project would lose its place', async () => {
   const inner = join(place, 'shelf', 'inner')
   mkdirSync(inner, { recursive: true })

@@ -4,9 +4,10 @@ import { basename, join, relative, resolve, sep } from 'node:path'
 import { refused } from '../../base/refused.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { asTransfer } from '../engine/buses.ts'
+import { neverSharedByName } from '../never-share/never-shared-test.ts'
 import { freeName } from '../projects/project-names.ts'
-import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
+import { isFolder } from './add-folder.ts'
 import { copyWhole } from './copy-whole.ts'
 
 export type Added = { ok: true; at: string; copied?: true; from?: string } | { ok: false; error: string }
@@ -40,25 +41,26 @@ async function addToProjectRun(project: string, source: string): Promise<Added> 
   const whole = others.find(other => pathKey(from) === pathKey(other.path))
   if (whole) return refused(`that is the whole project "${whole.name}"; add its files, not the project itself`)
   const owner = others.find(other => isInFolder(from, other.path))
-  if (owner) return copyFrom(owner, from, folder)
   const held = others.find(other => isInFolder(other.path, from))
-  return held ? refused(`that folder contains the project "${held.name}"`) : moveInto(from, folder)
+  if (held && !owner) return refused(`that folder contains the project "${held.name}"`)
+
+  const at = freeName(folder, name)
+  const isNeverShared = neverSharedByName(folder)
+  if (isNeverShared(name, isFolder(from)) && !isNeverShared(at, isFolder(from)))
+    return refused(`"${name}" is there already and never shared, but "${at}" would be: rename it first`)
+  if (owner) {
+    await copyWhole(from, join(folder, at))
+    return { ok: true, at, copied: true, from: owner.name }
+  }
+  await moveTo(join(folder, at), from)
+  return { ok: true, at }
 }
 
-async function copyFrom(owner: ProjectRecord, from: string, folder: string): Promise<Added> {
-  const at = freeName(folder, basename(from))
-  await copyWhole(from, join(folder, at))
-  return { ok: true, at, copied: true, from: owner.name }
-}
-
-async function moveInto(from: string, folder: string): Promise<Added> {
-  const at = freeName(folder, basename(from))
-  const target = join(folder, at)
+async function moveTo(target: string, from: string): Promise<void> {
   try {
     await rename(from, target)
   } catch {
     await copyWhole(from, target)
     await rm(from, { recursive: true, force: true }).catch(() => {})
   }
-  return { ok: true, at }
 }
