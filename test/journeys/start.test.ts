@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -47,6 +47,10 @@ test('a new person starts with nothing: a cloud, an account, and saves that are 
   expect(await bob.quarn('auth login', '.', {}, `${key}\n`)).toContain('signed in as Bob')
   await bob.quarn('clone plans --into . --all')
   expect(readFileSync(join(bob.home, 'plans/a.txt'), 'utf8')).toBe('two\n')
+  const tokens = join(bob.userData, 'vault-tokens.json')
+  expect(existsSync(tokens)).toBe(true)
+  await bob.quarn('auth logout')
+  expect(existsSync(tokens)).toBe(false)
 
   process.kill(running.pid!, 'SIGINT')
   expect((await stopped).status).toBe(0)

@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { getBaseDataDir } from '../../src/install/base-data-folder.ts'
 import { type ApiAnswer, accountApi } from '../../src/vault/cloud/account-api.ts'
 import { writePrivate } from '../../src/vault/cloud/private-files.ts'
+import { clearVaultJwt } from '../../src/vault/cloud/vault-tokens.ts'
 
 export type SignedIn = { ok: true; name: string; email: string } | { ok: false; error: string }
 
@@ -37,11 +38,14 @@ export async function signInWith(credential: string): Promise<SignedIn> {
   if (!account.ok) return account
   const { id, name, email } = account
   writePrivate(loginFile(), `${JSON.stringify({ token: credential, name, email, userId: id }, null, 2)}\n`)
+  clearVaultJwt()
   return { ok: true, name, email }
 }
 
+/** The tokens made from the sign-in go too: they would open its projects for a while yet. */
 export function signOut(): void {
   rmSync(loginFile(), { force: true })
+  clearVaultJwt()
 }
 
 function loginFile(): string {
