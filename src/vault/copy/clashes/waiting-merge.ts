@@ -28,7 +28,8 @@ export async function clashingFiles(
   const paths = clashing.length > 0 ? clashing : (runtime.conflictFiles ?? [])
   const other = incoming && incoming !== here ? incoming : vault
   if (paths.length === 0) return []
-  if (!here || !other) throw new Error('could not work out the two sides of the merge')
+  if (!here || !other)
+    throw new Error(`could not work out ${here ? "the other side's" : "this copy's"} version of ${paths[0]}`)
   const saves = { here, other, base: await commonAncestor(root, here, other) }
   const read: ClashFile[] = []
   for (const path of paths) read.push(await readClashFile(root, path, saves, scratch))
