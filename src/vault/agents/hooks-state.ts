@@ -37,7 +37,9 @@ function textOfState(): string {
   } catch {}
   try {
     return readFileSync(stateFile(), 'utf8')
-  } catch {
+  } catch (error) {
+    // Too many open files are no reason for a new key: the agents' settings hold this one.
+    if (['EMFILE', 'ENFILE'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
     return ''
   }
 }
