@@ -40,7 +40,7 @@ export type Scan = {
   otherProjects: string[]
   /** To be kept by whoever may write to the store. */
   seen: Map<string, SeenFolder>
-  still: Map<string, string>
+  still: Map<string, string | undefined>
 }
 
 /** Compares files on disk with the working save: the whole copy (`''`), or a file or folder of it. */
@@ -129,9 +129,11 @@ function loseFile(rules: ContentRules, found: Scan, path: string, before: FileEn
 }
 
 function scanWholeFolder(scanner: Scanner, folder: string, files: string | undefined, view: ViewState): void {
-  const { copy, rulesHash } = scanner
+  const { copy, rulesHash, found } = scanner
   const still = stillFolders(copy.store, rulesHash, folder)
   scanFolder({ ...scanner, still, ahead: lookAhead(copy.folder, still) }, folder, files, view)
+  // What the scan of the whole copy has not come by is gone.
+  if (folder === '') for (const gone of still.keys()) found.still.set(gone, undefined)
 }
 
 function scanFolder(scanner: FolderScanner, folder: string, files: string | undefined, view: ViewState): void {
@@ -139,6 +141,7 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
   const { store } = copy
   const prefix = folder === '' ? '' : `${folder}/`
   const still = scanner.still.get(folder)
+  scanner.still.delete(folder)
   const ahead = still?.startsWith(`${files} `) ? scanner.ahead(folder) : OPEN
   if (ahead === STILL_WITHOUT_FOLDERS) return
   let entries: Dirent[]

@@ -28,10 +28,27 @@ test.each([
   await copy.save('first', { '.quarnignore': '*.log\n', 'in/a.txt': 'content', 'in/x.log': 'a log' })
   await wait(50)
   expect((await copy.run('diff')).out).toBe('')
-  const store = openStore(join(copy.root, '.quarn/store.db'))
-  expect(store.database.prepare("select count(*) as rows from still where folder = 'in'").get()).toEqual({ rows: 1 })
-  store.database.close()
+  expect(stillIn(copy.root)).toContain('in')
   change(copy.root)
   expect((await copy.run('diff')).out.split('\n').sort()).toEqual(seen.sort())
   expect(readFileSync(join(copy.root, 'in/x.log'), 'utf8')).toBe('a log')
 })
+
+test('a folder that is gone is no longer known as still', async () => {
+  const copy = engineCopy()
+  await copy.run('repository', 'create', 'vellorans://vault.velloran.example/gone')
+  await copy.save('first', { 'in/below/a.txt': 'a', 'by/b.txt': 'b' })
+  await wait(50)
+  await copy.run('diff')
+  expect(stillIn(copy.root)).toEqual(['', 'by', 'in', 'in/below'])
+  rmSync(join(copy.root, 'in'), { recursive: true })
+  await copy.save('second')
+  expect(stillIn(copy.root)).toEqual(['', 'by'])
+})
+
+function stillIn(root: string): string[] {
+  const store = openStore(join(root, '.quarn/store.db'))
+  const rows = store.database.prepare<[], { folder: string }>('select folder from still').all()
+  store.database.close()
+  return rows.map(({ folder }) => folder)
+}

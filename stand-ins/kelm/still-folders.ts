@@ -19,6 +19,7 @@ export function stillFolders(store: Store, rules: string, folder: string): Still
   return still
 }
 
-export function keepStill(store: Store, folder: string, print: string): void {
-  sql(store, 'insert or replace into still values (?, ?)').run(folder, print)
+export function keepStill(store: Store, folder: string, print: string | undefined): void {
+  if (print === undefined) sql(store, 'delete from still where folder = ?').run(folder)
+  else sql(store, 'insert or replace into still values (?, ?)').run(folder, print)
 }
