@@ -198,7 +198,7 @@ async function download(
     }
     etag = answer.headers.get('etag') ?? etag
     part.keepNote(address, etag)
-    await append(answer, part.path, start, bytes => onProgress?.(bytes, total))
+    await append(answer, part.path, start, total, bytes => onProgress?.(bytes, total))
     start = part.size
     if (start >= total) break
     stalls = start > furthest ? 0 : stalls + 1
@@ -220,8 +220,17 @@ function continues(answer: Response, start: number, total: number, etag: string)
   return sameArchive && Number(from) === start && Number(to) >= start && Number(whole) === total
 }
 
-/** Writes an answer's body to the part, from `start` on. A connection that breaks leaves what had come. */
-async function append(answer: Response, part: string, start: number, onBytes: (bytes: number) => void): Promise<void> {
+/**
+ * Writes an answer's body to the part, from `start` on. A connection that breaks leaves what had come, and one that goes
+ * on past the total is left: it could fill the disk.
+ */
+async function append(
+  answer: Response,
+  part: string,
+  start: number,
+  total: number,
+  onBytes: (bytes: number) => void,
+): Promise<void> {
   const file = await open(part, start > 0 ? 'a' : 'w')
   let bytes = start
   try {
@@ -229,6 +238,7 @@ async function append(answer: Response, part: string, start: number, onBytes: (b
       await file.writeFile(piece)
       bytes += piece.length
       onBytes(bytes)
+      if (bytes > total) break
     }
   } catch {
   } finally {

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -121,6 +121,15 @@ test('an archive that always begins anew and never ends is given up', async () =
   await cloud.rule({ path: '/archive/', cutAfter: 900_000, headers: { etag: '' } })
   const answer = await archiveHosted(link, fresh('endless.tar'), { format: 'tar' })
   expect(answer).toMatchObject({ ok: false, error: expect.stringContaining('run it again to pick up') })
+})
+
+test('an archive that goes on past its planned size is left there', async () => {
+  const plan = await fetch(`${cloud.origin}/f/${slugFor(ann.root)}/.vault/zip.json`)
+  const { tar } = (await plan.json()) as { tar: { url: string } }
+  await cloud.rule({ path: 'zip.json', json: { ok: true, tar: { ...tar, total: 9 } }, status: 200 })
+  const out = fresh('longer.tar')
+  expect(await archiveHosted(link, out, { format: 'tar' })).toMatchObject({ ok: false })
+  expect([existsSync(out), statSync(`${out}.part`).size < 500_000]).toEqual([false, true])
 })
 
 test('an archive is read from the link itself, whatever address its plan names', async () => {
