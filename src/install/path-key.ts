@@ -1,4 +1,5 @@
-import { posix, win32 } from 'node:path'
+import { realpathSync } from 'node:fs'
+import { basename, dirname, join, posix, resolve, win32 } from 'node:path'
 
 /** Whether paths that differ only in letter case name one thing here. */
 export const FOLDS_CASE = foldsCase(process.platform)
@@ -10,6 +11,21 @@ export const FOLDS_CASE = foldsCase(process.platform)
 export function pathKey(path: string, platform: NodeJS.Platform = process.platform): string {
   const key = (platform === 'win32' ? win32 : posix).resolve(path)
   return foldsCase(platform) ? key.toLowerCase() : key
+}
+
+/**
+ * A folder as the system names it to every program that stands in it: with links followed, as far as it exists. Windows
+ * names it as somebody went there. Projects are listed this way, or nobody would be found to stand in one.
+ */
+export function realPlace(folder: string): string {
+  const place = resolve(folder)
+  if (process.platform === 'win32') return place
+  try {
+    return realpathSync.native(place)
+  } catch {
+    const above = dirname(place)
+    return above === place ? place : join(realPlace(above), basename(place))
+  }
 }
 
 /** Whether a path is the folder or lies inside it, by their keys. */

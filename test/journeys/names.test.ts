@@ -1,4 +1,4 @@
-import { cpSync } from 'node:fs'
+import { cpSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startCloud } from '../support/cloud.ts'
@@ -24,4 +24,18 @@ test('projects keep the names that they were made with, also beside others of th
   expect(listed.map(line => line.split(/ {2,}/, 1)[0]).sort()).toEqual(['draft', 'notes', 'notes (copy)', 'notes-2'])
   // The name in the folder is that of all copies.
   expect(await ann.quarn('status copy/other')).toContain('nothing has changed')
+})
+
+test('a project that was made through a link is found by whoever stands in its folder', async () => {
+  const bob = atTerminal('Bob', cloud.account('Bob').env)
+  writeAt(join(bob.home, 'drive/plans/a.txt'), 'one')
+  symlinkSync('drive', join(bob.home, 'work'))
+  await bob.quarn('init work/plans')
+  for (const [words, folder] of [
+    ['status', 'work/plans'],
+    ['status', 'drive/plans'],
+    ['status work/plans', '.'],
+  ])
+    expect(await bob.quarn(words!, folder)).toContain('nothing has changed')
+  for (const folder of ['drive', 'work/plans/new']) expect(await bob.refused(`init ${folder}`)).toContain('overlaps')
 })

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename, isAbsolute, relative, resolve, sep } from 'node:path'
 import { shellWord } from '../../src/base/shell-word.ts'
-import { isInFolder, pathKey } from '../../src/install/path-key.ts'
+import { isInFolder, pathKey, realPlace } from '../../src/install/path-key.ts'
 import { hasDot } from '../../src/vault/engine/vault-paths.ts'
 import type { ProjectRecord } from '../../src/vault/projects/project-record.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
@@ -107,8 +107,9 @@ function projectAround(folder: string): ProjectRecord | undefined {
 
 function projectsNamed(word: string, here: string): ProjectRecord[] {
   const { projects } = projectsNow()
-  const key = pathKey(resolve(here, word))
-  const byFolder = projects.filter(({ path }) => pathKey(path) === key)
+  const folder = resolve(here, word)
+  const keys = [pathKey(folder), pathKey(realPlace(folder))]
+  const byFolder = projects.filter(({ path }) => keys.includes(pathKey(path)))
   if (byFolder.length > 0 || /[/\\]/.test(word)) return byFolder
   const name = word.toLowerCase()
   const byName = projects.filter(project => project.name.toLowerCase() === name)

@@ -1,5 +1,5 @@
-import { resolve } from 'node:path'
 import type { Command } from 'commander'
+import { realPlace } from '../../src/install/path-key.ts'
 import { advise, answer, shown } from '../answers/answer.ts'
 import { unheldWords } from '../answers/unheld-words.ts'
 import { makeProject } from '../steps/make-project.ts'
@@ -11,7 +11,7 @@ export function init(command: Command): void {
     .option('-m, --message <text>', 'the message of the first save')
     .addHelpText('after', '\nExample:\n  quarn init plans -m "as I found it"')
     .action(async (folder: string, wish: { name?: string; message?: string }) => {
-      const made = await makeProject(resolve(folder), wish)
+      const made = await makeProject(realPlace(folder), wish)
       answer(made, ({ path, name, number }) => [
         `${shown(name)} is a project now: ${shown(path)}`,
         number ? `its files are in save #${number}` : 'it holds no files yet',

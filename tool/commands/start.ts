@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { userInfo } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import type { Command } from 'commander'
 import { LockNotHad, withHeldFileLock } from '../../src/base/file-lock.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { realPlace } from '../../src/install/path-key.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { isDevelopmentBuild } from '../../src/vault/cloud/origins.ts'
 import { vaultDir } from '../../src/vault/engine/vault-paths.ts'
@@ -22,7 +23,7 @@ export function start(command: Command): void {
     .addHelpText('after', '\nExample:\n  quarn start ~/plans')
     .action(async (folder: string | undefined) => {
       if (usesLocalCloud()) await startOwnCloud()
-      const made = folder === undefined ? undefined : await takeFolder(resolve(folder))
+      const made = folder === undefined ? undefined : await takeFolder(realPlace(folder))
       if (made && !made.ok) return refuse(made.error)
       mkdirSync(vaultDir(), { recursive: true })
       try {

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
-import { basename, resolve } from 'node:path'
+import { basename } from 'node:path'
+import { realPlace } from '../../install/path-key.ts'
 import { loadProjects } from '../projects/projects-file.ts'
 import type { Called } from './called-here.ts'
 import { importRoot } from './import-root.ts'
@@ -16,7 +17,7 @@ export async function addFolder(
   folder: string,
   options: Partial<Called> & { awaitImport?: boolean } = {},
 ): Promise<Done> {
-  const path = resolve(folder)
+  const path = realPlace(folder)
   if (!isFolder(path)) return { ok: false, error: 'folder not found' }
   const clash = rootClash(loadProjects(), path)
   if (clash) return { ok: false, error: clash }

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
 import { refused } from '../../base/refused.ts'
-import { pathKey } from '../../install/path-key.ts'
+import { pathKey, realPlace } from '../../install/path-key.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
 import { addFolder, isFolder } from './add-folder.ts'
 import { addToProject } from './add-to-project.ts'
@@ -15,7 +15,7 @@ export type FromPaths =
 
 /** Makes, or takes, a folder as a project and moves files and folders into it. */
 export async function projectFromPaths(folder: string, paths: string[], name?: string): Promise<FromPaths> {
-  const path = resolve(folder.trim())
+  const path = realPlace(folder.trim())
   if (folder.trim() === '' || dirname(path) === path) return refused('choose a folder for this project first')
   const made = makeFolder(path)
   if (made) return refused(made)

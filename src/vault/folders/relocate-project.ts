@@ -2,6 +2,7 @@ import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { mkdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { refused } from '../../base/refused.ts'
+import { realPlace } from '../../install/path-key.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { isOsClutter } from '../projects/os-clutter.ts'
 import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
@@ -28,7 +29,7 @@ export async function relocateProject(path: string, target: string): Promise<Rel
   const file = loadProjects()
   const record = file.projects.find(known => folded(known.path) === folded(path))
   if (!record) return refused('that project is not in the vault')
-  const to = resolve(target)
+  const to = realPlace(target)
   const refusal = placeRefusal(file, record, to) ?? targetRefusal(to)
   if (refusal) return refusal
   // A registry that cannot be written would go on naming the old place.

@@ -1,14 +1,14 @@
 import { existsSync, lstatSync, readdirSync } from 'node:fs'
-import { join, resolve } from 'node:path'
-import { isInFolder, pathKey } from '../../install/path-key.ts'
+import { join } from 'node:path'
+import { isInFolder, pathKey, realPlace } from '../../install/path-key.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { ownDataInside } from '../never-share/own-data.ts'
 import type { ProjectsFile } from '../projects/project-record.ts'
 
 /** Why a folder cannot become a project: it is one, lies in one, or holds or leads to one, or this program's own data. */
 export function rootClash(file: Readonly<ProjectsFile>, folder: string): string | undefined {
-  const path = resolve(folder)
-  const others = file.projects.map(record => record.path)
+  const path = realPlace(folder)
+  const others = file.projects.map(record => realPlace(record.path))
   if (others.some(other => pathKey(other) === pathKey(path))) return 'already a project'
   if (others.some(other => isInside(path, other) || isInside(other, path)))
     return 'overlaps a folder that is already a project'
@@ -17,7 +17,7 @@ export function rootClash(file: Readonly<ProjectsFile>, folder: string): string 
   return ownDataRefusal(path)
 }
 
-export function ownDataRefusal(folder: string): string | undefined {
+function ownDataRefusal(folder: string): string | undefined {
   const [data] = ownDataInside(folder)
   if (data === undefined) return undefined
   return `it holds your sign-in and what else Velloran keeps for you${data && ` (${data})`}, which nobody else may get: choose another folder`

@@ -2,13 +2,14 @@ import { existsSync, lstatSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, parse } from 'node:path'
 import { safeSegment } from '../../base/safe-segment.ts'
+import { realPlace } from '../../install/path-key.ts'
 import type { ProjectsFile } from './project-record.ts'
 
 const TRIES = 999
 
 /** The folder where projects live that the system makes. */
 export function managedRoot(): string {
-  return join(homedir(), 'Velloran')
+  return realPlace(join(homedir(), 'Velloran'))
 }
 
 /** A folder for a new project of this name that does not exist yet. */

@@ -1,4 +1,5 @@
 import { refused } from '../../base/refused.ts'
+import { realPlace } from '../../install/path-key.ts'
 import { deletedLinkWords } from '../cloud/cloud-words.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { TAKEN_DOWN_CODE } from '../cloud/gone-words.ts'
@@ -19,7 +20,7 @@ type Refused = Cloned & { ok: false }
 /** Receives the project behind a link into a folder; none named means the folder for received projects. */
 export function addFromLink(given: string, parent = '', options: CloneOptions = {}): Promise<Cloned> {
   const link = given.trim()
-  const into = parent.trim() === '' ? receiveParentFor() : parent
+  const into = parent.trim() === '' ? receiveParentFor() : realPlace(parent)
   return /^https?:\/\//i.test(link) ? addFromWeb(link, into, options) : addFromVault(link, into, options)
 }
 

@@ -4,6 +4,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { plainLine } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
+import { realPlace } from '../../install/path-key.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { cleanIntent, DEFAULT_BRANCH_NAME, type PublishIntent } from '../cloud/publish-intent.ts'
 import { kelm } from '../engine/kelm.ts'
@@ -50,7 +51,7 @@ export async function bundleClone(path: string, { name: given, into, intent }: C
   const name = given?.trim() || opened.name
   const make = (folder: string) => makeProject(folder, name, bundle, intent)
   if (into === undefined) return inNewFolder(managedRoot(), name, make)
-  const folder = resolve(into)
+  const folder = realPlace(into)
   const notEmpty = refused(`${folder} is not empty: clone into a new folder`)
   const made = await holdingFolder(folder, async () => {
     const isProject = projectOf(projectsNow(), folder) !== undefined

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { refused } from '../../base/refused.ts'
 import { shellWord } from '../../base/shell-word.ts'
+import { realPlace } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { fetchShares, type SharesEntry } from '../cloud/cloud-list.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
@@ -58,7 +59,7 @@ export async function installFromVault(given: string, into?: string, options: In
   const found = await findProject(name)
   if (!found.ok) return found
   const { project, folderName } = found
-  const parent = resolve(into || managedRoot())
+  const parent = realPlace(into || managedRoot())
   const installed = projectOf(projectsNow(), join(parent, folderName))
   if (installed) return refused(missingCopyWords(installed) ?? 'that project is already installed here')
   const here = copyHere(project.repositoryId)
