@@ -25,8 +25,8 @@ export async function holdingCopy<Answer extends object>(
 }
 
 /**
- * Runs a step while no other operation of this process has the project, at once when none has. Whoever needs the save lock for all of it takes
- * `holdingCopy`; the lock is never taken first, since whoever has it may wait for this turn.
+ * Runs a step while no other operation of this process has the project, at once when none has. Whoever needs the save
+ * lock for all of it takes `holdingCopy`; the lock is never taken first, since whoever has it may wait for this turn.
  */
 export async function inTurn<Answer>(
   folder: string,

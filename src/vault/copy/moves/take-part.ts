@@ -1,4 +1,4 @@
-import { existsSync, rmdirSync, rmSync } from 'node:fs'
+import { rmdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
@@ -13,8 +13,8 @@ import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { tellsOfClashes } from '../record/clash-files.ts'
 import { fileAt } from '../record/file-at.ts'
-import { sameBytes } from '../record/file-sha256.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
+import { savedHere } from '../record/saved-here.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { heldOutWhy } from '../saving/held-out.ts'
 import { inViewTest } from './in-view.ts'
@@ -52,7 +52,11 @@ async function take(root: string, save: string, paths: readonly string[]): Promi
   const unsaved = await unsavedTest(root, rows.flatMap(pathsOf))
   if (typeof unsaved === 'string') return notPulled(unsaved)
   const left: DiffRow[] = []
-  for (const row of rows) if (!(unsaved(row.path) && (await isTaken(root, row, target)))) left.push(row)
+  for (const row of rows) {
+    // The person's own change may have left the file as that save has it. A moved one is never taken for that.
+    const isTaken = !row.fromPath && unsaved(row.path) && (await savedHere(root, row.path, target))
+    if (!isTaken) left.push(row)
+  }
   if (left.length === 0) return nothing
   const blocked = left.flatMap(pathsOf).filter(unsaved)
   if (blocked.length > 0) return notPulled(saveThemFirst(root, blocked))
@@ -106,20 +110,6 @@ function saveThemFirst(root: string, paths: string[]): string {
   )
   if (held) return `${held.path} is in the way, and no save takes it (${held.why}): ${held.how}, then ask again`
   return `save first: you have unsaved changes to ${firstFew([...new Set(paths)])}, which that save also changes`
-}
-
-/** Whether the person's own change already left the path as that save has it. A moved file is never taken for that. */
-async function isTaken(root: string, { change, path, fromPath }: DiffRow, save: string): Promise<boolean> {
-  const file = join(root, path)
-  if (fromPath) return false
-  if (change === 'D') return !existsSync(file)
-  if (!existsSync(file)) return false
-  const scratch = tmpIn(root, 'same')
-  try {
-    return (await fileAt(root, path, save, scratch)) === 'written' && sameBytes(file, scratch)
-  } finally {
-    dropTmp(scratch)
-  }
 }
 
 /** Deletions come first, so that a file can take the place of a folder. `staying` are the places that hold a file in that save. */

@@ -1,17 +1,17 @@
 import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { keptTo } from './file-at.ts'
+import { fileAt, keptTo } from './file-at.ts'
 import { fileSha256, sameBytes } from './file-sha256.ts'
 import { dropTmp, tmpIn } from './scratch.ts'
 
 /**
- * Whether a file's bytes are those of the copy's current save, so that replacing it loses nothing. A file that cannot
- * be compared counts as unsaved, and so does a file missing here that the save holds.
+ * Whether a file is as a save has it, by default the copy's current one, so that replacing it loses nothing. A file that
+ * cannot be compared counts as unsaved, and so does a file missing here that the save holds.
  */
-export async function savedHere(root: string, path: string): Promise<boolean> {
+export async function savedHere(root: string, path: string, save?: string): Promise<boolean> {
   const scratch = tmpIn(root, 'saved')
   try {
-    const saved = await keptTo(root, path, scratch)
+    const saved = await (save ? fileAt(root, path, save, scratch) : keptTo(root, path, scratch))
     if (saved === 'written') return sameBytes(join(root, path), scratch)
     return saved === 'absent' && !existsSync(join(root, path))
   } finally {
