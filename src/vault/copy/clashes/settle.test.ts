@@ -58,6 +58,16 @@ test('"both" leaves two files, and a copy saved elsewhere or a side that is not 
   expect(['a.txt', 'a~ann.txt', ASIDE].map(copy.saved)).toEqual(['his\n', 'hers\n', null])
 })
 
+test('a version set aside goes where its file was moved to since', async () => {
+  const copy = clashingCopy(ann, 'moved')
+  copy.save('moved', { 'a.txt': null, 'b.txt': 'his\n' })
+  expect(await settleSuperposition(copy.root, ['a.txt'], 'other', { onto: 'b.txt' })).toMatchObject({
+    ok: true,
+    open: 0,
+  })
+  expect(['a.txt', 'b.txt', ASIDE].map(copy.saved)).toEqual([null, 'hers\n', null])
+})
+
 test('a choice that drops later saves has to be said twice', async () => {
   const copy = clashingCopy(ann, 'drops')
   // The save that his side stood on need not be one that changed this file.
