@@ -57,6 +57,19 @@ test('a full disk: nothing is half done, and the same command works once there i
   expect(read(eve, 'second/plans/a.txt')).toBe('two\n')
 })
 
+test('a staged file without a change left does not pass for a folder without changes', async () => {
+  const ida = atTerminal('Ida')
+  for (const path of ['plans/a.txt', 'plans/b.txt']) write(ida, path, 'one\n')
+  await ida.quarn('init plans')
+  write(ida, 'plans/a.txt', 'two\n')
+  await ida.quarn('add plans a.txt')
+  write(ida, 'plans/a.txt', 'one\n')
+  write(ida, 'plans/b.txt', 'two\n')
+  expect(await ida.quarn('commit plans')).toContain('nothing staged has changed')
+  await ida.quarn('unstage plans .')
+  expect(await ida.quarn('commit plans')).toContain('saved #2')
+})
+
 test('a process killed in the middle: the next command finds everything and goes on', async () => {
   const dan = atTerminal('Dan', cloud.account('Dan').env)
   const files = Array.from({ length: 300 }, (_, at) => `plans/many/${at}.txt`)

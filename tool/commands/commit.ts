@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
+import type { SaveResult } from '../../src/vault/copy/cycle/save-cycle.ts'
 import { type GoneBack, goneBack } from '../../src/vault/copy/saving/gone-back.ts'
 import { commitPaths, stagedChanges } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answers/answer.ts'
@@ -30,8 +31,8 @@ export function commit(command: Command): void {
         const saved = await tellingOfClashes(asked, () =>
           commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true }),
         )
-        answer(saved, ({ saved: made, number, signature = '', parts, staged, message: said }) => {
-          if (!made) return said ?? 'nothing has changed since the last save'
+        answer(saved, ({ saved: made, number, signature = '', parts, staged }) => {
+          if (!made) return nothingSavedWords(saved)
           const files = staged === undefined ? '' : `, ${count(staged, 'file')}`
           return `saved #${number}  ${signature.slice(0, 12)}${files}${parts ? `, in ${parts} parts` : ''}`
         })
@@ -45,6 +46,15 @@ export function commit(command: Command): void {
         ])
       }),
     )
+}
+
+function nothingSavedWords({ message, heldBack, staged }: SaveResult): string {
+  if (message) return message
+  if (heldBack) return 'nothing was saved'
+  // A save takes only what is staged, where anything is: other files may have changed.
+  return staged === undefined
+    ? 'nothing has changed since the last save'
+    : 'nothing staged has changed since the last save: `quarn unstage .` lets a save take every change'
 }
 
 /** What a save of every change takes back, when there is one to make. */
