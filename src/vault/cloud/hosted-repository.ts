@@ -1,10 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf, words } from '../../base/json-of.ts'
-import type { Refused } from '../../base/refused.ts'
+import { type Refused, refused } from '../../base/refused.ts'
 import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { keptOrigins } from './origins.ts'
 import { staleWaitMs } from './stale-wait.ts'
+import { SIGN_IN_FIRST, whyNoToken } from './vault-requests.ts'
 import { forgetVaultJwt, vaultJwt } from './vault-tokens.ts'
 
 /** Deletes a project's cloud copy, confirmed by its address; answers until when it can come back. */
@@ -31,7 +32,7 @@ async function postUsage(
   try {
     for (let attempt = 1; ; attempt++) {
       const token = await vaultJwt()
-      if (token === null) return { ok: false, error: 'signed out' }
+      if (token === null) return refused(whyNot())
       const answer = await askCloud(`${keptOrigins().hub}/usage/${what}`, {
         method: 'POST',
         headers: { ...signedHeaders(token), 'content-type': 'application/json' },
@@ -52,4 +53,10 @@ async function postUsage(
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   }
+}
+
+/** Why the account has no token: it is signed out, or the hub did not answer. */
+function whyNot(): string {
+  const why = whyNoToken('')
+  return why === SIGN_IN_FIRST ? 'signed out' : why
 }

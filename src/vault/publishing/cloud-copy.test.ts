@@ -104,6 +104,9 @@ test('a cloud copy that was deleted unknown to this copy is noted, and can be br
     for (const field of ['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink'] as const) delete record[field]
     Object.assign(record, { vaultAt: 1, hostedUrl: url, remoteGoneAt: 1 })
   })
+  await cloud.rule({ path: '/token/scoped', times: 1, drop: true })
+  const silent = { ok: false, error: expect.stringContaining('cannot be reached') }
+  expect(await restoreFromVault(folder)).toEqual(silent)
   expect(await restoreFromVault(folder)).toEqual({ ok: true, publicLink: false, url })
   expect(await goneOnVault(folder)).toBe(false)
 })
