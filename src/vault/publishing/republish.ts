@@ -112,9 +112,10 @@ function restorableWords({ name, cloudDeletedAt, cloudDeletedUntil }: ProjectRec
 async function notReadyWords(): Promise<Refused | null> {
   if (currentShareCredential() === '') return { ok: false, error: 'sign in first' }
   const signedIn = await checkSignIn()
-  if (signedIn) return null
   if (signedIn === false) return { ok: false, code: SIGNED_OUT, error: SIGNED_OUT_WORDS }
-  return (await floorRefusal()) ?? { ok: false, error: 'the cloud cannot be reached right now: nothing was changed' }
+  const tooOld = await floorRefusal()
+  if (tooOld || signedIn) return tooOld
+  return { ok: false, error: 'the cloud cannot be reached right now: nothing was changed' }
 }
 
 /**
