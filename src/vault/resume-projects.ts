@@ -1,18 +1,25 @@
 import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { takeUpRunners } from './actions/runner.ts'
 import { saveChangesWhileAway } from './copy/cycle/changes-while-away.ts'
 import { restorePartialBackups } from './copy/cycle/partial-save.ts'
-import { hasDot } from './engine/vault-paths.ts'
+import { stopSignal } from './engine/stopping.ts'
+import { DOT, hasDot } from './engine/vault-paths.ts'
 import { importRoot } from './folders/import-root.ts'
 import { unsentSince } from './history/outgoing.ts'
 import { needsManifest, writeManifest } from './projects/manifest.ts'
 import { ensureRepoId } from './projects/project-fields.ts'
 import type { ProjectRecord } from './projects/project-record.ts'
-import { loadProjects } from './projects/projects-file.ts'
+import { loadProjects, recordAt } from './projects/projects-file.ts'
 import { markUnpushed } from './projects/push-records.ts'
-import { runtime, runtimeOf } from './turns/runtime.ts'
+import { renewRuntime, runtime, runtimeOf } from './turns/runtime.ts'
 import { startWatcher } from './watching/folder-watch.ts'
 import { armFollow } from './watching/follow-tick.ts'
+
+const LOOK_MS = 5000
+const NO_HISTORY = 'its history is not in this folder now: if it lies on a drive that was taken out, connect that again'
 
 let resumed = false
 
@@ -22,19 +29,34 @@ export async function resumeProjects(): Promise<void> {
   resumed = true
   inBackground('[runner] the runs held here were not taken up', takeUpRunners())
   for (const record of loadProjects().projects) {
-    if (!existsSync(record.path)) {
-      runtime.set(record.path, { status: 'error', detail: 'folder not found' })
-      continue
-    }
-    try {
-      await resumeProject(record)
-    } catch (error) {
-      console.warn(`[vault] ${record.path} was not taken up: ${(error as Error).message}`)
+    const { path } = record
+    if (existsSync(signOf(record))) {
+      await resumeProject(record).catch(notTakenUp(path))
+    } else {
+      runtime.set(path, { status: 'error', detail: existsSync(path) ? NO_HISTORY : 'folder not found' })
+      resumeOnceThere(path).catch(notTakenUp(path))
     }
   }
 }
 
-async function resumeProject(record: ProjectRecord): Promise<void> {
+/** What is there when the project is: the folder in which its drive appears may stay, empty, when the drive goes. */
+function signOf({ path, repoId }: Readonly<ProjectRecord>): string {
+  return repoId ? join(path, DOT) : path
+}
+
+/** The project's drive may be connected later. */
+async function resumeOnceThere(path: string): Promise<void> {
+  for (;;) {
+    await wait(LOOK_MS, undefined, { ref: false })
+    const record = recordAt(path)
+    if (!record || stopSignal().aborted) return
+    if (!(await stat(signOf(record)).catch(() => undefined))) continue
+    if (runtimeOf(path).status === 'error') renewRuntime(path)
+    return resumeProject(record)
+  }
+}
+
+async function resumeProject(record: Readonly<ProjectRecord>): Promise<void> {
   const { path, idleMs } = record
   const spec = { path, autoVersion: record.autoVersion === true, idleMs }
   const entry = runtimeOf(path)
@@ -59,6 +81,10 @@ async function sendWhatWaits(path: string): Promise<void> {
   markUnpushed(path, since)
   runtimeOf(path).pushPending = true
   armFollow(path)
+}
+
+function notTakenUp(path: string): (error: Error) => void {
+  return ({ message }) => console.warn(`[vault] ${path} was not taken up: ${message}`)
 }
 
 function inBackground(what: string, work: Promise<unknown>): void {

@@ -122,12 +122,14 @@ test('the first save waits until another process has saved the folder', async ()
 
 test('after a restart each project is taken up again: what changed meanwhile is saved, and the folder is watched', async () => {
   const path = folderWith({ 'a.txt': 'one' })
-  const missing = folderWith({})
+  const [missing, drive] = [folderWith({}), folderWith({})]
   await addFolder(path, { awaitImport: true })
   await addFolder(missing, { name: 'Gone', awaitImport: true })
-  for (const project of [path, missing]) stopWatcher(project)
+  await addFolder(drive, { name: 'Drive', awaitImport: true })
+  for (const project of [path, missing, drive]) stopWatcher(project)
   runtime.clear()
-  rmSync(missing, { recursive: true, maxRetries: 10 })
+  for (const folder of [missing, drive]) renameSync(folder, `${folder}-away`)
+  mkdirSync(drive)
   writeFileSync(join(path, 'b.txt'), 'while away')
   writeFileSync(join(path, '.velloran.json'), '{"name":"x","files":[]}')
 
@@ -140,8 +142,13 @@ test('after a restart each project is taken up again: what changed meanwhile is 
   const { projects } = await getProjectsState()
   expect(projects.map(({ name, status, detail }) => [name, status, detail])).toEqual([
     ['Plans', 'ready', undefined],
+    ['Drive', 'error', expect.stringContaining('its history is not in this folder')],
     ['Gone', 'error', 'folder not found'],
   ])
+  expect(readdirSync(drive)).toEqual([])
+  for (const folder of [missing, drive]) renameSync(`${folder}-away`, folder)
+  await until(() => isWatched(missing) && isWatched(drive))
+  expect(runtime.get(drive)).toMatchObject({ status: 'ready' })
 })
 
 test('a project moves with its history, never onto things that lie at the target', async () => {
