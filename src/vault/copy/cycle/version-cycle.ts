@@ -4,6 +4,7 @@ import { inTurn, type NotHad } from '../../turns/holding-copy.ts'
 import { type ProjectRuntime, runtime } from '../../turns/runtime.ts'
 import { underSaveLock } from '../../turns/save-lock.ts'
 import { readPick } from '../saving/pick.ts'
+import { isStaging } from '../saving/staging-list.ts'
 import { automaticSaveMessage } from './automatic-save-message.ts'
 import { type CycleOutcome, isAllSaved, noteOutcome } from './cycle-outcome.ts'
 import { heldCycle, type SaveMessage } from './held-cycle.ts'
@@ -23,17 +24,18 @@ export function scheduleCycle(root: string, names: Iterable<string>): void {
   const project = runtime.get(root)
   if (!project) return
   addChanges(root, { names: [...names] })
-  // While another operation has the project, a save that is overdue would be tried with each change that comes in.
-  const wait = project.busy ? armTimer : afterQuietTime
+  // While another operation has the project, or files are staged, a save that is overdue would be tried with each change
+  // that comes in.
+  const wait = project.busy || readPick(root).length > 0 ? armTimer : afterQuietTime
   wait(root, () => fireCheckpoint(root))
 }
 
 /** Saves what changed, unless a staging list says what the next save takes. */
-export function fireCheckpoint(root: string): void {
-  if (readPick(root).length > 0) return
+export async function fireCheckpoint(root: string): Promise<void> {
+  if (await isStaging(root)) return
   const tellAll = namesTellAll(root)
   const changes = takeChanges(root)
-  void saveChanges(root, changes, tellAll ? changes.names : null)
+  await saveChanges(root, changes, tellAll ? changes.names : null)
 }
 
 async function saveChanges(root: string, changes: PendingChanges, names: string[] | null): Promise<void> {

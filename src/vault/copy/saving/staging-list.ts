@@ -28,6 +28,12 @@ export async function stagedChanges(root: string): Promise<StagedChanges> {
   return { ok: true, staged, unstaged, unheld: status.unheld, ...(status.partial && { partial: true }) }
 }
 
+/** Whether the staging list says what the next save takes. One of files that are changed no more says nothing. */
+export async function isStaging(root: string): Promise<boolean> {
+  if (readPick(root).length > 0) await stagedChanges(root).catch(() => {})
+  return readPick(root).length > 0
+}
+
 /** Adds the changed files that the names select to the staging list, whole. */
 export async function stagePaths(
   root: string,
