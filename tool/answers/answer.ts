@@ -21,7 +21,7 @@ const NO_ANSWER = /fetch failed|ECONNREFUSED|(cannot|could not) be reached/i
 
 /** How refusals say that nobody is signed in, or that the cloud knows the sign-in no more. */
 const SIGN_IN = /sign(ed)? (in|out)|not authenticated|HTTP 401/i
-const SIGN_IN_AGAIN = /^(.*: )?sign in first|not authenticated/i
+const SIGN_IN_AGAIN = /^(.*: )?sign in first|^signed out$|not authenticated/i
 
 let asJson = false
 let lastNote = ''

@@ -24,11 +24,11 @@ export function deleteProject(command: Command): void {
     )
 }
 
-async function deleteHere({ root }: Asked, yes?: true): Promise<void> {
+async function deleteHere({ root, project: { remoteGoneAt } }: Asked, yes?: true): Promise<void> {
   const deleted = await uninstallLocal(root, yes)
   answer(deleted, ({ cloudName }) => [
     `${shown(root)} is deleted`,
-    cloudName ? `\`quarn clone ${shareLink(cloudName)}\` brings it back` : undefined,
+    cloudName && !remoteGoneAt ? `\`quarn clone ${shareLink(cloudName)}\` brings it back` : undefined,
   ])
   if (!deleted.ok && !yes) advise('  --yes deletes it all the same')
 }
