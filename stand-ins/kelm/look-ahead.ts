@@ -8,9 +8,9 @@ export type Ahead = { root: string; folders: [folder: string, print: string][]; 
 
 export const [OPEN, TAKEN, STILL, STILL_WITHOUT_FOLDERS] = [0, 1, 2, 3]
 
-/** With fewer the threads take longer to start than they spare. */
-const LEAST_FILES = 20_000
-const MOST_THREADS = 3
+/** For fewer a thread takes longer to start than it spares. */
+const FILES_A_THREAD = 20_000
+const MOST_THREADS = 5
 /** What a look makes is garbage at once. In more memory than this it leaves the processor's cache before it is reused. */
 const YOUNG_MB = 3
 const PROGRAM = join(dirname(import.meta.url), 'folder-looker.cjs')
@@ -31,11 +31,12 @@ export function lookAhead(root: string, still: StillFolders): (folder: string) =
   if (!threads) return () => OPEN
   let files = 0
   for (const print of still.values()) files += Number(print.split(' ', 2)[1])
-  if (files < LEAST_FILES) return () => OPEN
+  const wanted = Math.min(Math.floor(files / FILES_A_THREAD), MOST_THREADS, availableParallelism() - 1)
+  if (wanted < 1) return () => OPEN
+  while (threads.length < wanted) threads.push(startThread())
   const folders = [...still]
   const places = new Map(folders.map(([folder], at) => [folder, at]))
   const answers = new Uint8Array(new SharedArrayBuffer(folders.length))
-  if (threads.length === 0) threads = startThreads()
   for (const thread of threads) thread.postMessage({ root, folders, answers } satisfies Ahead)
   return folder => {
     const at = places.get(folder)
@@ -43,13 +44,11 @@ export function lookAhead(root: string, still: StillFolders): (folder: string) =
   }
 }
 
-function startThreads(): Worker[] {
+function startThread(): Worker {
   const { Worker } = process.getBuiltinModule('node:worker_threads')
-  return Array.from({ length: Math.min(MOST_THREADS, availableParallelism() - 1) }, () => {
-    const thread = new Worker(PROGRAM, { resourceLimits: { maxYoungGenerationSizeMb: YOUNG_MB } })
-    thread.unref()
-    // The scan looks itself at what a thread leaves.
-    thread.on('error', () => (threads = threads?.filter(other => other !== thread)))
-    return thread
-  })
+  const thread = new Worker(PROGRAM, { resourceLimits: { maxYoungGenerationSizeMb: YOUNG_MB } })
+  thread.unref()
+  // The scan looks itself at what a thread leaves.
+  thread.on('error', () => (threads = threads?.filter(other => other !== thread)))
+  return thread
 }
