@@ -54,13 +54,10 @@ async function fileAt(root: string, path: string, save: string): Promise<Side> {
   throw new Error(`${shown(path)}: ${file.error}`)
 }
 
+/** A pipe in its place is no file, and reading it would not end. */
 function onDisk(root: string, path: string): Side {
-  try {
-    return read(join(root, path))
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return NO_FILE
-    throw error
-  }
+  const file = join(root, path)
+  return statSync(file, { throwIfNoEntry: false })?.isFile() ? read(file) : NO_FILE
 }
 
 /** For many small files, reading them at once is several times faster than by way of other threads. */

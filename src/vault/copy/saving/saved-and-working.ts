@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { readPosition } from '../../history/position.ts'
 import { fileAt } from '../record/file-at.ts'
@@ -30,11 +30,7 @@ export async function savedAndWorking(
   }
 }
 
+/** A pipe in its place is no file, and reading it would not end. */
 function bytesOnDisk(file: string): Buffer {
-  try {
-    return readFileSync(file)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return Buffer.alloc(0)
-    throw error
-  }
+  return statSync(file, { throwIfNoEntry: false })?.isFile() ? readFileSync(file) : Buffer.alloc(0)
 }
