@@ -12,6 +12,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { engineCopy, kelm } from '../../test/support/engine.ts'
+import { openStore } from '../store/database.ts'
 
 test('threads that look ahead in a large project find what a scan without them finds', async () => {
   const copy = engineCopy()
@@ -19,12 +20,15 @@ test('threads that look ahead in a large project find what a scan without them f
   await copy.run('repository', 'create', 'vellorans://vault.velloran.example/large')
   for (let folder = 0; folder < 210; folder++) {
     mkdirSync(at(`${folder % 10}/${folder}/below`), { recursive: true })
-    for (let file = 0; file < 100; file++) writeFileSync(at(`${folder % 10}/${folder}/${file}`), '')
+    for (let file = 0; file < 10; file++) writeFileSync(at(`${folder % 10}/${folder}/${file}`), '')
   }
   await copy.save('all', { '.quarnignore': '*.log\n', '9/199/below/a.txt': 'a', '9/209/same.txt': 'content' })
   await wait(50)
-  // The first keeps how the folders look, the second starts the threads.
-  for (let scans = 0; scans < 2; scans++) expect((await copy.run('diff')).out).toBe('')
+  expect((await copy.run('diff')).out).toBe('')
+  seemLarge(copy.root)
+  expect((await copy.run('diff')).out).toBe('')
+  // The thread has just been started.
+  await wait(500)
 
   const { atime, mtime } = statSync(at('9/209/same.txt'))
   writeFileSync(at('9/209/same.txt'), 'another')
@@ -44,6 +48,7 @@ test('threads that look ahead in a large project find what a scan without them f
   writeFileSync(Buffer.concat([Buffer.from(at('9/119/')), Buffer.from([0xff])]), 'no text')
 
   for (const args of [['diff'], ['--json', 'diff'], ['status', '--scan']]) {
+    seemLarge(copy.root)
     const ahead = await copy.run(...args)
     const plain = await kelm(copy.root, args, { env: {} })
     expect(ahead).toEqual(plain)
@@ -57,3 +62,11 @@ test('threads that look ahead in a large project find what a scan without them f
   ])
     expect(out.split('\n')).toContain(seen)
 })
+
+/** Threads are for projects of very many files, which would take a test long to make: a folder that is gone had them. */
+function seemLarge(root: string): void {
+  const store = openStore(join(root, '.quarn/store.db'))
+  const rules = 'select substr(print, 1, 64) from still limit 1'
+  store.database.exec(`insert or replace into still values ('gone', (${rules}) || ' none 20000 files')`)
+  store.database.close()
+}
