@@ -1,6 +1,8 @@
 import { isUtf8 } from 'node:buffer'
 import {
+  accessSync,
   chmodSync,
+  constants,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -40,11 +42,13 @@ export type WriteOptions = {
 
 /**
  * Replaces an agent's file whole, so that the agent never reads a part of it. The file keeps its permissions, and a
- * symbolic link stays one: the file it points to is replaced.
+ * symbolic link stays one: the file it points to is replaced. Throws for a file that this person may not write.
  */
 export function writeAtomic(path: string, text: string, options: WriteOptions = {}): void {
   const landing = landingPath(path)
   mkdirSync(dirname(landing), { recursive: true })
+  // To replace it only its folder must be open.
+  if (existsSync(landing)) accessSync(landing, constants.W_OK)
   const mode = modeAfter(landing, options.ownerOnly)
   const temporary = landing + (options.temporaryEnd ?? `.plovertack-${process.pid}.tmp`)
   // One left by a process that crashed may be open to others.

@@ -220,6 +220,14 @@ test('a file in letters of another kind is left as it is', () => {
   expect(readFileSync(file, 'latin1')).toBe('{"folder":"/home/José"}')
 })
 
+test.skipIf(process.getuid?.() === 0)('a file that is closed to writing is left as it is', () => {
+  const file = fileOf('claude-code')
+  put(file, '{}')
+  chmodSync(file, 0o444)
+  expect(install(TARGET, one('claude-code'))).toMatchObject([{ outcome: 'failed' }])
+  expect(read(file)).toBe('{}')
+})
+
 test('a link whose target is still to come stays a link', () => {
   symlinkSync('../later.json', fileOf('claude-code'))
   install(TARGET, one('claude-code'))
