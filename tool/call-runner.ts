@@ -3,13 +3,12 @@ import { randomBytes } from 'node:crypto'
 import { dirname, join } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import { fileURLToPath } from 'node:url'
-import { callEnv } from '../src/vault/service/call-settings.ts'
 import type { CallResult, ServiceCall } from '../src/vault/service/service-host.ts'
 
 /** The program that has the tool loaded and waits for one command. */
 const PROGRAM = join(dirname(fileURLToPath(import.meta.url)), 'waiting-command.js')
 /** It has time to compile everything before its command comes, whose code learns from its first run on. */
-const COMPILED = ['--no-lazy', '--no-flush-bytecode', '--no-lazy-feedback-allocation']
+const COMPILED = ['--no-lazy', '--no-flush-bytecode', '--no-lazy-feedback-allocation', '--expose-gc']
 /** For this long after a call others are expected, and as many processes wait for them. */
 const BUSY_MS = 20_000
 const BUSY_READY = 3
@@ -33,15 +32,13 @@ export type CallRunner = {
  * and ends with it: no caller's folder, token or settings can reach another's work.
  */
 export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
-  const bare = { ...env }
-  for (const name of Object.keys(callEnv(env))) delete bare[name]
   const waiting: ChildProcess[] = []
   let lessLater: NodeJS.Timeout | undefined
 
   function start(): ChildProcess {
     const child = spawn(process.execPath, [...COMPILED, PROGRAM], {
       cwd: dirname(PROGRAM),
-      env: bare,
+      env,
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       windowsHide: true,
     })

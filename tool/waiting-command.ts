@@ -10,6 +10,7 @@ import { list } from './commands/list.ts'
 import { log } from './commands/log.ts'
 import { status } from './commands/status.ts'
 import { writeFor } from './outputs.ts'
+import { rehearse } from './rehearsal.ts'
 import { run } from './run.ts'
 
 type Call = {
@@ -21,9 +22,6 @@ type Call = {
 }
 
 const READING = { diff, list, log, status }
-
-// The platform loads its HTTP client when it is first named, which takes longer than most requests.
-new Response()
 
 // Whoever waits for no command ends with the service.
 const endAlone = () => process.exit()
@@ -42,3 +40,7 @@ process.once('message', ({ argv, cwd, env, end }: Call) => {
     for (const write of outputs) write(`${end}${process.exitCode ?? 0}\n`)
   })
 })
+// What all this left in the memory is cleared away now rather than while the command runs.
+void rehearse(READING)
+  .catch(() => {})
+  .finally(() => globalThis.gc?.())
