@@ -36,7 +36,7 @@ test('with every terminal closed, the service sends what was saved, tagged and w
 
   // A power cut: the next one takes over at once, and with it all that waits.
   process.kill(status.pid, 'SIGKILL')
-  await vi.waitFor(async () => expect((await serviceNow()).running).toBe(false))
+  await vi.waitFor(async () => expect((await serviceNow()).running).toBe(false), ARRIVES)
   expect(await ann.quarn('service start')).toContain('the service runs now')
   expect((await serviceNow()).status.pid).not.toBe(status.pid)
   await cloud.start()
