@@ -1,4 +1,7 @@
+import { lstatSync } from 'node:fs'
+import { join } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
+import { foldersAbove } from '../../../base/folders-above.ts'
 import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
 import { markedViews } from '../record/marked-views.ts'
 
@@ -9,7 +12,16 @@ export function saveFirstWords(root: string, out: string): string | undefined {
   const marked = markedViews(root).filter(path => paths.includes(path))
   if (marked.length > 0)
     return `settle first (quarn resolve): between marked lines both versions stand in ${firstFew(marked)}, which the incoming version also changes`
+  const links = linksAt(root, paths)
+  if (links.length > 0)
+    return `move these links out of the way first, which no save can hold: the incoming version has files at ${firstFew(links)}`
   return paths.length > 0
     ? `save first: you have unsaved changes to ${firstFew(paths)}, which the incoming version also changes`
     : 'save first: this folder has unsaved changes that the incoming version also changes'
+}
+
+/** The links that stand where these files, or folders above them, are to come. */
+function linksAt(root: string, paths: readonly string[]): string[] {
+  const places = new Set(paths.flatMap(path => [...foldersAbove(path), path]))
+  return [...places].filter(path => lstatSync(join(root, path), { throwIfNoEntry: false })?.isSymbolicLink())
 }
