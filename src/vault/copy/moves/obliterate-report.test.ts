@@ -17,6 +17,7 @@ test('what a report warns of is told in one line, in its order', () => {
     "some of its content was pushed again while it ran and stays in the saves that name it (files a, b, c, d, e and 2 more; save 0123456789ab): remove it there and obliterate again; its edge copies were not purged: obliterate again; the vault did not finish: it stopped; 2 pack(s) holding it are still read by another project of the team, so its bytes stay there until that project's tidy",
   )
   expect(noPurgerOnly).toBe(false)
+  expect(obliterateTold({ revived: 0, stayedFiles: [], purged: true }).told).toStrictEqual({})
 })
 
 test.each([

@@ -39,13 +39,14 @@ export function obliterateTold(report?: ObliterateReport | null): { told: Oblite
   if (!report) return { told: {}, noPurgerOnly: false }
   const { revived, stayedFiles = [], stayedSaves = [], purged, noPurger } = report
   const warnings = warningsOf(report)
-  const told: ObliterateTold = {
-    ...(revived && stayedFiles.length > 0 ? { stayed: stayedFiles.length, stayedFiles } : {}),
-    stayedPieces: revived,
-    ...(revived && stayedSaves.length > 0 ? { stayedSaves } : {}),
-    ...(purged === false ? { unpurged: true } : {}),
-    ...(warnings.length > 0 ? { warning: warnings.join('; ') } : {}),
+  const told: ObliterateTold = {}
+  if (revived) {
+    told.stayedPieces = revived
+    if (stayedFiles.length > 0) Object.assign(told, { stayed: stayedFiles.length, stayedFiles })
+    if (stayedSaves.length > 0) told.stayedSaves = stayedSaves
   }
+  if (purged === false) told.unpurged = true
+  if (warnings.length > 0) told.warning = warnings.join('; ')
   return { told, noPurgerOnly: purged === false && noPurger === true && warnings.length === 1 }
 }
 
