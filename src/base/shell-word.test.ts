@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { shellWord } from './shell-word.ts'
+import { shellQuoted, shellWord } from './shell-word.ts'
 
 test.each([
   ['linux', 'plans', 'plans'],
@@ -10,4 +10,8 @@ test.each([
   ['win32', "Ann's $(rm) \u2019; rm", "'Ann''s $(rm) \u2019\u2019; rm'"],
 ] as const)('on %s the shell takes %s as it stands', (platform, name, word) => {
   expect(shellWord(name, platform)).toBe(word)
+})
+
+test('a plain name can have its quotes too', () => {
+  expect([shellQuoted('/plans', 'linux'), shellQuoted('/plans', 'win32')]).toEqual(['"/plans"', "'/plans'"])
 })

@@ -1,5 +1,5 @@
 import { moveFolder } from '../../base/replace-file.ts'
-import { shellWord } from '../../base/shell-word.ts'
+import { shellQuoted } from '../../base/shell-word.ts'
 import { fmtSize } from '../../base/sizes.ts'
 import type { WeighedSubproject } from '../downloads/download-check.ts'
 import {
@@ -139,7 +139,7 @@ export async function cutShort(job: CloneJob, args: string[], run: KelmResult): 
     return { ok: false, code: 'stopped', error: reason }
   }
   const { path, bytes } = aside
-  const error = `${reason}. What it fetched, ${fmtSize(bytes)}, is set aside at ${path}: ${again} into ${parent} again carries on from it, and \`quarn cache --drop ${shellWord(path)}\` frees the space`
+  const error = `${reason}. What it fetched, ${fmtSize(bytes)}, is set aside at ${path}: ${again} into ${parent} again carries on from it, and \`quarn cache --drop ${shellQuoted(path)}\` frees the space`
   return { ok: false, code: 'stopped', error, aside }
 }
 

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
-import { shellWord } from '../../../base/shell-word.ts'
+import { shellQuoted } from '../../../base/shell-word.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { forgetPartial, rememberPartial } from '../../downloads/partial-downloads.ts'
@@ -119,7 +119,7 @@ export function setAsideWords({ files, folder, bytes }: SetAsideRun): string {
   const many = files.length > 1
   const what = many ? `${files.length} files on disk were` : `${files.length} file on disk was`
   const went = many ? 'so they were' : 'so it was'
-  return `${what} in the way (${firstFew(files)}: changed here, or left from before and changed or removed in the cloud since), ${went} set aside at ${folder}, ${fmtSize(bytes)}; nothing was lost, and \`quarn cache --drop ${shellWord(folder)}\` frees the space`
+  return `${what} in the way (${firstFew(files)}: changed here, or left from before and changed or removed in the cloud since), ${went} set aside at ${folder}, ${fmtSize(bytes)}; nothing was lost, and \`quarn cache --drop ${shellQuoted(folder)}\` frees the space`
 }
 
 /** The refusal when something holds a file that had to move. */
