@@ -1,4 +1,5 @@
 import WebSocket from 'ws'
+import { every } from '../../base/every.ts'
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { signedHeaders } from './client-identity.ts'
 import { staleWaitMs } from './stale-wait.ts'
@@ -58,7 +59,7 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
   let closedForGood = false
   let failures = 0
   let redial: NodeJS.Timeout | undefined
-  let heartbeat: NodeJS.Timeout | undefined
+  let stopBeating = () => {}
 
   const unwanted = () => closedForGood || !options.wanted()
   const isOpen = () => connection?.opened === true && !connection.ended
@@ -99,7 +100,7 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
   function opened(now: Connection): void {
     if (now.ended) return
     now.opened = true
-    heartbeat = setInterval(() => beat(now), options.heartbeatMs ?? HEARTBEAT_MS).unref()
+    stopBeating = every(options.heartbeatMs ?? HEARTBEAT_MS, () => beat(now))
     quietly(() => options.onOpen?.())
   }
 
@@ -147,7 +148,7 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
   function ended(now: Connection): void {
     if (now.ended) return
     now.ended = true
-    clearInterval(heartbeat)
+    stopBeating()
     for (const { settle } of [...asks.values()]) settle(null)
     if (unwanted()) return
     const asked = now.reconnectAfter

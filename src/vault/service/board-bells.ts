@@ -29,7 +29,7 @@ export function holdBoardBell(team: string, holder: string, onNews: OnNews): voi
     token: () => boardJwt(team),
     forgetToken: () => forgetBoardJwt(team),
     wanted: () => boardBells.get(team) === bell,
-    onOpen: () => void sendBoardOutbox(team, tell),
+    onOpen: () => sendBoardOutbox(team, tell),
     onMessage: message => {
       if (message.kind === 'threads') void threadsRang(team, message, tell)
     },

@@ -12,11 +12,14 @@ const sending = new Set<string>()
 const lookedAt = new Map<string, number>()
 
 /** Sends the posts that wait for a team's board, and tells how that went when there is anything to tell. */
-export async function sendBoardOutbox(team: string, tell: (news: RingNews) => void): Promise<void> {
+export function sendBoardOutbox(team: string, tell: (news: RingNews) => void): void {
   if (sending.has(team) || performance.now() - (lookedAt.get(team) ?? -LOOK_MS) < LOOK_MS) return
   lookedAt.set(team, performance.now())
   const dir = boardDirOf(team)
-  if (pendingThreadCalls(dir) === 0) return
+  if (pendingThreadCalls(dir) > 0) void send(dir, team, tell)
+}
+
+async function send(dir: string, team: string, tell: (news: RingNews) => void): Promise<void> {
   sending.add(team)
   try {
     const drained = await drainThreadSpool(dir, team)

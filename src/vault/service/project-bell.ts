@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { every } from '../../base/every.ts'
 import { asFields, words } from '../../base/json-of.ts'
 import { noteAgentNumbers } from '../../install/agent-numbers.ts'
 import { machineId } from '../../install/machine-id.ts'
@@ -11,7 +13,7 @@ import { projectTeamOf } from '../projects/hosted-project.ts'
 import { holdSend, releaseSend } from '../service-calls/hand-to-service.ts'
 import { applyTagRing, type Refreshed, refreshTags } from '../tags/refresh-tags.ts'
 import { tagIO } from '../tags/tag-link.ts'
-import { drainTagSpool, pendingTagCalls } from '../tags/tag-spool.ts'
+import { drainTagSpool, pendingTagCalls, tagSpoolOf } from '../tags/tag-spool.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { armFollow, disarmFollow } from '../watching/follow-tick.ts'
 import { followOnOpen, noteRingBefore, syncOnRing } from '../watching/ring-sync.ts'
@@ -29,6 +31,7 @@ const SERVICE_GATHER_MS = 1000
 /** Opens a project's bell in the background service: its news come in there, and what waits for the vault goes out. */
 export function openServiceBell(project: ServiceProject, onNews: (news: RingNews) => void): ServiceBell {
   const { path, repository } = project
+  const spool = tagSpoolOf(path)
   const journal = tagJournal()
   let closed = false
   let team: string | undefined
@@ -41,8 +44,9 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
 
   function drain(): void {
     if (closed) return
-    if (team !== undefined) void sendBoardOutbox(team, tell)
-    if (!drainingTags && pendingTagCalls(path) > 0) void drainTags()
+    if (team !== undefined) sendBoardOutbox(team, tell)
+    // Most projects never had a call.
+    if (!drainingTags && existsSync(spool) && pendingTagCalls(path) > 0) void drainTags()
   }
 
   async function drainTags(): Promise<void> {
@@ -110,7 +114,7 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
     onOpen: () => void opened(),
     onMessage: heard,
   })
-  const drains = setInterval(drain, SERVICE_DRAIN_MS).unref()
+  const stopDraining = every(SERVICE_DRAIN_MS, drain)
   holdSend(path, send)
   // Saves that the project's other processes could not send are owed here, too.
   runtimeOf(path)
@@ -134,7 +138,7 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
       closed = true
       releaseSend(path, send)
       disarmFollow(path)
-      clearInterval(drains)
+      stopDraining()
       clearTimeout(gathering)
       socket.close()
       if (team !== undefined) releaseBoardBell(team, path)

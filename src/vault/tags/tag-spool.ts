@@ -33,7 +33,7 @@ type Offline = { at: number; error: string; ops: string[] }
  * service is through.
  */
 export async function batchedTagCall(io: TagIO, call: TagCall, gapMs = TAG_BATCH_GAP_MS): Promise<TagAnswer> {
-  const spool = spoolOf(io.root)
+  const spool = tagSpoolOf(io.root)
   mkdirSync(spool, { recursive: true })
   replaceFile(join(spool, `${call.op}.call.json`), JSON.stringify(call))
   const handed = (await io.handoff?.().catch(() => false)) ?? false
@@ -52,9 +52,7 @@ export async function batchedTagCall(io: TagIO, call: TagCall, gapMs = TAG_BATCH
 
 /** How many calls of a project wait to be sent. */
 export function pendingTagCalls(root: string): number {
-  const spool = spoolOf(root)
-  // Asked all the time, and most projects never had a call.
-  return existsSync(spool) ? callFilesIn(spool).length : 0
+  return callFilesIn(tagSpoolOf(root)).length
 }
 
 export type Drained = {
@@ -70,7 +68,7 @@ export async function drainTagSpool(
   io: TagIO,
   { maxBatches = 100, gapMs = TAG_BATCH_GAP_MS }: { maxBatches?: number; gapMs?: number } = {},
 ): Promise<Drained> {
-  const spool = spoolOf(io.root)
+  const spool = tagSpoolOf(io.root)
   const before = pendingTagCalls(io.root)
   if (before === 0) return { sent: 0, left: 0, offline: false, refused: [] }
   const startedAt = Date.now()
@@ -86,7 +84,7 @@ export async function drainTagSpool(
   return { sent: Math.max(0, before - left), left, offline: offlineIn(spool) !== null, refused }
 }
 
-function spoolOf(root: string): string {
+export function tagSpoolOf(root: string): string {
   return join(resolve(root), DOT, SPOOL)
 }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { readJsonOr } from '../../base/json-file.ts'
 import { asFields, words } from '../../base/json-of.ts'
@@ -132,7 +132,8 @@ export function spooledThreadCalls(dir: string, most: number): SpooledCall[] {
 }
 
 export function pendingThreadCalls(dir: string): number {
-  return spooledNames(dir).length
+  // Asked all the time, and most boards never had a call.
+  return existsSync(outboxIn(dir)) ? spooledNames(dir).length : 0
 }
 
 /** What sends calls to a team's board. */

@@ -1,10 +1,11 @@
+import { every } from '../../base/every.ts'
 import { autoPush } from '../copy/transfer/auto-push.ts'
 import type { PushResult } from '../copy/transfer/push-with-merge.ts'
 import { pushFailDetail, pushRetryAfter } from '../copy/transfer/push-words.ts'
 import { detailSaid } from '../engine/older-saves.ts'
 import { engineSaid } from '../engine/said.ts'
-import type { LastPush } from '../projects/project-record.ts'
-import { recordAt } from '../projects/projects-file.ts'
+import type { LastPush, ProjectRecord } from '../projects/project-record.ts'
+import { projectsNow, recordAt } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush, markUnpushed } from '../projects/push-records.ts'
 import { vaultReachable } from '../projects/reachability.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
@@ -12,7 +13,8 @@ import { isTaken, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 
 const FOLLOW_MS = 15_000
 
-const timers = new Map<string, NodeJS.Timeout>()
+const followed = new Set<string>()
+let stopFollowing: (() => void) | undefined
 /** Since when saves wait that the vault refused for good, by project. */
 const givenUp = new Map<string, number | undefined>()
 /** Projects whose owed push is being tried now. */
@@ -20,26 +22,33 @@ const pushing = new Set<string>()
 
 /** Retries a project's owed push every 15 s until its watcher stops. */
 export function armFollow(root: string): void {
-  if (timers.has(root)) return
-  timers.set(root, setInterval(() => void followTick(root), FOLLOW_MS).unref())
+  followed.add(root)
+  stopFollowing ??= every(FOLLOW_MS, followAll)
 }
 
 export function disarmFollow(root: string): void {
-  clearInterval(timers.get(root))
-  timers.delete(root)
+  followed.delete(root)
+  if (followed.size > 0) return
+  stopFollowing?.()
+  stopFollowing = undefined
 }
 
 export function isFollowed(root: string): boolean {
-  return timers.has(root)
+  return followed.has(root)
 }
 
 export function disarmAllFollows(): void {
-  for (const root of [...timers.keys()]) disarmFollow(root)
+  for (const root of followed) disarmFollow(root)
 }
 
-export async function followTick(root: string): Promise<void> {
+function followAll(): void {
+  const records = new Map(projectsNow().projects.map(record => [record.path, record]))
+  for (const root of followed) void followTick(root, records.get(root))
+}
+
+export async function followTick(root: string, record = recordAt(root)): Promise<void> {
   const entry = runtime.get(root)
-  if (entry && isOwed(root)) entry.pushPending = true
+  if (entry && isOwed(root, record)) entry.pushPending = true
   if (!entry || !isDue(entry) || pushing.has(root)) return
   pushing.add(root)
   try {
@@ -59,8 +68,8 @@ export async function followTick(root: string): Promise<void> {
 }
 
 /** Whether saves wait that another process made while the vault was away; those that were refused wait for a new push. */
-function isOwed(root: string): boolean {
-  const { autoPush: sends, vaultAt, unpushedAt } = recordAt(root) ?? {}
+function isOwed(root: string, record: Readonly<ProjectRecord> | undefined): boolean {
+  const { autoPush: sends, vaultAt, unpushedAt } = record ?? {}
   return sends === true && vaultAt !== undefined && unpushedAt !== undefined && givenUp.get(root) !== unpushedAt
 }
 
