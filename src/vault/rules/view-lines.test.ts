@@ -29,8 +29,9 @@ describe('a view file', () => {
 
   test.each([
     ['as the list writes it', ['**', '!/a/', '!/b.txt'], true],
-    ['a file without an extension', ['**', '!/LICENSE'], true],
-    ['a folder with a dot', ['**', '!/site.com/'], true],
+    ['a folder without its slash', ['**', '!/a'], false],
+    ['a file without an extension, in a list of ours', viewLinesFor('keep', [{ path: 'LICENSE', dir: false }]), true],
+    ['a folder with a dot, in a list of ours', viewRulesFor([{ path: 'site.com', dir: true }]).split('\n'), true],
     ['a pattern', ['**', '!/a/', '!*.psd'], false],
     ['a bare name', ['**', '!a/'], false],
     ['the same path twice', ['**', '!/a/', '!/a/'], false],

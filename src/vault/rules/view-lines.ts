@@ -48,7 +48,7 @@ export function readViewText(text: string): ViewRules {
     paths: listed.map(entry => entry.path),
     mode,
     exists: true,
-    faithful: isFaithful(mode, entries, meaning),
+    faithful: isFaithful(mode, entries, meaning, rules.some(isOurNote)),
   }
 }
 
@@ -191,22 +191,24 @@ function heading(mode: 'keep' | 'exclude'): string[] {
     : [first, '# Exclude-these: everything arrives except these.']
 }
 
-function isFaithful(mode: 'keep' | 'exclude', entries: ViewEntry[], meaning: string[]): boolean {
+/** The first comment of every list that this program writes begins so. */
+function isOurNote(line: string): boolean {
+  return line.startsWith('# Written by Velloran')
+}
+
+/** In a list of ours the copy's save told which names are folders; in any other the name has to tell it. */
+function isFaithful(mode: 'keep' | 'exclude', entries: ViewEntry[], meaning: string[], isOurs: boolean): boolean {
   const listed = viewLinesForEntries(
     mode,
     entries.map(({ path, inView }) => ({ path, inView })),
   )
-  const wanted = listed.filter(line => !line.startsWith('#')).map(asListed)
-  const written = meaning.map(asListed)
+  const compared = (line: string) => (isOurs ? line.replace(/\/$/, '') : line)
+  const wanted = listed.filter(line => !line.startsWith('#')).map(compared)
+  const written = meaning.map(compared)
   if (wanted.length !== written.length) return false
   wanted.sort()
   written.sort()
   return wanted.every((line, at) => line === written[at]) && !innerBeforeOuter(entries)
-}
-
-/** A list names paths; which of them are folders the copy's save tells, so a final slash says nothing more. */
-function asListed(line: string): string {
-  return line.endsWith('/') ? line.slice(0, -1) : line
 }
 
 function innerBeforeOuter(entries: ViewEntry[]): boolean {
