@@ -20,9 +20,9 @@ export type DiskFile = { hash: string; size: number; executable: boolean | undef
 
 /**
  * A file or folder that no save can take: the system lets nobody read it (what a save holds of it stays as it is), its
- * name is no text or one that some system takes for a guarded folder's, or it is a link.
+ * name is no text or one that some system takes for a guarded folder's, it is a link, or a project of its own.
  */
-export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' }
+export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' | 'project' }
 
 export type Reader = {
   /** Reads a file's content and answers its hash; staging keeps the content on the way. */
@@ -158,6 +158,7 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
   }
   if (folder !== '' && entries.some(entry => entry.name === DOT)) {
     found.otherProjects.push(folder)
+    if (!rules.ignored(folder, true)) found.unheld.push({ path: folder, why: 'project' })
     if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
     return
   }

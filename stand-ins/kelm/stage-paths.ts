@@ -20,7 +20,9 @@ export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (
   const intake = openIntake(store)
   const found = scan(copy, rules, workingFiles(copy), paths, keepingReader(store, intake.keep, tell))
   intake.end()
-  const refused = byName ? found.unheld.find(({ path, why }) => why !== 'link' && paths.includes(path)) : undefined
+  const refused = byName
+    ? found.unheld.find(({ path, why }) => (why === 'unreadable' || why === 'name') && paths.includes(path))
+    : undefined
   if (refused) throw new Failure(`${refused.path} can't be read: nothing was changed`)
   atomically(store, () => {
     keepScan(copy, found)

@@ -5,6 +5,7 @@ const WORDS: Record<Unheld['why'], string> = {
   unreadable: "left as it was, since it can't be read",
   name: 'left out, since no save can hold its name',
   link: 'left out, since it is a link',
+  project: 'left out, since it is a project of its own',
 }
 
 /** Names what no save takes, so that callers can tell the person, and count it as unsaved. */

@@ -1,25 +1,29 @@
 import { accessSync, constants, lstatSync } from 'node:fs'
 import { join } from 'node:path'
+import { foldersAbove } from '../../base/folders-above.ts'
 import { kelmRows } from './kelm-rows.ts'
+import { hasDot } from './vault-paths.ts'
 
 /**
  * A file or folder that no save can hold: the system lets nobody read it, its name is no text or
- * one that some system takes for a folder which no save may bring, or it is a link. Whoever
- * removes the folder around it removes the only one there is.
+ * one that some system takes for a folder which no save may bring, it is a link, or a project of
+ * its own. Whoever removes the folder around it removes the only one there is.
  */
-export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' }
+export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' | 'project' }
 
 /** What the engine prints of them where its output is for people. */
 const PRINTED: [string, Unheld['why']][] = [
   ["left as it was, since it can't be read: ", 'unreadable'],
   ['left out, since no save can hold its name: ', 'name'],
   ['left out, since it is a link: ', 'link'],
+  ['left out, since it is a project of its own: ', 'project'],
 ]
 
 const WORDS: Record<Unheld['why'], string> = {
   unreadable: "it can't be read",
   name: 'no save can hold its name',
   link: 'it is a link',
+  project: 'it is a project of its own',
 }
 
 /** Those that a run of the engine names, whichever way it prints. */
@@ -33,6 +37,8 @@ export function unheldIn(out: string): Unheld[] {
 
 /** Looks at one path of a copy itself. */
 export function unheldAt(root: string, path: string): Unheld | undefined {
+  const project = [...foldersAbove(path), path].find(folder => folder !== '' && hasDot(join(root, folder)))
+  if (project) return { path: project, why: 'project' }
   const found = lstatSync(join(root, path), { throwIfNoEntry: false })
   if (found?.isSymbolicLink()) return { path, why: 'link' }
   if (path.includes('\uFFFD')) return { path, why: 'name' }
