@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
-import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
@@ -77,6 +77,22 @@ test('a merge can be undone, and comes again with the next push', async () => {
   expect(await bob.does(pushNow)).toMatchObject({ outcome: 'conflict' })
   expect(await settled('mine')).toEqual(['bob 4\n', 'bob 4\n'])
 }, 300_000)
+
+test('a merge in a folder of this computer alone needs no vault to end, or to be undone', async () => {
+  const copy = realCopy(ann, 'alone')
+  copy.save('first', { 'a.txt': 'first\n' })
+  copy.kelm('branch', 'create', 'side')
+  copy.kelm('branch', 'switch', 'side')
+  copy.save('theirs', { 'a.txt': 'theirs\n' })
+  copy.kelm('branch', 'switch', 'main')
+  copy.save('mine', { 'a.txt': 'mine\n' })
+  copy.kelm('branch', 'merge', 'side')
+  expect(await ann.does(() => abortMerge(copy.root))).toEqual({ ok: true })
+  copy.kelm('branch', 'merge', 'side')
+  copy.write({ 'a.txt': 'both\n' })
+  expect(await ann.does(() => resolveConflict(copy.root, 'file'))).toEqual({ ok: true })
+  expect(copy.saved('a.txt')).toBe('both\n')
+})
 
 test('a version is never set aside where the never-share list would keep it out of the save', async () => {
   await bob.does(root => syncOnce(root))

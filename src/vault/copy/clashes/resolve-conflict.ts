@@ -16,7 +16,7 @@ import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import { parseRecord, SUPERPOSED_FILE, writeSuperposed } from '../record/superposition-record.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
 import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
-import { commitVersion } from '../saving/commit.ts'
+import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pushClashSave } from './push-clash-save.ts'
@@ -51,8 +51,8 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
       if (file.path === SUPERPOSED_FILE) joinRecords(root, file)
       else if (choice !== 'file') takeSide(root, file, choice === 'mine' ? file.here : file.other)
       // The engine takes a file off its list only when it was unstaged and then staged by name.
-      await unstageByName(root, [file.path], { offline: false })
-      await stageByName(root, [file.path], { offline: false })
+      await unstageByName(root, [file.path])
+      await onlineWhenElsewhere(root, true, offline => stageByName(root, [file.path], { offline }))
       removeSidecars(sidecarsOf(root, file))
     }
     const commit = await commitVersion(root, MESSAGES[choice], { offline: true, timeoutMs: 600_000 })
@@ -72,7 +72,7 @@ export function abortMerge(root: string): Promise<Resolved> {
     const files = (await clashingFiles(root, runtime, scratch)) ?? []
     const sidecars = files.flatMap(file => sidecarsOf(root, file))
     for (const file of files) keepEdits(root, file)
-    const run = await kelm(root, ['branch', 'merge', 'abort'])
+    const run = await onlineWhenElsewhere(root, true, offline => kelm(root, ['branch', 'merge', 'abort'], { offline }))
     if (!run.ok) throw new Error(scrubKelm(run.out).slice(0, 200) || 'could not undo the merge')
     removeSidecars(sidecars)
     runtime.status = 'ready'

@@ -20,7 +20,7 @@ import {
 } from '../record/superposition-record.ts'
 import { carrySwappedEdits, holdSwapped } from '../record/swapped-edits.ts'
 import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
-import { commitVersion } from '../saving/commit.ts'
+import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
 import { pushClashSave } from './push-clash-save.ts'
 import { applySettling } from './settle-apply.ts'
@@ -132,9 +132,9 @@ function messageFor(plans: SettlePlan[], choice: SettleChoice): string {
 }
 
 async function saveSettling(root: string, staged: string[], message: string): Promise<void> {
-  let stage = await stageByName(root, staged, { timeoutMs: 600_000 })
-  if (engineSaid(stage.out, 'piece not here'))
-    stage = await stageByName(root, staged, { timeoutMs: 600_000, offline: false })
+  const stage = await onlineWhenElsewhere(root, true, offline =>
+    stageByName(root, staged, { timeoutMs: 600_000, offline }),
+  )
   await holdSwapped(root)
   const commit = await commitVersion(root, message, { offline: true, timeoutMs: 600_000 })
   if (commit.ok) return
