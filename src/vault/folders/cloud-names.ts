@@ -1,9 +1,9 @@
 import type { Shares } from '../cloud/cloud-list.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { writeManifest } from '../projects/manifest.ts'
 import { uniqueNameIn } from '../projects/project-names.ts'
 import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
+import { writeManifest } from './write-manifest.ts'
 
 /**
  * Takes over the names that projects were given on the site. Each comes over once: a name given here afterwards stands

@@ -1,9 +1,10 @@
 import { pathKey } from '../../install/path-key.ts'
 import { hasDot } from '../engine/vault-paths.ts'
-import { manifestName, writeManifest } from '../projects/manifest.ts'
+import { manifestName } from '../projects/manifest.ts'
 import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/projects-file.ts'
 import type { Called } from './called-here.ts'
 import { importRoot } from './import-root.ts'
+import { writeManifest } from './write-manifest.ts'
 
 /** Puts a folder on the list of projects, with saves made by hand. */
 export function registerProject(root: string, name: string, known: Partial<Called> = {}): ProjectsSaved {

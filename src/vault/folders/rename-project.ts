@@ -4,9 +4,9 @@ import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin } from '../cloud/origins.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { writeManifest } from '../projects/manifest.ts'
 import { isPublished, loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { NAME_MAX } from './add-folder.ts'
+import { writeManifest } from './write-manifest.ts'
 
 const TIMEOUT_MS = 10_000
 

@@ -7,7 +7,9 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { shareLink } from '../cloud/share-links.ts'
 import { downloadLimitSet } from '../downloads/download-limit.ts'
 import { addFolder } from '../folders/add-folder.ts'
+import { takeCloudNames } from '../folders/cloud-names.ts'
 import { slugFor } from '../projects/cloud-address.ts'
+import { repoIdOf } from '../projects/repo-id.ts'
 import { addFromLink } from './add-from-link.ts'
 import { publishToVault } from './publish.ts'
 import { copyHolds, takeDownload } from './take-download.ts'
@@ -49,6 +51,7 @@ test('a copy without files says so, and brings the newest save whole', async () 
 
 test('it brings an older save whole, or only what is named', async () => {
   const older = await bareCopy()
+  takeCloudNames({ projects: [{ repositoryId: repoIdOf(older)!, displayName: 'Taken anew' }] })
   const taken = await takeDownload(older, { kind: 'save', revision: '1' })
   expect(taken).toEqual({ ok: true, written: expect.any(Number), bytes: expect.any(Number) })
   expect(filesIn(older)).toEqual(['a.txt', 'art', 'docs'])
