@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { lastPushOf } from '../../projects/push-records.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
@@ -92,6 +93,7 @@ test('a merge in a folder of this computer alone needs no vault to end, or to be
   copy.write({ 'a.txt': 'both\n' })
   expect(await ann.does(() => resolveConflict(copy.root, 'file'))).toEqual({ ok: true })
   expect(copy.saved('a.txt')).toBe('both\n')
+  expect(lastPushOf(copy.root).unsentSince).toBeNull()
 })
 
 test('a version is never set aside where the never-share list would keep it out of the save', async () => {

@@ -4,6 +4,7 @@ import { kelm } from '../../engine/kelm.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
+import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { type ClashFile, removeSidecars, sidecarsOf } from '../merging/clash-file.ts'
@@ -58,9 +59,11 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
     const commit = await commitVersion(root, MESSAGES[choice], { offline: true, timeoutMs: 600_000 })
     if (!commit.ok && !engineSaid(commit.out, 'nothing to save')) throw new Error(commitRefusal(commit.out))
 
-    delete runtime.conflictFiles
-    await kelm(root, ['sync'], { timeoutMs: 300_000 })
-    await pushClashSave(root, runtime)
+    noteEnded(runtime)
+    if (isPublished(root)) {
+      await kelm(root, ['sync'], { timeoutMs: 300_000 })
+      await pushClashSave(root, runtime)
+    }
     runtime.lastVersionAt = Date.now()
     await refreshVersionCount(root)
   })
@@ -75,10 +78,14 @@ export function abortMerge(root: string): Promise<Resolved> {
     const run = await onlineWhenElsewhere(root, true, offline => kelm(root, ['branch', 'merge', 'abort'], { offline }))
     if (!run.ok) throw new Error(scrubKelm(run.out).slice(0, 200) || 'could not undo the merge')
     removeSidecars(sidecars)
-    runtime.status = 'ready'
-    delete runtime.conflictFiles
-    delete runtime.detail
+    noteEnded(runtime)
   })
+}
+
+function noteEnded(runtime: ProjectRuntime): void {
+  runtime.status = 'ready'
+  delete runtime.conflictFiles
+  delete runtime.detail
 }
 
 type Operation = (runtime: ProjectRuntime, scratch: string[]) => Promise<void>
