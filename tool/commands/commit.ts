@@ -11,6 +11,7 @@ import { drawProgress } from '../answers/progress-line.ts'
 import { unheldWords } from '../answers/unheld-words.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { tellingOfClashes } from '../steps/new-clashes.ts'
+import { adviseOn } from '../steps/refusal-advice.ts'
 
 type Options = { message?: string; all?: true; yes?: true }
 
@@ -36,6 +37,7 @@ export function commit(command: Command): void {
           const files = staged === undefined ? '' : `, ${count(staged, 'file')}`
           return `saved #${number}  ${signature.slice(0, 12)}${files}${parts ? `, in ${parts} parts` : ''}`
         })
+        adviseOn(saved, asked)
         advise([
           saved.code === 'not_changed' ? messageHint(asked) : undefined,
           saved.heldBack,

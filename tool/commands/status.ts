@@ -14,6 +14,7 @@ import { unreadHistory } from '../../src/vault/history/unread-history.ts'
 import { answer, count, refuse, shown } from '../answers/answer.ts'
 import { goneBackWords } from '../answers/gone-back-words.ts'
 import { leftOutWords } from '../answers/left-out-words.ts'
+import { waitingMergeWords } from '../answers/waiting-merge-words.ts'
 import { inProject } from '../asked/project-named.ts'
 
 export function status(command: Command): void {
@@ -56,9 +57,7 @@ export function status(command: Command): void {
           ...changed(changes),
           notHere,
           back ? goneBackWords(name, back) : undefined,
-          merging
-            ? `a merge is waiting: \`quarn resolve ${shellWord(name)} mine|theirs|file\` finishes it, \`abort\` undoes it`
-            : undefined,
+          merging ? waitingMergeWords(name) : undefined,
           open.length > 0
             ? `${count(open.length, 'file')} in two versions: \`quarn swap ${shellWord(name)}\` lists them`
             : undefined,

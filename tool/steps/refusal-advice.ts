@@ -3,6 +3,7 @@ import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { KEPT_OFF_WORDS } from '../../src/vault/cloud/gone-words.ts'
 import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow } from '../../src/vault/index.ts'
 import { type Answer, advise } from '../answers/answer.ts'
+import { waitingMergeWords } from '../answers/waiting-merge-words.ts'
 import type { Asked } from '../asked/project-named.ts'
 import { wordsAsked } from '../asked/words-asked.ts'
 
@@ -20,6 +21,7 @@ export function adviseOn(given: Answer & { code?: string; rung?: string | null }
   if (/belongs to another project|already, and you may not write to it/.test(given.error ?? '')) {
     advise(`  publish it as a project of your own:  quarn republish ${shellWord(project.name)} --yes`)
   }
+  if (given.error?.endsWith('changed here and on the other side')) advise(waitingMergeWords(project.name))
   // A save that was killed leaves its files staged.
   if (/^save first: |staged state/.test(given.error ?? '')) advise(`  quarn commit ${shellWord(project.name)}`)
 }
