@@ -12,6 +12,11 @@ export function kelmRows<T = Record<string, unknown>>(out: string, tagName: stri
   return rows
 }
 
+/** What an output says beside its records. */
+export function besideRows(out: string): string {
+  return out.replace(/\{"tagName"[^\n]*/g, '').trim()
+}
+
 /** A line as a record, or nothing when it is plain output. */
 export function jsonLine(text: string): KelmJsonLine | undefined {
   try {

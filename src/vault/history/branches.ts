@@ -3,6 +3,7 @@ import { desktopPlatform } from '../../install/desktop-platform.ts'
 import { tellTreeChanged } from '../engine/buses.ts'
 import { branchMemo, currentMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
 import type { BranchAnswer } from '../engine/history-records.ts'
+import { besideRows } from '../engine/kelm-rows.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { isPublished, loadProjects, projectOf, projectsNow, saveProjects } from '../projects/projects-file.ts'
 import { isServiceProcess } from '../service-calls/service-process.ts'
@@ -59,7 +60,8 @@ export async function keepBranches(root: string, list: BranchList | null): Promi
 
 /** Makes a list the copy's answer and keeps it. */
 function settleBranches(root: string, list: BranchList): BranchAnswer {
-  if (list.out.length === 0) return { ok: false, branches: [], error: engineWords(list.raw) }
+  if (list.out.length === 0)
+    return { ok: false, branches: [], error: besideRows(list.raw).slice(0, 200) || 'no branches' }
   const answer: BranchAnswer = { ok: true, branches: list.out }
   if (positionEpoch(root) === list.epoch) {
     const path = resolve(root)
@@ -99,10 +101,4 @@ function recordBranches(root: string, { out }: BranchList): void {
   } catch {
     // Without the record whoever asks next only waits longer.
   }
-}
-
-/** What the engine said beside its list records. */
-function engineWords(raw: string): string {
-  const words = raw.replace(/\{"tagName":"(?:branchListBegin|branchListEnd|complete)"[^\n]*/g, '')
-  return words.trim().slice(0, 200) || 'no branches'
 }

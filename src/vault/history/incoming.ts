@@ -1,6 +1,7 @@
 import { REMOTE_GONE } from '../cloud/gone-words.ts'
 import { UNREACHABLE, UNREACHABLE_CHECK } from '../cloud/vault-words.ts'
 import { remoteGoneWords } from '../engine/gone-from-vault.ts'
+import { besideRows } from '../engine/kelm-rows.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished } from '../projects/projects-file.ts'
@@ -47,7 +48,7 @@ async function checkVault(root: string, entry: ProjectRuntime): Promise<Incoming
       markRemoteGone(root, askedAt)
       return refuse(await whyGone(root), { code: REMOTE_GONE })
     }
-    return refuse(firstWords(vault.out) || 'no answer from the vault')
+    return refuse(besideRows(vault.out).split('\n', 1)[0]?.trim().slice(0, 200) || 'no answer from the vault')
   }
   const here = await readSaves(root, { count: PAGE }, { offline: true, timeoutMs: 30_000 })
   const incoming = await savesBeyond(root, vault.rows, new Set(here.rows.map(row => row.signature)))
@@ -74,10 +75,4 @@ async function savesBeyond(root: string, vault: SaveRow[], listed: Set<string>):
     else high = middle
   }
   return vault.slice(0, low)
-}
-
-/** The first line of the output that is no record. */
-function firstWords(out: string): string {
-  const plain = out.replace(/\{"tagName"[^\n]*/g, '').trim()
-  return (plain.split('\n')[0] ?? '').trim().slice(0, 200)
 }

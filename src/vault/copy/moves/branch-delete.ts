@@ -54,7 +54,7 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
   const run = await kelm(root, ['branch', 'archive', branch], { offline: true, timeoutMs: ARCHIVE_MS })
   const failed = !run.ok || engineSaid(run.out, 'an error inside')
   if (failed && !(vault && engineSaid(run.out, 'not found'))) {
-    const said = scrubKelm(run.out).replace(/\s+/g, ' ').slice(0, 300) || 'it could not be archived'
+    const said = scrubKelm(run.out).slice(0, 300) || 'it could not be archived'
     return { ok: false, vault, error: vault ? `deleted on the vault, but this copy kept it: ${said}` : said }
   }
   branchMemo.delete(root)
