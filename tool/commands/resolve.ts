@@ -9,7 +9,7 @@ import {
   settleSuperposition,
   waitingMerge,
 } from '../../src/vault/index.ts'
-import { answer, count, refuseCall, shown } from '../answers/answer.ts'
+import { answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { type Asked, inProject, projectFor, projectPaths } from '../asked/project-named.ts'
 
 const CHOICES = ['mine', 'theirs', 'both', 'file', 'kept', 'other', 'abort', 'three']
@@ -61,10 +61,17 @@ function exampleFor(words: string[]): string {
   return [...(isNamed ? [first, 'mine', ...rest] : ['mine', ...words])].map(word => shellWord(word)).join(' ')
 }
 
-async function end({ root }: Asked, choice: string, paths: string[], { by, onto, yes }: Options): Promise<void> {
+async function end(
+  { root, project }: Asked,
+  choice: string,
+  paths: string[],
+  { by, onto, yes }: Options,
+): Promise<void> {
   if (choice === 'abort') return answer(await abortMerge(root), () => 'the merge is undone')
   if (choice === 'three') return layBeside(root, paths, by)
-  if (paths.length === 0 && ['mine', 'theirs', 'file'].includes(choice) && (await waitingMerge(root))) {
+  if (['mine', 'theirs', 'file'].includes(choice) && (await waitingMerge(root))) {
+    const whole = `quarn resolve ${shellWord(project.name)} ${choice}`
+    if (paths.length > 0) return refuse(`a merge is waiting, and ends for all its files at once: \`${whole}\``)
     return answer(await resolveConflict(root, choice as ResolveChoice), () => 'the merge is finished')
   }
   const settled = await settleSuperposition(root, paths, settleChoiceOf(choice)!, {
