@@ -9,10 +9,10 @@ export function list(command: Command): void {
   command
     .option('--here', 'only the projects on this computer: the cloud is not asked')
     .addHelpText('after', '\nExample:\n  quarn list --json')
-    .action(async ({ here }: { here?: true }) => {
+    .action(async ({ here, json }: { here?: true; json?: true }) => {
       const asksCloud = !here && currentShareCredential() !== ''
       const state = await getProjectsState({ cloud: asksCloud ? 'cached' : 'none' })
-      answer({ ok: true, ...withLinks(state) }, () => linesOf(state))
+      answer({ ok: true, ...(json ? withLinks(state) : state) }, () => linesOf(state))
       if (asksCloud && !state.cloudOnly) {
         advise(`your other projects in the cloud could not be listed: ${state.cloudError ?? 'it has not answered yet'}`)
       }
