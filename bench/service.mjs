@@ -13,7 +13,9 @@ const RUNS = 20
 /** Between two commands of a person the service gets ready for the next. */
 const PAUSE_MS = 300
 const PROJECTS = 50
-const IDLE_MS = 60_000
+/** After its start Node.js goes on compiling and collecting for some three minutes. */
+const SETTLE_MS = 180_000
+const IDLE_MS = 120_000
 /** The clock ticks in which Linux counts a process's time. */
 const TICK_MS = 10
 
@@ -109,12 +111,14 @@ async function idleCost(folder, run) {
     return projects.filter(({ open }) => open).length
   }
   while (heard() < PROJECTS) await wait(2000)
-  // What the last commands left ready has gone by then.
-  await wait(30_000)
-  const before = cpuMs(pid)
+  const all = () => [pid, ...childrenOf(pid)]
+  const used = () => all().reduce((sum, one) => sum + cpuMs(one), 0)
+  // What the last commands left ready has gone by then, too.
+  await wait(SETTLE_MS)
+  const before = used()
   await wait(IDLE_MS)
-  const share = (100 * (cpuMs(pid) - before)) / IDLE_MS
-  const memory = [pid, ...childrenOf(pid)].reduce((sum, one) => sum + memoryOf(one), 0)
+  const share = (100 * (used() - before)) / IDLE_MS
+  const memory = all().reduce((sum, one) => sum + memoryOf(one), 0)
   console.log(`idle, with ${PROJECTS} projects in the cloud:`)
   console.log(`  ${share.toFixed(2)} % of a core (aim: under 0.2 %), ${memory.toFixed(0)} MB (aim: under 150 MB)`)
 }
@@ -132,9 +136,10 @@ function copyProject(folder, project) {
   writeFileSync(file, JSON.stringify(listed))
 }
 
+/** With what it started and outlived. */
 function cpuMs(pid) {
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1].split(' ')
-  return (Number(fields[11]) + Number(fields[12])) * TICK_MS
+  return fields.slice(11, 15).reduce((sum, ticks) => sum + Number(ticks), 0) * TICK_MS
 }
 
 function childrenOf(pid) {
