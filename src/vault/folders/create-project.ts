@@ -1,13 +1,13 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import { refused } from '../../base/refused.ts'
-import { pathKey, realPlace } from '../../install/path-key.ts'
+import { realPlace } from '../../install/path-key.ts'
 import { uniqueHome } from '../projects/project-names.ts'
 import type { ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
 import { NAME_MAX } from './add-folder.ts'
 import { beginImport, registerProject } from './register.ts'
-import { rootClash } from './root-clash.ts'
+import { IS_PROJECT, rootClash } from './root-clash.ts'
 
 export type Created = { ok: true; path: string } | { ok: false; error: string }
 
@@ -39,10 +39,8 @@ export function createProject(name: string, folder?: string): Created {
 
 function chosenRefusal(file: ProjectsFile, folder: string): string | undefined {
   if (!isAbsolute(folder)) return 'give a full path for the folder'
-  const key = pathKey(realPlace(folder))
-  if (file.projects.some(record => pathKey(record.path) === key)) return 'a project already lives in that folder'
   const clash = rootClash(file, folder)
-  if (clash) return clash
+  if (clash) return clash === IS_PROJECT ? 'a project already lives in that folder' : clash
   try {
     return existsSync(folder) && readdirSync(folder).length > 0
       ? 'that folder is not empty. Switch to Existing folder to take a folder that already has files in it'

@@ -5,11 +5,13 @@ import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { ownDataInside } from '../never-share/own-data.ts'
 import type { ProjectsFile } from '../projects/project-record.ts'
 
+export const IS_PROJECT = 'already a project'
+
 /** Why a folder cannot become a project: it is one, lies in one, or holds or leads to one, or this program's own data. */
 export function rootClash(file: Readonly<ProjectsFile>, folder: string): string | undefined {
   const path = realPlace(folder)
   const others = file.projects.map(record => realPlace(record.path))
-  if (others.some(other => pathKey(other) === pathKey(path))) return 'already a project'
+  if (others.some(other => pathKey(other) === pathKey(path))) return IS_PROJECT
   if (others.some(other => isInside(path, other) || isInside(other, path)))
     return 'overlaps a folder that is already a project'
   if (lstatSync(join(path, DOT), { throwIfNoEntry: false })?.isSymbolicLink())
