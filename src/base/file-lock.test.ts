@@ -23,10 +23,13 @@ test('processes that count in one file lose no count', async () => {
   expect(existsSync(`${file}.lock`)).toBe(false)
 })
 
-const holder = (pid: number, ageMs: number) => JSON.stringify({ pid, at: Date.now() - ageMs, token: 'another' })
+const holder = (pid: number, ageMs: number, on?: string) =>
+  JSON.stringify({ pid, at: Date.now() - ageMs, token: 'another', on })
 
 test.each([
   ['of a process that is gone', () => holder(GONE, 0), 0, 'both'],
+  ['of a process of another computer, whose ids say nothing here', () => holder(GONE, 0, 'another'), 0, 'none'],
+  ['61 s old of another computer', () => holder(GONE, 61_000, 'another'), 0, 'both'],
   ['31 s old of a live process', () => holder(process.ppid, 31_000), 0, 'short'],
   ['61 s old of a live process', () => holder(process.ppid, 61_000), 0, 'both'],
   ['empty since 31 s', () => '', 31_000, 'short'],

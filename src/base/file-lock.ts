@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, openSync, readFileSync, renameSync, rmSync, statSync, writeFileSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { pidAlive } from './process-alive.ts'
+import { pidAlive, thisComputer } from './process-alive.ts'
 import { sleepSync } from './sleep-sync.ts'
 
 /** After this long a holder of the short form counts as abandoned. */
@@ -15,8 +15,8 @@ const POLL_MS = 150
 /** Windows also refuses a new lock for the moment in which the last one is deleted, and in folders that are closed to us. */
 const PASSING_MS = 3000
 
-/** What a lock file holds. */
-export type LockHolder = { pid: number; at: number; token: string }
+/** What a lock file holds; `on` is the computer, or the container on it, where the process has its id. */
+export type LockHolder = { pid: number; at: number; token: string; on?: string }
 
 type FoundLock = Partial<LockHolder> & { writtenAt: number }
 
@@ -121,7 +121,7 @@ function whyHopeless(file: string, refused: string): string {
 }
 
 function holderText(token: string): string {
-  return JSON.stringify({ pid: process.pid, at: Date.now(), token } satisfies LockHolder)
+  return JSON.stringify({ pid: process.pid, at: Date.now(), token, on: thisComputer() } satisfies LockHolder)
 }
 
 function findLock(lock: string): FoundLock | undefined {
@@ -136,11 +136,12 @@ function findLock(lock: string): FoundLock | undefined {
 /** The holder that a lock file names; nothing when it cannot be read, as after a crash while it was written. */
 function holderIn(lock: string): Partial<LockHolder> {
   try {
-    const { pid, at, token } = JSON.parse(readFileSync(lock, 'utf8')) as Record<string, unknown>
+    const { pid, at, token, on } = JSON.parse(readFileSync(lock, 'utf8')) as Record<string, unknown>
     return {
       ...(Number.isInteger(pid) && { pid: pid as number }),
       ...(typeof at === 'number' && { at }),
       ...(typeof token === 'string' && { token }),
+      ...(typeof on === 'string' && { on }),
     }
   } catch {
     return {}
@@ -148,7 +149,8 @@ function holderIn(lock: string): Partial<LockHolder> {
 }
 
 function isAbandoned(found: FoundLock, staleMs: number): boolean {
-  const gone = found.pid !== undefined && found.pid !== process.pid && !pidAlive(found.pid)
+  const isHere = found.on === undefined || found.on === thisComputer()
+  const gone = isHere && found.pid !== undefined && found.pid !== process.pid && !pidAlive(found.pid)
   return gone || Date.now() - (isNamed(found) ? (found.at ?? 0) : found.writtenAt) > staleMs
 }
 

@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
-import { uptime } from 'node:os'
+import { readFileSync, readlinkSync } from 'node:fs'
+import { hostname, uptime } from 'node:os'
 
 const CLOCK_SLACK_MS = 30_000
 
@@ -38,6 +38,19 @@ function hasEnded(pid: number): boolean {
   } catch {
     return false
   }
+}
+
+let computer: string | undefined
+
+/** Where process ids count: this computer, or the container in which this process runs. */
+export function thisComputer(): string {
+  if (computer === undefined) {
+    computer = hostname()
+    try {
+      computer += ` ${readlinkSync('/proc/self/ns/pid')}`
+    } catch {}
+  }
+  return computer
 }
 
 function machineStart(): number {
