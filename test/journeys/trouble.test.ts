@@ -15,7 +15,8 @@ test('the network fails and comes back: work goes on, and nothing is sent twice 
   const ann = atTerminal('Ann', cloud.account('Ann').env)
   write(ann, 'plans/a.txt', 'one\n')
   await ann.quarn('init plans')
-  await ann.quarn('push plans')
+  // Two programs may both make the cloud copy.
+  await Promise.all([ann.quarn('push plans'), ann.quarn('push plans')])
   await cloud.kill()
   write(ann, 'plans/a.txt', 'two\n')
   await ann.quarn('commit plans -m "on the train"')

@@ -28,16 +28,14 @@ import { slugFor } from '../projects/cloud-address.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
 import { folderNameFor } from '../projects/project-names.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
-import { CYCLE_BUSY, inTurn } from '../turns/holding-copy.ts'
+import { holdingCopy } from '../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../turns/runtime.ts'
-import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
 import { startDoorbell } from '../watching/project-doorbell.ts'
 import { chooseAddress, declareIntent } from './placement.ts'
 
 const CREATE_MS = 120_000
 /** A first push sends everything: the engine need not ask the vault what it has. */
 const FIRST_PUSH_ENV = { KELM_UNCHECKED_MAX: '0' }
-const BUSY = 'busy, try again in a moment'
 
 export type Published = { ok: true; region?: Region } | Refused
 
@@ -45,8 +43,8 @@ export type Published = { ok: true; region?: Region } | Refused
 export async function publishToVault(root: string, given: PublishIntent = {}): Promise<Published> {
   const asked = publishable(root, given)
   if (!asked.ok) return asked
-  const published = await inTurn(root, project => publishInTurn(root, project, given))
-  return published === CYCLE_BUSY ? refused(BUSY) : published
+  const published = await holdingCopy(root, project => publishInTurn(root, project, given))
+  return published ?? refused('busy, try again in a moment')
 }
 
 async function publishInTurn(root: string, project: ProjectRuntime, given: PublishIntent): Promise<Published> {
@@ -90,8 +88,8 @@ function intentFor({ home }: ProjectRecord, given: PublishIntent): PublishIntent
 
 async function saveAndSend(root: string, record: ProjectRecord, intent: PublishIntent): Promise<Published> {
   const first = !record.vaultAt
-  const notSaved = await underSaveLock(root, () => saveAll(root))
-  if (notSaved) return refused(notSaved === CYCLE_LOCKED ? BUSY : notSaved)
+  const notSaved = await saveAll(root)
+  if (notSaved) return refused(notSaved)
   const repository = repoIdAt(root)
   if (!repository) return refused('this project has no local history yet')
   const address = await chooseAddress(root, repository, record)
