@@ -36,6 +36,7 @@ import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { moveOut } from './move-out.ts'
+import { holdingFolder, TAKEN } from './new-folder.ts'
 import { type Hosted, publishToHosted } from './publish-hosted.ts'
 import { takeUpAgain } from './take-up-again.ts'
 
@@ -78,12 +79,18 @@ export async function republishFresh(
   if (notReady) return notReady
   const watched = isWatched(root)
   try {
-    const begun = await inTurn(root, () => beginAnew(record, hasHistory), 0)
-    if (begun === CYCLE_BUSY) return BUSY
-    return 'error' in begun ? begun : { ...(await publishToHosted(root, intent)), ...begun }
+    // Another one meanwhile would set the new history aside, too.
+    const done = await holdingFolder(root, () => publishAnew(record, hasHistory, intent))
+    return done === TAKEN ? BUSY : done
   } finally {
     takeUpAgain(root, watched)
   }
+}
+
+async function publishAnew(record: ProjectRecord, hasHistory: boolean, intent: PublishIntent): Promise<Republished> {
+  const begun = await inTurn(record.path, () => beginAnew(record, hasHistory), 0)
+  if (begun === CYCLE_BUSY) return BUSY
+  return 'error' in begun ? begun : { ...(await publishToHosted(record.path, intent)), ...begun }
 }
 
 /** Gives the project a new history in place of the one it has, with the same subprojects. */
