@@ -1,14 +1,13 @@
 import { statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { realPlace } from '../../install/path-key.ts'
+import { givenName } from '../projects/project-names.ts'
 import { loadProjects } from '../projects/projects-file.ts'
 import type { Called } from './called-here.ts'
 import { importRoot } from './import-root.ts'
 import { movedHere, movedInRegistry } from './moved-in-registry.ts'
 import { registerProject } from './register.ts'
 import { rootClash } from './root-clash.ts'
-
-export const NAME_MAX = 60
 
 export type Done = { ok: true } | { ok: false; error: string }
 
@@ -22,7 +21,7 @@ export async function addFolder(
   const clash = rootClash(loadProjects(), path)
   if (clash) return { ok: false, error: clash }
   const { awaitImport, ...known } = options
-  const name = known.name?.trim().slice(0, NAME_MAX) || basename(path)
+  const name = givenName(known.name ?? '') || basename(path)
   const moved = movedHere(path, name)
   const saved = moved ? movedInRegistry(moved.path, path) : registerProject(path, name, known)
   if (!saved.ok) return saved

@@ -2,10 +2,9 @@ import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import { refused } from '../../base/refused.ts'
 import { realPlace } from '../../install/path-key.ts'
-import { uniqueHome } from '../projects/project-names.ts'
+import { givenName, uniqueHome } from '../projects/project-names.ts'
 import type { ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
-import { NAME_MAX } from './add-folder.ts'
 import { beginImport, registerProject } from './register.ts'
 import { IS_PROJECT, rootClash } from './root-clash.ts'
 
@@ -13,7 +12,7 @@ export type Created = { ok: true; path: string } | { ok: false; error: string }
 
 /** Makes and registers a new empty project, in the folder given or in one of its own. */
 export function createProject(name: string, folder?: string): Created {
-  const called = name.trim().slice(0, NAME_MAX)
+  const called = givenName(name)
   if (called === '') return refused('give the project a name')
   const file = loadProjects()
   if (file.projects.some(record => record.name.toLowerCase() === called.toLowerCase()))

@@ -4,8 +4,8 @@ import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin } from '../cloud/origins.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { givenName } from '../projects/project-names.ts'
 import { isPublished, loadProjects, saveProjects } from '../projects/projects-file.ts'
-import { NAME_MAX } from './add-folder.ts'
 import { writeManifest } from './write-manifest.ts'
 
 const TIMEOUT_MS = 10_000
@@ -14,7 +14,7 @@ export type Renamed = { ok: true } | { ok: false; error: string; code?: string }
 
 /** Gives a project a new name, on the site too when it is hosted. */
 export async function renameProject(root: string, name: string): Promise<Renamed> {
-  const called = name.trim().slice(0, NAME_MAX)
+  const called = givenName(name)
   if (called === '') return { ok: false, error: 'give the project a name' }
   if (!loadProjects().projects.some(record => record.path === root)) return { ok: false, error: 'project not found' }
   const repository = isPublished(root) ? repoIdAt(root) : null

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { defaultHome, folderNameFor, freeName, uniqueNameIn } from './project-names.ts'
+import { defaultHome, folderNameFor, freeName, givenName, uniqueNameIn } from './project-names.ts'
 
 test('a new project gets a folder of its own below the managed one', () => {
   const home = tempFolder()
@@ -27,6 +27,7 @@ test('names that are taken get a number before their extension', () => {
   ])
   const projects = ['notes', 'notes-2'].map(name => ({ path: `/${name}`, name, addedAt: 1 }))
   expect(uniqueNameIn({ version: 8, projects }, ' Notes ')).toBe('Notes-3')
+  expect(givenName(` ${'n'.repeat(59)}😀 and more`)).toBe(`${'n'.repeat(59)}😀`)
 })
 
 test('a received project’s folder is named by its address without the tail', () => {

@@ -22,7 +22,12 @@ export function uniqueHome(name: string): string {
 
 /** The folder a new project gets when the person names none. */
 export function defaultHome(name: string): string {
-  return uniqueHome(name.trim().slice(0, 60) || 'project')
+  return uniqueHome(givenName(name) || 'project')
+}
+
+/** A project's name as a person gave it, cut where it is too long. */
+export function givenName(name: string, most = 60): string {
+  return [...name.trim()].slice(0, most).join('')
 }
 
 /** Where received projects are placed. */
@@ -46,7 +51,7 @@ export function freeName(folder: string, name: string): string {
 
 /** The name, or the first made of it that no project has. */
 export function uniqueNameIn(file: Readonly<ProjectsFile>, name: string): string {
-  const wanted = name.trim().slice(0, 56) || 'project'
+  const wanted = givenName(name, 56) || 'project'
   const taken = new Set(file.projects.map(record => record.name.toLowerCase()))
   if (!taken.has(wanted.toLowerCase())) return wanted
   for (let n = 2; n <= TRIES; n++) if (!taken.has(`${wanted}-${n}`.toLowerCase())) return `${wanted}-${n}`
