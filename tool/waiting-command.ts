@@ -23,10 +23,13 @@ type Call = {
 
 const READING = { diff, list, log, status }
 
+let called = false
+
 // Whoever waits for no command ends with the service.
 const endAlone = () => process.exit()
 process.once('disconnect', endAlone)
 process.once('message', ({ argv, cwd, env, end }: Call) => {
+  called = true
   process.off('disconnect', endAlone)
   const outputs = [process.stdout, process.stderr].map(stream => stream.write.bind(stream))
   process.argv = [process.execPath, process.argv[1]!, ...argv]
@@ -40,7 +43,9 @@ process.once('message', ({ argv, cwd, env, end }: Call) => {
     for (const write of outputs) write(`${end}${process.exitCode ?? 0}\n`)
   })
 })
-// What all this left in the memory is cleared away now rather than while the command runs.
 void rehearse(READING)
   .catch(() => {})
-  .finally(() => globalThis.gc?.())
+  .finally(() => {
+    // What all this left in the memory is cleared away now rather than while the command runs.
+    if (!called) globalThis.gc?.()
+  })
