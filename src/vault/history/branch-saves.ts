@@ -23,7 +23,7 @@ export async function branchSaves(read: HistoryRead, branch: string): Promise<Sa
   const kept = node?.latest === undefined ? undefined : read.cache.get(branch)
   if (kept && kept.tip === node?.latest && (isWholeBranch(kept) || kept.rows.length >= window)) {
     if (!isWholeBranch(kept) || kept.rows.length > window) read.more = true
-    return kept.rows.slice(0, window).map(row => ({ ...row }))
+    return kept.rows.slice(0, window).map(row => ({ ...row, parents: [] }))
   }
   const rows = await readBranch(copy, branch, window, node?.parentSig)
   const cut = rows.length >= window

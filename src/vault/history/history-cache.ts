@@ -11,8 +11,11 @@ export const HISTORY_MOST = 20_000
 /** The cap of an entry that says none. */
 const BRANCH_CAP = 5000
 
+/** A row without what depends on the list it stood in. */
+type KeptRow = Omit<SaveRow, 'parents' | 'current'>
+
 /** A branch's rows, newest first, as they were when `tip` was its newest save. */
-export type CachedBranch = { tip: string; rows: SaveRow[]; cap: number }
+export type CachedBranch = { tip: string; rows: KeptRow[]; cap: number }
 export type HistoryCache = Map<string, CachedBranch>
 
 const loaded = new Map<string, HistoryCache>()
@@ -52,12 +55,8 @@ export function isWholeBranch(entry: CachedBranch): boolean {
   return entry.rows.length < entry.cap
 }
 
-/** Rows as they are kept: what depends on the list they stood in is left out. */
-export function keptRows(rows: SaveRow[]): SaveRow[] {
-  return rows.slice(0, HISTORY_MOST).map(row => {
-    const { current: _, ...kept } = row
-    return { ...kept, parents: [] }
-  })
+export function keptRows(rows: SaveRow[]): KeptRow[] {
+  return rows.slice(0, HISTORY_MOST).map(({ parents: _, current: __, ...kept }) => kept)
 }
 
 function readCache(file: string): HistoryCache {
