@@ -46,6 +46,7 @@ test('two people work on one project for a week', async () => {
   expect((await ended(bob.begin('push pump --wait'))).err).toContain('1 file in two versions now')
   expect(await bob.quarn('swap pump')).toMatch(/^plan\.txt {2}kept: ann.*set aside: bob/)
   expect(read(bob, 'plan.txt')).toContain('steel')
+  expect(await bob.quarn('status pump')).toContain('plan.txt  (held out of saves: another version is swapped in here)')
   await ann.quarn('pull pump')
   expect(read(ann, 'plan.txt')).toContain('brass')
   expect(await ann.quarn('status pump')).toContain('1 file in two versions')

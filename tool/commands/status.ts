@@ -2,7 +2,9 @@ import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
 import { waitingMerge } from '../../src/vault/copy/clashes/waiting-merge.ts'
+import { heldOutOfSaves } from '../../src/vault/copy/record/held-out-of-saves.ts'
 import { goneBack } from '../../src/vault/copy/saving/gone-back.ts'
+import { type HeldOut, heldOutWhy } from '../../src/vault/copy/saving/held-out.ts'
 import { type StagedChanges, stagedChanges } from '../../src/vault/copy/saving/staging-list.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
 import { unheldWhy } from '../../src/vault/engine/unheld.ts'
@@ -39,12 +41,19 @@ export function status(command: Command): void {
         const { open } = superpositionsOf(root)
         const back = await goneBack(root)
         const { ok, ...listed } = changes
+        const isHeldOut = new Set(heldOutOfSaves(root))
+        const paths = [...changes.staged, ...changes.unstaged].map(({ rel }) => rel)
+        const heldOut = heldOutWhy(
+          root,
+          paths.filter(path => isHeldOut.has(path)),
+        )
         const read = {
           ok,
           name,
           path: root,
           position,
           ...listed,
+          heldOut,
           outgoing: sent,
           open,
           merging,
@@ -54,7 +63,7 @@ export function status(command: Command): void {
         answer(read, () => [
           `${shown(name)}  ${shown(root)}`,
           place(position, sent, unpushedAt !== undefined, freshness),
-          ...changed(changes),
+          ...changed(changes, heldOut),
           notHere,
           back ? goneBackWords(name, back) : undefined,
           merging ? waitingMergeWords(name) : undefined,
@@ -96,10 +105,13 @@ function cloudWords({ state, behind, ahead, error }: Freshness): string {
   return parts.filter(Boolean).join(', ')
 }
 
-function changed(changes: StagedChanges): string[] {
-  const { staged, unstaged, unheld } = changes
-  const inNoSave = unheld.map(one => `     ${shown(one.path)}  (in no save: ${unheldWhy(one)})`)
-  return [...changedFiles(staged, unstaged), ...inNoSave]
+function changed({ staged, unstaged, unheld }: StagedChanges, heldOut: HeldOut[]): string[] {
+  const isSaved = ({ rel }: ChangedFile) => !heldOut.some(({ path }) => path === rel)
+  return [
+    ...changedFiles(staged.filter(isSaved), unstaged.filter(isSaved)),
+    ...heldOut.map(({ path, why }) => `     ${shown(path)}  (held out of saves: ${why})`),
+    ...unheld.map(one => `     ${shown(one.path)}  (in no save: ${unheldWhy(one)})`),
+  ]
 }
 
 function changedFiles(staged: ChangedFile[], unstaged: ChangedFile[]): string[] {
