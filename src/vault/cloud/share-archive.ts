@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:f
 import { open } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
@@ -39,6 +40,7 @@ type Plan = { ok: true; address: string; total: number; name: string; save: stri
 /** Downloads a link's files as one archive; what a cut connection leaves is carried on from. */
 export async function archiveHosted(link: string, out: string, options: ArchiveOptions = {}): Promise<Archived> {
   const { format = 'zip' } = options
+  const file = resolve(out)
   try {
     const refusal = webLinkRefusal(link)
     if (refusal) return { ok: false, error: refusal }
@@ -48,13 +50,15 @@ export async function archiveHosted(link: string, out: string, options: ArchiveO
     if (named && !named.ok) return named
     const plan = await planned(share, format, named?.revision, options.onPlanning)
     if (!plan.ok) return plan
-    const file = resolve(out)
-    const fetched = await download(share, plan, file, options)
+    mkdirSync(dirname(file), { recursive: true })
+    // Two that write the same part would mix what they bring.
+    const fetched = await withHeldFileLock(`${file}.part`, () => download(share, plan, file, options), 0)
     if (!fetched.ok) return fetched
     const { total: bytes, name, save, entries } = plan
     return { ok: true, file, bytes, name, save, format, entries, resumed: fetched.resumed }
   } catch (error) {
-    return { ok: false, error: (error as Error).message }
+    const isTaken = error instanceof LockNotHad
+    return { ok: false, error: isTaken ? `${file} is being downloaded already` : (error as Error).message }
   }
 }
 
@@ -164,7 +168,6 @@ async function download(
   file: string,
   { onPlanning, onProgress }: ArchiveOptions,
 ): Promise<{ ok: true; resumed: boolean } | Refused> {
-  mkdirSync(dirname(file), { recursive: true })
   const part = new Part(file)
   let etag = part.tagFor(address)
   let start = etag !== '' && part.size < total ? part.size : 0

@@ -79,7 +79,9 @@ test('a link that lags behind a publish is read again', async () => {
 
 test('an archive cut short is carried on from where it stopped, and is whole at the end', async () => {
   const [straight, cut] = [fresh('straight.tar'), fresh('cut.tar')]
-  expect(await archiveHosted(link, straight, { format: 'tar' })).toMatchObject({ ok: true, resumed: false })
+  const [first, second] = [1, 2].map(() => archiveHosted(link, straight, { format: 'tar' }))
+  const answers = [await first, await second].sort((a, b) => Number(b?.ok) - Number(a?.ok))
+  expect(answers).toMatchObject([{ ok: true, resumed: false }, { error: `${straight} is being downloaded already` }])
   await cloud.switches({ archivePlanning: 1 })
   await cloud.rule({ path: '/archive/', times: 2, cutAfter: 900_000 })
   const planning = vi.fn()
