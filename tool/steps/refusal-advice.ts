@@ -22,6 +22,8 @@ export function adviseOn(given: Answer & { code?: string; rung?: string | null }
     advise(`  publish it as a project of your own:  quarn republish ${shellWord(project.name)} --yes`)
   }
   if (given.error?.endsWith('changed here and on the other side')) advise(waitingMergeWords(project.name))
+  if (given.error?.endsWith('list its blocks and stage them again'))
+    advise(`  quarn diff ${shellWord(project.name)} --blocks`)
   // A save that was killed leaves its files staged.
   if (/^save first: |staged state/.test(given.error ?? '')) advise(`  quarn commit ${shellWord(project.name)}`)
 }
