@@ -134,7 +134,10 @@ test('branches on the vault are listed beside those held here', async () => {
   expect(answer.branches.find(branch => branch.name === 'main')).toMatchObject({ current: true, moved: true })
   forgetMemos()
   expect((await branchesOf(desk.root)).branches.map(branch => branch.name)).toContain('idea')
+  const messages = async () => (await getHistoryQuiet(desk.root)).map(row => row.message)
+  expect(await messages()).toContain('an idea')
   await cloud.kill()
+  expect(await messages()).toContain('an idea')
   for (let ask = 0; ask < 2; ask++) {
     forgetMemos()
     expect((await branchesOf(desk.root, true)).branches.map(branch => branch.name)).toContain('idea')
