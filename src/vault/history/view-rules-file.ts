@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
+import { textOfBytes } from '../../base/text-of-bytes.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { cleanViewRules, readViewText, type ViewRules, viewMeaning, wholeView } from '../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../rules/view-matcher.ts'
@@ -14,7 +15,7 @@ export function viewRulesOf(root: string): ViewRules {
   if (!hasDot(root)) return { ...wholeView(), ok: false, error: NO_REPOSITORY }
   const file = viewFile(root)
   try {
-    return existsSync(file) ? readViewText(readFileSync(file, 'utf8')) : wholeView()
+    return existsSync(file) ? readViewText(textOfBytes(readFileSync(file))) : wholeView()
   } catch (error) {
     return { ...wholeView(), ok: false, error: messageOf(error) }
   }
@@ -49,7 +50,7 @@ export function isView(root: string, meaning: string[]): boolean {
 /** The whole text of the view file; empty when there is none. */
 export function viewFileText(root: string): string {
   try {
-    return readFileSync(viewFile(root), 'utf8')
+    return textOfBytes(readFileSync(viewFile(root)))
   } catch {
     return ''
   }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
@@ -204,7 +204,8 @@ test('changes asked for at once all hold', async () => {
 })
 
 test('rules written by hand are not replaced by a list, only added to', async () => {
-  setViewRules(copy.root, ['**', '!/docs/', '!*.psd'])
+  // As PowerShell writes it.
+  writeFileSync(join(copy.root, '.quarn/view'), '\uFEFF**\r\n!/docs/\r\n!*.psd\r\n', 'utf16le')
   expect(await sparseSet(copy.root, { mode: 'keep', set: ['art'] })).toMatchObject({ ok: false, code: 'hand_written' })
   expect(await sparseSet(copy.root, { add: ['art'] })).toMatchObject({ ok: true, mode: 'keep' })
   expect(viewRulesOf(copy.root).rules).toEqual(['**', '!/docs/', '!*.psd', '!/art/'])
