@@ -92,6 +92,13 @@ test('of a file staged in part only the chosen blocks are saved, and the folder 
   expect(readPick(copy.root)).toEqual([])
 })
 
+test('a file staged in part is staged no more once it was saved by its name', async () => {
+  const { copy } = await stagedInPart('named whole')
+  expect(await commitPaths(copy.root, ['text.md'])).toMatchObject({ saved: true })
+  expect(await saveNow(copy.root)).toMatchObject({ saved: true })
+  expect(['text.md', 'other.md'].map(copy.saved)).toEqual([WHOLE, 'changed'])
+})
+
 test('a block that was edited since it was staged refuses the save', async () => {
   const { copy, ids } = await stagedInPart('stale')
   copy.write({ 'text.md': WHOLE.replace('ten', 'TEN') })

@@ -46,7 +46,7 @@ export type SaveResult = {
 export type SaveOptions = {
   /** Empties the staging list first, so that every change is saved. */
   all?: boolean
-  /** The project paths to save; the staging list stays as it is. */
+  /** The project paths to save; what else is staged stays so. */
   only?: readonly string[]
   /** The save may delete a great many files. */
   yes?: boolean
@@ -145,8 +145,8 @@ async function resultOf(root: string, cycle: CycleOutcome, { by, paths }: Asked)
   const heldBack = heldBackWords(held)
   if (by === 'name' && !isSaved && !heldBack) return alreadySaved(root, paths ?? [])
 
-  if (by === 'list') {
-    // Read afresh: a file staged meanwhile stays on the list.
+  if (paths) {
+    // Read afresh: a file staged meanwhile stays on the list. What was saved by its name has no change left to stage.
     const done = new Set(isSaved ? paths : held?.keys)
     writePick(
       root,

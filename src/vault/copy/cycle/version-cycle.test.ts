@@ -9,7 +9,6 @@ import { lastPushOf } from '../../projects/push-records.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { writePick } from '../saving/pick.ts'
 import { saveChangesWhileAway } from './changes-while-away.ts'
-import { commitPaths } from './commit-paths.ts'
 import { resetForTests as forgetQuietTimes, markOverflow, quietTimeNow, setQuietTime } from './quiet-time.ts'
 import { saveNow } from './save-cycle.ts'
 import { scheduleCycle, versionCycle } from './version-cycle.ts'
@@ -89,11 +88,11 @@ test('while files are staged no save is made by itself, and afterwards none of i
   expect(copy.saved('b.md')).toBe('b')
 })
 
-test('a staged file that was saved by its name keeps no other from being saved by itself', async () => {
-  const { copy } = quietCopy('staged and named')
-  copy.write({ 'a.md': 'a', 'b.md': 'b' })
+test('a staged file without a change left keeps no other from being saved by itself', async () => {
+  const { copy } = quietCopy('staged and taken back')
+  copy.save('first', { 'a.md': 'a' })
+  copy.write({ 'b.md': 'b' })
   writePick(copy.root, ['a.md'])
-  await commitPaths(copy.root, ['a.md'])
   scheduleCycle(copy.root, ['b.md'])
   await vi.waitFor(() => expect(copy.saved('b.md')).toBe('b'), 20_000)
 })
