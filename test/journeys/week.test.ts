@@ -51,6 +51,7 @@ test('two people work on one project for a week', async () => {
   expect(read(ann, 'plan.txt')).toContain('brass')
   expect(await ann.quarn('status pump')).toContain('1 file in two versions')
   write(bob, 'plan.txt', PLAN.replace('valve', 'brass and steel valve'))
+  expect(await bob.quarn('status pump')).toContain('M  plan.txt')
   expect(await bob.quarn('resolve pump file --project-relative plan.txt')).toContain('settled plan.txt')
   await ann.quarn('pull pump')
   expect(read(ann, 'plan.txt')).toContain('brass and steel')

@@ -1,7 +1,9 @@
+import { join } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
-import { superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
+import { type ShownClash, superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
 import { waitingMerge } from '../../src/vault/copy/clashes/waiting-merge.ts'
+import { sameBytes } from '../../src/vault/copy/record/file-sha256.ts'
 import { heldOutOfSaves } from '../../src/vault/copy/record/held-out-of-saves.ts'
 import { goneBack } from '../../src/vault/copy/saving/gone-back.ts'
 import { type HeldOut, heldOutWhy } from '../../src/vault/copy/saving/held-out.ts'
@@ -41,12 +43,7 @@ export function status(command: Command): void {
         const { open } = superpositionsOf(root)
         const back = await goneBack(root)
         const { ok, ...listed } = changes
-        const isHeldOut = new Set(heldOutOfSaves(root))
-        const paths = [...changes.staged, ...changes.unstaged].map(({ rel }) => rel)
-        const heldOut = heldOutWhy(
-          root,
-          paths.filter(path => isHeldOut.has(path)),
-        )
+        const heldOut = heldOutOf(root, changes, open)
         const read = {
           ok,
           name,
@@ -73,6 +70,18 @@ export function status(command: Command): void {
         ])
       }),
     )
+}
+
+/** The changed files that saves hold out. What was edited in a version shown here is saved as that version. */
+function heldOutOf(root: string, { staged, unstaged }: StagedChanges, open: ShownClash[]): HeldOut[] {
+  const held = new Set(heldOutOfSaves(root))
+  for (const { path, here } of open)
+    if (here !== 'kept' && !sameBytes(join(root, path), join(root, here))) held.delete(path)
+  const paths = [...staged, ...unstaged].map(({ rel }) => rel)
+  return heldOutWhy(
+    root,
+    paths.filter(path => held.has(path)),
+  )
 }
 
 function place(
