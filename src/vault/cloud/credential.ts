@@ -1,13 +1,13 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf } from '../../base/json-of.ts'
+import { fieldsOf, words } from '../../base/json-of.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { clearVaultJwt } from './token-cache.ts'
 
 let override: string | null = null
 let overrideSource: (() => string | null | undefined) | null = null
 let lastPresented: string | null = null
-let login: { token: string; readAt: number } | null = null
+let login: { token: string; account: string; readAt: number } | null = null
 
 /**
  * The account's bearer credential; empty when signed out. It is read afresh at every call, and a credential other than
@@ -50,10 +50,19 @@ export function machineLogin(): string {
   const file = join(getBaseDataDir(), 'cli-token.json')
   const changedAt = modifiedAt(file)
   if (login && login.readAt === changedAt) return login.token
-  const token = tokenIn(file)
-  if (login && login.token !== token) clearVaultJwt()
-  login = { token, readAt: changedAt }
-  return token
+  const read = loginIn(file)
+  if (login && login.token !== read.token) clearVaultJwt()
+  login = { ...read, readAt: changedAt }
+  return login.token
+}
+
+/**
+ * Names the account that is signed in, for what waits here to be sent as its own. A new sign-in of the account has the
+ * same name; of a credential that the sign-in did not leave here only the fingerprint is known.
+ */
+export function accountInForce(): string {
+  const credential = currentShareCredential()
+  return (credential === machineLogin() && login?.account) || loginFingerprint(credential)
 }
 
 function modifiedAt(file: string): number {
@@ -64,13 +73,12 @@ function modifiedAt(file: string): number {
   }
 }
 
-function tokenIn(file: string): string {
+function loginIn(file: string): { token: string; account: string } {
   try {
-    const { token } = fieldsOf(readFileSync(file, 'utf8'))
-    return typeof token === 'string' ? token : ''
-  } catch {
-    return ''
-  }
+    const { token, userId } = fieldsOf(readFileSync(file, 'utf8'))
+    if (typeof token === 'string') return { token, account: words(userId) ?? '' }
+  } catch {}
+  return { token: '', account: '' }
 }
 
 /** Names a credential without telling it: tokens are kept under this name, so that none serves another account. */

@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { asFields } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
+import { accountInForce } from '../cloud/credential.ts'
 import { askService, type FoundService, findService } from './service-file.ts'
 import { isServiceProcess } from './service-process.ts'
 
@@ -10,7 +11,8 @@ export async function handToService(root: string): Promise<boolean> {
   // The service sends them itself.
   if (isServiceProcess()) return heldSends.get(pathKey(root))?.() ?? false
   const service = (await findService(vaultHost().userDataDir())) ?? (await startWhereAllowed())
-  const answer = service && (await askService(service.file, 'POST', '/v1/send', { path: resolve(root) }))
+  const body = { path: resolve(root), account: accountInForce() }
+  const answer = service && (await askService(service.file, 'POST', '/v1/send', body))
   return answer?.status === 200
 }
 

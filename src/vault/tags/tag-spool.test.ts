@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'n
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { setUploadToken } from '../cloud/credential.ts'
 import { takeRefusedCalls } from './refused-calls.ts'
 import { setTags } from './set-tags.ts'
 import { readCopy } from './tag-copy.ts'
@@ -69,6 +70,23 @@ test('a call that waits is kept while nobody is signed in, and lands before thos
   expect(await batchedTagCall(io, call('third'), 0)).toEqual(LANDED)
   expect(batches.at(-1)!.map(({ op }) => op)).toEqual(['first', 'third'])
   expect(readdirSync(join(root, '.quarn', SPOOL))).toEqual(['last-sent'])
+})
+
+test('calls wait for whoever made them, in their order also when the clock is set back', async () => {
+  let answer: TagAnswer | BatchFailure = AWAY
+  const { io, root, batches } = scripted(() => answer)
+  await batchedTagCall(io, call('first'), 0)
+  const ahead = Date.now() / 1000 + 3600
+  utimesSync(join(root, '.quarn', SPOOL, 'first.call.json'), ahead, ahead)
+  await batchedTagCall(io, call('a second'), 0)
+  setUploadToken("somebody else's")
+  answer = LANDED
+  expect(await batchedTagCall(io, call('theirs'), 0)).toEqual(LANDED)
+  expect(pendingTagCalls(root)).toBe(0)
+  setUploadToken(null)
+  expect(await drainTagSpool(io, { gapMs: 0 })).toMatchObject({ sent: 2, left: 0 })
+  const landed = batches.slice(-2).map(batch => batch.map(({ op }) => op))
+  expect(landed).toEqual([['theirs'], ['first', 'a second']])
 })
 
 test('a call behind a full batch waits for the vault no longer than those in it', async () => {

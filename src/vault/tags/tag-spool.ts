@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { byText } from '../../base/by-text.ts'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { readJsonOr } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
+import { accountInForce } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { noteRefused, refusedSince } from './refused-calls.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
@@ -25,6 +26,8 @@ const NOT_SIGNED_IN = /sign in|refused a fresh token/i
 const LASTING = /sign in|refused a fresh token|no such project/i
 const QUEUED: TagAnswer = { ok: true, changed: 0, items: [], missing: [], queued: true }
 
+/** A call with the account that made it. */
+type SpooledCall = TagCall & { account?: string }
 type Offline = { at: number; error: string; ops: string[] }
 
 /**
@@ -35,7 +38,7 @@ type Offline = { at: number; error: string; ops: string[] }
 export async function batchedTagCall(io: TagIO, call: TagCall, gapMs = TAG_BATCH_GAP_MS): Promise<TagAnswer> {
   const spool = tagSpoolOf(io.root)
   mkdirSync(spool, { recursive: true })
-  replaceFile(join(spool, `${call.op}.call.json`), JSON.stringify(call))
+  spoolCall(spool, call)
   const handed = (await io.handoff?.().catch(() => false)) ?? false
   const mayLeadAt = handed ? Date.now() + HANDOFF_WAIT_MS : 0
   for (const end = Date.now() + CALL_WAIT_MS; Date.now() < end; ) {
@@ -50,9 +53,23 @@ export async function batchedTagCall(io: TagIO, call: TagCall, gapMs = TAG_BATCH
   return takeAnswer(spool, call.op) ?? { ok: false, error: taken }
 }
 
+/** Leaves a call behind all that wait: they are sent in the order of their files' times, and clocks are set back. */
+function spoolCall(spool: string, call: TagCall): void {
+  const lastMs = Number(waitingFiles(spool).at(-1)?.at ?? 0) / 1e6
+  const file = join(spool, `${call.op}.call.json`)
+  replaceFile(file, JSON.stringify({ ...call, account: accountInForce() } satisfies SpooledCall))
+  if (lastMs < Date.now()) return
+  const at = (lastMs + 1) / 1000
+  try {
+    utimesSync(file, at, at)
+  } catch {
+    // Somebody has sent it already.
+  }
+}
+
 /** How many calls of a project wait to be sent. */
 export function pendingTagCalls(root: string): number {
-  return callFilesIn(tagSpoolOf(root)).length
+  return waitingCalls(tagSpoolOf(root)).length
 }
 
 export type Drained = {
@@ -86,10 +103,6 @@ export async function drainTagSpool(
 
 export function tagSpoolOf(root: string): string {
   return join(resolve(root), DOT, SPOOL)
-}
-
-function callFilesIn(spool: string): string[] {
-  return namesIn(spool).filter(name => name.endsWith('.call.json'))
 }
 
 function namesIn(spool: string): string[] {
@@ -142,16 +155,16 @@ async function tryLead(spool: string, work: () => Promise<unknown>): Promise<boo
   }
 }
 
-/** Sends one batch and leaves each call its answer; whether the vault was there for it. */
+/** Sends one batch and leaves each call its answer; whether there was one, and the vault for it. */
 async function lead(io: TagIO, spool: string, gapMs: number): Promise<boolean> {
-  if (callFilesIn(spool).length === 0) return true
+  if (waitingCalls(spool).length === 0) return false
   const { at = 0 } = readJsonOr<{ at?: number }>(join(spool, 'last-sent'), {})
   // After a change of the clock the last batch may lie in the future.
   await wait(Math.min(gapMs, Math.max(0, at + gapMs - Date.now())))
   sweepUnread(spool)
   const waiting = waitingCalls(spool)
   const calls = firstBatch(waiting)
-  if (calls.length === 0) return true
+  if (calls.length === 0) return false
   replaceFile(join(spool, 'last-sent'), JSON.stringify({ at: Date.now(), calls: calls.length }))
   let answers = await io.postTagCalls(calls)
   if ('error' in answers && !LASTING.test(answers.error)) {
@@ -213,17 +226,25 @@ function sweepUnread(spool: string): void {
   }
 }
 
-/** Every call that waits, in the order in which they were made. */
+/** Every call that waits for whoever is signed in, in the order in which they were made. */
 function waitingCalls(spool: string): TagCall[] {
-  const files = callFilesIn(spool).flatMap(name => {
-    const found = statSync(join(spool, name), { throwIfNoEntry: false, bigint: true })
-    return found ? { name, at: found.mtimeNs } : []
+  // Those of another account would go out in the wrong name.
+  const mine = accountInForce()
+  return waitingFiles(spool).flatMap(({ name }) => {
+    const { account = mine, ...call } = callIn(join(spool, name)) ?? {}
+    return 'op' in call && account === mine ? [call] : []
   })
-  files.sort((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : byText(a.name, b.name)))
-  return files.flatMap(({ name }) => callIn(join(spool, name)) ?? [])
 }
 
-function callIn(file: string): TagCall | null {
+function waitingFiles(spool: string): { name: string; at: bigint }[] {
+  const files = namesIn(spool).flatMap(name => {
+    const found = name.endsWith('.call.json') && statSync(join(spool, name), { throwIfNoEntry: false, bigint: true })
+    return found ? [{ name, at: found.mtimeNs }] : []
+  })
+  return files.sort((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : byText(a.name, b.name)))
+}
+
+function callIn(file: string): SpooledCall | null {
   let text: string
   try {
     text = readFileSync(file, 'utf8')
@@ -231,7 +252,7 @@ function callIn(file: string): TagCall | null {
     return null
   }
   try {
-    const call = JSON.parse(text) as TagCall | null
+    const call = JSON.parse(text) as SpooledCall | null
     if (typeof call?.op === 'string' && Array.isArray(call.paths)) return call
   } catch {}
   rmSync(file, { force: true })

@@ -4,6 +4,7 @@ import { readJsonOr } from '../../base/json-file.ts'
 import { asFields, words } from '../../base/json-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import type { ThreadAuthor } from '../../install/agent-names.ts'
+import { accountInForce } from '../cloud/credential.ts'
 import { boardFetch, isShutOut, isUnavailable, threadError } from '../cloud/team-requests.ts'
 import type { BoardThread } from './board-records.ts'
 import type { WireTarget } from './thread-target.ts'
@@ -113,8 +114,11 @@ export function refusalOf({ message, error }: WriteAnswer, otherwise = 'refused'
 /** Puts a call into the outbox. Throws when it could not be written. */
 export function spoolThreadCall(dir: string, call: WriteCall): void {
   mkdirSync(outboxIn(dir), { recursive: true })
-  const name = `${String(call.at).padStart(15, '0')}-${call.op}.json`
-  replaceFile(join(outboxIn(dir), name), JSON.stringify(call))
+  const last = Number.parseInt(spooledNames(dir).at(-1) ?? '', 10)
+  // The clock was set back when the last one lies in the future.
+  const at = last > Date.now() ? last + 1 : call.at
+  const name = `${String(at).padStart(15, '0')}-${call.op}.json`
+  replaceFile(join(outboxIn(dir), name), JSON.stringify({ ...call, account: accountInForce() }))
 }
 
 export type SpooledCall = { file: string; call: WriteCall }
@@ -122,10 +126,8 @@ export type SpooledCall = { file: string; call: WriteCall }
 /** The oldest calls that wait; a file that cannot be read is passed over and stays. */
 export function spooledThreadCalls(dir: string, most: number): SpooledCall[] {
   const calls: SpooledCall[] = []
-  for (const name of spooledNames(dir)) {
+  for (const { file, call } of waitingIn(dir)) {
     if (calls.length === most) break
-    const file = join(outboxIn(dir), name)
-    const call = asFields(readJsonOr<unknown>(file, null))
     if (typeof call.op === 'string') calls.push({ file, call: call as WriteCall })
   }
   return calls
@@ -133,7 +135,17 @@ export function spooledThreadCalls(dir: string, most: number): SpooledCall[] {
 
 export function pendingThreadCalls(dir: string): number {
   // Asked all the time, and most boards never had a call.
-  return existsSync(outboxIn(dir)) ? spooledNames(dir).length : 0
+  return existsSync(outboxIn(dir)) ? [...waitingIn(dir)].length : 0
+}
+
+/** What waits for whoever is signed in: calls of another account would go out in the wrong name. */
+function* waitingIn(dir: string): Generator<{ file: string; call: Partial<WriteCall> }> {
+  const mine = accountInForce()
+  for (const name of spooledNames(dir)) {
+    const file = join(outboxIn(dir), name)
+    const { account = mine, ...call } = asFields(readJsonOr<unknown>(file, null))
+    if (account === mine) yield { file, call }
+  }
 }
 
 /** What sends calls to a team's board. */
