@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { withTimeLimit } from '../../base/time-limit.ts'
-import { askCloud } from './ask-cloud.ts'
+import { askCloud, textOfAnswer } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { vaultHttpsBase } from './origins.ts'
@@ -79,7 +79,7 @@ async function askWithToken(route: string, request: TeamRequest, tokens: Tokens)
         signal,
         ...(body !== undefined && { body: JSON.stringify(body) }),
       })
-      return { status: answer.status, text: await answer.text().catch(() => '') }
+      return { status: answer.status, text: await textOfAnswer(answer) }
     })
     if (!isStaleAnswer(status, text) || attempt === WAITS_MS.length) return { status, json: jsonOf(text), text }
     tokens.forget()

@@ -1,6 +1,6 @@
 import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { withTimeLimit } from '../../base/time-limit.ts'
-import { askCloud } from './ask-cloud.ts'
+import { askCloud, textOfAnswer } from './ask-cloud.ts'
 import { updateRequired } from './client-floor.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
@@ -43,7 +43,7 @@ export async function vaultAsk(
     const address = `${vaultHttpsBase()}/v1/repositories/${repository}/${route}`
     const { answer, text } = await withTimeLimit(timeoutMs, signal, async limit => {
       const answer = await askCloud(address, { ...request, headers, signal: limit })
-      return { answer, text: await answer.text().catch(() => '') }
+      return { answer, text: await textOfAnswer(answer) }
     })
     if (attempt > 1 || !isStaleAnswer(answer.status, text)) {
       return { status: answer.status, text, etag: answer.headers.get('etag') }

@@ -8,6 +8,7 @@ import { member } from '../../../test/support/member.ts'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { become } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { setUploadToken } from '../cloud/credential.ts'
 import type { ThreadEntry } from './board-records.ts'
 import {
   type Drained,
@@ -60,6 +61,24 @@ test.each<[string, (calls: WriteCall[]) => Sent, Partial<Drained>]>([
   expect(await drainThreadSpool(dir, 'team', async calls => answer(calls))).toMatchObject(expected)
 })
 
+test('posts wait for whoever wrote them, in their order also when the clock is set back', async () => {
+  const dir = tempFolder('board')
+  const landed: string[] = []
+  const drain = () =>
+    drainThreadSpool(dir, 'team', async calls => {
+      landed.push(...calls.map(({ text }) => text))
+      return lands(calls)
+    })
+  spoolThreadCall(dir, call(Date.now() + 3_600_000, 'first'))
+  spoolThreadCall(dir, call(Date.now(), 'second'))
+  setUploadToken("somebody else's")
+  spoolThreadCall(dir, call(Date.now(), 'theirs'))
+  expect(await drain()).toMatchObject({ sent: 1, left: 0 })
+  setUploadToken(null)
+  expect(await drain()).toMatchObject({ sent: 2, left: 0 })
+  expect(landed).toEqual(['theirs', 'first', 'second'])
+})
+
 test('a refused post that waited stays until a drain has told of it, and holds up no other', async () => {
   const team = cloud.team('Refused', 'ann@example.com:admin')
   const dir = boardDirOf(team)
@@ -72,6 +91,15 @@ test('a refused post that waited stays until a drain has told of it, and holds u
   const drained = await drainThreadSpool(dir, team)
   expect(drained).toMatchObject({ left: 0, dropped: [{ call: { text: 'lost?' } }] })
   expect(postsNotSent(drained)).toEqual([expect.stringMatching(/^a post that waited was refused \(.+\): "lost\?"$/)])
+})
+
+test('a post whose answer was cut off is there once', async () => {
+  const team = cloud.team('Cut', 'ann@example.com:admin')
+  await cloud.rule({ method: 'POST', path: '/board', cutAfter: 20, times: 1 })
+  expect(await teamThreadWrite(team, {}, 'one')).toMatchObject({ ok: true, queued: true })
+  expect(await teamThreadWrite(team, {}, 'two')).toMatchObject({ ok: true })
+  const read = await teamThreadRead(team, {})
+  expect(read.ok && read.entries.map(({ text }) => text)).toEqual(['one', 'two'])
 })
 
 const WRITER = `
