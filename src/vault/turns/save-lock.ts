@@ -1,5 +1,6 @@
 import { basename, join, resolve } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
+import { positionMemo } from '../engine/copy-memos.ts'
 import { beginWait } from './waits.ts'
 
 const WAIT_MS = 600_000
@@ -25,6 +26,8 @@ export async function underSaveLock<T>(
   const holding = async () => {
     endWait()
     held.add(root)
+    // Whoever had the lock before may have moved the copy.
+    positionMemo.delete(root)
     try {
       return await step()
     } finally {

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { treeLevel } from '../../cloud/vault-tree.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { readPosition } from '../../history/position.ts'
+import { readPositionNow } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
@@ -24,7 +24,7 @@ export type FilesNamed =
 
 /** The files of a save that names of files and folders mean. */
 export async function filesNamed(root: string, save: string, names: readonly string[]): Promise<FilesNamed> {
-  const here = (await readPosition(root))?.revision.toLowerCase()
+  const here = (await readPositionNow(root))?.revision.toLowerCase()
   const diff = here && here !== save ? await versionDiffQuiet(root, here, save) : { ok: true as const, files: [] }
   if (!diff.ok) return { ok: false, error: diff.error || 'could not read what that save holds' }
   const gone = new Set(diff.files.flatMap(placeLeft))

@@ -5,7 +5,7 @@ import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { firstFew } from '../../../base/first-few.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { isInFolder } from '../../../install/path-key.ts'
-import { readPosition } from '../../history/position.ts'
+import { readPositionNow } from '../../history/position.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-signature.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -61,7 +61,7 @@ export async function getFiles(folder: string, options: GetFilesOptions): Promis
   if (refusal) return refusal
   const signature = options.save
     ? await saveSignature(root, options.save)
-    : (await readPosition(root))?.revision.toLowerCase()
+    : (await readPositionNow(root))?.revision.toLowerCase()
   if (!signature) return noSave(root, options.save)
   const save = (await saveAt(root, signature))?.version
   const shown = save ? String(save) : signature.slice(0, 8)

@@ -25,7 +25,7 @@ import { scrubKelm } from '../../engine/scrub.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchNameRefusal } from '../../history/branch-name.ts'
 import { fileInCurrentSave } from '../../history/file-in-version.ts'
-import { type Position, readPosition, readPositionNow } from '../../history/position.ts'
+import { type Position, readPositionNow } from '../../history/position.ts'
 import { DOT_IGNORE } from '../../never-share/ignore-file.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/reachability.ts'
@@ -83,7 +83,7 @@ async function pushToOnce(folder: string, name: string, options: PushToOptions =
     const error = 'a save to another line of work goes to the vault: push the project once first (`quarn push`)'
     return { ok: false, code: 'unpublished', error }
   }
-  const position = await readPosition(root)
+  const position = await readPositionNow(root)
   if (!position) return refused('could not read which save this copy is on')
   if (position.branchName === branch)
     return { ok: false, code: 'same_branch', error: `this copy is on ${branch}: \`quarn push\` sends it` }

@@ -1,14 +1,16 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { readPosition } from '../../history/position.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { NOTHING_MARKER } from '../../rules/never-share-rules.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
 import { writePick } from '../saving/pick.ts'
 import { restoreAsSave } from './restore-save.ts'
 import { restoreVersion } from './restore-version.ts'
+import { takePart } from './take-part.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
@@ -43,6 +45,18 @@ test('an earlier save becomes the newest one, with the files that came, went and
   // Everything but the person's own file is in the save.
   expect(copy.kelm('--json', 'diff').match(/"path":"[^"]*"/g)).toEqual(['"path":"mine.txt"'])
   expect(copy.kelm('--json', 'history', '1')).toContain('restored #1')
+})
+
+test('a save that another process made a moment ago counts', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'a.txt': 'a1' })
+  expect(await readPosition(copy.root)).toMatchObject({ revision: first })
+  copy.save('second', { 'a.txt': 'a2' })
+  expect(await takePart(copy.root, first, ['a.txt'])).toMatchObject({ ok: true, taken: ['a.txt'] })
+  copy.save('third', { 'a.txt': 'a3' })
+  expect(await restoreAsSave(copy.root, 1)).toMatchObject({ ok: true, saved: true, files: ['a.txt'] })
+  vi.useRealTimers()
 })
 
 test('a save that shared secrets too does not open those of this copy', async () => {

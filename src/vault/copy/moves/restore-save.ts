@@ -1,7 +1,7 @@
 import { basename, resolve } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { refused } from '../../../base/refused.ts'
-import { readPosition } from '../../history/position.ts'
+import { readPositionNow } from '../../history/position.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-signature.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
@@ -37,7 +37,7 @@ export const restoreAsSave = oneAtATime(RESTORE_OF_A_SAVE, (folder: string, save
 async function restoreAsSaveRun(root: string, save: string, keepNow: () => void): Promise<SaveRestored> {
   const signature = await saveSignature(root, save)
   if (!signature) return refused(`no save ${save} in ${basename(root)}`)
-  const position = await readPosition(root)
+  const position = await readPositionNow(root)
   if (!position) return refused('could not read which save this copy is on')
   const here = position.revision.toLowerCase()
   if (position.tip && position.tip.toLowerCase() !== here)
