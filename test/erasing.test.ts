@@ -94,8 +94,8 @@ test('an erased file leaves every save, here, on the vault and with the others',
   expect([ann.read('secret.txt'), bob.read('secret.txt')]).toEqual([null, null])
   expect(await ann.does(root => obliterateFile(root, ['twin.txt']))).toMatchObject({
     ok: true,
-    stayedFiles: ['twin.txt'],
-    warning: expect.stringContaining('(file twin.txt): remove it there and obliterate again'),
+    stayedFiles: ['same.txt'],
+    warning: expect.stringContaining('(file same.txt): remove it there and obliterate again'),
   })
 })
 

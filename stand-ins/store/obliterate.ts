@@ -11,18 +11,20 @@ export function obliteratePaths(store: Store, paths: string[]): Obliterated {
   store.database.pragma('secure_delete = on')
   const done = flushed(store, () => {
     const wanted = new Map<string, { hash: string; context: string; path: string }>()
-    const shared = new Set<string>()
+    // Content that other files have too stays for them.
+    const elsewhere = new Map<string, Set<string>>()
     const named = (path: string) => paths.some(one => path === one || path.startsWith(`${one}/`))
     const files = filesNamed(store, named)
     for (const [path, { hash, id }] of everyFile(store)) {
       if (files.has(id) || named(path)) wanted.set(`${hash}-${id}`, { hash, context: id, path })
-      else shared.add(hash)
+      else elsewhere.set(hash, (elsewhere.get(hash) ?? new Set()).add(path))
     }
     const stayed = new Set<string>()
     const found: Obliterated['found'] = []
     for (const { hash, context, path } of wanted.values()) {
-      if (shared.has(hash)) {
-        stayed.add(path)
+      const others = elsewhere.get(hash)
+      if (others) {
+        for (const other of others) stayed.add(other)
         continue
       }
       dropPiece(store, hash)

@@ -164,6 +164,6 @@ export type VaultLink = { path: string; project: string; source: string; branch:
 export type Obliterated = {
   /** The content removed, in the form in which copies remove the same. */
   found: { hash: string; context: string }[]
-  /** Files whose content another file shares, and which so keep it. */
+  /** Other files with the same content, for which it stays. */
   stayed: string[]
 }
