@@ -7,7 +7,7 @@ import { setCloneAside } from '../downloads/partial-downloads.ts'
 import { hasDot, vaultDir } from '../engine/vault-paths.ts'
 import { dirBytes } from '../history/dir-bytes.ts'
 
-const ALIVE_MS = 10_000
+const ALIVE_MS = 1000
 /** The engine may write on for a moment after the process that started it was killed. */
 const LAST_WRITES_MS = 60_000
 
@@ -51,9 +51,11 @@ export function leftoverCleared(folder: string): boolean {
   if (!existsSync(note)) return false
   try {
     const { aside, repository } = hasDot(folder) ? read(folder) : {}
-    const until = statSync(note).mtimeMs + (aside ? LAST_WRITES_MS : ALIVE_MS)
-    if (readdirSync(folder, { recursive: true }).some(path => touchedAt(join(folder, String(path))) > until))
-      return false
+    const until = statSync(note).mtimeMs + (aside ? LAST_WRITES_MS : 2 * ALIVE_MS)
+    const below = readdirSync(folder, { recursive: true, withFileTypes: true })
+    // Of a folder that was moved here as a whole, only its own time has changed.
+    const paths = [folder, ...below.map(({ parentPath, name }) => join(parentPath, name))]
+    if (paths.some(path => touchedAt(path) > until)) return false
     if (aside && repository) setCloneAside(folder, aside, repository, dirBytes(folder))
     else rmSync(folder, { recursive: true, maxRetries: 5 })
     rmSync(note, { force: true })

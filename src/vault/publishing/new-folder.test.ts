@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { writeAt } from '../../../test/support/member.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { noteClone } from './arriving.ts'
+import { arrivingAt, noteClone } from './arriving.ts'
 import { holdingFolder, inNewFolder, TAKEN } from './new-folder.ts'
 
 become(newPerson('Ann'))
@@ -43,4 +44,18 @@ test('what a killed clone left makes way, but not once somebody has worked in it
   utimesSync(join(folder, 'a.txt'), 1, 1)
   expect(await where()).toBe(folder)
   expect(existsSync(join(aside, 'a.txt'))).toBe(true)
+})
+
+test("somebody's own folder is not cleared away from where a killed copy was to come", async () => {
+  const parent = tempFolder()
+  const folder = join(parent, 'notes')
+  writeAt(join(parent, 'own/a.txt'), 'mine\n')
+  await wait(50)
+  writeFileSync(arrivingAt(folder), '{}')
+  const killed = Date.now() / 1000 - 2
+  utimesSync(arrivingAt(folder), killed, killed)
+  await wait(50)
+  renameSync(join(parent, 'own'), folder)
+  expect(await inNewFolder(parent, 'notes', async made => made)).not.toBe(folder)
+  expect(existsSync(join(folder, 'a.txt'))).toBe(true)
 })
