@@ -133,6 +133,15 @@ test('a run that fails, or whose save is refused, leaves the branch as it is', a
   expect(await tips()).toEqual(before)
 }, 60_000)
 
+test('a run is taken on, and its end told, also when the cloud has no answer at first', async () => {
+  expect(await startAction(host, id, 'fails')).toMatchObject({ ok: true })
+  await cloud.rule({ method: 'POST', path: '/claim', status: 503, times: 1 })
+  await cloud.rule({ method: 'POST', path: '/finish', drop: true, times: 1 })
+  const result = await runOne(host, id, 'fails', 'default')
+  expect(result).toMatchObject({ ran: true, exit: 3 })
+  expect(await runLogOf(host, id, result.ran ? result.run : 0)).toMatchObject({ ok: true, run: { state: 'failed' } })
+}, 60_000)
+
 test('after a push, a run claimed before it saves nothing, and an action finds what it reads from now on', async () => {
   const [writes, fails] = [await claimed('writes'), await claimed('fails')]
   writeAt(join(root, 'docs/b.txt'), 'b')

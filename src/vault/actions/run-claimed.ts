@@ -13,6 +13,7 @@ import { type RunnerHost, runnerHost, type Say } from './runner-host.ts'
 import { saveResults, writableFolders } from './save-results.ts'
 import { changedInEnvironment, type StepEnvironment, steeringSecret, stepEnvironment } from './step-environment.ts'
 import { hasTool, shellOf } from './step-shell.ts'
+import { whileAway } from './while-away.ts'
 
 export type RunResult =
   ({ ran: true; run: number; seconds: number } & RunEnd) | { ran: false; why: string; code?: string }
@@ -25,8 +26,14 @@ export type RunCalls = {
 }
 
 /** Claims the offered run of an action on a branch and carries it out. */
-export async function runOne(host: RunnerHost, repository: string, action: string, branch: string): Promise<RunResult> {
-  const claim = await claimRun(host, repository, action, branch)
+export async function runOne(
+  host: RunnerHost,
+  repository: string,
+  action: string,
+  branch: string,
+  isWanted?: () => boolean,
+): Promise<RunResult> {
+  const claim = await whileAway(() => claimRun(host, repository, action, branch), isWanted)
   if (!claim.ok) return { ran: false, why: claim.error, ...(claim.code !== undefined && { code: claim.code }) }
   return runClaimed(host, repository, claim, {
     beat: () => beatRun(host, repository, claim),
@@ -86,7 +93,9 @@ export async function runClaimed(
   // Other programs' last words stand in it.
   if (end.why !== undefined) end = { ...end, why: book.redact(end.why) }
   if (end.why !== undefined) book.note(`\n${end.outcome}: ${end.why}`)
-  const taken = await finish({ run, lease, ...end, seconds, log: book.text() }).catch(
+  // Without the report another machine would carry the run out again.
+  const report = { run, lease, ...end, seconds, log: book.text() }
+  const taken = await whileAway(() => finish(report)).catch(
     (error: Error) => ({ ok: false, error: error.message }) as const,
   )
   if (!taken.ok) host.say(`  the report of ${ask.action} run ${run} was not taken: ${taken.error}`)

@@ -1,6 +1,8 @@
 import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import { bearerHeader } from '../cloud/client-identity.ts'
 import { PRODUCTION } from '../cloud/origins.ts'
+import { whyNoToken } from '../cloud/vault-requests.ts'
+import { UNREACHABLE_CHANGE } from '../cloud/vault-words.ts'
 import { failureWords } from './failure-words.ts'
 import type { RunnerHost } from './runner-host.ts'
 
@@ -60,6 +62,8 @@ export async function vaultAnswer(
     for (let attempt = 1; ; attempt++) {
       const token = await host.vaultJwt(repository)
       if (!token) {
+        if (whyNoToken(repository) === UNREACHABLE_CHANGE)
+          return { ok: false, code: 'offline', error: UNREACHABLE_CHANGE }
         const error = `no token for this project: sign in, and check you may ${wish} it`
         return { ok: false, code: 'no_token', error }
       }

@@ -5,6 +5,7 @@ import { type RunResult, runOne } from './run-claimed.ts'
 import type { RunnerHost } from './runner-host.ts'
 import { machineOf } from './runner-machine.ts'
 import { isRepositoryId } from './runner-place.ts'
+import { whileAway } from './while-away.ts'
 
 /** How often in a row a run is claimed whose branch moves on meanwhile. */
 const MOST_IN_A_ROW = 5
@@ -46,6 +47,7 @@ export function runnerLoop(
   const queue: Wanted[] = []
   const bells: Doorbell[] = []
   let isClosed = false
+  const wanted = () => !isClosed
   let noteClosed = () => {}
   const closed = new Promise<void>(resolve => {
     noteClosed = resolve
@@ -79,9 +81,9 @@ export function runnerLoop(
       return
     }
     for (let attempt = 1; attempt <= MOST_IN_A_ROW; attempt++) {
-      const result = await runOne(host, repository, action, branch)
+      const result = await runOne(host, repository, action, branch, wanted)
       if (!result.ran) {
-        if (result.code && !PASSED_OVER.includes(result.code)) host.say(`  ${action}: not claimed (${result.why})`)
+        if (!PASSED_OVER.includes(result.code ?? '')) host.say(`  ${action}: not claimed (${result.why})`)
         return
       }
       ran.push({ ...result, action })
@@ -91,7 +93,7 @@ export function runnerLoop(
   }
 
   async function sweep(repository: string): Promise<void> {
-    const live = await projectRuns(host, repository)
+    const live = await whileAway(() => projectRuns(host, repository), wanted)
     if (!live.ok) {
       host.say(`  ${repository.slice(0, 8)}: its runs could not be read (${live.error})`)
       return
@@ -114,7 +116,6 @@ export function runnerLoop(
       want({ repository, action: String(action), branch: String(branch) })
   }
 
-  const wanted = () => !isClosed
   if (!once) {
     for (const repository of projects) {
       bells.push(
