@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { pidAlive } from '../src/base/process-alive.ts'
 import { writeAt } from './support/member.ts'
 import { compileModule, startModule } from './support/module-process.ts'
 import { atTerminal, ended, type Terminal } from './support/quarn.ts'
@@ -60,6 +61,15 @@ test('a process id that belongs to another program is neither taken for the serv
   expect(await ann.quarn('service stop')).toContain('no service was running')
   expect(other.exitCode ?? other.signalCode).toBeNull()
 })
+
+test('a service that hangs can be stopped', async () => {
+  const ann = someone()
+  await ann.quarn('service start')
+  const { pid } = JSON.parse(await ann.quarn('service status --json')).status
+  process.kill(pid, 'SIGSTOP')
+  expect(await ann.quarn('service stop')).toBe('the service has stopped\n')
+  expect(pidAlive(pid)).toBe(false)
+}, 60_000)
 
 test('a newer build replaces the service of an older one, which leaves a newer one alone', async () => {
   const ann = someone()

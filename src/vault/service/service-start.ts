@@ -22,7 +22,7 @@ import { withoutCaller } from './call-settings.ts'
 import { type LoginEntrySet, loginEntryFor, setLoginEntry } from './login-entry.ts'
 
 const LOOK_MS = 250
-const START_LOOKS = 60
+const START_MS = 15_000
 const STOP_LOOKS = 40
 const KILL_LOOKS = 20
 
@@ -54,6 +54,12 @@ export async function serviceStart(cliScript: string): Promise<ServiceStarted> {
   const log = startDetached(folder, execPath, script)
   const service = await appears(folder)
   if (service) return started(service.status, enterLogin())
+  const hanging = readServiceFile(folder)
+  if (hanging && serviceAlive(hanging)) {
+    return refused(
+      `the service (process ${hanging.pid}) runs but does not answer: end it with \`quarn service stop\`, then start it again`,
+    )
+  }
   return refused(`the service did not answer within 15 seconds; its log is ${log}`)
 }
 
@@ -72,7 +78,8 @@ export async function serviceStatus(): Promise<{ ok: true; running: boolean; sta
 }
 
 async function appears(folder: string): Promise<FoundService | null> {
-  for (let look = 0; look < START_LOOKS; look++) {
+  // A service that hangs takes its time at each look.
+  for (const end = performance.now() + START_MS; performance.now() < end; ) {
     await wait(LOOK_MS)
     const service = await findService(folder)
     if (service) return service
@@ -107,7 +114,8 @@ async function stopProcess(service: ServiceFile): Promise<string | undefined> {
   // The id may be another program's by now, which nobody may end.
   if (isOurs || runsService(service.pid)) {
     try {
-      process.kill(service.pid)
+      // It was asked before, and one that hangs takes no gentler signal.
+      process.kill(service.pid, 'SIGKILL')
     } catch {}
   }
   if (await ends(service, KILL_LOOKS)) return undefined
