@@ -81,22 +81,43 @@ test('what a person writes while an earlier save comes down is kept', async () =
 test('an erased file leaves every save, here, on the vault and with the others', async () => {
   ann.write('twin.txt', 'twice')
   ann.write('same.txt', 'twice')
-  await ann.does(root => saveNow(root, 'twins'))
+  const { signature = '' } = await ann.does(root => saveNow(root, 'twins'))
   await ann.does(pushNow)
   expect(await bob.does(root => obliterateFile(root, ['secret.txt']))).toMatchObject({ code: 'needs_manage' })
   await cloud.switches({ pushes: { times: 1, refuse: 'not now' } })
-  const notSent = { ok: false, code: 'push_failed', saved: true }
+  const warning = expect.stringContaining('(file twin.txt): remove it there and obliterate again')
+  const notSent = { ok: false, code: 'push_failed', saved: true, stayedFiles: ['twin.txt'], warning }
   expect(await ann.does(root => obliterateFile(root, ['same.txt']))).toMatchObject(notSent)
   const erased = { ok: true, paths: ['secret.txt'], saved: true, pushed: true }
   expect(await ann.does(root => obliterateFile(root, ['./secret.txt', '/secret.txt']))).toMatchObject(erased)
   expect(await ann.does(root => textAtRevision(root, 'secret.txt', '1'))).toBe(null)
   expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: true })
   expect([ann.read('secret.txt'), bob.read('secret.txt')]).toEqual([null, null])
-  expect(await ann.does(root => obliterateFile(root, ['twin.txt']))).toMatchObject({
+  // The one erased before does not keep the text for itself.
+  expect(await ann.does(root => textAtRevision(root, 'same.txt', signature))).toBe('twice')
+  expect(await ann.does(root => obliterateFile(root, ['twin.txt']))).not.toHaveProperty('warning')
+  expect(await ann.does(root => textAtRevision(root, 'same.txt', signature))).toBe(null)
+})
+
+test('a text that two files have stays in earlier saves until both are erased', async () => {
+  const copy = realCopy(ann, 'twins')
+  copy.save('first', { 'a.txt': 'secret', 'b.txt': 'secret', 'c.txt': 'secret' })
+  const erase = (...paths: string[]) => ann.does(() => obliterateFile(copy.root, paths))
+  const texts = () => Promise.all(['a.txt', 'b.txt', 'c.txt'].map(path => textAtRevision(copy.root, path, '1')))
+  expect(await erase('a.txt')).toMatchObject({
     ok: true,
-    stayedFiles: ['same.txt'],
-    warning: expect.stringContaining('(file same.txt): remove it there and obliterate again'),
+    stayedPieces: 1,
+    warning: expect.stringMatching(/^another file has/),
   })
+  expect(await texts()).toEqual(['secret', 'secret', 'secret'])
+  expect(await erase('b.txt', 'c.txt')).toEqual({
+    ok: true,
+    paths: ['b.txt', 'c.txt'],
+    local: 2,
+    saved: true,
+    pushed: false,
+  })
+  expect(await texts()).toEqual([null, null, null])
 })
 
 test('a file deleted earlier is erased from a copy of this machine alone too', async () => {

@@ -1,23 +1,28 @@
 import { branches } from './branches.ts'
-import { flushed, type Store, sql } from './database.ts'
-import { type FileEntry, filesBelow, readList } from './file-lists.ts'
+import { fact, flushed, type Store, setFact, sql } from './database.ts'
+import { type FileEntry, fileAt, filesBelow, readList } from './file-lists.ts'
 import { dropPiece, hasPiece } from './pieces.ts'
 import { needSave } from './saves.ts'
 import type { Obliterated } from './vault-types.ts'
 
-/** Takes the content of these paths, and of all they ever held, out of the store; saves keep their lists. */
-export function obliteratePaths(store: Store, paths: string[]): Obliterated {
+/**
+ * Takes the content of these paths, and of all they ever held, out of the store; saves keep their lists. Content that other
+ * files have too stays, until they are erased as well. `isThere` tells whether a file that was erased is back.
+ */
+export function obliteratePaths(store: Store, paths: string[], isThere = newestTest(store)): Obliterated {
   // The bytes themselves must go, from the database and from its journal.
   store.database.pragma('secure_delete = on')
   const done = flushed(store, () => {
     const wanted = new Map<string, { hash: string; context: string; path: string }>()
-    // Content that other files have too stays for them.
+    /** Files that were erased before, by their content that stayed. */
+    const before = JSON.parse(fact(store, 'erased-but-shared') ?? '{}') as Record<string, string>
+    const isErased = (address: string) => before[address] !== undefined && !isThere(before[address])
     const elsewhere = new Map<string, Set<string>>()
     const named = (path: string) => paths.some(one => path === one || path.startsWith(`${one}/`))
     const files = filesNamed(store, named)
     for (const [path, { hash, id }] of everyFile(store)) {
       if (files.has(id) || named(path)) wanted.set(`${hash}-${id}`, { hash, context: id, path })
-      else elsewhere.set(hash, (elsewhere.get(hash) ?? new Set()).add(path))
+      else if (!isErased(`${hash}-${id}`)) elsewhere.set(hash, (elsewhere.get(hash) ?? new Set()).add(path))
     }
     const stayed = new Set<string>()
     const found: Obliterated['found'] = []
@@ -25,16 +30,24 @@ export function obliteratePaths(store: Store, paths: string[]): Obliterated {
       const others = elsewhere.get(hash)
       if (others) {
         for (const other of others) stayed.add(other)
+        before[`${hash}-${context}`] = path
         continue
       }
       dropPiece(store, hash)
       sql(store, 'insert or replace into erased values (?, ?, ?)').run(hash, context, path)
       found.push({ hash, context })
     }
+    if (stayed.size > 0) setFact(store, 'erased-but-shared', JSON.stringify(before))
     return { found, stayed: [...stayed].sort() }
   })
   store.database.pragma('wal_checkpoint(truncate)')
   return done
+}
+
+/** Whether some branch's newest save has a file at a path. */
+function newestTest(store: Store): (path: string) => boolean {
+  return path =>
+    branches(store).some(({ latest }) => latest !== undefined && fileAt(store, needSave(store, latest).files, path))
 }
 
 /**

@@ -27,7 +27,9 @@ export function obliterate(command: Command): void {
         if (!(await agreed(what, yes))) return
         drawProgress('erasing')
         const erased = await obliterateFile(asked.root, paths)
-        answer(erased, () => `${files} is in no save any more`)
+        answer(erased, ({ stayedPieces }) =>
+          stayedPieces ? `${files} is deleted, but not all of it could be erased` : `${files} is in no save any more`,
+        )
         if ('warning' in erased) advise(erased.warning)
         adviseOn(erased, asked)
       }),

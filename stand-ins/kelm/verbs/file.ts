@@ -156,7 +156,7 @@ function obliterate(run: Run, copy: Copy): void {
     if (path === '' || path.split('/').some(isOwnName))
       throw new Failure(`${path || 'the whole project'} cannot be erased`)
     if (entryAt(copy, path)?.isDirectory()) throw new Failure(`${path} is a folder: name its files`)
-    obliteratePaths(copy.store, [path])
+    obliteratePaths(copy.store, [path], other => entryAt(copy, other) !== undefined)
     replaceFiles(copy, [{ path, hash: undefined, size: 0, was: undefined }], () => undefined)
   }
   run.out.record('fileObliterate', { address: address ?? '' })

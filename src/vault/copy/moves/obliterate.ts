@@ -1,5 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
+import { fileSize } from '../../../base/file-size.ts'
 import { fieldsOf, words } from '../../../base/json-of.ts'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
 import type { Refused } from '../../../base/refused.ts'
@@ -17,6 +18,8 @@ import { isPublished, projectOf, projectsNow } from '../../projects/projects-fil
 import { unreachedRefusal } from '../../projects/reachability.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
+import { keptTo } from '../record/file-at.ts'
+import { dropTmp, tmpIn } from '../record/scratch.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { inViewTest } from './in-view.ts'
@@ -30,6 +33,7 @@ import { vaultJob } from './vault-job.ts'
 
 const POLL = { everyMs: 2000, atMostMs: 30 * 60_000 }
 const ENGINE_MS = 600_000
+const SHARED_TEXT = 'another file has the same text, so earlier saves keep it: obliterate that file too'
 
 /** What was done so far, also when a later step was refused. */
 type Done = {
@@ -78,7 +82,10 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   if (!here.ok) return here
   const { told, noPurgerOnly } = obliterateTold(report)
   const done = { ...here, ...told }
-  if (!repository) return { ...done, pushed: false, ...heldByDeletedCopy(root) }
+  if (!repository) {
+    const warnings = [done.stayedPieces ? SHARED_TEXT : undefined, heldByDeletedCopy(root)].filter(Boolean)
+    return { ...done, pushed: false, ...(warnings.length > 0 ? { warning: warnings.join('; ') } : {}) }
+  }
   const push = await pushNow(root)
   if (push.ok) return { ...done, pushed: true, ...(noPurgerOnly ? { code: 'no_purger' } : {}) }
   const error = `obliterated and saved here, but the push failed: ${push.error || push.outcome}; push again`
@@ -86,11 +93,10 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
 }
 
 /** A deleted cloud copy can't be asked to erase anything, and may come back. */
-function heldByDeletedCopy(root: string): { warning?: string } {
+function heldByDeletedCopy(root: string): string | undefined {
   const until = projectOf(projectsNow(), root)?.cloudDeletedUntil ?? 0
-  if (until <= Date.now()) return {}
-  const warning = `the deleted cloud copy still holds it and can come back until ${dayOf(until)}: after \`quarn restore\`, obliterate it again`
-  return { warning }
+  if (until <= Date.now()) return undefined
+  return `the deleted cloud copy still holds it and can come back until ${dayOf(until)}: after \`quarn restore\`, obliterate it again`
 }
 
 async function obliterateOnVault(
@@ -151,14 +157,34 @@ async function obliterateHere(
     }
     for (const { hash, context } of report?.found ?? [])
       if ((await obliterateIn(root, '--address', `${hash}-${context}`)).done) done.local!++
+    // The vault's report tells the same of a published project.
+    const stayedPieces = report ? 0 : await stillSaved(root, paths)
     branchMemo.delete(root)
     forgetShadowsOf(root)
     const saved = await saveDeletion(root, paths)
     if (!saved.ok) return { ok: false, error: saved.error, ...done }
     await refreshVersionCount(root)
-    return { ok: true, ...done, saved: saved.made, ...(saved.made && onDisk.length === 0 ? { earlier: true } : {}) }
+    return {
+      ok: true,
+      ...done,
+      saved: saved.made,
+      ...(saved.made && onDisk.length === 0 ? { earlier: true } : {}),
+      ...(stayedPieces > 0 ? { stayedPieces } : {}),
+    }
   })
   return erased ?? refused('this copy is still working: obliterate again to finish it here')
+}
+
+/** How many of these files the last save still gives with their text. */
+async function stillSaved(root: string, paths: string[]): Promise<number> {
+  const scratch = tmpIn(root, 'erased')
+  try {
+    let count = 0
+    for (const path of paths) if ((await keptTo(root, path, scratch)) === 'written' && fileSize(scratch) > 0) count++
+    return count
+  } finally {
+    dropTmp(scratch)
+  }
 }
 
 /** Old files that were shown lie on this computer, by copy: the project may have several here. */
