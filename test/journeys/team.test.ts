@@ -65,6 +65,9 @@ test('two people and their two agents work on one project', async () => {
   expect(thread).toMatch(
     new RegExp(`${brass} .*Bob \\(person\\).* pinned\n {4}brass or steel\\?\n.*answers ${brass}\n {4}steel\n$`),
   )
+  // A look at the cloud brings nothing down, so that Bob's save is still news.
+  expect(await ann.quarn('status pump --cloud')).toContain('1 save to pull')
+  expect(await ann.quarn('since pump')).toContain('- save 2 by Bob (agent)')
   await ann.quarn('pull pump')
   const byAgent = JSON.parse(await ann.quarn('thread --by #2 --json', 'pump'))
   expect(byAgent).toMatchObject({

@@ -1,6 +1,9 @@
 import { type Refused, refused } from '../../base/refused.ts'
+import type { Position } from '../engine/history-records.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
 import { readPosition } from '../history/position.ts'
+import { readSaves } from '../history/read-saves.ts'
+import { savesApart } from '../history/saves-apart.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { readCopy } from '../tags/tag-copy.ts'
 import type { SinceCursor } from './since-cursor.ts'
@@ -21,10 +24,7 @@ export async function sinceAnchor({ root, id }: HostedProject): Promise<Anchor |
     return refused('the branch of this copy is not known: sync it first')
   }
   const known = readSinceSidecar(root) ?? { tags: readCopy(root)?.version ?? 0, threads: 0 }
-  if (position.remote) {
-    const revision = position.remote.toLowerCase()
-    return { ok: true, cursor: { branch, revision, number: position.remoteNumber ?? 0, ...known } }
-  }
+  if (position.remote) return { ok: true, cursor: { branch, ...(await lastMet(root, position)), ...known } }
   const items = await readHistory(id, branch, ANCHOR_PAGE, 'the history').catch(() => [])
   const numbers = new Map(items.map(({ signature, number }) => [signature, number]))
   const own = items.length > 0 ? (await getHistoryWindowQuiet(root, 'current', OWN_SAVES)).rows : []
@@ -33,4 +33,16 @@ export async function sinceAnchor({ root, id }: HostedProject): Promise<Anchor |
   if (!revision) return refused('none of the saves of this copy is on the vault yet: push or sync it first')
   const cursor = { branch, revision, number: numbers.get(revision)!, ...known }
   return { ok: true, cursor, page: { branch, size: ANCHOR_PAGE, items } }
+}
+
+/** The newest save on the vault's line that this copy holds: it may have learned of newer ones and brought none down yet. */
+async function lastMet(root: string, position: Position): Promise<{ revision: string; number: number }> {
+  const remote = { revision: position.remote!.toLowerCase(), number: position.remoteNumber ?? 0 }
+  const apart = await savesApart(root, position.tip, remote.revision, { localOnly: true })
+  const lacking = new Map(apart?.other.map(({ signature, parents }) => [signature, parents[0]]))
+  let revision: string | undefined = remote.revision
+  while (revision && lacking.has(revision)) revision = lacking.get(revision)
+  if (!revision || revision === remote.revision) return remote
+  const { rows } = await readSaves(root, { count: 1, revision }, { offline: true, timeoutMs: 30_000 })
+  return rows[0] ? { revision, number: rows[0].version } : remote
 }
