@@ -1,13 +1,9 @@
 import { type Refused, refused } from '../../base/refused.ts'
 import { fileAtRevisionRemote } from '../cloud/read-by-id.ts'
-import { vaultSaves } from '../copy/moves/vault-saves.ts'
 import { parseAction } from '../rules/action-definition.ts'
 import { ACTION_EXT, ACTIONS_DIR } from '../rules/action-words.ts'
 import { actionScriptOf } from './action-script.ts'
 import type { RunRow } from './runs.ts'
-
-/** How far back the vault tells of a branch's saves. */
-const SAVES_MOST = 1000
 
 /**
  * What a run's steps will start, and the secrets they are given, as the save that it is for defines them; `script` comes
@@ -22,9 +18,8 @@ export async function commandsOfRun(
   const name = action + ACTION_EXT
   const read = await fileAtRevisionRemote(repository, number, `${ACTIONS_DIR}/${name}`, branch)
   if (!read.ok) return refused(`what ${action} runs could not be read: ${read.error}`)
-  // Files are read by their save's number. Who pushes a merge can have that stand for another save than the run's.
-  const saves = await vaultSaves(repository, branch, SAVES_MOST).catch(() => [])
-  if (!saves.some(one => one.number === number && String(one.signature).toLowerCase() === save))
+  // Who pushes a merge can have the number stand for another save than the run's.
+  if (read.save === undefined || read.save !== save)
     return refused(`what ${action} runs could not be read: its save is not #${number} of the branch any more`)
   const text = Buffer.from(read.bytes).toString('utf8')
   const parsed = parseAction(text, name)

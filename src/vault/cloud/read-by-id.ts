@@ -40,13 +40,13 @@ function letterOf(action: unknown): ChangedFile['change'] {
   return action === 'delete' || action === 'deleted' ? 'D' : 'M'
 }
 
-/** A file's bytes at a save, as the cloud holds it. */
+/** A file's bytes at a save, as the cloud holds it, and which save that is: merges can give its number to another one. */
 export async function fileAtRevisionRemote(
   repository: string,
   save: number,
   path: string,
   branch?: string,
-): Promise<{ ok: true; bytes: Uint8Array; contentType: string } | Refused> {
+): Promise<{ ok: true; bytes: Uint8Array; contentType: string; save: string | undefined } | Refused> {
   const reader = readerOf(repository)
   if (!reader.ok) return reader
   const query = new URLSearchParams({ path, rev: String(save) })
@@ -57,7 +57,9 @@ export async function fileAtRevisionRemote(
     })
     if (!answer.ok) return { ok: false, error: fileRefusal(answer.status, await answer.text()) }
     const contentType = answer.headers.get('content-type') ?? 'application/octet-stream'
-    return { ok: true, bytes: new Uint8Array(await answer.arrayBuffer()), contentType }
+    // The site signs an address for one save of the file, and leads there.
+    const at = new URL(answer.url).searchParams.get('at')?.toLowerCase()
+    return { ok: true, bytes: new Uint8Array(await answer.arrayBuffer()), contentType, save: at }
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   }
