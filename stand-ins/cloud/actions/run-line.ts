@@ -18,6 +18,7 @@ export type NewRun = Pick<Run, 'project' | 'branch' | 'branchName' | 'save' | 's
   inputs?: Record<string, string>
   changed?: ChangedFile[]
   chain?: string[]
+  hands?: string[]
 }
 
 /**
@@ -31,7 +32,7 @@ export function setOff(cloud: Cloud, asked: NewRun): Run {
   const before = begun ? waitingRun(cloud.state, project, def.id, branch) : current
   if (!before) {
     const run = insertRun(cloud.state, {
-      ...{ inputs: {}, changed: [], chain: [] },
+      ...{ inputs: {}, changed: [], chain: [], hands: [] },
       ...asked,
       action: def.id,
       state: 'waiting',
@@ -48,6 +49,7 @@ export function setOff(cloud: Cloud, asked: NewRun): Run {
     inputs: { ...before.inputs, ...asked.inputs },
     changed: together(before.changed, asked.changed ?? []),
     chain: [...new Set([...before.chain, ...(asked.chain ?? [])])],
+    hands: [...new Set([...before.hands, ...(asked.hands ?? []), ...(asked.inputs ? [] : inputsHand(before))])],
   }
   keepRun(cloud.state, run)
   return tellRun(cloud, run)
@@ -86,7 +88,13 @@ function startAgain(cloud: Cloud, run: Run, waiting: Run | undefined): void {
     inputs: { ...run.inputs, ...waiting?.inputs },
     changed: together(run.changed, waiting?.changed ?? []),
     chain: run.chain,
+    hands: [run, waiting].flatMap(one => (one ? [...one.hands, ...inputsHand(one)] : [])),
   })
+}
+
+/** Whoever gave a run its inputs, which stay with it when somebody else's save comes into it. */
+function inputsHand({ inputs, account }: Run): string[] {
+  return Object.keys(inputs).length > 0 ? [account] : []
 }
 
 function offer(cloud: Cloud, run: Run): Run {

@@ -32,6 +32,7 @@ export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
       ...{ def, save: move.head, saveNumber: move.number, changed, chain },
       trigger: maker ? 'action' : 'push',
       account: maker?.account ?? move.account,
+      ...(maker && { hands: [...maker.hands, move.account] }),
     })
   }
 }

@@ -63,11 +63,12 @@ function claimRefusal(
     return 'main is protected on this project, and this account may not save to it'
   }
   if (def.runsOn === 'maker') {
-    return run.account === account.id ? undefined : 'it runs on a machine of whoever pushed the save'
+    if (run.account !== account.id) return 'it runs on a machine of whoever pushed the save'
+  } else {
+    if (by.name === undefined) return 'this machine is not switched on for this project or its team'
+    if (def.runsOn !== 'team' && def.runsOn !== by.name) return `it runs on ${def.runsOn} only`
   }
-  if (by.name === undefined) return 'this machine is not switched on for this project or its team'
-  if (def.runsOn !== 'team' && def.runsOn !== by.name) return `it runs on ${def.runsOn} only`
-  const isFree = run.account === account.id || run.approved !== undefined || !needsApproval(cloud, project, run)
+  const isFree = run.approved !== undefined || !needsApproval(cloud, project, run, account.id)
   return isFree ? undefined : "it waits until the team's owner or an admin approves what it runs"
 }
 

@@ -1,6 +1,6 @@
 import type { Cloud } from '../cloud-context.ts'
 import { accountById } from '../state/accounts.ts'
-import type { Project } from '../state/projects.ts'
+import type { Access, Project } from '../state/projects.ts'
 import type { Run } from '../state/runs.ts'
 import { badgeOf } from '../state/teams.ts'
 
@@ -8,25 +8,27 @@ export function isHeld(run: Run, branch: string): boolean {
   return branch === run.branch || branch === run.branchName || (branch === 'default' && run.branchName === 'main')
 }
 
-/** Whether others' machines leave a run alone until an owner or admin has looked at what it runs. */
-export function needsApproval(cloud: Cloud, { team }: Pick<Project, 'team'>, run: Run): boolean {
-  const badge = badgeOf(cloud.state, team, run.account)
-  return run.def.runsOn !== 'maker' && badge !== 'owner' && badge !== 'admin'
+/** Whether a machine leaves a run with others' doing in it alone until an owner or admin has looked at what it runs. */
+export function needsApproval(cloud: Cloud, { team }: Pick<Project, 'team'>, run: Run, claimant?: string): boolean {
+  const own = run.def.runsOn === 'maker' ? run.account : claimant
+  const badges = [run.account, ...run.hands].filter(hand => hand !== own).map(hand => badgeOf(cloud.state, team, hand))
+  return badges.some(badge => badge !== 'owner' && badge !== 'admin')
 }
 
-/** A run that waits, is offered or is under way. */
-export function toldOpen(cloud: Cloud, project: Project, run: Run): Record<string, unknown> {
+/** A run that waits, is offered or is under way. Only the project's people learn who gives it what to do. */
+export function toldOpen(cloud: Cloud, project: Project, { role }: Access, run: Run): Record<string, unknown> {
   const { number, state, approved } = run
   const approval = {
     needed: approved === undefined,
     set_off_by: accountById(cloud.state, run.account)?.name ?? null,
+    inputs: run.inputs,
     ...(approved && { approved_by: approved.name, at: approved.at }),
   }
   return {
     ...(number !== undefined && { run: number }),
     ...{ state, save: run.save, number: run.saveNumber, made: run.made ?? null, machine: run.lease?.name ?? null },
     at: run.startedAt ?? run.offeredAt ?? run.queuedAt,
-    ...(state === 'offered' && needsApproval(cloud, project, run) && { approval }),
+    ...(role !== null && state === 'offered' && needsApproval(cloud, project, run) && { approval }),
   }
 }
 

@@ -141,6 +141,39 @@ test("a run started anew for a member's save waits for approval, whoever set the
   expect(again).toMatchObject({ code: 'not_yours', message: expect.stringContaining('approves what it runs') })
 })
 
+test("an owner's save or run brings nothing of a member's to her machine that nobody approved", async () => {
+  const after = 'on: { action: build }\nruns-on: team\nsteps: [{ run: sh out/do.sh }]\n'
+  const takesInput = action(
+    '{ push: {}, manual: { inputs: { target: {} } } }',
+    'runs-on: team\nneeds: { write: [out] }',
+  )
+  const files = { [BUILD]: takesInput, '.velloran/actions/after.yml': after }
+  const { id } = await publish(ann, files, { team })
+  await register(ann, { team }, HER_MACHINE, 'her-box')
+  await register(ben, { team }, HIS_MACHINE, 'his-box')
+  const [hers, his] = [await token(ann, { repository: id }), await token(ben, { repository: id })]
+  const waits = { code: 'not_yours', message: expect.stringContaining('approves what it runs') }
+
+  // What her run made on his machine sets the next one off.
+  const claim = (await ask(his, 'POST', runRoute(id, 'claim'), HIS_MACHINE)).json
+  const runner = await cloned(his, id)
+  await runner.save('made', { 'out/do.sh': 'his' })
+  expect(await runner.online(String(claim.token), 'push')).toMatchObject(DONE)
+  await ask(his, 'POST', runRoute(id, 'finish'), { run: claim.run, lease: claim.lease, outcome: 'ok', log: '' })
+  expect((await ask(hers, 'POST', runRoute(id, 'claim', 'after'), HER_MACHINE)).json).toMatchObject(waits)
+
+  // Her save comes into the run that he gave inputs to, and takes those along.
+  expect((await ask(his, 'POST', runRoute(id, 'start'), { inputs: { target: 'his' } })).json).toMatchObject({
+    ok: true,
+  })
+  const own = await cloned(hers, id)
+  await own.save('more', { 'b.txt': 'hers' })
+  expect(await own.online(hers, 'push')).toMatchObject(DONE)
+  expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject(waits)
+  const { runs } = (await ask(hers, 'GET', `/v1/repositories/${id}/runs`)).json as { runs: Json[] }
+  expect(runs[0]).toMatchObject({ current: { approval: { needed: true, inputs: { target: 'his' } } } })
+})
+
 test("a team's secret stays with its people, also when a guest's own action names it", async () => {
   const steals = action('push', 'needs: { secrets: [TEAM_KEY] }')
   const { id, copy } = await publish(ann, { 'a.txt': 'one' }, { team })

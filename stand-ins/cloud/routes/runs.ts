@@ -106,7 +106,7 @@ function approve(cloud: Cloud, ask: Ask, { project, access, account }: Entered, 
 }
 
 /** What is under way: an entry for each action and branch. */
-function listLive(cloud: Cloud, ask: Ask, { project }: Entered): Answer {
+function listLive(cloud: Cloud, ask: Ask, { project, access }: Entered): Answer {
   const found = actionLines(
     cloud.state,
     project.id,
@@ -120,8 +120,8 @@ function listLive(cloud: Cloud, ask: Ask, { project }: Entered): Answer {
     const ended = endedRun(cloud.state, project.id, action, branch)
     return {
       ...{ action, branch, branch_name: (current ?? waiting ?? ended)!.branchName },
-      ...(current && { current: toldOpen(cloud, project, current) }),
-      ...(waiting && { waiting: toldOpen(cloud, project, waiting) }),
+      ...(current && { current: toldOpen(cloud, project, access, current) }),
+      ...(waiting && { waiting: toldOpen(cloud, project, access, waiting) }),
       ...(ended && { ended: toldEnded(ended) }),
     }
   })

@@ -37,6 +37,8 @@ export type Run = {
   chain: string[]
   /** Who set it off. */
   account: string
+  /** Others whose doing is in it: whose inputs it takes along, whose machine made the save that it follows. */
+  hands: string[]
   /** Who saved to its branch since: starting it anew for that save is their doing. */
   movedBy?: string
   approved?: { name: string; at: number }
@@ -145,5 +147,6 @@ function newest(state: CloudState, project: string, action: string, branch: stri
 function run(row: unknown): Run | undefined {
   if (row === undefined) return undefined
   const { id, run } = row as { id: number; run: string }
-  return { ...(JSON.parse(run) as Run), id }
+  // Runs kept by an older cloud name no hands.
+  return { hands: [], ...(JSON.parse(run) as Omit<Run, 'hands'>), id }
 }
