@@ -1,4 +1,6 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { Command } from 'commander'
+import { asFields } from '../../src/base/json-of.ts'
 import { plainText, visibleText } from '../../src/base/plain-text.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { ActionRow } from '../../src/vault/actions/action-files.ts'
@@ -88,8 +90,35 @@ async function run(project: string, name: string, { branch, input }: Options): P
   )
 }
 
-/** Shows what will run before anybody's machine runs it, and approves that save and no other. */
+/** Shows what will run before anybody's machine runs it, and approves that run and no other. */
 async function approve(project: string, name: string, { branch, yes }: Options): Promise<void> {
+  const waiting = await waitingRun(project, name, branch)
+  if (!waiting) return
+  const { row, inputs } = waiting
+  const commands = await commandsOfRun(waiting.project, row)
+  if (!commands.ok) return answer(commands, () => [])
+  const place = shown(row.branch_name ?? row.branch)
+  advise([`${shown(name)} run ${row.run} on ${place} runs:`, ...commands.steps.map(step => wholeText('$ ', step))])
+  const given = Object.entries(inputs).map(([input, value]) => wholeText(`${input}=`, String(value)))
+  if (given.length > 0) advise(['with the inputs:', ...given])
+  if (commands.secrets.length > 0) advise(`its steps are given the secrets ${commands.secrets.join(', ')}`)
+  if (commands.script) {
+    advise(
+      `${commands.script} comes with save #${row.number}: \`quarn show ${shellWord(commands.script)} ${row.save?.slice(0, 12)}\``,
+    )
+  }
+  if (!(await agreed("this lets it run on the machine of whoever takes it, with that person's rights", yes))) return
+  // While the question stood, somebody can have set off another run for the same save.
+  const now = await waitingRun(project, name, row.branch_name ?? branch)
+  if (!now) return
+  if (!isDeepStrictEqual([now.row.run, now.row.save, now.inputs], [row.run, row.save, inputs]))
+    return refuse(`another run of ${shown(name)} waits by now: look at that one first`)
+  const approved = await projectActionApprove(project, name, { branch: row.branch_name ?? row.branch, save: row.save })
+  answer(approved, () => `${shown(name)} run ${row.run} is approved`)
+}
+
+/** The one run of an action that waits for approval, and what its steps are given; refuses when there isn't one. */
+async function waitingRun(project: string, name: string, branch: string | undefined) {
   const all = await projectRunsAll(project)
   if (!all.ok) return answer(all, () => [])
   const waiting = all.runs.filter(
@@ -99,21 +128,10 @@ async function approve(project: string, name: string, { branch, yes }: Options):
   if (!row) return refuse(`no run of ${shown(name)} waits for approval: \`quarn runs\` lists them`)
   const branches = waiting.map(one => shown(one.branch_name ?? one.branch)).join(', ')
   if (waiting.length > 1) return refuse(`${shown(name)} waits on several branches: say one with --branch (${branches})`)
-  const commands = await commandsOfRun(all.project, row)
-  if (!commands.ok) return answer(commands, () => [])
-  advise([`${shown(name)} run ${row.run} on ${branches} runs:`, ...commands.steps.map(stepLines)])
-  if (commands.secrets.length > 0) advise(`its steps are given the secrets ${commands.secrets.join(', ')}`)
-  if (commands.script) {
-    advise(
-      `${commands.script} comes with save #${row.number}: \`quarn show ${shellWord(commands.script)} ${row.save?.slice(0, 12)}\``,
-    )
-  }
-  if (!(await agreed("this lets it run on the machine of whoever takes it, with that person's rights", yes))) return
-  const approved = await projectActionApprove(project, name, { branch: row.branch_name ?? row.branch, save: row.save })
-  answer(approved, () => `${shown(name)} run ${row.run} is approved`)
+  return { project: all.project, row, inputs: asFields(asFields(row.approval).inputs) }
 }
 
-/** A step as its shell will read it, all of it. */
-function stepLines(step: string): string {
-  return `  $ ${visibleText(step).replaceAll('\n', '\n    ')}`
+/** A text as a step's shell will read it, all of it. */
+function wholeText(before: string, text: string): string {
+  return `  ${before}${visibleText(text).replaceAll('\n', '\n    ')}`
 }
