@@ -1,3 +1,4 @@
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
@@ -7,11 +8,20 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { serviceAge } from '../engine/build-stamp.ts'
-import { askService, findService, readServiceFile, type ServiceFile, serviceFileIn } from './service-file.ts'
+import {
+  askService,
+  findService,
+  readServiceFile,
+  type ServiceFile,
+  serviceAlive,
+  serviceFileIn,
+} from './service-file.ts'
 import { releaseStartLock, SERVICE_LOCK, takeStartLock } from './service-start-lock.ts'
 
 const servers: Server[] = []
+const children: ChildProcess[] = []
 afterEach(() => {
+  for (const child of children.splice(0)) child.kill('SIGKILL')
   for (const server of servers.splice(0)) server.close()
 })
 
@@ -41,6 +51,16 @@ test('a service is found by its file, its process and its answer', async () => {
   }
   announce({ ...service, v: 2 })
   expect(readServiceFile(folder)).toBeNull()
+})
+
+test('a service that started while the clock was years behind is still found once that is right', () => {
+  const run = (...words: string[]) => {
+    const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', ...words], { stdio: 'ignore' })
+    children.push(child)
+    return { pid: child.pid!, startedAt: 1000 }
+  }
+  expect(serviceAlive(run('service', 'run'))).toBe(process.platform !== 'win32')
+  expect(serviceAlive(run('something', 'else'))).toBe(false)
 })
 
 test("another person's process that has a dead service's id by now is asked nothing and holds nothing", async () => {

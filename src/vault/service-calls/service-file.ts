@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { jsonOf } from '../../base/json-of.ts'
 import { portOwner } from '../../base/port-owner.ts'
 import { ownPidAlive, recordedPidAlive } from '../../base/process-alive.ts'
+import { runsService } from './runs-service.ts'
 
 /** How the background service of a data folder is found and talked to. */
 export type ServiceFile = {
@@ -39,7 +40,9 @@ export function readServiceFile(folder: string): ServiceFile | null {
  * person's, who would be told whatever is asked of the service.
  */
 export function serviceAlive({ pid, startedAt, port }: Partial<ServiceFile> & { pid: number }): boolean {
-  if (!ownPidAlive(pid) || (typeof startedAt === 'number' && !recordedPidAlive(pid, startedAt))) return false
+  if (!ownPidAlive(pid)) return false
+  // A clock that was far behind when it started makes it older than the machine's start.
+  if (typeof startedAt === 'number' && !recordedPidAlive(pid, startedAt) && !runsService(pid)) return false
   const listener = port === undefined ? undefined : portOwner(port)
   return listener === undefined || listener === process.getuid?.()
 }

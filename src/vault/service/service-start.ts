@@ -1,5 +1,5 @@
-import { execFileSync, spawn } from 'node:child_process'
-import { closeSync, mkdirSync, openSync, readFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { closeSync, mkdirSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Refused, refused } from '../../base/refused.ts'
@@ -10,6 +10,7 @@ import { startEnvironment } from '../../install/start-environment.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
 import { insideDesktop } from '../engine/switches.ts'
+import { runsService } from '../service-calls/runs-service.ts'
 import {
   askService,
   type FoundService,
@@ -128,17 +129,4 @@ async function ends(service: ServiceFile, looks: number): Promise<boolean> {
     if (!serviceAlive(service)) return true
   }
   return false
-}
-
-/** Whether a process was started as a background service, as far as its command line can be read. */
-function runsService(pid: number): boolean {
-  try {
-    const line =
-      process.platform === 'linux'
-        ? readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
-        : execFileSync('ps', ['-o', 'command=', '-p', String(pid)], { encoding: 'utf8' })
-    return /\bservice run\s*$/.test(line)
-  } catch {
-    return false
-  }
 }
