@@ -43,7 +43,13 @@ export function nextOf(spec: CronSpec, after: number): number | null {
   const start = Math.floor(after / MINUTE) * MINUTE + MINUTE
   const firstDay = Math.floor(start / DAY) * DAY
   for (let day = firstDay; day < firstDay + DAYS_AHEAD * DAY; day += DAY) {
-    if (!isDueDay(spec, new Date(day))) continue
+    const date = new Date(day)
+    if (!spec.months.includes(date.getUTCMonth() + 1)) {
+      // On to the last day of a month without any: a file may hold thousands of lines that never come due.
+      day = Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)
+      continue
+    }
+    if (!isDueDay(spec, date)) continue
     for (const hour of spec.hours) {
       for (const minute of spec.minutes) {
         const due = day + hour * HOUR + minute * MINUTE
@@ -56,7 +62,6 @@ export function nextOf(spec: CronSpec, after: number): number | null {
 
 /** Day and weekday both narrowed means either of them, as cron has always read it. */
 function isDueDay(spec: CronSpec, day: Date): boolean {
-  if (!spec.months.includes(day.getUTCMonth() + 1)) return false
   const byDay = spec.days.includes(day.getUTCDate())
   const byWeekday = spec.weekdays.includes(day.getUTCDay())
   if (spec.anyDay) return spec.anyWeekday || byWeekday
