@@ -91,7 +91,11 @@ async function layBeside(root: string, paths: string[], maker?: string): Promise
   if (more.length > 0) return refuseCall('one file at a time: each is put together by hand')
   const view = await resolveThree(root, path, { maker })
   answer(view, ({ sides, merged, conflicts }) => [
-    `yours: ${shown(sides.branch)}\ntheirs: ${shown(sides.other)}`,
+    // Whose they are differs: one's own may be the one set aside.
+    sides.branch
+      ? `the version that everybody sees: ${shown(sides.branch)}`
+      : 'the version that everybody sees is no file',
+    sides.other ? `the one set aside: ${shown(sides.other)}` : 'the one set aside is no file',
     sides.base ? `both come from: ${shown(sides.base)}` : undefined,
     merged ? `${shown(path)} holds both, with ${count(conflicts ?? 0, 'place')} to decide` : undefined,
   ])

@@ -52,10 +52,14 @@ async function list({ root, project }: Asked, settled?: true): Promise<void> {
     const name = shellWord(project.name)
     return [
       ...open.map(({ path, kept, versions, here }) => {
-        const others = versions.map(({ label }) => label).join(', ')
-        return `${shown(path)}  kept: ${shown(kept.label)}; set aside: ${shown(others)}${here === 'kept' ? '' : ' (shown here)'}`
+        const others = versions.map(versionWords).join(', ')
+        return `${shown(path)}  kept: ${versionWords(kept)}; set aside: ${others}${here === 'kept' ? '' : ' (shown here)'}`
       }),
       `\`quarn swap ${name} <path>\` shows the other version, \`quarn resolve ${name} mine|theirs|both <path>\` settles it`,
     ]
   })
+}
+
+function versionWords({ label, deleted }: { label: string; deleted?: boolean }): string {
+  return `${shown(label)}${deleted ? ' (deleted or moved it)' : ''}`
 }
