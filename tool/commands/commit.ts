@@ -7,6 +7,7 @@ import { type GoneBack, goneBack } from '../../src/vault/copy/saving/gone-back.t
 import { commitPaths, stagedChanges } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answers/answer.ts'
 import { goneBackWords } from '../answers/gone-back-words.ts'
+import { outsideWords } from '../answers/outside-words.ts'
 import { drawProgress } from '../answers/progress-line.ts'
 import { unheldWords } from '../answers/unheld-words.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
@@ -42,6 +43,7 @@ export function commit(command: Command): void {
           saved.code === 'not_changed' ? messageHint(asked) : undefined,
           saved.heldBack,
           unheldWords(saved.unheld),
+          await outsideWords(asked.root, asked.project.name),
           ...(saved.ok ? (saved.heldOut ?? []) : []).map(
             ({ path, why, how }) => `${shown(path)} was left out: ${why} (${how})`,
           ),

@@ -61,10 +61,10 @@ async function prune(root: string, yes?: true): Promise<void> {
   const pruned = await pruneOutOfView(root, yes)
   answer(pruned, ({ entries, bytes, deleted, failed, unsaved }) => {
     if (entries.length === 0) return 'nothing lies here that the list leaves out'
-    const all = entries.map(({ name }) => name)
+    const all = entries.map(({ name }) => name).filter(name => !unsaved.includes(name))
     const names = deleted ? firstOf(all) : all.map(shown).join(', ')
     return [
-      `${deleted ? 'deleted' : '--yes deletes'} ${names} (${fmtSize(bytes)})`,
+      all.length > 0 ? `${deleted ? 'deleted' : '--yes deletes'} ${names} (${fmtSize(bytes)})` : undefined,
       unsaved.length > 0 ? `in no save, so kept here: ${firstOf(unsaved)}` : undefined,
       failed.length > 0 ? `could not be deleted: ${failed.map(shown).join(', ')}` : undefined,
     ]
@@ -75,12 +75,16 @@ function firstOf(paths: string[]): string {
   return firstFew(paths.map(shown), 5)
 }
 
-function viewLines({ mode, rules }: ViewRules): string[] {
+function viewLines({ mode, entries }: ViewRules): string[] {
   if (mode === 'whole') return ['this copy takes in the whole project']
-  const said = rules.filter(rule => !rule.startsWith('#') && rule !== '**')
+  const linesOf = (inView: boolean) =>
+    entries.filter(entry => entry.inView === inView).map(({ line }) => `  ${shown(line.replace(/^!?\//, ''))}`)
+  const exceptions = linesOf(mode === 'exclude')
   return [
     mode === 'keep' ? 'this copy keeps only:' : 'this copy keeps all but:',
-    ...said.map(rule => `  ${shown(rule.replace(/^!?\//, ''))}`),
+    ...linesOf(mode === 'keep'),
+    ...(exceptions.length > 0 ? [mode === 'keep' ? 'and of these not:' : 'and of these it does keep:'] : []),
+    ...exceptions,
   ]
 }
 
@@ -94,7 +98,7 @@ function changedLines(done: Extract<SparseAnswer, { ok: true }>): (string | unde
     // What it leaves out lies nowhere here.
     mode === 'keep' && unmatched.length > 0 ? `not in the project: ${unmatched.map(shown).join(', ')}` : undefined,
     unsavedLeaving.length > 0 ? `not saved yet, so still here: ${unsavedLeaving.map(shown).join(', ')}` : undefined,
-    stillOnDisk.length > 0 ? `still here: ${firstOf(stillOnDisk)} (--prune deletes it)` : undefined,
+    stillOnDisk.length > 0 ? `still here: ${firstOf(stillOnDisk)} (--prune deletes what a save holds)` : undefined,
     setAside && setAsideWords(setAside),
     note,
   ]

@@ -18,6 +18,7 @@ import { unreadHistory } from '../../src/vault/history/unread-history.ts'
 import { answer, count, refuse, shown } from '../answers/answer.ts'
 import { goneBackWords } from '../answers/gone-back-words.ts'
 import { leftOutWords } from '../answers/left-out-words.ts'
+import { outsideWords } from '../answers/outside-words.ts'
 import { waitingMergeWords } from '../answers/waiting-merge-words.ts'
 import { inProject } from '../asked/project-named.ts'
 
@@ -29,11 +30,12 @@ export function status(command: Command): void {
     .action((project: string | undefined, { cloud }: { cloud?: true }) =>
       inProject([project], async ({ root, project: { name, unpushedAt } }) => {
         // All at once: people ask this so often that each engine run in a row shows.
-        const [position, changes, sent, notHere, freshness] = await Promise.all([
+        const [position, changes, sent, notHere, outside, freshness] = await Promise.all([
           vaultPosition(root),
           stagedChanges(root),
           outgoing(root),
           leftOutWords(root),
+          outsideWords(root, name),
           cloud ? projectFreshness(root) : undefined,
         ])
         const unread = position ? null : await unreadHistory(root)
@@ -62,6 +64,7 @@ export function status(command: Command): void {
           place(position, sent, unpushedAt !== undefined, freshness),
           ...changed(changes, heldOut),
           notHere,
+          outside,
           back ? goneBackWords(name, back) : undefined,
           merging ? waitingMergeWords(name) : undefined,
           open.length > 0

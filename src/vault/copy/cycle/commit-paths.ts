@@ -1,6 +1,8 @@
-import { isAbsolute, resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { isAbsolute, join, resolve } from 'node:path'
 import { unheldAt, unheldWhy } from '../../engine/unheld.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
+import { viewVerdict } from '../../history/view-rules-file.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { releaseKept } from '../record/kept-copies.ts'
 import { readSwaps } from '../record/swaps-record.ts'
@@ -24,10 +26,15 @@ export async function commitPaths(
   if (!named.ok) return { ok: false, error: named.error }
   const { unknown } = named
   if (unknown.length > 0) {
-    const unheld = unknown.flatMap(name => unheldAt(root, inRoot(root, resolve(root, name))) ?? [])
-    const error = unheld[0]
-      ? `no save can hold ${unheld[0].path}: ${unheldWhy(unheld[0])} (nothing was saved)`
-      : `not changed, so nothing to save: ${unknown.join(', ')} (nothing was saved)`
+    const paths = unknown.map(name => inRoot(root, resolve(root, name)))
+    const unheld = paths.flatMap(path => unheldAt(root, path) ?? [])
+    const outside = paths.find(path => existsSync(join(root, path)) && !viewVerdict(root, path).inView)
+    const why = unheld[0]
+      ? `no save can hold ${unheld[0].path}: ${unheldWhy(unheld[0])}`
+      : outside !== undefined
+        ? `this copy does not keep ${outside}, so its saves leave it out`
+        : `not changed, so nothing to save: ${unknown.join(', ')}`
+    const error = `${why} (nothing was saved)`
     return { ok: false, code: 'not_changed', unknown, error }
   }
   const selected = [...new Set(named.byRoot.get(root))]

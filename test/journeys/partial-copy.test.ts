@@ -1,0 +1,28 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { writeAt } from '../support/member.ts'
+import { atTerminal } from '../support/quarn.ts'
+
+test('a new file where a partial copy keeps nothing is named until a save takes it', async () => {
+  const ann = atTerminal('Ann')
+  writeAt(join(ann.home, 'pump', 'plan.txt'), 'pump\n')
+  writeAt(join(ann.home, 'pump', 'drawings', 'a.txt'), 'a\n')
+  await ann.quarn('init pump -m first')
+  await ann.quarn('sparse-checkout pump --mode exclude --set drawings')
+  expect(await ann.quarn('status pump')).not.toContain('in no save')
+
+  writeAt(join(ann.home, 'pump', 'drawings', 'new one.txt'), 'new\n')
+  expect(await ann.quarn('status pump')).toMatch(
+    /in no save, .*: drawings\/new one\.txt \(`quarn sparse-checkout pump add/,
+  )
+  expect(await ann.refused('commit pump "drawings/new one.txt"')).toContain(
+    'this copy does not keep drawings/new one.txt',
+  )
+
+  await ann.quarn('sparse-checkout pump add "drawings/new one.txt"')
+  expect(await ann.quarn('sparse-checkout pump')).toMatch(
+    /all but:\n {2}drawings\/\nand of these it does keep:\n {2}drawings\/new one/,
+  )
+  await ann.quarn('commit pump -m "a drawing"')
+  expect(await ann.quarn('show pump "drawings/new one.txt"')).toBe('new\n')
+}, 60_000)
