@@ -51,7 +51,7 @@ function projectDoor(cloud: Cloud, request: IncomingMessage, id: string): Door |
   const door = { rooms: [`project/${project.id}`], lastWord }
   // Whoever only opened a public link learns nothing of the people at work.
   if (access.role === null) return { ...door, heard: (frame, send) => hearTags(cloud, entry, frame, send) }
-  const holder = {}
+  const holder = { account: entry.account.id }
   return {
     rooms: [...door.rooms, `people/${project.id}`],
     lastWord,

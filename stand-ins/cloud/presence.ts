@@ -5,7 +5,9 @@ import { numbersByPresence, presenceKey } from './state/agent-numbers.ts'
 import { type Project, projectsOfTeam } from './state/projects.ts'
 
 /** Which agents are at work, by project and machine. It lives as long as the sockets on which it was said. */
-export type Presence = Map<string, Map<string, { holder: object; said: Machine }>>
+export type Presence = Map<string, Map<string, { holder: Holder; said: Machine }>>
+/** A socket on which presence is said, and whose it is. */
+export type Holder = { account: string }
 type Machine = { machine: string; name?: string; sessions: Record<string, unknown>[] }
 
 const SAID_MOST = 64 * 1024
@@ -41,7 +43,7 @@ export function tellNumber(cloud: Cloud, team: string, client: string, session: 
 export function sayPresence(
   cloud: Cloud,
   project: Project,
-  holder: object,
+  holder: Holder,
   said: Record<string, unknown>,
   send: (frame: Record<string, unknown>) => void,
 ): void {
@@ -54,8 +56,14 @@ export function sayPresence(
     return
   }
   const sessions = (Array.isArray(said.sessions) ? said.sessions : []).filter(isRecord)
-  const known = cloud.presence.get(project.id) ?? new Map()
+  const known: NonNullable<ReturnType<Presence['get']>> = cloud.presence.get(project.id) ?? new Map()
   cloud.presence.set(project.id, known)
+  // Everybody hears the ids of the machines: with one alone nobody speaks for its person.
+  const speaker = known.get(machine)?.holder
+  if (speaker && speaker.account !== holder.account) {
+    send({ v: 1, kind: 'presence-refused', reason: "somebody else's machine has this name", cap: SAID_MOST, bytes })
+    return
+  }
   if (sessions.length === 0) {
     if (known.delete(machine)) cloud.bells.ringPeople(project.id, { v: 1, kind: 'presence', gone: [machine] })
     return
@@ -67,7 +75,7 @@ export function sayPresence(
 }
 
 /** A socket closed: what was said on it no longer holds, unless the machine has said it on another one since. */
-export function leavePresence(cloud: Cloud, project: string, holder: object): void {
+export function leavePresence(cloud: Cloud, project: string, holder: Holder): void {
   const known = cloud.presence.get(project)
   const gone = [...(known ?? [])].flatMap(([machine, said]) => (said.holder === holder ? [machine] : []))
   if (gone.length === 0) return

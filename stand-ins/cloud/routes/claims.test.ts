@@ -55,6 +55,9 @@ test('who is at work is said on the sockets, numbered, and gone with the socket 
   const machines = [{ machine: '00112233445566aa', name: 'Ann', sessions: [{ ...session, number }] }]
   await second.until('presence', frame => JSON.stringify(frame.changed) === JSON.stringify(machines))
   expect(await (await listen(his, id)).until('presence')).toMatchObject({ machines })
+  second.send({ v: 1, kind: 'presence', machine: '00112233445566aa', name: 'Ann', sessions: [] })
+  await second.until('presence-refused')
+  expect(second.heard.filter(({ gone }) => gone)).toEqual([])
   first.close()
   expect(await second.until('presence', frame => frame.gone !== undefined)).toMatchObject({
     gone: ['00112233445566aa'],
