@@ -33,6 +33,13 @@ steps:
       printf '%s' "$API_TOKEN" | base64
 `
 
+const LOST = `
+on: { push: { paths: [.quarnignore] } }
+runs-on: team
+needs: { read: [src], write: ["built/**"] }
+steps: [{ run: "mkdir -p built; cat src/*.txt > built/all.txt" }]
+`
+
 test("a push has a colleague's machine build, and the result comes back", async () => {
   write('src/a.txt', 'one\n')
   write('notes.txt', 'not for the build\n')
@@ -64,12 +71,19 @@ test("a push has a colleague's machine build, and the result comes back", async 
   expect(log).not.toContain('tops3cret')
   expect(existsSync(join(bob.userData, 'runner/work', id, 'build/notes.txt'))).toBe(false)
 
+  // What the project ignores comes back in no save, and the run tells why.
+  write('.quarnignore', `${read('.quarnignore')}\nbuilt/\n`)
+  write('.velloran/actions/lost.yml', LOST)
+  await ann.quarn('commit pump -m "build elsewhere, too"')
+  await ann.quarn('push pump --wait')
+  await runner.says(/lost run \d+: nothing \(no save takes built: the project's \.quarnignore leaves it out\)/)
+
   // Switched off in another terminal, it takes nothing more.
   await bob.quarn(`runner stop ${id}`)
   await ann.quarn('actions pump run build')
   await runner.says(/this machine was switched off/)
   await until(() => runner.child.exitCode === 0)
-  expect(await ann.quarn('runs pump')).toMatch(/^#2 .* offered /)
+  expect(await ann.quarn('runs pump')).toMatch(/^#3 .* offered /)
 }, 120_000)
 
 /** Waits in its machine's home folder until the test lets it go on, as long work would. */
