@@ -11,3 +11,11 @@ test('a file that others named gives a person no command of theirs to copy', () 
   writeFileSync(join(root, '.quarn/velloran-swaps'), JSON.stringify({ v: 1, paths: { [path]: { at: 'x' } } }))
   expect(heldOutWhy(root, [path])[0]?.how).toContain('--project-relative "a.txt; \\$(reboot)"')
 })
+
+test('a file that a three-way view laid beside a clash is named as such', () => {
+  const root = tempFolder('copy')
+  mkdirSync(join(root, '.quarn'))
+  const paths = { 'a.txt': { viewed: { 'a.txt~base': null } } }
+  writeFileSync(join(root, '.quarn/velloran-swaps'), JSON.stringify({ v: 1, paths }))
+  expect(heldOutWhy(root, ['a.txt~base'])[0]?.why).toBe('a copy beside a.txt, not saved')
+})

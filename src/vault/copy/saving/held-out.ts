@@ -1,7 +1,7 @@
 import { shellWord } from '../../../base/shell-word.ts'
 import { markedViews } from '../record/marked-views.ts'
 import { readSettleFirst } from '../record/settle-first-record.ts'
-import { readSwaps } from '../record/swaps-record.ts'
+import { readSwaps, viewFilesOf } from '../record/swaps-record.ts'
 
 /** A changed file that a save does not take, why, and what settles it. */
 export type HeldOut = { path: string; why: string; how: string }
@@ -24,7 +24,9 @@ export function heldOutWhy(root: string, paths: readonly string[]): HeldOut[] {
         why: 'it holds both versions between marked lines',
         how: `put them together there, or pick one: quarn resolve <project> <choice> --project-relative ${shellWord(path)}`,
       }
-    const clash = Object.entries(swapped).find(([, swap]) => swap.beside?.some(isIt))?.[0]
+    const clash = Object.entries(swapped).find(([clash, swap]) =>
+      [...(swap.beside ?? []), ...viewFilesOf(clash, swap)].some(isIt),
+    )?.[0]
     if (clash !== undefined)
       return { path, why: `a copy beside ${clash}, not saved`, how: `settle ${clash}, or delete the copy` }
     if (kept.some(copy => isIt(copy.path)))
