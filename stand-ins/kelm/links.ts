@@ -157,7 +157,7 @@ export async function emptyLink(run: Run, copy: Copy, path: string): Promise<voi
   })
 }
 
-function listOf(copy: Copy, filled: Filled | undefined): string {
+export function listOf(copy: Copy, filled: Filled | undefined): string {
   if (filled?.save === undefined) return EMPTY_LIST
   return folderAt(copy.store, needSave(copy.store, filled.save).files, filled.source)?.list ?? EMPTY_LIST
 }

@@ -20,9 +20,10 @@ export type DiskFile = { hash: string; size: number; executable: boolean | undef
 
 /**
  * A file or folder that no save can take: the system lets nobody read it (what a save holds of it stays as it is), its
- * name is no text or one that some system takes for a guarded folder's, it is a link, or a project of its own.
+ * name is no text or one that some system takes for a guarded folder's, it is a link, a project of its own, or lies in a
+ * folder that another project fills.
  */
-export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' | 'project' }
+export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' | 'project' | 'filled' }
 
 export type Reader = {
   /** Reads a file's content and answers its hash; staging keeps the content on the way. */
@@ -54,6 +55,13 @@ export function scan(
   const found: Scan = { changes: [], unheld: [], otherProjects: [], seen: new Map(), still: new Map() }
   const scanner: Scanner = { copy, rules, rulesHash: hashOf(rules.text), reader, found }
   for (const path of paths) scanPath(scanner, files, path)
+  return found
+}
+
+/** Compares a folder that another project fills with what that project has there. */
+export function scanFilled(copy: Copy, rules: ContentRules, folder: string, files: string): Scan {
+  const found: Scan = { changes: [], unheld: [], otherProjects: [], seen: new Map(), still: new Map() }
+  scanWholeFolder({ copy, rules, rulesHash: hashOf(rules.text), reader: LOOK, found }, folder, files, VIEW_START)
   return found
 }
 

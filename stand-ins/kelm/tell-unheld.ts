@@ -6,6 +6,7 @@ const WORDS: Record<Unheld['why'], string> = {
   name: 'left out, since no save can hold its name',
   link: 'left out, since it is a link',
   project: 'left out, since it is a project of its own',
+  filled: 'left out, since another project fills its folder',
 }
 
 /** Names what no save takes, so that callers can tell the person, and count it as unsaved. */

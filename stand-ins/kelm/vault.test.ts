@@ -340,8 +340,11 @@ test('a linked project fills its folder for those who may open it, and is locked
   const nowhere = await mine.online(both, 'link', 'add', 'vendor/none', library.id, '/none')
   expect(nowhere.out).toBe('[Error] the linked project has no folder /none')
   mine.write({ 'vendor/lib/own.txt': 'never a change of this project' })
-  expect((await mine.run('stage', '.', '--scan')).out).toBe('2 files (0 modified, 1 added, 1 deleted, 0 moved)')
+  expect((await mine.run('stage', '.', '--scan')).out).toBe(
+    'left out, since another project fills its folder: vendor/lib/own.txt\n2 files (0 modified, 1 added, 1 deleted, 0 moved)',
+  )
   await mine.run('commit', 'linked')
+  expect(await mine.records('fileUnheld', 'diff')).toEqual([{ path: 'vendor/lib/own.txt', why: 'filled' }])
   // The vault gives a token for the links that it knows, and this one it has still to learn of.
   const early = await vaultToken(cloud, ann, id)
   expect((await mine.online(early, 'sync')).out).not.toContain('locked')

@@ -6,10 +6,10 @@ import { hasDot } from './vault-paths.ts'
 
 /**
  * A file or folder that no save can hold: the system lets nobody read it, its name is no text or
- * one that some system takes for a folder which no save may bring, it is a link, or a project of
- * its own. Whoever removes the folder around it removes the only one there is.
+ * one that some system takes for a folder which no save may bring, it is a link, a project of its own,
+ * or lies in a folder that another project fills. Whoever removes the folder around it removes the only one there is.
  */
-export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' | 'project' }
+export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' | 'project' | 'filled' }
 
 /** What the engine prints of them where its output is for people. */
 const PRINTED: [string, Unheld['why']][] = [
@@ -17,6 +17,7 @@ const PRINTED: [string, Unheld['why']][] = [
   ['left out, since no save can hold its name: ', 'name'],
   ['left out, since it is a link: ', 'link'],
   ['left out, since it is a project of its own: ', 'project'],
+  ['left out, since another project fills its folder: ', 'filled'],
 ]
 
 const WORDS: Record<Unheld['why'], string> = {
@@ -24,6 +25,7 @@ const WORDS: Record<Unheld['why'], string> = {
   name: 'no save can hold its name',
   link: 'it is a link',
   project: 'it is a project of its own',
+  filled: 'another project fills its folder, so change it there',
 }
 
 /** Those that a run of the engine names, whichever way it prints. */

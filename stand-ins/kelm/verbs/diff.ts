@@ -8,6 +8,7 @@ import { hashOnDisk } from '../disk-files.ts'
 import { Failure } from '../failure.ts'
 import { executableAt } from '../file-mode.ts'
 import { findSave } from '../find-save.ts'
+import { linkedEdits } from '../linked-edits.ts'
 import { projectPath } from '../named-paths.ts'
 import { workingFiles } from '../position.ts'
 import type { Run } from '../run.ts'
@@ -36,7 +37,7 @@ function wholeCopy({ out }: Run, copy: Copy): void {
     if (out.json) out.record('fileDiff', { path, action, patch: patchOf(change, from) })
     else out.line(`${action} ${path}`)
   }
-  tellUnheld(out, found.unheld)
+  tellUnheld(out, [...found.unheld, ...linkedEdits(copy, rules)])
 }
 
 function movesOf(changes: DiskChange[]): ReturnType<typeof pairMoves> {

@@ -1,4 +1,6 @@
 import { atomically } from '../../store/database.ts'
+import { contentRules } from '../content-rules.ts'
+import { linkedEdits } from '../linked-edits.ts'
 import { namedPaths } from '../named-paths.ts'
 import type { Run } from '../run.ts'
 import { stagePaths } from '../stage-paths.ts'
@@ -23,7 +25,8 @@ export async function stage({ call, ...run }: Run): Promise<void> {
     const whole = named.includes('')
     const known = whole && !call.flags.has('--scan') ? changedPaths(copy) : []
     const paths = known.length > 0 ? known : whole ? [''] : named
-    tellUnheld(run.out, stagePaths(copy, paths, !whole, run.out.progress))
+    const unheld = stagePaths(copy, paths, !whole, run.out.progress)
+    tellUnheld(run.out, whole ? [...unheld, ...linkedEdits(copy, contentRules(copy))] : unheld)
     run.out.line(stageSummary(copy))
   })
 }

@@ -5,6 +5,7 @@ import { contentRules } from '../content-rules.ts'
 import type { Copy } from '../copy.ts'
 import { asFailure, type Failure } from '../failure.ts'
 import { tellLeftOut } from '../left-out.ts'
+import { linkedEdits } from '../linked-edits.ts'
 import { positionOf, waitingMerge, workingFiles } from '../position.ts'
 import { recover } from '../replace-files.ts'
 import { isOnline, type Run } from '../run.ts'
@@ -33,9 +34,10 @@ export async function status(run: Run): Promise<void> {
 
 /** Goes through the whole folder, which most callers of `status` have no time for. */
 function lookForUnheld(copy: Copy): Unheld[] {
-  const found = scan(copy, contentRules(copy), workingFiles(copy), [''])
+  const rules = contentRules(copy)
+  const found = scan(copy, rules, workingFiles(copy), [''])
   whenFree(copy.store, () => keepScan(copy, found))
-  return found.unheld
+  return [...found.unheld, ...linkedEdits(copy, rules)]
 }
 
 type Heard = { available: 0 | 1; authorized: 0 | 1; isBranchGone?: boolean; failure?: Failure }

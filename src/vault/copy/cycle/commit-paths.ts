@@ -27,7 +27,7 @@ export async function commitPaths(
   const { unknown } = named
   if (unknown.length > 0) {
     const paths = unknown.map(name => inRoot(root, resolve(root, name)))
-    const unheld = paths.flatMap(path => unheldAt(root, path) ?? [])
+    const unheld = paths.flatMap(path => unheldAt(root, path) ?? named.unheld.filter(one => one.path === path))
     const outside = paths.find(path => existsSync(join(root, path)) && !viewVerdict(root, path).inView)
     const why = unheld[0]
       ? `no save can hold ${unheld[0].path}: ${unheldWhy(unheld[0])}`

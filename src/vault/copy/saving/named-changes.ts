@@ -1,4 +1,5 @@
 import { isAbsolute, resolve, sep } from 'node:path'
+import type { Unheld } from '../../engine/unheld.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { globRegex } from './glob.ts'
 
@@ -6,12 +7,13 @@ import { globRegex } from './glob.ts'
 export type SelectedChanges = { byRoot: Map<string, string[]>; unknown: string[] }
 
 export type NamedChanges =
-  ({ ok: true } & SelectedChanges) | { ok: false; byRoot: Map<string, string[]>; unknown: []; error: string }
+  | ({ ok: true; unheld: Unheld[] } & SelectedChanges)
+  | { ok: false; byRoot: Map<string, string[]>; unknown: []; error: string }
 
 /** The changed files of a project that a person's names select. */
 export async function namedChanges(root: string, names: readonly string[]): Promise<NamedChanges> {
   const status = await projectStatusQuiet(root)
-  if (status.ok) return { ok: true, ...selectChanges(status.files, names) }
+  if (status.ok) return { ok: true, unheld: status.unheld, ...selectChanges(status.files, names) }
   return { ok: false, byRoot: new Map(), unknown: [], error: status.error || 'could not read what changed' }
 }
 
