@@ -5,6 +5,7 @@ import { startCloud } from '../../../test/support/cloud.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { switchBranch } from '../copy/moves/branch-switch.ts'
 import { neverShareVerdict } from '../copy/saving/never-share-verdict.ts'
 import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
@@ -138,6 +139,8 @@ test('branches on the vault are listed beside those held here', async () => {
   expect(await messages()).toContain('an idea')
   await cloud.kill()
   expect(await messages()).toContain('an idea')
+  forgetReachability()
+  expect(await switchBranch(desk.root, 'idea')).toMatchObject({ ok: false, code: 'unreachable' })
   for (let ask = 0; ask < 2; ask++) {
     forgetMemos()
     expect((await branchesOf(desk.root, true)).branches.map(branch => branch.name)).toContain('idea')

@@ -16,7 +16,7 @@ import { branchNameRefusal } from '../../history/branch-name.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { changeProject, isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
-import { briefly } from '../../projects/reachability.ts'
+import { briefly, unreachedRefusal } from '../../projects/reachability.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
@@ -71,9 +71,11 @@ async function switchHere(
   const progress = progressTeller(root, branch, onProgress)
   const run = await pastAddedRules(root, () => runSwitch(root, branch, progress))
   if (!(await isSwitched(root, branch, run))) {
-    const error = failureWords(root, branch, run.out)
-    progress.end({ phase: 'failed', error })
-    return { ok: false, error }
+    // The engine names the address that does not answer.
+    const unreached = engineSaid(run.out, 'vault busy') ? await unreachedRefusal(root) : undefined
+    const refusal = unreached ?? { ok: false, error: failureWords(root, branch, run.out) }
+    progress.end({ phase: 'failed', error: refusal.error })
+    return refusal
   }
   if (!run.ok) await announceMoved(root, ['branch', 'switch', branch])
   project.lastVersionAt = Date.now()
