@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { cpSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -30,6 +31,8 @@ test('a project that was made through a link is found by whoever stands in its f
   const bob = atTerminal('Bob', cloud.account('Bob').env)
   writeAt(join(bob.home, 'drive/plans/a.txt'), 'one')
   symlinkSync('drive', join(bob.home, 'work'))
+  // In place of the file with the project's name: nobody would ever write into it.
+  execFileSync('mkfifo', [join(bob.home, 'drive/plans/.velloran.json')])
   await bob.quarn('init work/plans')
   for (const [words, folder] of [
     ['status', 'work/plans'],

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmdirSync, statSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Unheld } from '../../src/vault/engine/unheld.ts'
@@ -81,7 +81,7 @@ function asItStands(root: string): () => Promise<void> {
   for (let folder = root; !existsSync(folder); folder = dirname(folder)) missing.push(folder)
   const added = [DOT, DOT_IGNORE, MANIFEST_FILE].map(name => join(root, name)).filter(path => !existsSync(path))
   const manifest = join(root, MANIFEST_FILE)
-  const named = existsSync(manifest) ? readFileSync(manifest) : undefined
+  const named = statSync(manifest, { throwIfNoEntry: false })?.isFile() ? readFileSync(manifest) : undefined
   return async () => {
     // The engine may still end in it.
     for (const path of added) await rm(path, { recursive: true, force: true, maxRetries: 8, retryDelay: 150 })
