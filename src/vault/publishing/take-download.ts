@@ -1,7 +1,6 @@
 import { basename, resolve } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { refused } from '../../base/refused.ts'
-import { vaultTipOf } from '../copy/moves/move-weight.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { changeView } from '../copy/view/change-view.ts'
 import { getPaths } from '../copy/view/get-paths.ts'
@@ -17,8 +16,6 @@ import { viewRulesOf } from '../history/view-rules-file.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { pathInProject } from '../rules/path-in-project.ts'
 
-const NO_TIP = "the line's newest save could not be read: try again"
-
 export type TakeRequest =
   { kind: 'latest' } | { kind: 'save'; revision: string } | { kind: 'folders' | 'files'; paths: string[] }
 
@@ -33,25 +30,21 @@ export async function takeDownload(given: string, request: TakeRequest, yes = fa
   const folder = resolve(given)
   if (!hasDot(folder)) return refused('that folder is not a project copy')
   if (request.kind === 'folders' || request.kind === 'files') return takePaths(folder, request, yes)
-  if (!repoIdAt(folder)) return refused('this copy is not in the cloud: there is nothing more to download')
-  const revision = request.kind === 'save' ? request.revision : undefined
-  const target = revision === undefined ? await vaultTipOf(folder) : await saveSignature(folder, revision)
-  if (!target) return revision === undefined ? whyNoTip(folder) : refused(`no save ${revision} in ${basename(folder)}`)
-  const pulled = await syncNow(folder, { yes, ...(revision === undefined ? {} : { revision: target }) })
+  if (!isPublished(folder)) return refused('this copy is not in the cloud: there is nothing more to download')
+  const revision = request.kind === 'save' ? await saveSignature(folder, request.revision) : undefined
+  if (request.kind === 'save' && !revision) return refused(`no save ${request.revision} in ${basename(folder)}`)
+  const pulled = await syncNow(folder, { yes, ...(revision && { revision }) })
   const kept = pulled.keptNeverShare ? { keptNeverShare: pulled.keptNeverShare } : {}
-  if (!pulled.ok) return { ...withSizes(pulled, 'the copy could not be brought to that save'), ...kept }
+  const otherwise = revision
+    ? 'the copy could not be brought to that save'
+    : "the line's newest save could not be read: try again"
+  if (!pulled.ok) return { ...withSizes(pulled, otherwise), ...kept }
   const widened = await changeView(folder, [], { yes })
   if (!widened.ok) return { ...withSizes(widened, "the copy's view could not be widened"), ...kept }
   const { written = 0, bytes = 0, setAside } = widened
   const aside = setAside && setAside.files.length > 0 ? setAside : undefined
   const notes = [await deletedWords(folder), aside && setAsideWords(aside), widened.note].filter(Boolean)
   return { ok: true, written, bytes, setAside: aside, note: notes.join('; ') || undefined, ...kept }
-}
-
-/** A pull tells why the vault does not answer. */
-async function whyNoTip(folder: string): Promise<Refused> {
-  const pulled = await syncNow(folder)
-  return pulled.ok ? refused(NO_TIP) : withSizes(pulled, NO_TIP)
 }
 
 async function takePaths(
