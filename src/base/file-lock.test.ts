@@ -1,7 +1,8 @@
+import { once } from 'node:events'
 import { chmodSync, existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { compileModule, runModule } from '../../test/support/module-process.ts'
+import { compileModule, runModule, startModule } from '../../test/support/module-process.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { LockNotHad, withFileLock, withHeldFileLock } from './file-lock.ts'
 
@@ -26,7 +27,7 @@ test('processes that count in one file lose no count', async () => {
 const holder = (pid: number, ageMs: number, on?: string) =>
   JSON.stringify({ pid, at: Date.now() - ageMs, token: 'another', on })
 
-test.each([
+test.concurrent.each([
   ['of a process that is gone', () => holder(GONE, 0), 0, 'both'],
   ['of a process of another computer, whose ids say nothing here', () => holder(GONE, 0, 'another'), 0, 'none'],
   ['61 s old of another computer', () => holder(GONE, 61_000, 'another'), 0, 'both'],
@@ -55,6 +56,21 @@ test.each([
   expect(ran).toBe(true)
   expect(existsSync(`${file}.lock`)).toBe(false)
 })
+
+test('a holder at work keeps its lock when the clock was set ahead meanwhile', async () => {
+  const file = join(tempFolder(), 'state')
+  const program = compileModule(`
+    import { withHeldFileLock } from './src/base/file-lock.ts'
+    const now = Date.now
+    Date.now = () => now() - 7_200_000
+    const step = () => (console.log('held'), new Promise(done => setTimeout(done, 60_000)))
+    await withHeldFileLock(process.argv[2], step, 0)
+  `)
+  const holder = startModule(program, [file])
+  await once(holder.stdout!, 'data')
+  await expect(withHeldFileLock(file, async () => {}, 0)).rejects.toThrow(LockNotHad)
+  holder.kill('SIGKILL')
+}, 30_000)
 
 test('a long step keeps its lock fresh and gives it back, also when it fails', async () => {
   const file = join(tempFolder(), 'state')

@@ -11,6 +11,12 @@ const SPIN_MS = 3
 /** After this long without a heartbeat a holder of the long form counts as abandoned. */
 const HELD_STALE_MS = 60_000
 const HEARTBEAT_MS = 10_000
+/**
+ * How long an old lock is watched before it counts as abandoned, unless its holder is gone. The computer may have slept,
+ * or its clock been set, and a holder at work then shows itself: its short step ends, or its long one has a heartbeat.
+ */
+const WATCH_MS = 1000
+const HELD_WATCH_MS = HEARTBEAT_MS + 5000
 const POLL_MS = 150
 /** Windows also refuses a new lock for the moment in which the last one is deleted, and in folders that are closed to us. */
 const PASSING_MS = 3000
@@ -32,15 +38,16 @@ export class LockNotHad extends Error {
 export function withFileLock(file: string, step: () => void): void {
   const lock = `${file}.lock`
   const token = newToken()
-  const deadline = Date.now() + GIVE_UP_MS
+  const deadline = performance.now() + GIVE_UP_MS
   const isHopeless = hopeless()
+  const judge = judgeOf(STALE_MS, WATCH_MS)
   for (;;) {
     const refused = tryCreate(lock, token)
     if (!refused) break
     if (isHopeless(refused)) throw new Error(whyHopeless(file, refused))
     const found = findLock(lock)
-    if (found && isAbandoned(found, STALE_MS) && takeOver(lock, found, token)) continue
-    if (Date.now() >= deadline)
+    if (found && judge(found) === 'abandoned' && takeOver(lock, found, token)) continue
+    if (performance.now() >= deadline)
       throw new Error(
         `${file}'s lock was not had in ${GIVE_UP_MS / 1000} s (held by process ${found?.pid ?? 'unknown'}): not written`,
       )
@@ -60,16 +67,18 @@ export function withFileLock(file: string, step: () => void): void {
 export async function withHeldFileLock<T>(file: string, step: () => Promise<T>, waitMs: number): Promise<T> {
   const lock = `${file}.lock`
   const token = newToken()
-  const deadline = Date.now() + waitMs
+  const deadline = performance.now() + waitMs
   const isHopeless = hopeless()
+  const judge = judgeOf(HELD_STALE_MS, HELD_WATCH_MS)
   for (;;) {
     const refused = tryCreate(lock, token)
     if (!refused) break
     if (refused === 'ENOENT') return step()
     if (isHopeless(refused)) throw new Error(whyHopeless(file, refused))
     const found = findLock(lock)
-    if (found && isAbandoned(found, HELD_STALE_MS) && takeOver(lock, found, token)) continue
-    if (Date.now() >= deadline) throw new LockNotHad(file, found)
+    const judged = found && judge(found)
+    if (judged === 'abandoned' && takeOver(lock, found!, token)) continue
+    if (judged !== 'watched' && performance.now() >= deadline) throw new LockNotHad(file, found)
     await new Promise(resolve => setTimeout(resolve, POLL_MS))
   }
   const heartbeat = setInterval(() => refresh(lock, token), HEARTBEAT_MS).unref()
@@ -148,10 +157,30 @@ function holderIn(lock: string): Partial<LockHolder> {
   }
 }
 
-function isAbandoned(found: FoundLock, staleMs: number): boolean {
-  const isHere = found.on === undefined || found.on === thisComputer()
-  const gone = isHere && found.pid !== undefined && found.pid !== process.pid && !pidAlive(found.pid)
-  return gone || Date.now() - (isNamed(found) ? (found.at ?? 0) : found.writtenAt) > staleMs
+/** Judges the lock that one wait meets, again and again. */
+function judgeOf(staleMs: number, watchMs: number): (found: FoundLock) => 'held' | 'watched' | 'abandoned' {
+  let watched: FoundLock | undefined
+  let since = 0
+  return found => {
+    if (isGone(found)) return 'abandoned'
+    if (Date.now() - (isNamed(found) ? (found.at ?? 0) : found.writtenAt) <= staleMs) return 'held'
+    if (!watched || !isSame(watched, found)) {
+      const isAtWork = watched !== undefined && watched.token === found.token
+      watched = found
+      since = performance.now()
+      if (isAtWork) return 'held'
+    }
+    return performance.now() - since < watchMs ? 'watched' : 'abandoned'
+  }
+}
+
+function isGone({ on, pid }: FoundLock): boolean {
+  const isHere = on === undefined || on === thisComputer()
+  return isHere && pid !== undefined && pid !== process.pid && !pidAlive(pid)
+}
+
+function isSame(one: FoundLock, other: FoundLock | undefined): boolean {
+  return other?.token === one.token && other?.at === one.at && (isNamed(one) || other?.writtenAt === one.writtenAt)
 }
 
 function isNamed(holder: Partial<LockHolder>): boolean {
@@ -166,11 +195,8 @@ function takeOver(lock: string, found: FoundLock, token: string): boolean {
   } catch {
     return false
   }
-  const now = findLock(aside)
-  const same =
-    now?.token === found.token && now?.at === found.at && (isNamed(found) || now?.writtenAt === found.writtenAt)
-  if (!same) putBack(aside, lock)
-  else remove(aside)
+  if (isSame(found, findLock(aside))) remove(aside)
+  else putBack(aside, lock)
   return true
 }
 
