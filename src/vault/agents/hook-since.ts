@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecent } from '../../base/recent.ts'
 import { within } from '../../base/within.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { forgetHistory } from '../engine/copy-memos.ts'
@@ -35,7 +36,7 @@ export async function hookSince(root: string, rings: number | null, wait = HOOK_
   const isFresh =
     kept &&
     kept.met === metAt(root) &&
-    ((rings === null && Date.now() - kept.at < REUSED_MS) || (rings !== null && kept.rings >= rings))
+    ((rings === null && isRecent(kept.at, REUSED_MS)) || (rings !== null && kept.rings >= rings))
   const read =
     isFresh && (!kept.branch || (await isOnBranch(root, kept.branch))) ? kept : readHookSince(root, rings ?? 0)
   return (await within(read.answer, wait).catch(() => undefined)) ?? { ok: false }

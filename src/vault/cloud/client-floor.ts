@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { eventList } from '../../base/event-list.ts'
 import { fieldsOf, words } from '../../base/json-of.ts'
+import { isRecent } from '../../base/recent.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { clientHeaders, clientSurface, clientVersion } from './client-identity.ts'
 import { keptOrigins } from './origins.ts'
@@ -50,7 +51,7 @@ export function onUpdateRequired(listener: (state: UpdateRequired) => void): () 
 /** Asks for the minimum version, at most every 5 minutes; an answer kept on disk spares the wait. */
 export async function checkClientFloor(now = Date.now()): Promise<UpdateRequired | null> {
   if (state) return state
-  if (now - lastCheck < FLOOR_CHECK_INTERVAL_MS) return null
+  if (isRecent(lastCheck, FLOOR_CHECK_INTERVAL_MS, now)) return null
   lastCheck = now
   const kept = keptAnswer()
   const age = kept ? now - kept.at : Number.NaN

@@ -1,3 +1,4 @@
+import { isRecent } from '../../base/recent.ts'
 import { askCloud } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
@@ -36,7 +37,7 @@ async function shareBearer(slug: string): Promise<string | null> {
 
 async function scopeOf(slug: string): Promise<string | null> {
   const known = scopes.get(slug)
-  if (known && Date.now() - known.at < SCOPE_KEPT_MS) return known.repository
+  if (known && isRecent(known.at, SCOPE_KEPT_MS)) return known.repository
   const found = await resolveHostedAddress(slug)
   const repository = found.ok && !found.publicLink ? found.repository : null
   if (found.ok || found.code === 'unknown') {

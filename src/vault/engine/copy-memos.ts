@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { isRecent } from '../../base/recent.ts'
 import { fromAbove } from './from-above.ts'
 import type { BranchAnswer, BranchGraph, Position, SaveRow } from './history-records.ts'
 
@@ -44,7 +45,7 @@ export function forgetAllMemos(): void {
 
 /** Whether a memo taken at `at` may still be used: for 20 s, or without limit while every change is reported here. */
 export function memoFresh(root: string, at: number, now = Date.now()): boolean {
-  return fromAbove().hearsOfEveryMove(root) || now - at < MEMO_MS
+  return fromAbove().hearsOfEveryMove(root) || isRecent(at, MEMO_MS, now)
 }
 
 export function resetForTests(): void {

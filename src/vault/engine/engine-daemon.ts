@@ -3,6 +3,7 @@ import { existsSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { isRecent } from '../../base/recent.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import { hasPipePlace, ownPipe } from './pipe-address.ts'
 import { answers, waitForPipe } from './pipe-client.ts'
@@ -29,7 +30,7 @@ let leaving = false
 export async function daemonServes(): Promise<boolean> {
   const { mayStartDaemon, isDaemon, residents } = switches()
   if (!mayStartDaemon || isDaemon || residents) return false
-  if (starting && Date.now() - starting.at < START_EVERY_MS) return starting.served
+  if (starting && isRecent(starting.at, START_EVERY_MS)) return starting.served
   starting = { at: Date.now(), served: startDaemon() }
   return starting.served
 }

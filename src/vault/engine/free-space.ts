@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { isRecent } from '../../base/recent.ts'
 import { fmtSize } from '../../base/sizes.ts'
 import { type Verb, writesDisk } from './verbs.ts'
 
@@ -16,7 +17,7 @@ export async function freeBytesFor(path: string): Promise<number | null> {
   if (set && Number.isFinite(Number(set))) return Number(set)
   const folder = freeSpacePathFor(path)
   const kept = measured.get(folder)
-  if (kept && Date.now() - kept.at < KEPT_MS) return kept.free
+  if (kept && isRecent(kept.at, KEPT_MS)) return kept.free
   const free = await measure(folder)
   measured.set(folder, { at: Date.now(), free })
   return free

@@ -1,3 +1,4 @@
+import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import type { KelmResult, RingRecord } from './kelm-result.ts'
@@ -192,7 +193,7 @@ function loadOf(resident: Resident): number {
 
 function start(mode: ResidentMode, locked: string): Resident | undefined {
   if (stopped) dlog(`residentStart ${mode} refused after stop: ${new Error().stack?.split('\n').slice(2).join(' ')}`)
-  if (stopped || (failures >= FAILURES_MOST && Date.now() - lostAt < REST_MS)) return undefined
+  if (stopped || (failures >= FAILURES_MOST && isRecent(lostAt, REST_MS))) return undefined
   const bin = kelmBinaryPath()
   if (!bin) return undefined
   if (!killedAtExit) {

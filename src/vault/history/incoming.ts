@@ -1,3 +1,4 @@
+import { isRecent } from '../../base/recent.ts'
 import { REMOTE_GONE } from '../cloud/gone-words.ts'
 import { UNREACHABLE, UNREACHABLE_CHECK } from '../cloud/vault-words.ts'
 import { remoteGoneWords } from '../engine/gone-from-vault.ts'
@@ -24,7 +25,7 @@ export async function refreshIncoming(root: string, maxAgeMs = 0): Promise<Incom
   if (!isPublished(root)) return { ok: false, error: 'local only' }
   const entry = runtimeOf(root)
   const { incomingAt: checkedAt = 0 } = entry
-  if (entry.incomingBusy || Date.now() - checkedAt < maxAgeMs)
+  if (entry.incomingBusy || isRecent(checkedAt, maxAgeMs))
     return { ok: true, incoming: entry.incoming ?? [], checkedAt }
   entry.incomingBusy = true
   try {

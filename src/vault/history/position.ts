@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { isRecent } from '../../base/recent.ts'
 import { currentMemo, forgetHistory, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
 import type { Position } from '../engine/history-records.ts'
 import { positionRecord } from '../engine/position-record.ts'
@@ -12,7 +13,7 @@ const POSITION_MEMO_MS = 2000
 export async function readPosition(folder: string): Promise<Position | null> {
   const root = resolve(folder)
   const kept = positionMemo.get(root)
-  if (kept && Date.now() - kept.at < POSITION_MEMO_MS) return kept.value
+  if (kept && isRecent(kept.at, POSITION_MEMO_MS)) return kept.value
   const epoch = positionEpoch(root)
   const read = { at: Date.now(), value: readPositionNow(root) }
   positionMemo.set(root, read)

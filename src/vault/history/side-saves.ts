@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { isRecent } from '../../base/recent.ts'
 import { canAskVault, readSaves } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 
@@ -58,7 +59,7 @@ async function readSides(root: string, rows: SaveRow[], seen: Set<string>, reads
   const merged = new Set(rows.map(row => row.merge).filter(id => id !== undefined))
   const isRead = (id: string) => {
     const side = sides.get(key(root, id))
-    return side !== undefined && (side.rows.length > 0 || Date.now() - side.at < UNREAD_MS)
+    return side !== undefined && (side.rows.length > 0 || isRecent(side.at, UNREAD_MS))
   }
   const unread = [...merged].filter(id => !seen.has(id) && !isRead(id)).slice(0, reads.left)
   if (unread.length === 0) return

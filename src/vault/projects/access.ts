@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { asFields, words } from '../../base/json-of.ts'
+import { isRecent } from '../../base/recent.ts'
 import { askCloud } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
@@ -62,7 +63,7 @@ export async function myRung(folder: string, options: { maxAgeMs?: number; timeo
     return { ok: true, rung: 'write', manages: true, may: MAY_ALL, live: true, local: true, asOf: null }
   }
   const kept = keptRung(record)
-  if (kept && options.maxAgeMs !== undefined && Date.now() - (kept.asOf ?? 0) < options.maxAgeMs) {
+  if (kept && options.maxAgeMs !== undefined && isRecent(kept.asOf ?? 0, options.maxAgeMs)) {
     return { ...kept, recent: true }
   }
   const miss = (error: string): Rung =>

@@ -1,3 +1,4 @@
+import { isRecent } from '../../base/recent.ts'
 import { copyStatus } from '../engine/copy-status.ts'
 import { PROJECT_TABS, type ProjectsFile, type ProjectTab } from './project-record.ts'
 import { changeProject, loadProjects, projectOf, recordAt, saveProjects } from './projects-file.ts'
@@ -17,7 +18,7 @@ export function markOpened(path: string): FieldSet {
   const record = projectOf(file, path)
   if (!record) return NO_PROJECT
   const now = Date.now()
-  const again = file.lastOpen?.path === record.path && now - (record.openedAt ?? 0) < OPENED_AGAIN_MS
+  const again = file.lastOpen?.path === record.path && isRecent(record.openedAt ?? 0, OPENED_AGAIN_MS, now)
   if (again) return { ok: true }
   file.lastOpen = { path: record.path }
   record.openedAt = now

@@ -1,4 +1,5 @@
 import { dirname, resolve } from 'node:path'
+import { isRecent } from '../../base/recent.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from './projects-file.ts'
@@ -13,7 +14,7 @@ const seen = new Map<string, { at: number; root: string | null }>()
 export function projectRootOf(folder: string): string | null {
   const start = resolve(folder)
   const known = seen.get(start)
-  if (known && Date.now() - known.at < MEMO_MS) return known.root
+  if (known && isRecent(known.at, MEMO_MS)) return known.root
   const root = rootAround(start) ?? rootAround(realPlace(start))
   if (seen.size > MEMOS_MOST) seen.clear()
   seen.set(start, { at: Date.now(), root })

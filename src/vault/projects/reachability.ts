@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isRecent } from '../../base/recent.ts'
 import { withTimeLimit } from '../../base/time-limit.ts'
 import { clientHeaders } from '../cloud/client-identity.ts'
 import { foreignAddressRefusal } from '../cloud/origins.ts'
@@ -56,7 +57,7 @@ function lookFor(root: string): Look {
 }
 
 function isFresh({ ended }: Look): boolean {
-  return !ended || Date.now() - ended.at < (ended.probe.ok ? REACHED_KEPT_MS : UNREACHED_KEPT_MS)
+  return !ended || isRecent(ended.at, ended.probe.ok ? REACHED_KEPT_MS : UNREACHED_KEPT_MS)
 }
 
 /** What the vault was asked for, or nothing once its host turns out to be silent: the request itself waits longer. */

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { constants, copyFileSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecent } from '../../base/recent.ts'
 import { readServiceFile, serviceAlive } from './service-file.ts'
 
 export const SERVICE_LOCK = 'engine-service.lock'
@@ -60,7 +61,7 @@ function refuseWhenHeld(folder: string, holder: Holder | undefined): void {
   if (!holder || !serviceAlive({ pid: holder.pid, startedAt: holder.at })) return
   const running = `the service is already running (process ${holder.pid}`
   if (readServiceFile(folder)?.pid === holder.pid) throw new Error(`${running})`)
-  if (Date.now() - holder.at < LOCK_GRACE_MS) throw new Error(`${running}, starting)`)
+  if (isRecent(holder.at, LOCK_GRACE_MS)) throw new Error(`${running}, starting)`)
 }
 
 /** Moves the lock away and looks again: another starter may have put its own there since it was judged. */

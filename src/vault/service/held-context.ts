@@ -1,3 +1,4 @@
+import { isRecent } from '../../base/recent.ts'
 import { HOOK_TEXT_CAP } from '../agents/hook-talk.ts'
 
 const HELD_MS = 30 * 60_000
@@ -16,7 +17,7 @@ export function heldContext(): HeldContext {
   const take = (key: string) => {
     const kept = held.get(key)
     held.delete(key)
-    return kept && Date.now() - kept.at < HELD_MS ? kept.text : ''
+    return kept && isRecent(kept.at, HELD_MS) ? kept.text : ''
   }
   return {
     take,

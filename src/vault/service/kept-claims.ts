@@ -1,4 +1,5 @@
 import { words } from '../../base/json-of.ts'
+import { isRecent } from '../../base/recent.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { familyOf, sessionsHeard } from './heard-agents.ts'
 import { fine, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
@@ -24,7 +25,7 @@ export function checkClaims(service: RunningService): void {
   for (const [key, held] of claims) {
     const isWorkedOn = worksIn(service, held.family, held.root)
     if (!isWorkedOn && held.renewed === 0) continue
-    if (isWorkedOn && now - held.renewed < renewMs()) continue
+    if (isWorkedOn && isRecent(held.renewed, renewMs(), now)) continue
     if (isWorkedOn) held.renewed = now
     else claims.delete(key)
     void tellVault(service, held, !isWorkedOn)

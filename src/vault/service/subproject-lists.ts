@@ -1,3 +1,4 @@
+import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
 import type { Subproject } from './running-service.ts'
 import type { ServiceHost } from './service-host.ts'
@@ -26,7 +27,7 @@ export function subprojectLists({ subprojectsOf }: ServiceHost): SubprojectLists
     async of(copy) {
       const key = pathKey(copy)
       const kept = lists.get(key)
-      if (kept && Date.now() - kept.at < KEPT_MS) return kept.asked
+      if (kept && isRecent(kept.at, KEPT_MS)) return kept.asked
       const list = { at: Date.now(), asked: ask(copy), links: kept?.links ?? [] }
       lists.set(key, list)
       const links = await list.asked

@@ -1,4 +1,5 @@
 import { plainLine } from '../../base/plain-text.ts'
+import { isRecent } from '../../base/recent.ts'
 import { isPrompt, lastLines, lineOf, timeOf } from './transcript-lines.ts'
 
 const READ_GAP_MS = 30_000
@@ -35,7 +36,7 @@ export function transcripts(): {
       const record = recordFor(key, file)
       if (!record) return {}
       const isFirst = record.readAt === undefined
-      if (!isFirst && now - record.readAt! < READ_GAP_MS) return { title: record.title }
+      if (!isFirst && isRecent(record.readAt!, READ_GAP_MS, now)) return { title: record.title }
       record.readAt = now
       const lines = linesOf(record.file, isFirst ? FIRST_TAIL : LATER_TAIL)
       const title = titleIn(lines) ?? record.title

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { plainDeep } from '../../base/plain-text.ts'
+import { isRecent } from '../../base/recent.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { localFiles, localWalk } from '../never-share/local-walk.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
@@ -28,7 +29,7 @@ export const TAGS_FRESH_MS = 60_000
 export async function tagCopyHere({ root, id }: HostedProject, force = false): Promise<{ ok: true } | Refused> {
   const io = tagIO(root, id)
   const copy = readCopy(root)
-  const isYoung = copy && !force && Date.now() - copy.fetchedAt < TAGS_FRESH_MS
+  const isYoung = copy && !force && isRecent(copy.fetchedAt, TAGS_FRESH_MS)
   const { error } = isYoung ? {} : await readAnew(io, force || !copy?.fetchedAt)
   // The copy may stand on another save by now, also while the vault can't be asked.
   await placeKept(io, localFiles(root)).catch(() => {})
@@ -43,7 +44,7 @@ const readings = new Map<string, Reading>()
 /** Unless it is to be a new one, a reading serves everybody for a minute, also one that failed: a vault may be silent for long. */
 function readAnew(io: TagIO, isNew: boolean): Reading['done'] {
   const last = readings.get(io.root)
-  if (last && !isNew && Date.now() - last.at < TAGS_FRESH_MS) return last.done
+  if (last && !isNew && isRecent(last.at, TAGS_FRESH_MS)) return last.done
   const done = refreshTags(io, localFiles(io.root)).catch((error: Error) => ({ error: error.message }))
   readings.set(io.root, { at: Date.now(), done })
   return done

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { isRecent } from '../../base/recent.ts'
 import type { BellMessage } from '../cloud/doorbell.ts'
 import { type LocalFiles, placeHere } from './place-tags.ts'
 import { applyChanges, sortedEntries, taggedIn } from './tag-changes.ts'
@@ -87,7 +88,7 @@ function newerOnDisk(old: TagCopy | null, now: TagCopy | null, version: number):
 }
 
 function trailOf(old: TagCopy | null): number {
-  return old?.written && Date.now() - (old.writtenAt ?? 0) < WRITE_TRAIL_MS ? old.written : 0
+  return old?.written && isRecent(old.writtenAt ?? 0, WRITE_TRAIL_MS) ? old.written : 0
 }
 
 /** The version of an answer; one without any is behind nothing. */

@@ -1,4 +1,5 @@
 import { asFields, words } from '../../base/json-of.ts'
+import { isRecent } from '../../base/recent.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
 import { teamApi, teamApiRefusal, teamIdRefusal } from './team-api.ts'
@@ -21,7 +22,7 @@ export async function boardOfTeam(team: string): Promise<HeaderAnswer> {
   const refusal = teamIdRefusal(team)
   if (refusal) return refusal
   const kept = boardsKept.get(team)
-  if (kept && Date.now() - kept.at < TEAM_RULES_MS) return { ok: true, ...kept.header }
+  if (kept && isRecent(kept.at, TEAM_RULES_MS)) return { ok: true, ...kept.header }
   try {
     const answer = await teamApi(team)
     const said = asFields(answer.json)

@@ -1,4 +1,5 @@
 import { asFields } from '../../base/json-of.ts'
+import { isRecent } from '../../base/recent.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
 import { teamApi, teamApiRefusal, teamIdRefusal } from './team-api.ts'
@@ -17,7 +18,7 @@ const teamRulesKept = new Map<string, { at: number; swarm: SwarmRule }>()
 /** A team's rule, at most a minute old, or asked afresh. */
 export async function teamRules(team: string, { fresh = false } = {}): Promise<RuleAnswer> {
   const kept = teamRulesKept.get(team)
-  if (!fresh && kept && Date.now() - kept.at < TEAM_RULES_MS) return { ok: true, swarm: kept.swarm }
+  if (!fresh && kept && isRecent(kept.at, TEAM_RULES_MS)) return { ok: true, swarm: kept.swarm }
   const refusal = teamIdRefusal(team)
   if (refusal) return refusal
   try {

@@ -1,3 +1,4 @@
+import { isRecent } from '../../../base/recent.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
 
 export { IDLE_CEIL_MS, IDLE_FLOOR_MS } from '../../projects/project-fields.ts'
@@ -102,7 +103,7 @@ export function noteReadWhole(root: string): void {
 /** Runs the step once the folder has been quiet; at once when changes have waited for too long. */
 export function afterQuietTime(root: string, step: () => void): void {
   const { firstAt = Date.now() } = quietTimeOf(root)
-  if (Date.now() - firstAt < FORCED_CHECKPOINT_MS) {
+  if (isRecent(firstAt, FORCED_CHECKPOINT_MS)) {
     armTimer(root, step)
     return
   }
