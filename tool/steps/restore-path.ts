@@ -1,7 +1,9 @@
 import { existsSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
+import { lastSaveWith } from '../../src/vault/history/last-save-with.ts'
 import {
   getPaths,
   projectStatus,
@@ -45,7 +47,16 @@ async function restoreOne(asked: Asked, path: string, save: string): Promise<voi
   if (!restored.ok && /^#?\d+$/.test(path)) {
     advise(`  the whole project as at save ${path}: quarn restore --save ${path.replace('#', '')}`)
   }
+  if (!restored.ok && (await pathKinds(asked.root, [path]))?.has(path) === false) await adviseEarlier(asked, path)
   adviseOn(restored, asked)
+}
+
+/** Who deleted something and saved so may not know which save still has it. */
+async function adviseEarlier({ root, project }: Asked, path: string): Promise<void> {
+  const earlier = await lastSaveWith(root, path)
+  if (!earlier) return
+  const how = `quarn restore ${shellWord(project.name)} ${shellWord(path)} ${earlier.version}`
+  advise(`save #${earlier.version} has it: \`${how}\` brings it back`)
 }
 
 function savedWords(root: string, position: Position | null): string {

@@ -1,3 +1,4 @@
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeAt } from '../support/member.ts'
@@ -25,4 +26,19 @@ test('a new file where a partial copy keeps nothing is named until a save takes 
   )
   await ann.quarn('commit pump -m "a drawing"')
   expect(await ann.quarn('show pump "drawings/new one.txt"')).toBe('new\n')
+}, 60_000)
+
+test('whoever deleted a folder and saved so is told which save still has it', async () => {
+  const ann = atTerminal('Ann')
+  writeAt(join(ann.home, 'pump', 'drawings', 'a.txt'), 'a\n')
+  await ann.quarn('init pump -m first')
+  rmSync(join(ann.home, 'pump', 'drawings'), { recursive: true })
+  for (const text of ['one', 'two', 'three', 'four', 'five']) {
+    writeAt(join(ann.home, 'pump', 'plan.txt'), text)
+    await ann.quarn(`commit pump -m ${text}`)
+  }
+  expect(await ann.refused('restore pump drawings')).toContain('`quarn restore pump drawings 1` brings it back')
+  expect(await ann.refused('restore pump nowhere')).not.toContain('brings it back')
+  await ann.quarn('restore pump drawings 1')
+  expect(existsSync(join(ann.home, 'pump', 'drawings', 'a.txt'))).toBe(true)
 }, 60_000)
