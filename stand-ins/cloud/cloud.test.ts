@@ -1,11 +1,16 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { type IncomingMessage, request } from 'node:http'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, test } from 'vitest'
 import { startCloud } from '../../test/support/cloud.ts'
 import { cloudClient, DONE, type Json } from '../../test/support/cloud-client.ts'
 import { engineCopy } from '../../test/support/engine.ts'
+import { branchByName, keepBranch } from '../store/branches.ts'
+import { closeStore, openStore } from '../store/database.ts'
+import { keepRows, readRows } from '../store/list-rows.ts'
+import { makeSave, needSave } from '../store/saves.ts'
 
 const cloud = await startCloud()
 const { ask, token, publish, cloned, listen } = cloudClient(cloud)
@@ -335,6 +340,25 @@ test('a public link is read without an account, listed folder by folder when it 
   expect([rest.status, rest.headers.get('content-range')]).toEqual([206, `bytes 10-${total - 1}/${total}`])
   const changed = await fetch(url, { headers: { range: 'bytes=10-', 'if-range': '"other"' } })
   expect(changed.status).toBe(200)
+})
+
+test('an archive has an end, also of a save that tells wrong sizes', async () => {
+  const { id, address } = await publish(ann, { 'a.txt': 'one' }, { publicLink: true })
+  const jwt = await token(ann, { repository: id })
+  const store = openStore(join((await cloned(jwt, id)).root, '.quarn/store.db'))
+  const main = branchByName(store, 'main')!
+  const rows = readRows(store, needSave(store, main.latest!).files)
+  const files = keepRows(
+    store,
+    rows.map(([name, hash, , fileId]) => [name, hash, 9e15, fileId!]),
+  )
+  const made = makeSave(store, { parents: [main.latest!], branch: main.id, files, links: [], metadata: [] })
+  keepBranch(store, { ...main, latest: made.id })
+  const forged = engineCopy(join(store.file, '../..'))
+  closeStore(store)
+  expect(await forged.online(jwt, 'push')).toMatchObject(DONE)
+  const all = await fetch(`${cloud.origin}/f/${address}/.vault/all.tar?at=${made.id}`)
+  expect((await all.arrayBuffer()).byteLength).toBe(2048)
 })
 
 test('a browser shows a public link, whatever its files are called, and says of a private one that it is private', async () => {

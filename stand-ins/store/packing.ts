@@ -27,7 +27,10 @@ function packedBytes(bytes: Buffer): Buffer {
   return deflateRawSync(bytes, { level: LEVEL })
 }
 
-/** A store may be somebody else's work: never more comes out than it says, nor than `most`. */
+/** A store may be somebody else's work: what comes out is as much as it says, and no more than `most`. */
 export function unpack({ bytes, size }: Kept, most: number): Buffer {
-  return size === null ? bytes : inflateRawSync(bytes, { maxOutputLength: Math.min(size, most) })
+  if (size === null) return bytes
+  const unpacked = inflateRawSync(bytes, { maxOutputLength: Math.min(size, most) })
+  if (unpacked.length !== size) throw new Error('packed content is not as long as it says')
+  return unpacked
 }

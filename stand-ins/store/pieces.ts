@@ -23,6 +23,12 @@ export function hasPiece(store: Store, hash: string): boolean {
   return sql(store, 'select 1 from piece where hash = ? and part = 0').get(hash) !== undefined
 }
 
+/** How long the content of a piece is; undefined when it is not here. */
+export function pieceSize(store: Store, hash: string): number | undefined {
+  const whole = 'select sum(coalesce(size, length(bytes))) as bytes from piece where hash = ? having min(part) = 0'
+  return sql<{ bytes: number }>(store, whole).get(hash)?.bytes
+}
+
 /** How many bytes of these pieces are here. */
 export function sizeOfPieces(store: Store, hashes: string[]): number {
   const all = `select total(coalesce(size, length(bytes))) as bytes from json_each(?) join piece on hash = value`

@@ -4,7 +4,7 @@ import { type Branch, branchById, branchByName, branches, keepBranch } from './b
 import { closeStore, flushed, openStore, type Store } from './database.ts'
 import { fileAt, filesBelow, folderAt, readList, sizeOfList } from './file-lists.ts'
 import { obliteratePaths } from './obliterate.ts'
-import { readPiece } from './pieces.ts'
+import { pieceSize, readPiece } from './pieces.ts'
 import { getSave, holds, line, needSave, saveByNumber, savesByPrefix } from './saves.ts'
 import { landAccepted } from './vault-push.ts'
 import { vaultChanges, vaultSave } from './vault-saves.ts'
@@ -74,6 +74,7 @@ function openRepository(id: string, file: string): VaultRepository {
       const entry = fileAt(store, needSave(store, save).files, path)
       return entry && { path, ...entry }
     },
+    length: entry => pieceSize(store, entry.hash),
     read: (entry, start, end) => readPiece(store, entry.hash, start, end),
     size: save => sizeOfList(store, needSave(store, save).files),
     links: save => needSave(store, save).links.map(link => ({ pin: undefined, ...link })),

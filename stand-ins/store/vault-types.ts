@@ -121,6 +121,8 @@ export type VaultRepository = {
   /** One level of a save: files, and folders with all below them. Undefined when there is no such folder. */
   folder(save: string, path: string): VaultFolder | undefined
   file(save: string, path: string): VaultFile | undefined
+  /** How long a file's content is, whatever its save says of it. Undefined when it was erased. */
+  length(file: VaultFile): number | undefined
   /** The bytes of a file, or of a part of it (`end` is not included). Undefined when its content was erased. */
   read(file: VaultFile, start?: number, end?: number): Buffer | undefined
   /** The bytes of all files of a save. */

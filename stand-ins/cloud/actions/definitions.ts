@@ -28,7 +28,8 @@ export function definitionAt(
 
 function readDefinition(saves: VaultRepository, file: VaultFile): { def?: ActionDefinition; problem?: string } {
   const name = file.path.slice(ACTIONS_DIR.length + 1)
-  const text = file.size > ACTION_MAX_BYTES ? undefined : saves.read(file)?.toString('utf8')
+  const size = saves.length(file) ?? Number.POSITIVE_INFINITY
+  const text = size > ACTION_MAX_BYTES ? undefined : saves.read(file)?.toString('utf8')
   if (text === undefined) return { problem: `${name} could not be read` }
   const parsed = parseAction(text.replace(/^\uFEFF/, ''), name)
   return parsed.ok ? { def: parsed.def } : { problem: problemLine(name, parsed.problems[0]!) }

@@ -61,7 +61,8 @@ function sendArchive(cloud: Cloud, ask: Ask, save: string | null, kind: string):
 function archivedFiles({ saves, save }: Linked): ArchivedFile[] {
   return saves.files(save.id).flatMap(file => {
     const read = (start: number, end: number) => saves.read(file, start, end) ?? Buffer.alloc(end - start)
-    return saves.read(file, 0, 0) === undefined ? [] : [{ ...file, read }]
+    const size = saves.length(file)
+    return size === undefined ? [] : [{ ...file, size, read }]
   })
 }
 

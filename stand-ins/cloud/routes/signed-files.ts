@@ -49,13 +49,14 @@ function serveFile(cloud: Cloud, ask: Ask): Answer {
 /** A file as a save has it, unless its content was erased. */
 function savedFile(saves: VaultRepository, save: string, path: string): ArchivedFile | undefined {
   const file = saves.file(save, path)
-  if (!file || saves.read(file, 0, 0) === undefined) return undefined
+  const size = file && saves.length(file)
+  if (!file || size === undefined) return undefined
   const read = (start: number, end: number) => {
     const bytes = saves.read(file, start, end)
     if (bytes === undefined) throw new Error('the content was erased while it was read')
     return bytes
   }
-  return { path, size: file.size, read }
+  return { path, size, read }
 }
 
 /** The bytes asked for, as a range when the asker named one that can be given. */
