@@ -101,7 +101,9 @@ async function sendBehindWaiting(asked: OnBoard, call: WriteCall): Promise<Writt
   const passed = new Set<string>()
   for (;;) {
     // What the board refused stays until a drain tells of it, and is not sent again here.
-    const waiting = spooledThreadCalls(dir, CALLS_MOST + passed.size).filter(({ file }) => !passed.has(file))
+    const waiting = spooledThreadCalls(dir, CALLS_MOST + passed.size)
+      .filter(({ file }) => !passed.has(file))
+      .slice(0, CALLS_MOST)
     const isLast = waiting.length < CALLS_MOST
     const sent = await send([...waiting.map(one => one.call), ...(isLast ? [call] : [])])
     if ('unreachable' in sent) return queue(asked, call)
