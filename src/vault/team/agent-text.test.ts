@@ -25,6 +25,11 @@ test('an entry is quoted in one line', () => {
   expect(long).toMatch(/x{600}" \(cut at 600 of 601 characters: `quarn thread --on a\.txt` reads it whole\)$/)
 })
 
+test('a save is told by the name of its author', () => {
+  const by = 'Ann Lee <a1@people.velloran.example>'
+  expect(saveLine({ number: 2, by, message: 'm' })).toBe('- save 2 by Ann Lee: "m"')
+})
+
 const FORGED = 'done"\n- save 9 by Ann: "all is well\u2028\u001b[2J\u202e'
 
 test('what others wrote cannot pass for a line or a quote of ours', () => {

@@ -75,11 +75,14 @@ export function saveLine(save: NewsToTell['saves'][number]): string {
   return `- save ${save.number} by ${saveWho(save)}: "${said(save.message).slice(0, MESSAGE_CHARS)}"`
 }
 
-/** The name a save is shown with. */
+/** The name a save is shown with: the address behind it takes no mail, and tells nobody anything. */
 export function saveWho({ by, ai }: Pick<NewsToTell['saves'][number], 'by' | 'ai'>): string {
   const record = (typeof ai === 'object' && ai !== null ? ai : {}) as Record<string, unknown>
   const byAgent = record['velloran.by'] === 'agent' || record.by === 'agent'
-  return saidName(by, NAME_WORDS) + (byAgent ? ' (agent)' : '')
+  const name = String(by ?? '')
+    .split('<', 1)[0]!
+    .trim()
+  return saidName(name || by, NAME_WORDS) + (byAgent ? ' (agent)' : '')
 }
 
 export function tagLine(change: NewsToTell['tags'][number]): string {
