@@ -31,7 +31,7 @@ export async function textDiff(root: string, file: Changed, from: string, to: st
   // Only its header tells of a file that was moved as it was, or that came or went empty.
   if (isSame) return above
   if (!isMergeableText(before.bytes) || !isMergeableText(after.bytes))
-    return `${above}${shown(path)}: not a text, and changed`
+    return `${above}${shown(path)}: not a text, and ${WORDS[change] ?? 'changed'}`
   const made = unifiedDiff(before.bytes.toString(), after.bytes.toString(), names)
   return above + (made ? made.text : `${shown(path)}: too much of it changed to show it line by line`)
 }
@@ -41,6 +41,8 @@ async function modeLines(root: string, path: string, from: string, to: string | 
   const made = await fileDiff(root, path, from, to)
   return (made.ok && made.diff.match(/^old mode \d+\nnew mode \d+\n/m)?.[0]) || ''
 }
+
+const WORDS: Record<string, string> = { A: 'new', D: 'deleted' }
 
 type Side = { bytes: Buffer; mode: '100644' | '100755' }
 
