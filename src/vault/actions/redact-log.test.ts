@@ -7,12 +7,20 @@ test.each([
   ['as it is', `key ${SECRET}.`, 'key ***.'],
   ['in Base64', `Basic ${Buffer.from(SECRET).toString('base64')}`, 'Basic ***'],
   ['in a login', `Basic ${Buffer.from(`ann:${SECRET}`).toString('base64')}`, 'Basic YW5uOn***Q='],
-  ['in Base64 with its line end', Buffer.from(`${SECRET}\n`).toString('base64'), '***Ao='],
+  ['in Base64 with its line end', Buffer.from(`${SECRET}\n`).toString('base64'), '***o='],
   ['in JSON', JSON.stringify({ key: `${SECRET}"\n` }), '{"key":"***\\"\\n"}'],
   ['as part of an address', `?key=${encodeURIComponent(SECRET)}&x`, '?key=***&x'],
+  ['as part of a path', `/files/${encodeURIComponent(SECRET).replace('%2F', '/')}`, '/files/***'],
   ['twice', `${SECRET}${SECRET}`, '******'],
 ])('a secret is blanked out %s', (_, text, shown) => {
   expect(redactLog(text, [SECRET])).toBe(shown)
+})
+
+test('a secret is blanked out in the Base64 of addresses, and without the blanks around it', () => {
+  const key = 'k?>~k?>~'
+  expect(Buffer.from(key).toString('base64')).toMatch(/[+/]/)
+  expect(redactLog(`.${Buffer.from(key).toString('base64url')}.`, [key])).toBe('.***.')
+  expect(redactLog('[hunter2]', ['hunter2 \n'])).toBe('[***]')
 })
 
 test('overlapping secrets leave nothing of either, and a short one is no secret', () => {

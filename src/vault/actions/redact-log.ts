@@ -53,14 +53,18 @@ export function redactorOf(secrets: Iterable<unknown>): Redactor {
 /** A secret as it may show in a log: as it is, encoded, and line by line. */
 function formsOf(secrets: Iterable<unknown>): string[] {
   const forms = new Set<string>()
-  for (const secret of secrets) {
-    if (typeof secret !== 'string' || secret.length < SHORTEST) continue
+  const texts = [...secrets].filter(secret => typeof secret === 'string')
+  // Shells leave out the blanks and line ends around a value.
+  for (const secret of new Set(texts.flatMap(text => [text, text.trim()]))) {
+    if (secret.length < SHORTEST) continue
     forms.add(secret)
     forms.add(JSON.stringify(secret).slice(1, -1))
     const bytes = Buffer.from(secret)
     for (const form of base64FormsOf(bytes)) forms.add(form)
     // Half a character has no encoding; the way through bytes makes it a whole one.
-    forms.add(encodeURIComponent(bytes.toString()))
+    const inAddress = encodeURIComponent(bytes.toString())
+    forms.add(inAddress)
+    forms.add(inAddress.replaceAll('%2F', '/'))
     for (const line of secret.split(/\r?\n|\r/)) if (line.length >= SHORTEST_LINE) forms.add(line)
   }
   return [...forms]
@@ -77,7 +81,9 @@ function base64FormsOf(bytes: Buffer): string[] {
     return encoded.slice(Math.ceil((before * 8) / 6), Math.floor(((before + bytes.length) * 8) / 6))
   })
   const lines = within[0]!.match(/.{1,76}/g) ?? []
-  return [bytes.toString('base64'), ...within, ...lines.filter(line => line.length >= SHORTEST_LINE)]
+  const all = [bytes.toString('base64'), ...within, ...lines.filter(line => line.length >= SHORTEST_LINE)]
+  // In addresses and tokens two of its signs are others.
+  return [bytes.toString('base64url'), ...all.flatMap(form => [form, form.replaceAll('+', '-').replaceAll('/', '_')])]
 }
 
 /** Where any of the forms stands, by its beginning; the longer one first where two begin together. */
