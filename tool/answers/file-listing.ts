@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { formatBytes } from '../../src/base/sizes.ts'
 import { listFiles } from '../../src/vault/folders/list-files.ts'
+import { outgoing } from '../../src/vault/history/outgoing.ts'
 import { saveFolder } from '../../src/vault/history/published-files.ts'
 import { viewRulesOf } from '../../src/vault/history/view-rules-file.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
@@ -18,7 +19,13 @@ export async function filesIn(root: string, folder: string): Promise<Listed> {
     if (listed.ok) {
       return { ok: true, files: listed.entries.map(({ rel, size, isDir, here }) => ({ path: rel, size, isDir, here })) }
     }
-    if (viewRulesOf(root).mode !== 'whole') return { ok: false, error: listed.error }
+    if (viewRulesOf(root).mode !== 'whole') {
+      const { unsent } = await outgoing(root)
+      const error = unsent
+        ? 'the cloud lists the files of a partial copy, and its newest save was not sent yet: `quarn push` first'
+        : listed.error
+      return { ok: false, error }
+    }
   }
   // All of its files lie here.
   const files = listFiles(join(root, folder)).map(({ name, size, isDir }) => {
