@@ -1,6 +1,6 @@
 import { constants, copyFileSync, existsSync } from 'node:fs'
 import { parse } from 'yaml'
-import { readText, writeAtomic } from '../vault/plovertack/agent-file.ts'
+import { editAgentFiles, readText, writeAtomic } from '../vault/plovertack/agent-file.ts'
 import { editJson, stoodEmpty } from '../vault/plovertack/json-edit.ts'
 import { isObj, type JsonRecord, readJson } from '../vault/plovertack/json-file.ts'
 import { readYaml } from '../vault/plovertack/yaml-text.ts'
@@ -36,29 +36,36 @@ export function readServerMap(file: string, format: ConfigFormat, key: string): 
 
 /** Merges a part into an agent's file: a map of entries at the key where its servers lie. Nothing else in it changes. */
 export function writeConfig(file: string, part: JsonRecord, format: ConfigFormat): void {
+  editAgentFiles(() => writeSafely(file, merged(file, part, format)))
+}
+
+function merged(file: string, part: JsonRecord, format: ConfigFormat): string {
   const text = readText(file)
   if (format === 'json') {
     const json = deepMerge(readConfig(file, format), part)
-    writeSafely(file, text === undefined ? JSON.stringify(json, null, 2) : editJson(text, json))
-    return
+    return text === undefined ? JSON.stringify(json, null, 2) : editJson(text, json)
   }
   let result = text ?? ''
   for (const [key, entries] of Object.entries(part))
     for (const [name, entry] of Object.entries(entries as Record<string, JsonRecord>))
       result = edited(file, format, result, key, name, entry)
-  writeSafely(file, result)
+  return result
 }
 
 /** Takes one server's entry out of an agent's file. False when it is not there, or not in a form that we edit. */
 export function removeServerFromConfig(file: string, format: ConfigFormat, key: string, name: string): boolean {
   try {
-    const text = readText(file)
-    const json = readConfig(file, format)
-    if (text === undefined || !deleteNestedKey(json, key, name)) return false
-    const result =
-      format === 'json' ? editJson(text, withoutEmptied(json, text, key)) : edited(file, format, text, key, name, null)
-    writeSafely(file, result)
-    return true
+    return editAgentFiles(() => {
+      const text = readText(file)
+      const json = readConfig(file, format)
+      if (text === undefined || !deleteNestedKey(json, key, name)) return false
+      const isJson = format === 'json'
+      writeSafely(
+        file,
+        isJson ? editJson(text, withoutEmptied(json, text, key)) : edited(file, format, text, key, name, null),
+      )
+      return true
+    })
   } catch (error) {
     if (error instanceof ConfigUnreadable) return false
     throw error

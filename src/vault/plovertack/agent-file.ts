@@ -16,11 +16,44 @@ import {
 import { dirname, resolve } from 'node:path'
 import { renameOver } from '../../base/replace-file.ts'
 
+const EDIT_TRIES = 20
+
+/** What the edit that is under way knows of the files it has read. */
+let known: Map<string, string | undefined> | undefined
+
+class ChangedMeanwhile extends Error {}
+
+/** Makes an edit of agents' files, anew when somebody else writes one of them meanwhile: their change would be lost. */
+export function editAgentFiles<Result>(edit: () => Result): Result {
+  for (let attempt = 1; ; attempt++) {
+    known = new Map()
+    try {
+      return edit()
+    } catch (error) {
+      if (!(error instanceof ChangedMeanwhile) || attempt === EDIT_TRIES) throw error
+    } finally {
+      known = undefined
+    }
+  }
+}
+
+/** The same text as before, or the edit begins anew. */
+function checkUnchanged(path: string, text: string | undefined): void {
+  if (known?.has(path) && known.get(path) !== text) throw new ChangedMeanwhile(`${path} is being written by its agent`)
+}
+
 /**
  * The file's text, or nothing when there is no such file. Throws for one that is not UTF-8: written back, it would have
  * lost each letter that can't be read.
  */
 export function readText(path: string): string | undefined {
+  const text = textAt(path)
+  checkUnchanged(path, text)
+  known?.set(path, text)
+  return text
+}
+
+function textAt(path: string): string | undefined {
   let bytes: Buffer
   try {
     bytes = readFileSync(path)
@@ -57,7 +90,9 @@ export function writeAtomic(path: string, text: string, options: WriteOptions = 
     writeFileSync(temporary, text, { flag: 'wx', ...(mode !== undefined && { mode }) })
     // The process's creation mask may have narrowed them.
     if (mode !== undefined) chmodSync(temporary, mode)
+    if (known?.has(path)) checkUnchanged(path, textAt(path))
     ;(options.rename ?? patientRename)(temporary, landing)
+    known?.set(path, text)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -74,6 +109,7 @@ export function closeToOthers(path: string): void {
 export function removeFile(path: string): boolean {
   if (!existsSync(path)) return false
   rmSync(path, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
+  known?.delete(path)
   return true
 }
 

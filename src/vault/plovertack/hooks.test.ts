@@ -251,6 +251,18 @@ test("a person's hooks keep their places around ours", () => {
   expect(hooks.Unknown).toEqual([mine('shared')])
 })
 
+test('what an agent writes into its settings while they are edited stays', () => {
+  const file = fileOf('claude-code')
+  put(file, '{"theme":"dark"}')
+  let asked = 0
+  const http = () => {
+    if (asked++ === 0) put(file, '{"theme":"dark","model":"new"}')
+    return 'http://127.0.0.1:9/v1/hook/SECRET'
+  }
+  expect(install({ ...WITH_ADDRESSES, http }, one('claude-code'))).toMatchObject([{ outcome: 'written' }])
+  expect(JSON.parse(read(file))).toMatchObject({ theme: 'dark', model: 'new', hooks: {} })
+})
+
 test('without a command only an agent that takes addresses is served', () => {
   const outcomes = install({ ...WITH_ADDRESSES, command: [] }, { context: context() })
   expect(outcomes[0]).toMatchObject({ outcome: 'written', mode: 'http' })

@@ -1,3 +1,4 @@
+import { editAgentFiles } from './agent-file.ts'
 import type { Approval, Harness, HookOutcome, HookTarget } from './harness.ts'
 import { outcomeOf } from './harness.ts'
 import { defaultContext, type HarnessContext } from './harness-context.ts'
@@ -82,7 +83,7 @@ function isInstalled(harness: Harness, context: HarnessContext, marks: Marks): b
 
 function orFailed(harness: Harness, file: string, step: () => HookOutcome): HookOutcome {
   try {
-    return step()
+    return editAgentFiles(step)
   } catch (error) {
     return outcomeOf(harness, file, 'failed', { note: error instanceof Error ? error.message : String(error) })
   }
