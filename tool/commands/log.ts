@@ -10,6 +10,7 @@ import { unreadHistory } from '../../src/vault/history/unread-history.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { answer, refuse, shown } from '../answers/answer.ts'
 import { localTime } from '../answers/local-time.ts'
+import { mergedBelow } from '../answers/merged-below.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { wholeNumber } from '../asked/whole-number.ts'
 
@@ -42,7 +43,7 @@ export function log(command: Command): void {
         const { rows: saves, ...about } = page
         const unread = saves.length === 0 ? await unreadHistory(root) : null
         if (unread) return refuse(unread)
-        answer({ ok: true, ...about, saves }, () => saves.map(row => saveLine(row, all)))
+        answer({ ok: true, ...about, saves }, () => mergedBelow(saves).map(row => saveLine(row, all)))
       }),
     )
 }
