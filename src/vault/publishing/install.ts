@@ -7,8 +7,8 @@ import { vaultHost } from '../../install/vault-host.ts'
 import { fetchShares, type SharesEntry } from '../cloud/cloud-list.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { keptOrigins } from '../cloud/origins.ts'
-import { downloadVerdict, headWeight, type WeighedSubproject } from '../downloads/download-check.ts'
-import type { DownloadRefused } from '../downloads/download-refused.ts'
+import { headWeight, type WeighedSubproject } from '../downloads/download-check.ts'
+import { type DownloadRefused, downloadRefusal } from '../downloads/download-refused.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -67,7 +67,7 @@ export async function installFromVault(given: string, into?: string, options: In
     return { ...refused(missingCopyWords(here) ?? copyHereWords(here, folderName)), code: 'copy_here' }
   const start = await startingPoint(options, here)
   if (!start.ok) return start
-  const tooMuch = options.take === 'all' ? await downloadRefusal(project.repositoryId, parent, options.yes) : null
+  const tooMuch = options.take === 'all' ? await overLimit(project.repositoryId, parent, options.yes) : null
   if (tooMuch) return tooMuch
   const shared = here ? ['--use-shared-store', '--shared-store-path', sharedStore()] : []
   const view = options.take === 'all' ? WHOLE_VIEW : keepingView([])
@@ -143,14 +143,11 @@ async function startingPoint(
   return { ok: true, args: ['--revision', save] }
 }
 
-async function downloadRefusal(repository: string, parent: string, yes = false): Promise<Refused | null> {
+async function overLimit(repository: string, parent: string, yes?: boolean): Promise<Refused | null> {
   const weight = await headWeight(repository)
-  if (!weight) return null
-  const verdict = downloadVerdict(weight.bytes, await freeBytesFor(parent), yes)
-  if (verdict.go) return null
-  const { code, error, bytes, limit, free } = verdict
-  const { subprojects } = weight
-  return { ok: false, code, error, bytes, limit, free, ...(subprojects.length > 0 ? { subprojects } : {}) }
+  const refusal = weight && downloadRefusal(weight.bytes, await freeBytesFor(parent), yes)
+  if (!refusal) return null
+  return weight.subprojects.length > 0 ? { ...refusal, subprojects: weight.subprojects } : refusal
 }
 
 /** Where several copies of one project keep what they share. */
