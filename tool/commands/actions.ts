@@ -113,7 +113,9 @@ async function approve(project: string, name: string, { branch, yes }: Options):
   if (!now) return
   if (!isDeepStrictEqual([now.row.run, now.row.save, now.inputs], [row.run, row.save, inputs]))
     return refuse(`another run of ${shown(name)} waits by now: look at that one first`)
-  const approved = await projectActionApprove(project, name, { branch: row.branch_name ?? row.branch, save: row.save })
+  // A branch may be called "default", or like another one's id: only as the cloud names it, it is surely this one.
+  const ofRun = { branch: decodeURIComponent(row.branch), save: row.save }
+  const approved = await projectActionApprove(project, name, ofRun)
   answer(approved, () => `${shown(name)} run ${row.run} is approved`)
 }
 

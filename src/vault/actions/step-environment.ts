@@ -37,9 +37,9 @@ const STEP_ENV_KEEP = new Set([
   'NODE_PATH',
 ])
 
-/** Variables by which a system, a shell or a language starts other code than a step names. */
+/** Variables by which a system, a shell, a language or a build tool starts other code than a step names. */
 const STEERS =
-  /^(?:PATH|PATHEXT|COMSPEC|SHELL|HOME|USERPROFILE|SYSTEMROOT|WINDIR|BASH_ENV|SHELLOPTS|PS4|(?:LD|DYLD)_.+|NODE_(?:OPTIONS|PATH)|PYTHON(?:PATH|HOME|STARTUP)|PERL5(?:OPT|LIB)|RUBY(?:OPT|LIB)|(?:_JAVA|JAVA_TOOL|JDK_JAVA)_OPTIONS|GIT_(?:SSH|SSH_COMMAND|ASKPASS|EXEC_PATH|CONFIG_.+))$/
+  /^(?:PATH|PATHEXT|COMSPEC|SHELL|HOME|USERPROFILE|SYSTEMROOT|WINDIR|BASH_ENV|SHELLOPTS|PS4|(?:LD|DYLD)_.+|NODE_(?:OPTIONS|PATH)|PYTHON(?:PATH|HOME|STARTUP)|PERL5(?:OPT|LIB)|RUBY(?:OPT|LIB)|(?:_JAVA|JAVA_TOOL|JDK_JAVA)_OPTIONS|GIT_(?:SSH|SSH_COMMAND|ASKPASS|EXEC_PATH|CONFIG_.+)|(?:GNU)?MAKEFLAGS|MAKEFILES|NPM_CONFIG_(?:SCRIPT_SHELL|NODE_OPTIONS|USERCONFIG|GLOBALCONFIG))$/
 
 /** A secret that would change what the steps start. Whoever approved the run could read the steps, but no secret. */
 export function steeringSecret({ secrets = {} }: Pick<RunClaim, 'secrets'>): string | undefined {

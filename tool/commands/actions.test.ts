@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { startCloud } from '../../test/support/cloud.ts'
+import { cloudClient, DONE, type Json } from '../../test/support/cloud-client.ts'
+import { atTerminal } from '../../test/support/quarn.ts'
+
+const cloud = await startCloud()
+const { ask, token, publish, cloned } = cloudClient(cloud)
+
+test('the run that was shown is approved and no other, also on a branch called "default"', async () => {
+  const [ann, ben] = [cloud.account('Ann'), cloud.account('Ben')]
+  const team = cloud.team('Builders', `${ann.email}:owner`, `${ben.email}:editor`)
+  const build = 'on: { manual: { inputs: { what: {} } } }\nruns-on: team\nsteps: [{ run: make }]\n'
+  const { id } = await publish(ann, { '.velloran/actions/build.yml': build }, { team })
+  const his = await token(ben, { repository: id })
+  const copy = await cloned(his, id)
+  await copy.run('branch', 'create', 'default')
+  await copy.run('branch', 'switch', 'default')
+  expect(await copy.online(his, 'push')).toMatchObject(DONE)
+  const { branches } = (await ask(his, 'GET', `/v1/repositories/${id}/branches`)).json as { branches: Json[] }
+  for (const { id: branch, name } of branches) {
+    const inputs = { what: `for ${name}` }
+    await ask(his, 'POST', `/v1/repositories/${id}/runs/build/${branch}/start`, { inputs })
+  }
+
+  const anns = atTerminal('Ann', ann.env)
+  const shown = await anns.refused(`actions ${id} approve build --branch default`)
+  expect(shown).toContain('  $ make\nwith the inputs:\n  what=for default\n')
+  await anns.quarn(`actions ${id} approve build --branch default --yes`)
+  const { runs } = (await ask(his, 'GET', `/v1/repositories/${id}/runs`)).json as { runs: Json[] }
+  const needed = runs.map(({ branch_name, current }) => [branch_name, ((current as Json).approval as Json).needed])
+  expect(Object.fromEntries(needed)).toEqual({ default: false, main: true })
+})
