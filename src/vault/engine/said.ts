@@ -59,6 +59,7 @@ const WORDS = {
   'cannot read without a piece': /address not found|failed reading data for diff|payload not found/i,
   'not in that save':
     /file not found|path not found|no such file|no such path|not found in revision|not found in tree/i,
+  'text was erased': /erased from (?:the )?history/i,
   'file not in that save': /file not found|not in that version/i,
   // Anything.
   'not found': /not found/i,

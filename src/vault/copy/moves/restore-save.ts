@@ -60,8 +60,9 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
     const some = taken.taken?.length ? { files: taken.taken } : {}
     return { ...refused(taken.error || "could not take that save's files"), ...some }
   }
+  const took = taken.taken ?? []
   // None are left to take after a restore that was killed before it could save them.
-  const files = taken.taken?.length ? taken.taken : wanted
+  const files = took.length > 0 ? took : wanted
   keepNow()
 
   const row = await saveAt(root, signature).catch(() => null)
@@ -71,7 +72,8 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   const saved = await saveTheseFiles(root, message, wanted, true)
   if (!saved.ok) return { ...refused(saved.error || 'the restored files were not saved'), files }
   // Restored private keys stay out of it; what somebody else saved a moment before is saved.
-  if (!saved.saved && saved.code !== 'already_saved') return { ok: true, files, saved: false }
+  const isSaved = saved.saved || (saved.code === 'already_saved' && took.length > 0)
+  if (!isSaved) return { ok: true, files: took, saved: false }
   const published = isPublished(root)
   const push = published ? await pushNow(root) : undefined
   if (push && !push.ok) {

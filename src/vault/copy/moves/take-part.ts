@@ -12,7 +12,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { tellsOfClashes } from '../record/clash-files.ts'
-import { fileAt } from '../record/file-at.ts'
+import { fileAt, isErasedAt } from '../record/file-at.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { savedHere } from '../record/saved-here.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
@@ -121,6 +121,7 @@ async function writeRows(
   unsaved: UnsavedTest,
 ): Promise<PullResult> {
   const done = new Set<DiffRow>()
+  const erased = new Set<DiffRow>()
   const remove = (path: string) => {
     if (unsaved(path)) throw new Error(`${path} was changed meanwhile`)
     const place = savedPlace(root, path)
@@ -139,11 +140,11 @@ async function writeRows(
   const written = rows.filter(({ change }) => change !== 'D')
   await fewAtATime(written, FILES_AT_ONCE, row =>
     attempt(row, async () => {
-      await writeFrom(root, row.path, save, unsaved)
-      if (row.fromPath && !staying.has(pathKey(join(root, row.fromPath)))) remove(row.fromPath)
+      if (!(await writeFrom(root, row.path, save, unsaved))) erased.add(row)
+      else if (row.fromPath && !staying.has(pathKey(join(root, row.fromPath)))) remove(row.fromPath)
     }),
   )
-  const taken = rows.filter(row => done.has(row)).map(({ path }) => path)
+  const taken = rows.filter(row => done.has(row) && !erased.has(row)).map(({ path }) => path)
   const changed = taken.length > 0
   const failed = rows.filter(row => !done.has(row)).map(({ path }) => path)
   if (failed.length === 0) return { ok: true, changed, taken }
@@ -151,17 +152,20 @@ async function writeRows(
   return { ok: false, changed, taken, error: `could not take ${firstFew(failed)} from that save${others}` }
 }
 
-async function writeFrom(root: string, path: string, save: string, unsaved: UnsavedTest): Promise<void> {
+/** False for a file whose text was erased from the history: it is left as it is. */
+async function writeFrom(root: string, path: string, save: string, unsaved: UnsavedTest): Promise<boolean> {
   const target = savedPlace(root, path)
   const scratch = tmpIn(root, 'take')
   try {
     let read = await fileAt(root, path, save, scratch)
     if (read !== 'written' && isPublished(root)) read = await fileAt(root, path, save, scratch, { online: true })
+    if (read !== 'written' && (await isErasedAt(root, path, save))) return false
     if (read !== 'written') throw new Error('its content could not be read')
     // Nothing waits from here to the rename: an edit made while the file came down is not written over.
     if (unsaved(path)) throw new Error('it was changed meanwhile')
     dropEmptyFolder(target)
     moveInto(scratch, target)
+    return true
   } finally {
     dropTmp(scratch)
   }
