@@ -174,6 +174,19 @@ test('a change of access makes older tokens stale, tells the sockets, and holds 
   expect((await own.online(await token(ann, { repository: id }), 'push')).out).toContain('Pushed revision')
 })
 
+test('a project lands in no team that its maker was taken off meanwhile', async () => {
+  const team = cloud.team('Planters', `${ann.email}:owner`, `${ben.email}:editor`)
+  const address = 'planted-000000000000'
+  const intent = await ask(ben.credential, 'POST', '/api/projects/intent', { name: address, team })
+  expect(intent.json).toMatchObject({ ok: true })
+  await cloud.change('badge', { team, email: ben.email, badge: null })
+  const place = `${cloud.env.VELLORAN_VAULT_URL}/${address}`
+  const made = await engineCopy().online(await token(ben), 'repository', 'create', place, '--id', 'ab'.repeat(16))
+  expect(made).toMatchObject(DONE)
+  expect((await ask(ann.credential, 'GET', '/api/me/shares')).text).not.toContain(address)
+  expect((await ask(ben.credential, 'GET', '/api/me/shares')).text).toContain(address)
+})
+
 test('a push taken for later is merged when the cloud comes back from a kill', async () => {
   const { id, copy: own } = await publish(ann, { 'a.txt': 'one' })
   cloud.share(id, ben.email, 'write')

@@ -1,5 +1,6 @@
 import type { Account } from './accounts.ts'
 import type { CloudState } from './cloud-state.ts'
+import { badgeOf } from './teams.ts'
 
 /** Where a project is to live, said before the engine creates it. */
 export type Intent = { team: string; publicLink: boolean; region: string }
@@ -26,11 +27,16 @@ export function keepIntent(
   return intent
 }
 
-/** The account's intent for an address, used up by this; without one the project goes into its own team. */
+/**
+ * The account's intent for an address, used up by this. Without one, or once the account may no longer write in the team
+ * that it names, the project goes into the account's own.
+ */
 export function takeIntent(state: CloudState, address: string, account: Account): Intent {
   const row = state
     .prepare('DELETE FROM intents WHERE address = ? AND account = ? RETURNING team, public_link, region')
     .get(address, account.id) as { team: string; public_link: number; region: string } | undefined
-  if (!row) return { team: account.ownTeam, publicLink: false, region: HOME_REGION }
+  const badge = row && badgeOf(state, row.team, account.id)
+  if (!row || badge === undefined || badge === 'reader' || badge === 'visitor')
+    return { team: account.ownTeam, publicLink: false, region: HOME_REGION }
   return { team: row.team, publicLink: Boolean(row.public_link), region: row.region }
 }
