@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeAt } from '../support/member.ts'
-import { atTerminal } from '../support/quarn.ts'
+import { atTerminal, ended } from '../support/quarn.ts'
 
 test('a new file where a partial copy keeps nothing is named until a save takes it', async () => {
   const ann = atTerminal('Ann')
@@ -41,4 +41,12 @@ test('whoever deleted a folder and saved so is told which save still has it', as
   expect(await ann.refused('restore pump nowhere')).not.toContain('brings it back')
   await ann.quarn('restore pump drawings 1')
   expect(existsSync(join(ann.home, 'pump', 'drawings', 'a.txt'))).toBe(true)
+}, 60_000)
+
+test('a new project names what its first save leaves out', async () => {
+  const ann = atTerminal('Ann')
+  writeAt(join(ann.home, 'site', 'package.json'), '{}')
+  writeAt(join(ann.home, 'site', 'parts', 'menu', 'dist', 'menu.js'), 'built, or written by hand')
+  const { err } = await ended(ann.begin('init site'))
+  expect(err).toContain('left out, as .quarnignore there says: parts/menu/dist')
 }, 60_000)

@@ -1,5 +1,8 @@
 import type { Command } from 'commander'
+import { firstFew } from '../../src/base/first-few.ts'
 import { realPlace } from '../../src/install/path-key.ts'
+import { DOT_IGNORE } from '../../src/vault/never-share/ignore-file.ts'
+import { ignoredIn } from '../../src/vault/never-share/ignored-in.ts'
 import { advise, answer, shown } from '../answers/answer.ts'
 import { unheldWords } from '../answers/unheld-words.ts'
 import { makeProject } from '../steps/make-project.ts'
@@ -16,6 +19,13 @@ export function init(command: Command): void {
         `${shown(name)} is a project now: ${shown(path)}`,
         number ? `its files are in save #${number}` : 'it holds no files yet',
       ])
-      if (made.ok) advise(unheldWords(made.unheld))
+      if (made.ok) advise([unheldWords(made.unheld), ignoredWords(made.path)])
     })
+}
+
+/** Folders that look like built ones may hold a person's own work. */
+function ignoredWords(root: string): string | undefined {
+  const ignored = ignoredIn(root)
+  if (ignored.length === 0) return undefined
+  return `left out, as ${DOT_IGNORE} there says: ${firstFew(ignored.map(shown), 8)}`
 }

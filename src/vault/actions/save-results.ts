@@ -1,15 +1,13 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
-import { entriesOf, entriesRead } from '../../base/folder-entries.ts'
 import { AI_KEYS } from '../../install/ai-tag.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { lastOutputLine, outputLines } from '../engine/last-output-line.ts'
 import { pathArg } from '../engine/path-arg.ts'
 import { engineSaid } from '../engine/said.ts'
-import { DOT } from '../engine/vault-paths.ts'
 import { DOT_IGNORE } from '../never-share/ignore-file.ts'
-import { neverSharedTest } from '../never-share/never-shared-test.ts'
+import { ignoredIn } from '../never-share/ignored-in.ts'
 import { nodeOf } from '../rules/action-paths.ts'
 import type { ActionDefinition } from '../rules/action-words.ts'
 import type { RunClaim } from './run-claim.ts'
@@ -90,25 +88,14 @@ async function nothingSaved(
     const why = `what the run wrote could not be saved: ${lastOutputLine(committed.out, 400) ?? ''}`
     return { outcome: 'failed', why: why.slice(0, 400) }
   }
-  const ignored = ignoredIn(folder, writable)
+  // The usual places for built files mostly are ignored.
+  const ignored = writable.flatMap(node => ignoredIn(folder, node === '.' ? '' : node))
   if (ignored.length > 0) {
     const why = `no save takes ${firstFew(ignored)}: the project's ${DOT_IGNORE} leaves it out`
     return { outcome: 'nothing', why }
   }
   note('\nthe steps changed nothing under needs.write: nothing to save')
   return { outcome: 'nothing' }
-}
-
-/** What lies in the folders that the steps may write and is ignored, as the usual places for built files mostly are. */
-function ignoredIn(folder: string, writable: readonly string[]): string[] {
-  const isIgnored = neverSharedTest(folder)
-  return writable.flatMap(node => {
-    if (node !== '.' && isIgnored(node, entriesRead(join(folder, node)) !== undefined)) return [node]
-    return entriesOf(join(folder, node))
-      .map(entry => ({ path: node === '.' ? entry.name : `${node}/${entry.name}`, isDir: entry.isDirectory() }))
-      .filter(({ path, isDir }) => path !== DOT && isIgnored(path, isDir))
-      .map(({ path }) => path)
-  })
 }
 
 async function pushSave({ host, repository, claim, folder, note }: RunPlace): Promise<RunEnd | undefined> {
