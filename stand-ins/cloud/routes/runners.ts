@@ -46,7 +46,8 @@ function unregister(cloud: Cloud, ask: Ask, account: Account): Answer {
   const machine = text(ask.body.machine)
   const known = runnersOf(cloud.state, place.key).find(runner => runner.machine === machine)
   if (!known) return refuse(404, 'not_found', 'this machine is no runner there')
-  if (known.account !== account.id && !place.changes) return onlyReads()
+  if (known.account !== account.id && !place.manages)
+    return refuse(403, 'not_yours', "this machine is somebody else's: they and the team's admins switch it off")
   dropRunner(cloud.state, place.key, machine)
   return ok()
 }
