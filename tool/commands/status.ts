@@ -97,7 +97,10 @@ function place(
   const { branchName, revisionNumber, tip, tipNumber, revision } = position
   const behind = tip !== revision ? ` (the newest save here is #${tipNumber})` : ''
   const cloud = freshness ? cloudWords(freshness) : sentWords(published, unsent, waits)
-  return `on ${shown(branchName)}, save #${revisionNumber}${behind}; ${cloud}`
+  // Whoever follows the cloud may have heard of newer saves, and brought none down.
+  const more =
+    !freshness && unsent === 0 && (position.remoteNumber ?? 0) > tipNumber ? ', and others sent more to pull' : ''
+  return `on ${shown(branchName)}, save #${revisionNumber}${behind}; ${cloud}${more}`
 }
 
 /** Only one's own saves are counted, and signed out nobody's are. */
@@ -119,7 +122,9 @@ function cloudWords({ state, behind, ahead, error }: Freshness): string {
 
 function changed({ staged, unstaged, unheld }: StagedChanges, heldOut: HeldOut[]): string[] {
   const isSaved = ({ rel }: ChangedFile) => !heldOut.some(({ path }) => path === rel)
+  const isStill = staged.length + unstaged.length === 0
   return [
+    ...(isStill ? ['nothing has changed since that save'] : []),
     ...changedFiles(staged.filter(isSaved), unstaged.filter(isSaved)),
     ...heldOut.map(({ path, why }) => `     ${shown(path)}  (held out of saves: ${why})`),
     ...unheld.map(one => `     ${shown(one.path)}  (in no save: ${unheldWhy(one)})`),
@@ -127,7 +132,7 @@ function changed({ staged, unstaged, unheld }: StagedChanges, heldOut: HeldOut[]
 }
 
 function changedFiles(staged: ChangedFile[], unstaged: ChangedFile[]): string[] {
-  if (staged.length === 0) return unstaged.length > 0 ? unstaged.map(line) : ['nothing has changed since that save']
+  if (staged.length === 0) return unstaged.map(line)
   return [
     'in the next save:',
     ...staged.map(line),
