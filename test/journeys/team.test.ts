@@ -68,6 +68,7 @@ test('two people and their two agents work on one project', async () => {
   // A look at the cloud brings nothing down, so that Bob's save is still news.
   expect(await ann.quarn('status pump --cloud')).toContain('1 save to pull')
   expect(await ann.quarn('since pump')).toContain('- save 2 by Bob (agent)')
+  expect(await ann.quarn('status pump')).toContain('everything was sent, and others sent more to pull')
   await ann.quarn('pull pump')
   const byAgent = JSON.parse(await ann.quarn('thread --by #2 --json', 'pump'))
   expect(byAgent).toMatchObject({
