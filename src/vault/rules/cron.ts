@@ -18,14 +18,20 @@ export const DAYS_AHEAD = 1830
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
-const START_OF_2026 = Date.UTC(2026, 0, 1)
+/** Of each month, in a leap year. */
+const LAST_DAYS = [31, 29, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31]
 
 /** Why a line can't be a schedule; nothing when it is good. */
 export function cronProblem(line: string): string | null {
   const spec = parseCron(line)
   if (!spec)
     return `"${line}" is not a cron line; it has five fields (minute hour day month weekday, UTC), for example "0 3 * * *"`
-  return nextOf(spec, START_OF_2026) === null ? `"${line}" never comes due (no such day)` : null
+  return comesDue(spec) ? null : `"${line}" never comes due (no such day)`
+}
+
+/** Whether a line names any day of the years ahead. A file may hold thousands of lines: no calendar is walked for them. */
+function comesDue({ days, months, anyDay, anyWeekday }: CronSpec): boolean {
+  return anyDay || !anyWeekday || months.some(month => days[0]! <= LAST_DAYS[month - 1]!)
 }
 
 /** The earliest minute after `after` at which one of the lines comes due, in ms; malformed lines never do. */
@@ -43,13 +49,7 @@ export function nextOf(spec: CronSpec, after: number): number | null {
   const start = Math.floor(after / MINUTE) * MINUTE + MINUTE
   const firstDay = Math.floor(start / DAY) * DAY
   for (let day = firstDay; day < firstDay + DAYS_AHEAD * DAY; day += DAY) {
-    const date = new Date(day)
-    if (!spec.months.includes(date.getUTCMonth() + 1)) {
-      // On to the last day of a month without any: a file may hold thousands of lines that never come due.
-      day = Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)
-      continue
-    }
-    if (!isDueDay(spec, date)) continue
+    if (!isDueDay(spec, new Date(day))) continue
     for (const hour of spec.hours) {
       for (const minute of spec.minutes) {
         const due = day + hour * HOUR + minute * MINUTE
@@ -62,6 +62,7 @@ export function nextOf(spec: CronSpec, after: number): number | null {
 
 /** Day and weekday both narrowed means either of them, as cron has always read it. */
 function isDueDay(spec: CronSpec, day: Date): boolean {
+  if (!spec.months.includes(day.getUTCMonth() + 1)) return false
   const byDay = spec.days.includes(day.getUTCDate())
   const byWeekday = spec.weekdays.includes(day.getUTCDay())
   if (spec.anyDay) return spec.anyWeekday || byWeekday
