@@ -18,6 +18,9 @@ test('projects keep the names that they were made with, also beside others of th
     cpSync(join(ann.home, 'home/notes'), join(ann.home, copy), { recursive: true })
   }
   expect(await make('work/notes')).toBe('notes-2')
+  expect(await ann.refused('status', 'copy/notes')).toMatch(
+    /holds a project's history, .*`quarn init .*notes` takes it up/,
+  )
   expect(await make('copy/notes')).toBe('notes (copy)')
   expect(await make('copy/other --name draft')).toBe('draft')
   await ann.quarn('push work/notes')

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { basename, isAbsolute, relative, resolve, sep } from 'node:path'
+import { basename, dirname, isAbsolute, relative, resolve, sep } from 'node:path'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { isInFolder, pathKey, realPlace } from '../../src/install/path-key.ts'
 import { hasDot } from '../../src/vault/engine/vault-paths.ts'
@@ -87,8 +87,15 @@ export function projectFor(words: string[], here = process.cwd(), paths = false)
     return `${shown(first!)} names a project and a path here: write ./${shown(first!)} for the path`
   if (project) return { project, root: project.path, named: true, rest }
   if (around) return { project: around, root: around.path, named: false, rest: words }
-  if (first === undefined) return 'this folder is in no project: name one (`quarn list`), or make it one (`quarn init`)'
+  if (first === undefined) return noProjectWords(here)
   return `no project is named ${shown(first)}, and this folder is in none: \`quarn list\` shows them`
+}
+
+function noProjectWords(here: string): string {
+  let folder = here
+  while (!hasDot(folder) && dirname(folder) !== folder) folder = dirname(folder)
+  if (!hasDot(folder)) return 'this folder is in no project: name one (`quarn list`), or make it one (`quarn init`)'
+  return `${shown(folder)} holds a project's history, but is not on your list, as after a move by hand: \`quarn init ${shellWord(folder)}\` takes it up with all its saves`
 }
 
 /**
