@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Command } from 'commander'
 import {
   expandTagTargets,
@@ -61,14 +63,21 @@ async function work(asked: Asked, options: Options): Promise<void> {
   if (!changes(options)) return tellTags(root, paths)
   const { add = [], remove = [] } = options
   const set = await setProjectTags(root, paths, add, remove, options)
-  answer(set, ({ changed, renewed = 0, missing, queued, note }) => [
-    queued
-      ? undefined
-      : `${changed > 0 ? `${count(changed, 'tag')} changed` : 'nothing to change'}${renewed > 0 ? `, ${renewed} renewed` : ''}`,
-    missing.length > 0 ? `not on the vault yet, so not tagged: ${missing.map(shown).join(', ')}` : undefined,
-    note,
-  ])
-  if (unmatched.length > 0) advise(`nothing here is named ${unmatched.map(shown).join(', ')}`)
+  // The cloud does not know a mistyped name either.
+  const mistyped = set.ok ? set.missing.filter(path => !existsSync(join(root, path))) : []
+  const nowhere = [...unmatched, ...mistyped].map(shown).join(', ')
+  if (mistyped.length === paths.length) return refuse(`nothing here is named ${nowhere}`)
+  answer(set, ({ changed, renewed = 0, missing, queued, note }) => {
+    const unsent = missing.filter(path => !mistyped.includes(path))
+    return [
+      queued
+        ? undefined
+        : `${changed > 0 ? `${count(changed, 'tag')} changed` : 'nothing to change'}${renewed > 0 ? `, ${renewed} renewed` : ''}`,
+      unsent.length > 0 ? `not on the vault yet, so not tagged: ${unsent.map(shown).join(', ')}` : undefined,
+      note,
+    ]
+  })
+  if (nowhere !== '') advise(`nothing here is named ${nowhere}`)
 }
 
 function changes({ add, remove, set, clear }: Options): boolean {
