@@ -6,7 +6,7 @@ import { diffBlocks, type FileBlocks } from '../../src/vault/copy/saving/block-l
 import { fileHistoryPage } from '../../src/vault/history/file-history.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
-import { answer, count, meanwhile, refuse, shown } from '../answers/answer.ts'
+import { advise, answer, count, meanwhile, refuse, shown } from '../answers/answer.ts'
 import { type Changed, changedFiles } from '../answers/changed-files.ts'
 import { textDiff } from '../answers/text-diff.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
@@ -59,7 +59,10 @@ async function listDiffs(root: string, paths: string[], { from, to }: Sides, nam
   for (const named of paths) {
     if (changed.files.some(file => isNamed(file, named)) || existsSync(join(root, named))) continue
     const { entries } = await fileHistoryPage(root, named, { limit: 1, gone: true, merged: true })
-    if (entries.length === 0) return refuse(`${shown(named)} is not here, and no save holds it`)
+    if (entries.length > 0) continue
+    refuse(`${shown(named)} is not here, and no save holds it`)
+    if (/^#?\d+$/.test(named)) advise('  saves go behind --from and --to: quarn diff --from 3 --to 4')
+    return
   }
   const files = changed.files.filter(file => paths.length === 0 || paths.some(named => isNamed(file, named)))
   if (names) return answer({ ok: true, files }, () => files.map(nameLine))
