@@ -119,9 +119,11 @@ test('a text that two files have stays in earlier saves until both are erased', 
   })
   expect(await texts()).toEqual([null, null, null])
   // An earlier save comes back without them.
-  expect(await ann.does(() => restoreAsSave(copy.root, 1))).toEqual({ ok: true, files: [], saved: false })
+  const erased = ['a.txt', 'b.txt', 'c.txt']
+  expect(await ann.does(() => restoreAsSave(copy.root, 1))).toEqual({ ok: true, files: [], erased, saved: false })
   copy.save('later', { 'd.txt': 'd' })
-  expect(await ann.does(() => restoreAsSave(copy.root, 1))).toMatchObject({ ok: true, files: ['d.txt'], saved: true })
+  const restored = { ok: true, files: ['d.txt'], erased, saved: true }
+  expect(await ann.does(() => restoreAsSave(copy.root, 1))).toMatchObject(restored)
 })
 
 test('a file deleted earlier is erased from a copy of this machine alone too', async () => {

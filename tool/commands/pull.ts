@@ -7,6 +7,7 @@ import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/inde
 import { accessWords } from '../../src/vault/publishing/access-words.ts'
 import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
 import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
+import { erasedWords } from '../answers/erased-words.ts'
 import { leftOutWords } from '../answers/left-out-words.ts'
 import { listOption } from '../asked/list-option.ts'
 import { type Asked, inProjectWith } from '../asked/project-named.ts'
@@ -74,14 +75,15 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   const from = revision ?? (only && (await vaultTipOf(asked.root))) ?? undefined
   const pulled = await syncNow(asked.root, { revision: from, changed, only, yes })
   answer(pulled, () => [pulledWords(pulled, revision), pulled.waiting])
-  advise(keptWords(pulled))
+  advise([erasedWords(pulled), ...keptWords(pulled)])
   adviseOn(pulled, asked)
   if (pulled.ok) advise(await leftOutWords(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)
 }
 
-function pulledWords({ changed, taken }: PullResult, revision?: string): string {
-  if (taken) return taken.length > 0 ? `took ${taken.map(shown).join(', ')}` : 'nothing of it differs from here'
+function pulledWords({ changed, taken, erased }: PullResult, revision?: string): string {
+  if (taken && taken.length > 0) return `took ${taken.map(shown).join(', ')}`
+  if (taken) return erased ? 'nothing was taken' : 'nothing of it differs from here'
   if (!changed) return 'everything is here already'
   return revision ? `the files are as in save ${revision} now` : 'up to date with the cloud now'
 }

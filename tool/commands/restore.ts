@@ -10,6 +10,7 @@ import {
   vaultPosition,
 } from '../../src/vault/index.ts'
 import { advise, answer, count, refuse, shown } from '../answers/answer.ts'
+import { erasedWords } from '../answers/erased-words.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
 import { restorePath } from '../steps/restore-path.ts'
@@ -60,10 +61,11 @@ async function restoreCloudCopy(asked: Asked): Promise<void> {
 
 async function restoreAll(asked: Asked, signature: string): Promise<void> {
   const restored = await restoreAsSave(asked.root, signature)
-  answer(restored, ({ files, saved, number, pushed }) => {
-    if (!saved) return 'nothing differs from that save'
+  answer(restored, ({ files, erased, saved, number, pushed }) => {
+    if (!saved) return erased ? 'nothing was restored' : 'nothing differs from that save'
     return `${count(files.length, 'file')} as at save #${number} again, as a new save${pushed ? ', and sent' : ''}`
   })
+  if (restored.ok) advise(erasedWords(restored))
   adviseOn(restored, asked)
   // What a person deleted since the last save is no difference between saves.
   const status = restored.ok ? await projectStatus(asked.root) : undefined

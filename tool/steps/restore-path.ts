@@ -1,6 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { isErasedAt } from '../../src/vault/copy/record/file-at.ts'
 import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
 import { lastSaveWith } from '../../src/vault/history/last-save-with.ts'
@@ -15,6 +16,7 @@ import {
 } from '../../src/vault/index.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, shown } from '../answers/answer.ts'
+import { erasedWords } from '../answers/erased-words.ts'
 import type { Asked } from '../asked/project-named.ts'
 import { adviseOn } from './refusal-advice.ts'
 
@@ -29,6 +31,7 @@ export async function restorePath(asked: Asked, path: string, save: string): Pro
     taken,
     () => `${count(taken.taken?.length ?? 0, 'file')} of ${shown(path)} as at that save: \`quarn commit\` saves them`,
   )
+  advise(erasedWords(taken))
   adviseOn(taken, asked)
 }
 
@@ -54,7 +57,7 @@ async function restoreOne(asked: Asked, path: string, save: string): Promise<voi
 /** Who deleted something and saved so may not know which save still has it. */
 async function adviseEarlier({ root, project }: Asked, path: string): Promise<void> {
   const earlier = await lastSaveWith(root, path)
-  if (!earlier) return
+  if (!earlier || (await isErasedAt(root, path, earlier.signature))) return
   const how = `quarn restore ${shellWord(project.name)} ${shellWord(path)} ${earlier.version}`
   advise(`save #${earlier.version} has it: \`${how}\` brings it back`)
 }

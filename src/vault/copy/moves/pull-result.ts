@@ -14,6 +14,8 @@ export type PullResult = {
   waiting?: string
   /** The files taken. */
   taken?: string[]
+  /** Files asked for whose text was erased from the history: they are left as they are. */
+  erased?: string[]
   /** Never-share lines that the move removed and that were put back. */
   keptNeverShare?: string[]
   /** Never-share lines that a taken never-share list no longer has. */

@@ -15,7 +15,7 @@ import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { fileAt } from '../record/file-at.ts'
+import { fileAt, isErasedAt } from '../record/file-at.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
@@ -128,7 +128,9 @@ async function resetFile(root: string, file: string, save: string, known: string
   )
   if (!run.ok) return { ok: false, error: refusalLine(run.out, 'the restore') }
   if (existsSync(join(root, file))) return { ok: true }
-  const error = `the engine answered, but ${file} is not on disk afterwards; nothing was restored`
+  const error = (await isErasedAt(root, file, save))
+    ? `the text of ${file} was erased from the history: no save brings it back`
+    : `the engine answered, but ${file} is not on disk afterwards; nothing was restored`
   return { ok: false, code: 'not_written', error }
 }
 

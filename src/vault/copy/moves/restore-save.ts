@@ -20,6 +20,8 @@ export type SaveRestored =
       ok: true
       /** The files taken from that save. */
       files: string[]
+      /** Files of it whose text was erased from the history since: they are left as they are. */
+      erased?: string[]
       saved: boolean
       pushed?: boolean
       /** The restored save's number. */
@@ -61,6 +63,7 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
     return { ...refused(taken.error || "could not take that save's files"), ...some }
   }
   const took = taken.taken ?? []
+  const erased = taken.erased && { erased: taken.erased }
   // None are left to take after a restore that was killed before it could save them.
   const files = took.length > 0 ? took : wanted
   keepNow()
@@ -73,12 +76,19 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   if (!saved.ok) return { ...refused(saved.error || 'the restored files were not saved'), files }
   // Restored private keys stay out of it; what somebody else saved a moment before is saved.
   const isSaved = saved.saved || (saved.code === 'already_saved' && took.length > 0)
-  if (!isSaved) return { ok: true, files: took, saved: false }
+  if (!isSaved) return { ok: true, files: took, ...erased, saved: false }
   const published = isPublished(root)
   const push = published ? await pushNow(root) : undefined
   if (push && !push.ok) {
     const error = `restored and saved here, not pushed yet: ${push.error || 'the push failed'}`
     return { ok: false, error, files, saved: true }
   }
-  return { ok: true, files, saved: true, pushed: published, ...(row?.version ? { number: row.version } : {}) }
+  return {
+    ok: true,
+    files,
+    ...erased,
+    saved: true,
+    pushed: published,
+    ...(row?.version ? { number: row.version } : {}),
+  }
 }

@@ -144,12 +144,14 @@ async function writeRows(
       else if (row.fromPath && !staying.has(pathKey(join(root, row.fromPath)))) remove(row.fromPath)
     }),
   )
-  const taken = rows.filter(row => done.has(row) && !erased.has(row)).map(({ path }) => path)
+  const pathsWhere = (isMeant: (row: DiffRow) => boolean) => rows.filter(isMeant).map(({ path }) => path)
+  const taken = pathsWhere(row => done.has(row) && !erased.has(row))
   const changed = taken.length > 0
-  const failed = rows.filter(row => !done.has(row)).map(({ path }) => path)
-  if (failed.length === 0) return { ok: true, changed, taken }
+  const result = { changed, taken, ...(erased.size > 0 && { erased: pathsWhere(row => erased.has(row)) }) }
+  const failed = pathsWhere(row => !done.has(row))
+  if (failed.length === 0) return { ok: true, ...result }
   const others = changed ? `; ${taken.length} other ${taken.length === 1 ? 'file was' : 'files were'} taken` : ''
-  return { ok: false, changed, taken, error: `could not take ${firstFew(failed)} from that save${others}` }
+  return { ok: false, ...result, error: `could not take ${firstFew(failed)} from that save${others}` }
 }
 
 /** False for a file whose text was erased from the history: it is left as it is. */
