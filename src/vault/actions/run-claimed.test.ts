@@ -7,6 +7,7 @@ import { member, writeAt } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
 import { pidAlive } from '../../base/process-alive.ts'
 import { saveNow } from '../copy/cycle/save-cycle.ts'
+import { deleteBranch } from '../copy/moves/branch-delete.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
 import { createBranch } from '../history/create-branch.ts'
 import { startVault } from '../start.ts'
@@ -15,7 +16,7 @@ import { claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.
 import { type RunCalls, runClaimed, runOne } from './run-claimed.ts'
 import { runLogOf } from './run-log.ts'
 import { askVault, type CloudAnswer } from './runner-cloud.ts'
-import { runnerHost } from './runner-host.ts'
+import { type RunnerHost, runnerHost } from './runner-host.ts'
 import { startAction } from './start-action.ts'
 
 const cloud = await startCloud()
@@ -119,6 +120,24 @@ test('two branches have one action run at once, each with its own files', async 
   expect(results).toMatchObject([{ outcome: 'ok' }, { outcome: 'ok' }])
   const [side, main] = results.map(result => result.ran && result.made)
   expect(await tips()).toEqual({ ...before, side, main })
+}, 60_000)
+
+test('a run does not bring back its branch, which somebody deleted meanwhile', async () => {
+  expect(await createBranch(root, 'brief')).toMatchObject({ ok: true })
+  expect(await host.kelm(root, ['branch', 'push', 'brief'], { timeoutMs: 60_000 })).toMatchObject({ ok: true })
+  const before = await tips()
+  const claim = await claimed('writes', 'brief')
+  const deleting: RunnerHost = {
+    ...host,
+    async kelm(folder, args, options) {
+      if (args[0] === 'push') expect(await deleteBranch(root, 'brief')).toMatchObject({ ok: true })
+      return host.kelm(folder, args, options)
+    },
+  }
+  const finish: RunCalls['finish'] = report => finishRun(host, id, 'writes', 'brief', report)
+  expect(await runClaimed(deleting, id, claim, { finish })).toMatchObject({ outcome: 'stale' })
+  // The vault keeps its saves.
+  expect(await tips()).toEqual(before)
 }, 60_000)
 
 test('a run that fails, or whose save is refused, leaves the branch as it is', async () => {

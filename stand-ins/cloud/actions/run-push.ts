@@ -18,6 +18,10 @@ export function judgeRunPush(cloud: Cloud, push: PushAsked, run: Run | null): Pu
   if (push.repository !== run.project || push.branch !== run.branch) {
     return { take: false, message: `a run of ${run.action} saves to the branch it ran on: ${run.branchName}` }
   }
+  // A person's push brings a deleted branch back; a run that went on meanwhile does not.
+  if (cloud.vault.repository(run.project)?.branch(run.branch)?.deleted) {
+    return { take: false, message: 'run_stale: the branch was deleted while the run was going' }
+  }
   if (push.before !== run.save || push.behind) {
     return { take: false, message: 'run_stale: the branch moved while the run was going' }
   }
