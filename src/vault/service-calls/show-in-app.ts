@@ -34,6 +34,11 @@ export const agentsChanged = eventList<[]>()
 export const onUiAsk = uiAsked.on
 export const onAgentsChanged = agentsChanged.on
 
+/** Where this process reads the service's events. Unless it shows questions it says so: nobody waits for its answer. */
+export function eventsPath(): string {
+  return uiAsked.size > 0 ? '/v1/events' : '/v1/events?shows=nothing'
+}
+
 /** Has the open application show something or ask the person, by way of the background service. */
 export async function showInApp(ask: UiAsk): Promise<UiAnswer> {
   const service = readServiceFile(vaultHost().userDataDir())

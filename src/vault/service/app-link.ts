@@ -6,7 +6,7 @@ import { tellLiveChanged } from '../engine/buses.ts'
 import { forgetAllMemos } from '../engine/copy-memos.ts'
 import { type FoundService, findService } from '../service-calls/service-file.ts'
 import { joinServiceLink } from '../service-calls/service-link.ts'
-import { agentsChanged, uiAsked } from '../service-calls/show-in-app.ts'
+import { agentsChanged, eventsPath, uiAsked } from '../service-calls/show-in-app.ts'
 import { openDoorbells, startDoorbell, stopDoorbell } from '../watching/project-doorbell.ts'
 import { watches } from '../watching/watched.ts'
 import { holdAppTeamBells, releaseAppTeamBells } from './app-team-bells.ts'
@@ -89,7 +89,7 @@ async function serviceOrStart(script: string | null): Promise<FoundService | nul
 function follow(link: ServiceLink, { file: { port, token } }: FoundService): void {
   let why: string | undefined
   const headers = { authorization: `Bearer ${token}` }
-  const asked = request({ host: '127.0.0.1', port, path: '/v1/events', headers, agent: false }, answer => {
+  const asked = request({ host: '127.0.0.1', port, path: eventsPath(), headers, agent: false }, answer => {
     if (answer.statusCode !== 200) {
       why = `the service answered ${answer.statusCode}`
       answer.resume()

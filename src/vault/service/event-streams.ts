@@ -7,13 +7,15 @@ const UNREAD_MOST = 8 * 1024 * 1024
 /** The linked processes, each of which reads every event as a line. */
 export type EventStreams = {
   readonly count: number
-  open(stream: ServerResponse, first: ServiceEvent): void
+  /** Whether one of them may show the person a question. */
+  readonly shows: boolean
+  open(stream: ServerResponse, first: ServiceEvent, shows: boolean): void
   tell(event: ServiceEvent): void
   end(): void
 }
 
 export function eventStreams(): EventStreams {
-  const streams = new Set<ServerResponse>()
+  const streams = new Map<ServerResponse, { shows: boolean }>()
 
   function drop(stream: ServerResponse): void {
     streams.delete(stream)
@@ -33,13 +35,16 @@ export function eventStreams(): EventStreams {
     get count() {
       return streams.size
     },
-    open(stream, first) {
+    get shows() {
+      return [...streams.values()].some(({ shows }) => shows)
+    },
+    open(stream, first, shows) {
       stream.writeHead(200, {
         'content-type': 'application/x-ndjson',
         'cache-control': 'no-store',
         connection: 'keep-alive',
       })
-      streams.add(stream)
+      streams.set(stream, { shows })
       stream.on('close', () => streams.delete(stream))
       stream.on('error', () => streams.delete(stream))
       write(stream, lineOf(first))
@@ -47,10 +52,10 @@ export function eventStreams(): EventStreams {
     tell(event) {
       if (streams.size === 0) return
       const line = lineOf(event)
-      for (const stream of [...streams]) write(stream, line)
+      for (const stream of [...streams.keys()]) write(stream, line)
     },
     end() {
-      for (const stream of streams) stream.end()
+      for (const stream of streams.keys()) stream.end()
       streams.clear()
     },
   }

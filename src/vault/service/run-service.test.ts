@@ -3,6 +3,7 @@ import { request } from 'node:http'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { askService, findService, type ServiceFile } from '../service-calls/service-file.ts'
+import { eventsPath, UI_NOT_OPEN } from '../service-calls/show-in-app.ts'
 import { runService, type ServiceHandle } from './run-service.ts'
 import type { RingNews, ServiceHost, ServicePushed } from './service-host.ts'
 
@@ -176,22 +177,28 @@ test('pushes asked for while one runs make one more', async () => {
 
 test('a question for the person is answered by the linked application, and by nobody else', async () => {
   const { ask, file } = await start()
-  expect((await ask('POST', '/v1/ui', { ask: {} }))?.json).toMatchObject({ ok: false, shown: false })
   let id = ''
-  const asked = request({
-    ...{ host: '127.0.0.1', port: file.port, path: '/v1/events' },
-    headers: { authorization: `Bearer ${file.token}` },
+  const follow = async (path: string, told: number) => {
+    const headers = { authorization: `Bearer ${file.token}` }
+    const asked = request({ host: '127.0.0.1', port: file.port, path, headers })
+    asked.on('response', answer => answer.on('data', chunk => (id = /"id":"(\w+)"/.exec(String(chunk))?.[1] ?? id)))
+    asked.on('error', () => {})
+    asked.end()
+    await vi.waitFor(async () => expect((await ask('POST', '/v1/moved', { path: '/x' }))?.json).toMatchObject({ told }))
+    return asked
+  }
+  // This process shows no questions, and says so where it follows the events.
+  const watching = await follow(eventsPath(), 1)
+  expect((await ask('POST', '/v1/ui', { ask: { confirm: 'Delete it?' } }))?.json).toMatchObject({
+    shown: false,
+    error: UI_NOT_OPEN.error,
   })
-  asked.on('response', answer => answer.on('data', chunk => (id = /"id":"(\w+)"/.exec(String(chunk))?.[1] ?? id)))
-  asked.on('error', () => {})
-  asked.end()
-  await vi.waitFor(async () =>
-    expect((await ask('POST', '/v1/moved', { path: '/x' }))?.json).toMatchObject({ told: 1 }),
-  )
+  const asked = await follow('/v1/events', 2)
   const answered = ask('POST', '/v1/ui', { ask: { confirm: 'Delete it?' } })
   await vi.waitFor(() => expect(id).toHaveLength(16))
   expect((await ask('POST', '/v1/ui-done', { id: 'other' }))?.json).toMatchObject({ ok: false })
   expect((await ask('POST', '/v1/ui-done', { id, yes: true, shown: true }))?.json).toEqual({ ok: true })
   expect((await answered)?.json).toEqual({ ok: true, yes: true, shown: true })
   asked.destroy()
+  watching.destroy()
 })

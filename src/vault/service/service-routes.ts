@@ -90,9 +90,10 @@ export async function serve(served: Served, request: IncomingMessage, response: 
   if (answer) send(response, answer)
 }
 
-function follow({ service: { host, projects }, streams }: Served, { response }: Asked): undefined {
+function follow({ service: { host, projects }, streams }: Served, { query, response }: Asked): undefined {
   const held = [...projects.values()].map(({ p }) => ({ path: p.path, repository: p.repository }))
-  streams.open(response, { kind: 'hello', pid: process.pid, projects: held, ...host.stamp?.() })
+  const hello = { kind: 'hello', pid: process.pid, projects: held, ...host.stamp?.() } as const
+  streams.open(response, hello, query.get('shows') !== 'nothing')
 }
 
 function moved({ service, streams }: Served, { text }: Asked): RouteAnswer {
@@ -109,7 +110,7 @@ function moved({ service, streams }: Served, { text }: Asked): RouteAnswer {
 function askPerson({ service, streams, asks }: Served, { text, gone }: Asked): RouteAnswer | Promise<RouteAnswer> {
   const { ask } = fieldsOf(text)
   if (typeof ask !== 'object' || ask === null || Array.isArray(ask)) return refusal(400, 'send an ask')
-  if (streams.count === 0) return appNotOpen()
+  if (!streams.shows) return appNotOpen()
   const fields = asFields(ask)
   return asks.ask(fields, id => service.tell({ kind: 'ui', id, ask: fields, at: Date.now() }), gone)
 }

@@ -8,6 +8,7 @@ import { vaultHttpsBase } from '../cloud/origins.ts'
 import { boardJwt, forgetBoardJwt, forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { findService, type ServiceFile } from '../service-calls/service-file.ts'
+import { eventsPath } from '../service-calls/show-in-app.ts'
 
 /** What the vault rang; `open` when a line to it has just opened, and anything may have been missed. */
 export type Ring = BellMessage
@@ -99,7 +100,7 @@ function serviceEvents(
 ): () => void {
   const headers = { authorization: `Bearer ${token}` }
   const lines = lineCutter(line => onEvent(fieldsOf(line)))
-  const asked = request({ host: '127.0.0.1', port, path: '/v1/events', headers, agent: false }, answer => {
+  const asked = request({ host: '127.0.0.1', port, path: eventsPath(), headers, agent: false }, answer => {
     answer.on('data', chunk => lines.push(chunk))
     answer.on('error', () => asked.destroy())
     answer.on('end', () => asked.destroy())
