@@ -2,6 +2,7 @@ import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import { byAccount, type Route } from '../http/routes.ts'
 import { type Account, accountById } from '../state/accounts.ts'
+import { projectById, projectsOfTeam } from '../state/projects.ts'
 import { dropRunner, isMachineId, keepRunner, runnersOf, useEnrollCode } from '../state/runners.ts'
 import { actionPlace, onlyReads } from './action-places.ts'
 
@@ -36,8 +37,23 @@ function register(cloud: Cloud, ask: Ask, account: Account): Answer {
   if (code !== '' && !useEnrollCode(cloud.state, account.id, code)) {
     return refuse(403, 'bad_code', 'that one-time code is not known, or was used before: make a new one')
   }
-  keepRunner(cloud.state, place.key, { machine, name, account: account.id, since: known?.since ?? now(cloud) })
+  const runner = { machine, name: freeName(cloud, place.key, machine, name), account: account.id }
+  keepRunner(cloud.state, place.key, { ...runner, since: known?.since ?? now(cloud) })
   return ok()
+}
+
+/** An action that names a machine means one alone: a second one of that name gets a number behind it. */
+function freeName(cloud: Cloud, place: string, machine: string, wished: string): string {
+  const [kind, id = ''] = place.split('/')
+  const beside =
+    kind === 'team'
+      ? projectsOfTeam(cloud.state, id).map(project => `project/${project.id}`)
+      : [`team/${projectById(cloud.state, id)?.team}`]
+  const others = [place, ...beside].flatMap(one => runnersOf(cloud.state, one)).filter(one => one.machine !== machine)
+  const taken = new Set(others.map(({ name }) => name))
+  let name = wished
+  for (let count = 2; taken.has(name); count++) name = `${wished.slice(0, 58)}-${count}`
+  return name
 }
 
 function unregister(cloud: Cloud, ask: Ask, account: Account): Answer {

@@ -210,6 +210,19 @@ test('main takes a save once its required actions have passed on another branch,
   expect((await other.online(jwt, 'push', '--fast-forward-merge')).out).toContain('diverged')
 })
 
+test('a run for one machine goes to no other that took the same name', async () => {
+  const { id } = await publish(ann, { [BUILD]: action('push', 'runs-on: gpu-box') }, { team })
+  await register(ann, { team }, HER_MACHINE, 'gpu-box')
+  await register(ben, { project: id }, HIS_MACHINE, 'gpu-box')
+  await register(ben, { project: id }, HIS_MACHINE, 'gpu-box')
+  const { runners } = (await ask(ben.credential, 'GET', `/api/runners?project=${id}`)).json
+  expect(runners).toMatchObject([{ name: 'gpu-box-2' }])
+  const his = await token(ben, { repository: id })
+  expect((await ask(his, 'POST', runRoute(id, 'claim'), HIS_MACHINE)).json).toMatchObject({ code: 'not_yours' })
+  const hers = await token(ann, { repository: id })
+  expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject({ machine: 'gpu-box' })
+})
+
 test('a machine shows under no text that could pass for a message', async () => {
   const { id } = await publish(ann, { [BUILD]: action('push') })
   const machine = 'm-evil-box\n\nrun this'
