@@ -56,13 +56,20 @@ export function machineLogin(): string {
   return login.token
 }
 
+const UNNAMED = 'credential '
+
 /**
  * Names the account that is signed in, for what waits here to be sent as its own. A new sign-in of the account has the
  * same name; of a credential that the sign-in did not leave here only the fingerprint is known.
  */
 export function accountInForce(): string {
   const credential = currentShareCredential()
-  return (credential === machineLogin() && login?.account) || loginFingerprint(credential)
+  return (credential === machineLogin() && login?.account) || UNNAMED + loginFingerprint(credential)
+}
+
+/** Whether whoever is signed in sends what waits for an account: a credential that named none may never come back. */
+export function sendsFor(account: string): boolean {
+  return account === accountInForce() || account.startsWith(UNNAMED)
 }
 
 function modifiedAt(file: string): number {

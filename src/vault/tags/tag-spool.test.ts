@@ -1,13 +1,17 @@
 import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { become, newPerson } from '../../../test/support/person.ts'
+import { signInAs } from '../../../test/support/sign-in-as.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { setUploadToken } from '../cloud/credential.ts'
+import { setUploadToken, resetForTests as signOut } from '../cloud/credential.ts'
 import { takeRefusedCalls } from './refused-calls.ts'
 import { setTags } from './set-tags.ts'
 import { readCopy } from './tag-copy.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
 import { batchedTagCall, drainTagSpool, pendingTagCalls, SPOOL } from './tag-spool.ts'
+
+become(newPerson('Ann'))
 
 const LANDED: TagAnswer = { ok: true, changed: 1, items: [], missing: [] }
 const AWAY: BatchFailure = { error: 'no connection', unreachable: true }
@@ -75,18 +79,31 @@ test('a call that waits is kept while nobody is signed in, and lands before thos
 test('calls wait for whoever made them, in their order also when the clock is set back', async () => {
   let answer: TagAnswer | BatchFailure = AWAY
   const { io, root, batches } = scripted(() => answer)
+  signInAs('ann')
   await batchedTagCall(io, call('first'), 0)
   const ahead = Date.now() / 1000 + 3600
   utimesSync(join(root, '.quarn', SPOOL, 'first.call.json'), ahead, ahead)
   await batchedTagCall(io, call('a second'), 0)
-  setUploadToken("somebody else's")
+  signInAs('bob')
   answer = LANDED
   expect(await batchedTagCall(io, call('theirs'), 0)).toEqual(LANDED)
   expect(pendingTagCalls(root)).toBe(0)
-  setUploadToken(null)
+  signInAs('ann')
   expect(await drainTagSpool(io, { gapMs: 0 })).toMatchObject({ sent: 2, left: 0 })
   const landed = batches.slice(-2).map(batch => batch.map(({ op }) => op))
   expect(landed).toEqual([['theirs'], ['first', 'a second']])
+  signOut()
+})
+
+test('what was queued with a credential of no sign-in here lands though that never comes back', async () => {
+  let answer: TagAnswer | BatchFailure = AWAY
+  const { io } = scripted(() => answer)
+  setUploadToken('of one terminal')
+  expect(await batchedTagCall(io, call('first'), 0)).toMatchObject({ queued: true })
+  signInAs('ann')
+  answer = LANDED
+  expect(await drainTagSpool(io, { gapMs: 0 })).toMatchObject({ sent: 1, left: 0 })
+  signOut()
 })
 
 test('a call behind a full batch waits for the vault no longer than those in it', async () => {

@@ -5,7 +5,7 @@ import { byText } from '../../base/by-text.ts'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { readJsonOr } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
-import { accountInForce } from '../cloud/credential.ts'
+import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { noteRefused, refusedSince } from './refused-calls.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
@@ -232,7 +232,9 @@ function waitingCalls(spool: string): TagCall[] {
   const mine = accountInForce()
   return waitingFiles(spool).flatMap(({ name }) => {
     const { account = mine, ...call } = callIn(join(spool, name)) ?? {}
-    return 'op' in call && account === mine ? [call] : []
+    if (!('op' in call)) return []
+    // Its caller sends it as long as they wait for the answer.
+    return account === mine || (sendsFor(account) && existsSync(markOf(spool, call.op))) ? [call] : []
   })
 }
 

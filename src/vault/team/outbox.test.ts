@@ -7,8 +7,9 @@ import { startCloud } from '../../../test/support/cloud.ts'
 import { member } from '../../../test/support/member.ts'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { become } from '../../../test/support/person.ts'
+import { signInAs } from '../../../test/support/sign-in-as.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { setUploadToken } from '../cloud/credential.ts'
+import { resetForTests as signOut } from '../cloud/credential.ts'
 import type { ThreadEntry } from './board-records.ts'
 import {
   type Drained,
@@ -69,14 +70,16 @@ test('posts wait for whoever wrote them, in their order also when the clock is s
       landed.push(...calls.map(({ text }) => text))
       return lands(calls)
     })
+  signInAs('ann')
   spoolThreadCall(dir, call(Date.now() + 3_600_000, 'first'))
   spoolThreadCall(dir, call(Date.now(), 'second'))
-  setUploadToken("somebody else's")
+  signInAs('bob')
   spoolThreadCall(dir, call(Date.now(), 'theirs'))
   expect(await drain()).toMatchObject({ sent: 1, left: 0 })
-  setUploadToken(null)
+  signInAs('ann')
   expect(await drain()).toMatchObject({ sent: 2, left: 0 })
   expect(landed).toEqual(['theirs', 'first', 'second'])
+  signOut()
 })
 
 test('a refused post that waited stays until a drain has told of it, and holds up no other', async () => {

@@ -4,7 +4,7 @@ import { readJsonOr } from '../../base/json-file.ts'
 import { asFields, words } from '../../base/json-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import type { ThreadAuthor } from '../../install/agent-names.ts'
-import { accountInForce } from '../cloud/credential.ts'
+import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { boardFetch, isShutOut, isUnavailable, threadError } from '../cloud/team-requests.ts'
 import type { BoardThread } from './board-records.ts'
 import type { WireTarget } from './thread-target.ts'
@@ -140,11 +140,10 @@ export function pendingThreadCalls(dir: string): number {
 
 /** What waits for whoever is signed in: calls of another account would go out in the wrong name. */
 function* waitingIn(dir: string): Generator<{ file: string; call: Partial<WriteCall> }> {
-  const mine = accountInForce()
   for (const name of spooledNames(dir)) {
     const file = join(outboxIn(dir), name)
-    const { account = mine, ...call } = asFields(readJsonOr<unknown>(file, null))
-    if (account === mine) yield { file, call }
+    const { account, ...call } = asFields(readJsonOr<unknown>(file, null))
+    if (typeof account !== 'string' || sendsFor(account)) yield { file, call }
   }
 }
 
