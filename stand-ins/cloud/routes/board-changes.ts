@@ -3,7 +3,15 @@ import { placeOf } from '../board-places.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, ok, refuse, text } from '../http/answer.ts'
 import type { Call } from '../http/batch.ts'
-import { type Entry, entryIn, eraseEntry, setEntryEnd, setEntryHidden, type Written } from '../state/board-entries.ts'
+import {
+  type Entry,
+  entryIn,
+  eraseEntry,
+  holdsOthers,
+  setEntryEnd,
+  setEntryHidden,
+  type Written,
+} from '../state/board-entries.ts'
 import { keepThread, noteChange, type Thread, threadAt } from '../state/board-threads.ts'
 import type { OnBoard } from './board-entry.ts'
 import { lifeOf } from './board-life.ts'
@@ -18,7 +26,11 @@ export function changeBoard(cloud: Cloud, on: OnBoard, call: Call, news: BoardNe
   if (!place) return refuse(404, 'not_found', 'no such project on this board')
   const thread = threadAt(cloud.state, on.team, place, now(cloud))
   const change = { cloud, on, call, thread, news }
-  if (call.delete === true) return endThread(change, { hidden: true })
+  if (call.delete === true) {
+    if (isAdmin(on) || !holdsOthers(cloud.state, on.team, thread, on.account.id))
+      return endThread(change, { hidden: true })
+    return refuse(403, 'not_yours', "this thread has posts of somebody else's: the team's admins delete it")
+  }
   const id = text(call.remove) || text(call.hide) || text(call.entry)
   const entry = id === '' ? undefined : entryIn(cloud.state, on.team, thread, id)
   if (id !== '' && !entry) return refuse(404, 'no_entry', 'this thread has no such post')
@@ -38,8 +50,12 @@ export function changeBoard(cloud: Cloud, on: OnBoard, call: Call, news: BoardNe
   return entry ? endEntry(change, entry, expires) : endThread(change, { hidden: false, expires })
 }
 
-function mayChange({ account, badge }: OnBoard, entry: Written): boolean {
-  return entry.account === account.id || badge === 'owner' || badge === 'admin'
+function mayChange(on: OnBoard, entry: Written): boolean {
+  return entry.account === on.account.id || isAdmin(on)
+}
+
+function isAdmin({ badge }: OnBoard): boolean {
+  return badge === 'owner' || badge === 'admin'
 }
 
 function endThread({ cloud, on, thread, news }: Change, end: { hidden: boolean; expires?: number | null }): Answer {

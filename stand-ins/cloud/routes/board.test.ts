@@ -86,6 +86,7 @@ test('what is hidden, erased or at its end is no longer told, and only its write
   expect(await textsOf(query)).toEqual([])
   expect((await change(hers, { on, entry: a.id, keep: true })).status).toBe(200)
   expect(await textsOf(query)).toEqual(['a'])
+  expect((await change(his, { on, delete: true })).json).toMatchObject({ ok: false, code: 'not_yours' })
   expect((await change(hers, { on, delete: true })).json).toMatchObject({ thread: { hidden: true } })
   expect(await textsOf(query)).toEqual([])
   await post(his, { on, text: 'anew' })

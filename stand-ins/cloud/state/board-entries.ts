@@ -90,6 +90,13 @@ export function entryIn(state: CloudState, team: string, thread: Thread, id: str
   return { ...entryOf(row, thread), account }
 }
 
+/** Whether somebody else than this account wrote what a thread shows. */
+export function holdsOthers(state: CloudState, team: string, thread: Thread, account: string): boolean {
+  const others =
+    "SELECT 1 FROM entries WHERE team = ? AND tk = ? AND hidden = 0 AND json_extract(entry, '$.account') <> ?"
+  return state.prepare(others).get(team, thread.tk, account) !== undefined
+}
+
 /** Keeps an entry, and its thread with it. */
 export function writeEntry(state: CloudState, team: string, thread: Thread, written: Written): Entry {
   keepThread(state, team, thread)
