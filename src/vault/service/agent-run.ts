@@ -44,7 +44,11 @@ export function answerAgentRun(service: RunningService, client: string, session:
   try {
     return fine(readAgentRun(file))
   } catch (error) {
-    return refusal(200, (error as Error).message.slice(0, ERROR_MOST))
+    const { code, message } = error as NodeJS.ErrnoException
+    return refusal(
+      200,
+      code === 'ENOENT' ? 'the agent has deleted its record of that session' : message.slice(0, ERROR_MOST),
+    )
   }
 }
 
