@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { onTransfers } from '../../src/vault/engine/buses.ts'
 import { addFromLink, installFromVault, takeDownload } from '../../src/vault/index.ts'
 import { managedRoot } from '../../src/vault/projects/project-names.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
@@ -41,7 +42,11 @@ export function clone(command: Command): void {
           'a link is copied as it stands on main: --branch and --at go with the name of a project of yours',
         )
       }
-      advise(beforeWords(options))
+      // What is refused never gets that far.
+      const endWait = onTransfers(() => {
+        endWait()
+        advise(beforeWords(options))
+      })
       const cloned = await (isLink
         ? addFromLink(project, parent, options.all ? (yes ? { force: true } : { take: 'all' }) : {})
         : installFromVault(project, parent, {
