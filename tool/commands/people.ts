@@ -25,10 +25,13 @@ export function people(command: Command): void {
     )
 }
 
-/** The site's own record of a person, whose fields this tool does not choose. */
+/**
+ * The site's own record of a person, whose fields this tool does not choose. Everybody has a role; a badge, which
+ * `quarn protect` takes, only who is on the team.
+ */
 function personLine(person: unknown): string {
   const { name, email, role, badge } = person as Record<string, unknown>
-  return [name, email && `<${email}>`, badge ?? role]
+  return [name, email && `<${email}>`, role, badge && (role ? `(${badge})` : badge)]
     .filter(Boolean)
     .map(part => shown(String(part)))
     .join('  ')

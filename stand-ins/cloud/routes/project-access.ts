@@ -1,7 +1,7 @@
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text, texts } from '../http/answer.ts'
 import { byAccount, projectFor, type Route } from '../http/routes.ts'
-import type { Account } from '../state/accounts.ts'
+import { type Account, accountById } from '../state/accounts.ts'
 import {
   type Access,
   accessOf,
@@ -47,7 +47,10 @@ function listPeople(cloud: Cloud, ask: Ask, account: Account): Answer {
     team: teamById(cloud.state, project.team)?.name ?? null,
     publicLink: project.publicLink,
     people: [
-      ...members.map(({ account: id, name, email, badge }) => ({ id, name, email, badge })),
+      ...members.map(({ account: id, name, email, badge }) => {
+        const { role } = accessOf(cloud.state, project, accountById(cloud.state, id)!)
+        return { id, name, email, role, badge }
+      }),
       ...shares.map(({ account: id, name, role }) => ({ id, name, role })),
     ],
   })
