@@ -16,6 +16,8 @@ export type PushedForUs =
  */
 export async function pushThroughService(root: string): Promise<PushedForUs | undefined> {
   const { identity, source } = signInIdentity(startEnvironment())
+  // The service would keep the saves for a sign-in that never comes back.
+  if (source === 'none') return undefined
   if (!(await pushQueued(root, { identity, source })).queued) return undefined
   for (const end = Date.now() + HEAR_MS; Date.now() < end; await wait(LOOK_MS)) {
     const { lastPush, unsentSince } = lastPushOf(root)
