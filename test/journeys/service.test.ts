@@ -56,3 +56,28 @@ test('with every terminal closed, the service sends what was saved, tagged and w
   expect(await ann.quarn('service stop')).toContain('has stopped')
   expect(await serviceNow()).toEqual({ ok: true, running: false })
 }, 300_000)
+
+test('the service pushes for whoever asks, also after somebody else asked', async () => {
+  const shared = atTerminal('Shared', { ...cloud.env, VELLORAN_SERVICE_NO_LOGIN: '1' })
+  const signIn = (name: string) => shared.quarn('auth login', '.', {}, `${cloud.account(name).credential}\n`)
+  await signIn('Eve')
+  writeAt(join(shared.home, 'notes', 'a.txt'), 'one\n')
+  await shared.quarn('init notes')
+  await shared.quarn('push notes')
+  cloud.share('notes', cloud.account('Finn').email, 'write')
+  await shared.quarn('service start')
+  try {
+    await cloud.kill()
+    writeAt(join(shared.home, 'notes', 'a.txt'), 'two\n')
+    await shared.quarn('commit notes -m two')
+    expect(await shared.quarn('push notes')).toContain('goes on trying')
+    await shared.quarn('auth logout')
+    await cloud.start()
+    expect(await shared.refused('push notes')).toContain('quarn auth login')
+    await signIn('Finn')
+    // The service may still take the cloud for away for a moment.
+    await vi.waitFor(async () => expect(await shared.quarn('push notes')).toContain('sent'), ARRIVES)
+  } finally {
+    await shared.quarn('service stop')
+  }
+}, 120_000)

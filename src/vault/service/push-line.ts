@@ -12,15 +12,18 @@ export type PushLine = {
   answer(body: Record<string, unknown>): RouteAnswer
 }
 
+/** `askedAs` is the sign-in of whoever asked last. */
+type Work = { again: boolean; askedAs?: string }
+
 export function pushLine({ host, heardAt }: RunningService): PushLine {
-  const pushes = new Map<string, { again: boolean }>()
+  const pushes = new Map<string, Work>()
   let made = 0
 
-  async function push({ p }: HeldProject, work: { again: boolean }): Promise<void> {
+  async function push({ p }: HeldProject, work: Work): Promise<void> {
     try {
       do {
         work.again = false
-        const pushed = await host.push!(p.path)
+        const pushed = await host.push!(p.path, work.askedAs)
         made++
         host.say(`pushed ${p.name}: ${resultOf(pushed)}`)
       } while (work.again)
@@ -55,11 +58,12 @@ export function pushLine({ host, heardAt }: RunningService): PushLine {
       if (!host.push) return refusal(501, 'this service cannot push')
       const key = pathKey(held.p.path)
       const running = pushes.get(key)
+      const askedAs = typeof identity === 'string' ? identity : undefined
       if (running) {
-        running.again = true
+        Object.assign(running, { again: true, askedAs })
         return fine({ queued: true, behind: true })
       }
-      const work = { again: false }
+      const work = { again: false, askedAs }
       pushes.set(key, work)
       void push(held, work)
       return fine({ queued: true })

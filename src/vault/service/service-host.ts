@@ -75,7 +75,7 @@ export type ServiceHost = {
   teamBoards?(): Promise<string[] | null>
   holdTeam?(team: string, news: (news: RingNews) => void): void
   releaseTeam?(team: string): void
-  push?(root: string): Promise<ServicePushed>
+  push?(root: string, askedAs?: string): Promise<ServicePushed>
   stamp?(): BuildStamp
   /** Ends the command when `gone` aborts: nobody waits for it any more. */
   run?(call: ServiceCall, gone: AbortSignal): Promise<CallResult>

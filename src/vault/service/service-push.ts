@@ -19,8 +19,10 @@ export function servicePushing(root: string): boolean {
 }
 
 /** Pushes a project for whoever asked the service to, and goes on trying when the vault was not there for it. */
-export async function servicePush(root: string): Promise<ServicePushed> {
+export async function servicePush(root: string, askedAs?: string): Promise<ServicePushed> {
   const record = (push: Omit<LastPush, 'at'>) => markLastPush(root, { at: Date.now(), ...push })
+  // It no longer waits for whoever asked before.
+  if (askedAs) record({ state: 'queued', askedAs })
   if (askedAsGone(root)) {
     record({ state: 'waiting', outcome: 'waiting', error: ASKED_SIGNIN_ENDED })
     owePush(root)
