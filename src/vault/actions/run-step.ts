@@ -1,4 +1,7 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import { systemProgram } from '../../base/system-program.ts'
 import { shellArguments } from './step-shell.ts'
@@ -25,23 +28,19 @@ export type StepPlace = { folder: string; env: Record<string, string> }
 export function runStep(shell: string, text: string, where: StepPlace, output: StepOutput): StepRun {
   const isWindows = process.platform === 'win32'
   const { args, verbatim } = shellArguments(shell, text)
-  const guard = isWindows ? undefined : groupGuard()
   let child: ReturnType<typeof startIn>
   try {
     child = startIn(shell, args, verbatim, where)
   } catch (error) {
     // Only the system's own refusal, as of a text too long for it, is told in its words: any other quotes the values.
     const { syscall, message } = error as NodeJS.ErrnoException
-    guard?.end()
     output.note(`could not start: ${syscall ? message : 'its text or its environment holds a zero character'}`)
     return { ended: Promise.resolve(127), kill: () => {} }
   }
   const kill = () => killTree(child, isWindows)
-  guard?.watch(child.pid)
-  pass(child, output)
+  const isRead = pass(child, output)
   const ended = new Promise<number>(resolve => {
     child.on('error', error => {
-      guard?.end()
       output.note(`could not start: ${error.message}`)
       resolve(127)
     })
@@ -52,10 +51,9 @@ export function runStep(shell: string, text: string, where: StepPlace, output: S
         child.stdout?.destroy()
         child.stderr?.destroy()
       }, LAST_OUTPUT_MS)
-      child.on('close', () => {
+      void isRead.then(() => {
         clearTimeout(late)
         if (!isWindows) kill()
-        guard?.end()
         resolve(code ?? 1)
       })
     })
@@ -64,26 +62,41 @@ export function runStep(shell: string, text: string, where: StepPlace, output: S
 }
 
 function startIn(shell: string, args: string[], verbatim: boolean, where: StepPlace) {
-  return spawn(shell, args, {
+  const isWindows = process.platform === 'win32'
+  // One that is not there is started by itself, so that the system says what is wrong.
+  const isGuarded = !isWindows && isProgram(shell, where.env.PATH)
+  return spawn(isGuarded ? '/bin/sh' : shell, isGuarded ? ['-c', GUARDED, 'sh', shell, ...args] : args, {
     cwd: where.folder,
     env: where.env,
     // A process group of its own, by which everything the step starts is found again.
-    detached: process.platform !== 'win32',
-    stdio: ['ignore', 'pipe', 'pipe'],
+    detached: !isWindows,
+    stdio: ['ignore', 'pipe', 'pipe', ...(isGuarded ? (['pipe'] as const) : [])],
     windowsHide: true,
     windowsVerbatimArguments: verbatim,
   })
 }
 
-function pass({ stdout, stderr }: ChildProcess, output: StepOutput): void {
-  for (const [name, stream] of [
-    ['out', stdout],
-    ['err', stderr],
-  ] as const) {
+/**
+ * Starts a program after a process of the same group that ends the group when this process is gone, however it went: its
+ * end of the pipe closes then. Without it a step would go on in the working folder while another machine, or the next
+ * runner here, has the run. The program does not know of it, and so never waits for it.
+ */
+const GUARDED = '({ read -r _; kill -s KILL 0; } <&3 >/dev/null 2>&1 &); exec "$@" 3<&-'
+
+function isProgram(name: string, path = ''): boolean {
+  return name.includes('/') ? existsSync(name) : path.split(':').some(folder => existsSync(join(folder, name)))
+}
+
+/** Passes the output on; settles when all of it has come. */
+async function pass({ stdout, stderr }: ChildProcess, output: StepOutput): Promise<void> {
+  const streams = Object.entries({ out: stdout, err: stderr }) as ['out' | 'err', Readable | null][]
+  const read = streams.map(([name, stream]) => {
     const decoder = new StringDecoder('utf8')
     stream?.on('data', (bytes: Buffer) => output.piece(name, decoder.write(bytes)))
     stream?.on('end', () => output.piece(name, decoder.end()))
-  }
+    return stream && new Promise(resolve => stream.on('close', resolve))
+  })
+  await Promise.all(read)
 }
 
 function killTree(child: ChildProcess, isWindows: boolean): void {
@@ -96,21 +109,5 @@ function killTree(child: ChildProcess, isWindows: boolean): void {
     process.kill(-child.pid, 'SIGKILL')
   } catch {
     // Nothing of the group is left.
-  }
-}
-
-/**
- * A process that ends a step's process group when this one is gone, however it went: its end of the pipe closes then.
- * Without it a step would go on in the working folder while another machine, or the next runner here, has the run. It
- * starts before the step, which is unguarded only until its number is written.
- */
-function groupGuard(): { watch(group: number | undefined): void; end(): void } {
-  const script = 'read -r group && { read -r _; kill -s KILL -- "-$group"; }'
-  const guard = spawn('/bin/sh', ['-c', script], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
-  guard.on('error', () => {})
-  guard.stdin.on('error', () => {})
-  return {
-    watch: group => void (group !== undefined && guard.stdin.write(`${group}\n`)),
-    end: () => void guard.kill('SIGKILL'),
   }
 }
