@@ -1,8 +1,15 @@
 import type { Command } from 'commander'
+import { firstFew } from '../../src/base/first-few.ts'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
-import { addProjectLink, createSubproject, projectLinks, removeProjectLink } from '../../src/vault/index.ts'
+import {
+  addProjectLink,
+  createSubproject,
+  projectLinks,
+  projectStatus,
+  removeProjectLink,
+} from '../../src/vault/index.ts'
 import type { ProjectLink } from '../../src/vault/projects/links.ts'
-import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { advise, answer, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { type Asked, inProject, projectPaths } from '../asked/project-named.ts'
 
 type Options = { source?: string; pin?: string }
@@ -14,7 +21,9 @@ const ACTIONS: Record<string, Work> = {
     const refusal = webLinkRefusal(target)
     if (refusal) return refuse(refusal)
     const address = parseShareUrl(target)?.slug ?? target
-    answer(await addProjectLink(root, folder, address, source, pin), () => `${shown(folder)} holds that project now`)
+    const added = await addProjectLink(root, folder, address, source, pin)
+    answer(added, () => `${shown(folder)} holds that project now`)
+    if (added.ok) advise(await ownFilesWords(root, folder))
   },
   async make({ root }, folder) {
     const made = await createSubproject(root, folder)
@@ -23,6 +32,16 @@ const ACTIONS: Record<string, Work> = {
   async remove({ root }, folder) {
     answer(await removeProjectLink(root, folder), () => `${shown(folder)} holds no other project any more`)
   },
+}
+
+/** Names the files that lay in the folder before: saves of this project pass them by from now on, and that one has none. */
+async function ownFilesWords(root: string, folder: string): Promise<string | undefined> {
+  const status = await projectStatus(root)
+  const own = status.ok
+    ? status.unheld.filter(({ path, why }) => why === 'filled' && path.startsWith(`${folder}/`))
+    : []
+  if (own.length === 0) return undefined
+  return `in no save from now on, as that project fills their folder: ${firstFew(own.map(({ path }) => shown(path)))}`
 }
 
 export function subprojects(command: Command): void {
