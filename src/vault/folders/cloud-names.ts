@@ -17,19 +17,20 @@ export function takeCloudNames(shares: Shares): void {
   )
   if (names.size === 0) return
   const file = loadProjects()
-  const renamed = file.projects.flatMap(record => {
+  const taken = file.projects.flatMap(record => {
     const given = record.vaultAt ? names.get(repoIdAt(record.path) ?? '') : undefined
     if (given === undefined) return []
     const wanted = record.copyLabel ? `${given} (${record.copyLabel})` : given
     if (wanted === record.name || given === record.lastCloudName) return []
     const name = freeFor(file, record, wanted)
-    if (name === record.name) return []
+    const isRenamed = name !== record.name
     record.name = name
     record.lastCloudName = given
     // The file travels with the project, which is called otherwise only here.
-    return [{ path: record.path, name: given }]
+    return [{ path: record.path, name: given, isRenamed }]
   })
-  if (renamed.length > 0 && saveProjects(file).ok) for (const project of renamed) writeManifest(project)
+  if (taken.length === 0 || !saveProjects(file).ok) return
+  for (const project of taken) if (project.isRenamed) writeManifest(project)
 }
 
 /** Two people may call their projects the same, and commands go by the name. */
