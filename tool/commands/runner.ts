@@ -54,7 +54,12 @@ async function start(place: Place, { name, enroll, once, hold }: Options): Promi
     await untilStopped(loop)
   }
   await endOf(loop, once)
-  answer({ ...said, ok: true, ran: loop.ran }, () => (loop.ran.length === 0 ? 'no run was carried out' : []))
+  // Whoever listens for longer hears of runs that others have carried out since.
+  const left = once ? [...loop.left] : []
+  answer({ ...said, ok: true, ran: loop.ran, left: Object.fromEntries(left) }, () => [
+    loop.ran.length === 0 ? 'no run was carried out' : undefined,
+    ...left.map(([action, why]) => `  ${shown(action)} waits: ${shown(why)}`),
+  ])
 }
 
 /** The whole command with a one-time code. The cloud on this machine has no website: a program of it makes codes. */

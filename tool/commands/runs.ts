@@ -1,5 +1,6 @@
 import type { Command } from 'commander'
 import { plainText } from '../../src/base/plain-text.ts'
+import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
 import { isGoing, type RunRow } from '../../src/vault/actions/runs.ts'
 import { projectRunLog, projectRunsAll } from '../../src/vault/index.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
@@ -29,21 +30,35 @@ export function runs(command: Command): void {
 
 async function list(project: string): Promise<void> {
   const all = await projectRunsAll(project)
-  answer(all, ({ runs }) => (runs.length === 0 ? 'no run yet' : runs.map(runLine)))
+  const takers = all.ok ? await Promise.all(all.runs.map(row => takerOf(all.project, row))) : []
+  answer(all, ({ runs }) => (runs.length === 0 ? 'no run yet' : runs.map((row, at) => runLine(row, takers[at]))))
   if (!all.ok) return
   if (all.history_error) advise(`earlier runs are missing here: ${all.history_error}`)
   if (all.live_error)
     advise(`what runs now may be missing here (the list is behind by ${all.behind}): ${all.live_error}`)
 }
 
-function runLine(row: RunRow): string {
+/** Whose machine an offered run waits for. */
+async function takerOf(repository: string, row: RunRow): Promise<string | undefined> {
+  if (row.state !== 'offered' || needsApproval(row)) return undefined
+  const defined = await commandsOfRun(repository, row)
+  if (!defined.ok) return undefined
+  if (defined.runsOn === 'maker') return 'a machine of whoever pushed the save'
+  return defined.runsOn === 'team' ? "any of the team's runners" : `the runner ${shown(defined.runsOn)}`
+}
+
+function needsApproval({ approval }: RunRow): boolean {
+  return !!approval && (approval as { needed?: unknown }).needed !== false
+}
+
+function runLine(row: RunRow, taker: string | undefined): string {
   const { action, branch, branch_name, run, state, machine, seconds, why, queued_at } = row
-  const needed = (row.approval as { needed?: unknown } | undefined)?.needed !== false
   const notes = [
     machine && (isGoing(row) ? `on ${shown(machine)}` : `by ${shown(machine)}`),
     seconds !== null && seconds !== undefined && `${seconds} s`,
     why && shown(why),
-    row.approval && needed && `waits for approval: \`quarn actions approve ${action}\``,
+    needsApproval(row) && `waits for approval: \`quarn actions approve ${action}\``,
+    taker && `waits for ${taker}`,
   ].filter(Boolean)
   const when = queued_at === undefined ? '' : localTime(queued_at * 1000)
   const place = `${shown(action)} on ${shown(branch_name ?? branch)}`

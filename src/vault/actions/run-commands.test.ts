@@ -18,6 +18,7 @@ test("nobody approves a run by another save's steps", async () => {
     ok: true,
     steps: ['echo harmless'],
     secrets: [],
+    runsOn: 'maker',
   })
   // As after a merge whose first side is not the one that the run is for.
   expect(await commandsOfRun(id, { ...run, save: 'ab'.repeat(32) })).toMatchObject({ ok: false })

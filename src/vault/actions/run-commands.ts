@@ -6,10 +6,10 @@ import { actionScriptOf } from './action-script.ts'
 import type { RunRow } from './runs.ts'
 
 /**
- * What a run's steps will start, and the secrets they are given, as the save that it is for defines them; `script` comes
- * with that save.
+ * What a run's steps will start, the secrets they are given, and the machines that may take it, as the save that it is for
+ * defines them; `script` comes with that save.
  */
-export type RunCommands = { ok: true; steps: string[]; secrets: string[]; script?: string }
+export type RunCommands = { ok: true; steps: string[]; secrets: string[]; runsOn: string; script?: string }
 
 export async function commandsOfRun(
   repository: string,
@@ -27,5 +27,6 @@ export async function commandsOfRun(
   const steps = parsed.def.steps.map(step => step.run.trimEnd())
   // Other lines of the file may name another script than the steps do.
   const script = actionScriptOf(steps.join('\n').replace(/^/gm, 'run: '))
-  return { ok: true, steps, secrets: parsed.def.needs.secrets, ...(script !== null && { script }) }
+  const { needs, runsOn } = parsed.def
+  return { ok: true, steps, secrets: needs.secrets, runsOn, ...(script !== null && { script }) }
 }

@@ -9,12 +9,15 @@ import { whileAway } from './while-away.ts'
 
 /** How often in a row a run is claimed whose branch moves on meanwhile. */
 const MOST_IN_A_ROW = 5
+const NOT_YOURS = 'not_yours'
 /** Claims that come to nothing because another machine was faster, or the run is not this machine's. */
-const PASSED_OVER = ['nothing', 'taken', 'not_yours']
+const PASSED_OVER = ['nothing', 'taken', NOT_YOURS]
 
 export type RunnerLoop = {
   /** The runs carried out so far. */
   ran: (Extract<RunResult, { ran: true }> & { action: string })[]
+  /** By their actions, why offered runs are not this machine's. */
+  left: Map<string, string>
   /** Takes no new runs; those taken on go to their end. */
   close(): void
   /** Settles once it is closed, also when the machine was switched off from elsewhere. */
@@ -44,6 +47,7 @@ export function runnerLoop(
 ): RunnerLoop {
   const machine = machineOf(host)
   const ran: RunnerLoop['ran'] = []
+  const left: RunnerLoop['left'] = new Map()
   const queue: Wanted[] = []
   const bells: Doorbell[] = []
   let isClosed = false
@@ -83,6 +87,7 @@ export function runnerLoop(
     for (let attempt = 1; attempt <= MOST_IN_A_ROW; attempt++) {
       const result = await runOne(host, repository, action, branch, wanted)
       if (!result.ran) {
+        if (result.code === NOT_YOURS) left.set(action, result.why)
         if (!PASSED_OVER.includes(result.code ?? '')) host.say(`  ${action}: not claimed (${result.why})`)
         return
       }
@@ -153,6 +158,7 @@ export function runnerLoop(
 
   return {
     ran,
+    left,
     close,
     closed,
     async idle() {
