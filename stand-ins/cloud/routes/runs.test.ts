@@ -173,6 +173,13 @@ test("an owner's save or run brings nothing of a member's to her machine that no
   expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject(waits)
   const { runs } = (await ask(hers, 'GET', `/v1/repositories/${id}/runs`)).json as { runs: Json[] }
   expect(runs[0]).toMatchObject({ current: { approval: { needed: true, inputs: { target: 'his' } } } })
+
+  // What she may be looking at gets no inputs after that.
+  const begin = (inputs: Json) => ask(his, 'POST', runRoute(id, 'start', 'ask'), { inputs })
+  await own.save('ask', { '.velloran/actions/ask.yml': takesInput.replace('push: {}, ', '') })
+  expect(await own.online(hers, 'push')).toMatchObject(DONE)
+  expect((await begin({})).json).toMatchObject({ ok: true })
+  expect((await begin({ target: 'his' })).json).toMatchObject({ code: 'waiting' })
 })
 
 test("a team's secret stays with its people, also when a guest's own action names it", async () => {

@@ -7,7 +7,7 @@ import type { Entered } from '../project-entry.ts'
 import type { Account } from '../state/accounts.ts'
 import { actionLines, currentRun, endedRun, keepRun, logOf, runByNumber, runsOf, waitingRun } from '../state/runs.ts'
 import { beatRun, claimRun, finishRun } from './run-claims.ts'
-import { isHeld, toldEnded, toldOpen, toldRow } from './run-records.ts'
+import { isHeld, needsApproval, toldEnded, toldOpen, toldRow } from './run-records.ts'
 import { branchNamed } from './saves.ts'
 
 /** A log has 3.5 million characters at most, some of which JSON writes as six. */
@@ -53,7 +53,7 @@ function byPlace(
 }
 
 /** Runs an action as the newest save of the branch defines it. */
-function start(cloud: Cloud, ask: Ask, { project, saves, account }: Entered, place: RunPlace): Answer {
+function start(cloud: Cloud, ask: Ask, { project, saves, account, access }: Entered, place: RunPlace): Answer {
   const branch = saves.branch(place.branch)!
   const found = branch.latest === undefined ? undefined : definitionAt(saves, branch.latest, place.action)
   if (!found) return refuse(404, 'no_action', `${branch.name} has no action ${place.action}`)
@@ -63,9 +63,11 @@ function start(cloud: Cloud, ask: Ask, { project, saves, account }: Entered, pla
   const current = currentRun(cloud.state, project.id, place.action, place.branch)
   const pending =
     current?.state === 'offered' ? current : waitingRun(cloud.state, project.id, place.action, place.branch)
-  const kept = Object.keys(pending?.inputs ?? {}).length > 0 ? pending?.inputs : undefined
-  const isOther = kept && JSON.stringify(kept) !== JSON.stringify(inputs.values)
-  if (isOther)
+  const hasInputs = (given: unknown) => Object.keys(given ?? {}).length > 0
+  // What somebody may be looking at, to approve it, takes no inputs any more.
+  const isLookedAt = pending && !access.manages && needsApproval(cloud, project, pending)
+  const isFixed = hasInputs(pending?.inputs) || (isLookedAt && hasInputs(ask.body.inputs))
+  if (isFixed && JSON.stringify(pending?.inputs) !== JSON.stringify(inputs.values))
     return refuse(409, 'waiting', 'a run with other inputs waits already: start this one when that has begun')
   const run = setOff(cloud, {
     ...{ project: project.id, branch: branch.id, branchName: branch.name, def: found.def },
