@@ -13,6 +13,7 @@ afterEach(() => {
   server?.close()
   vi.useRealTimers()
   vi.restoreAllMocks()
+  vi.unstubAllEnvs()
 })
 
 function options(more: Partial<DoorbellOptions> = {}): DoorbellOptions & { heard: unknown[] } {
@@ -78,7 +79,7 @@ class FakeSocket extends EventEmitter {
   }
 }
 
-async function faked(more: Partial<DoorbellOptions> = {}): Promise<DoorbellOptions> {
+async function faked(more: Partial<DoorbellOptions> = {}): Promise<ReturnType<typeof options>> {
   FakeSocket.dialled = []
   vi.useFakeTimers()
   vi.spyOn(Math, 'random').mockReturnValue(1)
@@ -131,6 +132,22 @@ test.each([
   await vi.advanceTimersByTimeAsync(ms - 1)
   expect(dials()).toBe(1)
   await vi.advanceTimersByTimeAsync(1)
+  expect(dials()).toBe(2)
+})
+
+test('news for somebody who signed out reaches nobody, and the next one has a connection of their own', async () => {
+  vi.stubEnv('VELLORAN_TOKEN', 'of ann')
+  const given = await faked({ token: async () => process.env.VELLORAN_TOKEN || null })
+  const [socket] = FakeSocket.dialled
+  socket!.emit('open')
+  vi.stubEnv('VELLORAN_TOKEN', '')
+  socket!.says({ kind: 'threads' })
+  expect(given.heard).toEqual([])
+  expect(socket!.closedWith[0]).toBe(1000)
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(dials()).toBe(1)
+  vi.stubEnv('VELLORAN_TOKEN', 'of bob')
+  await vi.advanceTimersByTimeAsync(15_000)
   expect(dials()).toBe(2)
 })
 

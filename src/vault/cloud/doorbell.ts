@@ -2,6 +2,7 @@ import WebSocket from 'ws'
 import { every } from '../../base/every.ts'
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { signedHeaders } from './client-identity.ts'
+import { accountInForce, currentShareCredential } from './credential.ts'
 import { staleWaitMs } from './stale-wait.ts'
 
 const HEARTBEAT_MS = 15_000
@@ -41,6 +42,8 @@ export type Doorbell = {
 
 type Connection = {
   socket: WebSocket
+  /** Who was signed in when it was dialled: the news are for nobody else. */
+  account: string
   dialledAt: number
   opened: boolean
   ended: boolean
@@ -67,6 +70,7 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
   async function dial(): Promise<void> {
     clearTimeout(redial)
     if (unwanted()) return
+    const account = accountInForce()
     const token = await Promise.resolve()
       .then(options.token)
       .catch(() => null)
@@ -74,10 +78,12 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
     const socket = token === null ? null : connect(token)
     if (!socket) {
       failures++
-      planRedial(jittered(doorbellRestartDelay(failures)))
+      const delay = doorbellRestartDelay(failures)
+      // Without a sign-in nobody was asked, and somebody may sign in soon.
+      planRedial(jittered(token === null && currentShareCredential() === '' ? Math.min(delay, HEARTBEAT_MS) : delay))
       return
     }
-    const dialled: Connection = { socket, dialledAt: Date.now(), opened: false, ended: false, unanswered: 0 }
+    const dialled: Connection = { socket, account, dialledAt: Date.now(), opened: false, ended: false, unanswered: 0 }
     connection = dialled
     socket.on('open', () => opened(dialled))
     socket.on('message', (data, binary) => !binary && heard(dialled, String(data)))
@@ -104,7 +110,16 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
     quietly(() => options.onOpen?.())
   }
 
+  /** Ends a connection of somebody who is no longer signed in. */
+  function isForeign(now: Connection): boolean {
+    if (now.account === accountInForce()) return false
+    now.reconnectAfter = RECONNECT_MS
+    hangUp(now, 1000, 'signed in anew')
+    return true
+  }
+
   function beat(now: Connection): void {
+    if (isForeign(now)) return
     if (now.unanswered >= 2) {
       hangUp(now, 4000, 'the heartbeat went unanswered')
       return
@@ -114,7 +129,7 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
   }
 
   function heard(now: Connection, text: string): void {
-    if (now.ended) return
+    if (now.ended || isForeign(now)) return
     if (text === 'pong') {
       now.unanswered = 0
       return
@@ -163,7 +178,7 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
   }
 
   function post(message: object): boolean {
-    if (!isOpen()) return false
+    if (!isOpen() || isForeign(connection!)) return false
     return quietly(() => connection?.socket.send(JSON.stringify(message)))
   }
 
