@@ -1,5 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
@@ -55,6 +56,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
       await unstageByName(root, [file.path])
       await onlineWhenElsewhere(root, true, offline => stageByName(root, [file.path], { offline }))
       removeSidecars(sidecarsOf(root, file))
+      dropEmptyFolders(root, dirname(join(root, file.path)))
     }
     const commit = await commitVersion(root, MESSAGES[choice], { offline: true, timeoutMs: 600_000 })
     if (!commit.ok && !engineSaid(commit.out, 'nothing to save')) throw new Error(commitRefusal(commit.out))

@@ -1,5 +1,6 @@
 import { existsSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { dropBesideCopy, keepAsOwn, keepOrLeave } from '../record/kept-copies.ts'
 import { copyInto, moveInto } from '../record/scratch.ts'
@@ -32,6 +33,7 @@ export function applySettling(root: string, plan: SettlePlan, swaps: SwapsRecord
   for (const copy of swap.beside ?? [])
     if (!targets.includes(copy)) dropBesideCopy(root, copy, swap.besideHash?.[copy], path, swaps)
   for (const file of plan.viewFiles) if (!targets.includes(file)) clearAway(root, file, plan, landed, swaps)
+  for (const touched of [path, ...stage]) dropEmptyFolders(root, dirname(join(root, touched)))
   return [...stage]
 }
 

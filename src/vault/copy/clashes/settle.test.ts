@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
@@ -31,7 +32,8 @@ test('a settled file is saved as chosen, and nothing of its clash is left', asyn
     pushed: false,
   })
   expect([copy.saved('a.txt'), copy.saved(ASIDE)]).toEqual(['hers\n', null])
-  expect(texts(copy, 'a.txt', ASIDE, 'a~ann.txt', 'a~original.txt')).toEqual(['hers\n', null, null, null])
+  expect(texts(copy, 'a.txt', 'a~ann.txt', 'a~original.txt')).toEqual(['hers\n', null, null])
+  expect(existsSync(join(copy.root, dirname(ASIDE)))).toBe(false)
   expect(readSuperposed(copy.root)).toMatchObject({
     paths: {},
     settled: [expect.stringMatching(/\|bob$/), expect.stringMatching(/\|ann$/)],

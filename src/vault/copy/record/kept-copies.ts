@@ -1,4 +1,6 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { insideCopy, savedPlace } from '../../../base/stored-path.ts'
 import { keptPath } from './copy-names.ts'
 import { fileSha256 } from './file-sha256.ts'
@@ -19,6 +21,7 @@ export function dropBesideCopy(
   if (!file || !existsSync(file)) return null
   if (digest === undefined || fileSha256(file) !== digest) return keepOrLeave(root, copy, of, swaps)
   rmSync(file, { force: true })
+  dropEmptyFolders(root, dirname(file))
   return null
 }
 
