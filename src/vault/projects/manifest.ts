@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { fieldsOf } from '../../base/json-of.ts'
 import { readRegularFile } from '../../base/regular-file.ts'
 
 /** The file in a project's folder that says its name, by which a clone names itself. */
@@ -6,7 +7,16 @@ export const MANIFEST_FILE = '.velloran.json'
 
 /** The name a project's folder says it has. */
 export function manifestName(root: string): string | undefined {
-  const name = readManifest(root)?.name
+  return nameIn(readManifest(root))
+}
+
+/** The same of a manifest's text, as a save holds it. */
+export function manifestNameIn(text: string): string | undefined {
+  return nameIn(fieldsOf(text))
+}
+
+function nameIn(manifest: Record<string, unknown> | undefined): string | undefined {
+  const name = manifest?.name
   return typeof name === 'string' && name.trim() !== '' ? name.trim() : undefined
 }
 

@@ -168,7 +168,7 @@ async function welcome(job: Job, { watch, limited }: Landed, accessOnly: boolean
   }
   const repository = repoIdAt(destination)!
   forgetRepoId(destination)
-  const listed = registerCopy({ folder: destination, repository, address: await linkAddress(options.address) })
+  const listed = await registerCopy({ folder: destination, repository, address: await linkAddress(options.address) })
   if (!listed.ok) return listed
   const weight = accessOnly ? await headWeight(repository) : watch?.weight
   const subprojects = weight?.subprojects.length ? await placed(destination, weight.subprojects) : undefined

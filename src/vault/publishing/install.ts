@@ -185,7 +185,7 @@ async function welcome(
   const repository = repoIdAt(destination) ?? project.repositoryId
   const projectName = project.displayName?.trim() || folderName
   const label = basename(dirname(destination))
-  const listed = registerCopy({
+  const listed = await registerCopy({
     folder: destination,
     repository,
     address: project.name,

@@ -66,7 +66,8 @@ test('a link brings the history only, chosen folders, or everything', async () =
   const folders = [bare, some, whole].map(answer => (answer.ok ? answer.path : ''))
   expect(folders.map(filesIn)).toEqual([[], ['docs/b.txt', 'docs/c.txt'], Object.keys(FILES).sort()])
   const records = projectsNow().projects.filter(({ path }) => folders.includes(path))
-  expect(new Set(records.map(({ name }) => name)).size).toBe(3)
+  // Also without the file that tells it.
+  expect(records.map(({ name }) => name)).toEqual(['Shared Notes', 'Shared Notes-2', 'Shared Notes-3'])
   for (const record of records) {
     expect(record).toMatchObject({ repoId: shared.id, hostedUrl: shared.link, slugFromLink: true, autoVersion: false })
   }

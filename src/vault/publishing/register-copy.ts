@@ -1,13 +1,19 @@
 import { basename } from 'node:path'
 import { plainLine } from '../../base/plain-text.ts'
 import { shareLink } from '../cloud/share-links.ts'
+import { textAtRevision } from '../copy/record/file-at.ts'
 import { fetchAllBranches, keepBranches } from '../history/branches.ts'
+import { fileSizeAt } from '../history/file-size-at.ts'
+import { readPositionNow } from '../history/position.ts'
 import { refreshVersionCount } from '../history/version-count.ts'
 import { recordAddress } from '../projects/cloud-address.ts'
-import { manifestName } from '../projects/manifest.ts'
+import { MANIFEST_FILE, manifestName, manifestNameIn } from '../projects/manifest.ts'
 import { uniqueNameIn } from '../projects/project-names.ts'
 import { loadProjects, type ProjectRecord, saveProjects } from '../projects/projects-file.ts'
 import { runtime } from '../turns/runtime.ts'
+
+/** No name makes the file larger; a copy without files is to bring none down. */
+const MANIFEST_MOST = 64 * 1024
 
 export type ReceivedCopy = {
   folder: string
@@ -20,18 +26,19 @@ export type ReceivedCopy = {
 }
 
 /** Makes a copy that came from the vault a project here; answers its name. The copy stays when it cannot be listed. */
-export function registerCopy({
+export async function registerCopy({
   folder,
   repository,
   address,
   name,
   more,
-}: ReceivedCopy): { ok: true; name: string } | { ok: false; error: string } {
+}: ReceivedCopy): Promise<{ ok: true; name: string } | { ok: false; error: string }> {
+  const own = name ?? (await ownName(folder))
   const now = Date.now()
   const file = loadProjects()
   const record: ProjectRecord = {
     path: folder,
-    name: name ?? uniqueNameIn(file, ownName(folder)),
+    name: name ?? uniqueNameIn(file, own),
     autoVersion: false,
     addedAt: now,
     vaultAt: now,
@@ -51,6 +58,15 @@ export function registerCopy({
 }
 
 /** The name that the project gives itself: a text of somebody else's. */
-function ownName(folder: string): string {
-  return plainLine(manifestName(folder)) || basename(folder)
+async function ownName(folder: string): Promise<string> {
+  return plainLine(manifestName(folder) ?? (await savedName(folder))) || basename(folder)
+}
+
+/** The same for a copy that came without its files: its save has the name. */
+async function savedName(folder: string): Promise<string | undefined> {
+  const save = (await readPositionNow(folder))?.revision
+  if (!save) return undefined
+  const found = await fileSizeAt(folder, MANIFEST_FILE, save)
+  if (!found.ok || found.size > MANIFEST_MOST) return undefined
+  return manifestNameIn((await textAtRevision(folder, MANIFEST_FILE, save)) ?? '')
 }
