@@ -1,6 +1,7 @@
 import type { Command } from 'commander'
 import { firstFew } from '../../src/base/first-few.ts'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
+import { engineSaid } from '../../src/vault/engine/said.ts'
 import {
   addProjectLink,
   createSubproject,
@@ -24,6 +25,8 @@ const ACTIONS: Record<string, Work> = {
     const added = await addProjectLink(root, folder, address, source, pin)
     answer(added, () => `${shown(folder)} holds that project now`)
     if (added.ok) advise(await ownFilesWords(root, folder))
+    else if (engineSaid(added.error, 'edits in the way'))
+      advise(`  files in ${shown(folder)} differ from those of that project: move them out of it first`)
   },
   async make({ root }, folder) {
     const made = await createSubproject(root, folder)
