@@ -71,6 +71,8 @@ function heard(
   held.last = last
   tell({ kind: 'ring', path, repository, news })
   if (kind !== 'outbox') host.rang?.(path, held.rings)
+  // Its socket has ended for good, and the cloud copy may be brought back: the next look begins anew.
+  if (kind === 'gone') letGo(service, key, held)
 }
 
 function whyNotTaken({ reason, cap, bytes }: Record<string, unknown>): string {

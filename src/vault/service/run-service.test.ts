@@ -136,6 +136,16 @@ test('a project is heard from its publishing on, and its news reach every linked
   asked.destroy()
 })
 
+test('a project whose cloud copy went is heard again once that is back', async () => {
+  const { bells, ask } = await start()
+  const before = bells.get(PLANS.path)!
+  before({ kind: 'gone', at: 1, msg: { kind: 'gone' } })
+  expect(bells.has(PLANS.path)).toBe(false)
+  await ask('POST', '/v1/rescan')
+  expect(bells.get(PLANS.path)).not.toBe(before)
+  expect((await ask('POST', '/v1/send', { path: PLANS.path }))?.status).toBe(200)
+})
+
 test.each([
   ['7', 200],
   ['9', 404],
