@@ -28,7 +28,13 @@ export function projectScan(service: RunningService, subprojects: SubprojectList
     for (const [key, held] of projects) {
       if (listed.get(key)?.repository !== held.p.repository) letGo(service, key, held)
     }
-    for (const [key, project] of listed) if (!projects.has(key)) hold(service, key, project, subprojects)
+    for (const [key, project] of listed) {
+      const held = projects.get(key)
+      // The cloud copy may be back.
+      if (held?.isGone) held.bell.close()
+      else if (held) continue
+      hold(service, key, project, subprojects, held?.rings)
+    }
   }
 }
 
@@ -38,12 +44,13 @@ function letGo({ host, projects }: RunningService, key: string, { p, bell }: Hel
   host.say(`stopped hearing ${p.name}`)
 }
 
-function hold(service: RunningService, key: string, p: ServiceProject, subprojects: SubprojectLists): void {
+/** `rings` goes on counting where agents' news are kept for a count. */
+function hold(service: RunningService, key: string, p: ServiceProject, subprojects: SubprojectLists, rings = 0): void {
   const { host, projects } = service
   const news = (told: RingNews) => {
     if (projects.get(key) === held) heard(service, key, held, told, subprojects)
   }
-  const held: HeldProject = { p, since: Date.now(), rings: 0, last: null, bell: host.openBell(p, news) }
+  const held: HeldProject = { p, since: Date.now(), rings, last: null, bell: host.openBell(p, news) }
   projects.set(key, held)
   host.say(`hearing ${p.name} (${p.repository})`)
 }
@@ -69,10 +76,9 @@ function heard(
   held.rings++
   const { msg: _, ...last } = news
   held.last = last
+  if (kind === 'gone') held.isGone = true
   tell({ kind: 'ring', path, repository, news })
   if (kind !== 'outbox') host.rang?.(path, held.rings)
-  // Its socket has ended for good, and the cloud copy may be brought back: the next look begins anew.
-  if (kind === 'gone') letGo(service, key, held)
 }
 
 function whyNotTaken({ reason, cap, bytes }: Record<string, unknown>): string {

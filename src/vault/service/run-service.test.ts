@@ -139,11 +139,10 @@ test('a project is heard from its publishing on, and its news reach every linked
 test('a project whose cloud copy went is heard again once that is back', async () => {
   const { bells, ask } = await start()
   const before = bells.get(PLANS.path)!
-  before({ kind: 'gone', at: 1, msg: { kind: 'gone' } })
-  expect(bells.has(PLANS.path)).toBe(false)
-  await ask('POST', '/v1/rescan')
+  for (const kind of ['gone', 'outbox']) before({ kind, at: 1, msg: { kind } })
+  // What agents were told is kept for a count of rings, which may not begin anew.
+  expect((await ask('POST', '/v1/rescan'))?.json).toMatchObject({ projects: [{ rings: 2 }] })
   expect(bells.get(PLANS.path)).not.toBe(before)
-  expect((await ask('POST', '/v1/send', { path: PLANS.path }))?.status).toBe(200)
 })
 
 test.each([

@@ -10,6 +10,8 @@ export type HeldProject = {
   rings: number
   last: Omit<RingNews, 'msg'> | null
   bell: ServiceBell
+  /** Its cloud copy went, with which its socket ended for good. */
+  isGone?: boolean
   /** Who works on it, as the vault last said; absent until it did. */
   presence?: PresenceRecord
 }
