@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import type { Unheld } from '../../src/vault/engine/unheld.ts'
 import { DOT, hasDot } from '../../src/vault/engine/vault-paths.ts'
 import { calledHere } from '../../src/vault/folders/called-here.ts'
+import { SAVED_ELSEWHERE } from '../../src/vault/folders/import-root.ts'
 import { movedHere } from '../../src/vault/folders/moved-in-registry.ts'
 import {
   addFolder,
@@ -52,6 +53,8 @@ async function makeHeld(path: string, wish: Wish): Promise<Made> {
   if (!added.ok) return notMade(added.error)
   await waitForCycleSlot(path)
   const entry = (await getProjectsState()).projects.find(project => project.path === path)
+  // The project and its history are that program's too.
+  if (entry?.detail === SAVED_ELSEWHERE) return { ok: false, error: SAVED_ELSEWHERE }
   if (entry?.status === 'error') return notMade(entry.detail ?? 'the first save could not be made')
   const position = await vaultPosition(path)
   return {

@@ -30,6 +30,9 @@ import { hasOwnFiles } from './root-clash.ts'
 
 const CREATE_MS = 120_000
 
+/** Why a project has no save of this process's own: another one is making them. */
+export const SAVED_ELSEWHERE = 'another program still saves this folder'
+
 /** Makes a registered folder a copy with its first save, and watches it. A folder that already is a copy is taken as it is. */
 export function importRoot(spec: WatchSpec): Promise<void> {
   const inOrder = async (entry: ProjectRuntime) => {
@@ -60,7 +63,7 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
   if (hasOwnFiles(root)) {
     entry.detail = 'saving first version'
     const refusal = await underSaveLock(root, () => saveFirstVersion(root, entry))
-    if (refusal) return stop(refusal === CYCLE_LOCKED ? 'another program still saves this folder' : refusal)
+    if (refusal) return stop(refusal === CYCLE_LOCKED ? SAVED_ELSEWHERE : refusal)
     entry.lastVersionAt = Date.now()
   }
   await noteUnsent(root)
