@@ -25,11 +25,18 @@ export async function refreshIncoming(root: string, maxAgeMs = 0): Promise<Incom
   if (!isPublished(root)) return { ok: false, error: 'local only' }
   const entry = runtimeOf(root)
   const { incomingAt: checkedAt = 0 } = entry
+  // The news that it was asked for may have come too late for the check that runs.
+  if (entry.incomingBusy && maxAgeMs === 0) entry.incomingAgain = true
   if (entry.incomingBusy || isRecent(checkedAt, maxAgeMs))
     return { ok: true, incoming: entry.incoming ?? [], checkedAt }
   entry.incomingBusy = true
   try {
-    return await checkVault(root, entry)
+    let answer: IncomingAnswer
+    do {
+      delete entry.incomingAgain
+      answer = await checkVault(root, entry)
+    } while (entry.incomingAgain)
+    return answer
   } finally {
     delete entry.incomingBusy
   }

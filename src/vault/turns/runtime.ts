@@ -22,6 +22,8 @@ export type ProjectRuntime = {
   incoming?: SaveRow[]
   incomingAt?: number
   incomingBusy?: boolean
+  /** Another look at them was asked for meanwhile. */
+  incomingAgain?: boolean
   incomingError?: string
   /** Since when the copy is known to be behind the vault. */
   behindAt?: number
