@@ -1,14 +1,13 @@
 import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
-import { unsavedOutside } from '../../src/vault/copy/view/unsaved-outside.ts'
+import { outsideTold } from '../../src/vault/copy/view/outside-told.ts'
 import { unheldAt } from '../../src/vault/engine/unheld.ts'
 import { shown } from './answer.ts'
 
 /** Names the files that exist only in a partial copy and that its saves leave out, as it does not keep their place. */
 export async function outsideWords(root: string, name: string): Promise<string | undefined> {
-  const outside = await unsavedOutside(root)
   // What no save can hold anywhere is told with the changes.
-  const unsaved = outside.ok ? outside.unsaved.filter(path => !unheldAt(root, path)) : []
+  const unsaved = (await outsideTold(root)).filter(path => !unheldAt(root, path))
   const [first] = unsaved
   if (first === undefined) return undefined
   return `in no save, as this copy keeps only a part of the project: ${firstFew(unsaved.map(shown))} (\`quarn sparse-checkout ${shellWord(name)} add ${shellWord(first)}\` has it saved)`
