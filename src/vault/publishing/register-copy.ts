@@ -10,6 +10,7 @@ import { recordAddress } from '../projects/cloud-address.ts'
 import { MANIFEST_FILE, manifestName, manifestNameIn } from '../projects/manifest.ts'
 import { uniqueNameIn } from '../projects/project-names.ts'
 import { loadProjects, type ProjectRecord, saveProjects } from '../projects/projects-file.ts'
+import { unlessSilent } from '../projects/reachability.ts'
 import { runtime } from '../turns/runtime.ts'
 
 /** No name makes the file larger; a copy without files is to bring none down. */
@@ -68,5 +69,6 @@ async function savedName(folder: string): Promise<string | undefined> {
   if (!save) return undefined
   const found = await fileSizeAt(folder, MANIFEST_FILE, save)
   if (!found.ok || found.size > MANIFEST_MOST) return undefined
-  return manifestNameIn((await textAtRevision(folder, MANIFEST_FILE, save)) ?? '')
+  // No silent cloud is waited for: until the copy is listed, it goes when this program is stopped.
+  return manifestNameIn((await unlessSilent(folder, textAtRevision(folder, MANIFEST_FILE, save))) ?? '')
 }
