@@ -126,6 +126,17 @@ test('a text that two files have stays in earlier saves until both are erased', 
   expect(await ann.does(() => restoreAsSave(copy.root, 1))).toMatchObject(restored)
 })
 
+test('a text that another file has is told to stay also when its file changed or went since', async () => {
+  const copy = realCopy(ann, 'old twins')
+  copy.save('first', { 'a.txt': 'secret', 'b.txt': 'secret', 'c.txt': 'secret' })
+  copy.save('later', { 'a.txt': 'harmless', 'b.txt': null })
+  await ann.does(async () => {
+    for (const path of ['a.txt', 'b.txt'])
+      expect(await obliterateFile(copy.root, [path])).toMatchObject({ ok: true, stayedPieces: 1 })
+    expect(await obliterateFile(copy.root, ['c.txt'])).not.toHaveProperty('stayedPieces')
+  })
+})
+
 test('a file deleted earlier is erased from a copy of this machine alone too', async () => {
   const copy = realCopy(ann, 'alone')
   const first = copy.save('first', { 'a.txt': 'a', 'secret.txt': 'very secret', 'docs/b.txt': 'b' })

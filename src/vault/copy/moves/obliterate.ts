@@ -12,13 +12,14 @@ import { kelmRows } from '../../engine/kelm-rows.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
+import { fileHistoryPageQuiet } from '../../history/file-history.ts'
 import { forgetShadows } from '../../history/shadow-folders.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/reachability.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { keptTo } from '../record/file-at.ts'
+import { fileAt } from '../record/file-at.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { pushNow } from '../transfer/push-now.ts'
@@ -33,6 +34,7 @@ import { vaultJob } from './vault-job.ts'
 
 const POLL = { everyMs: 2000, atMostMs: 30 * 60_000 }
 const ENGINE_MS = 600_000
+const VERSIONS_MOST = 5000
 const SHARED_TEXT = 'another file has the same text, so earlier saves keep it: obliterate that file too'
 
 /** What was done so far, also when a later step was refused. */
@@ -175,12 +177,21 @@ async function obliterateHere(
   return erased ?? refused('this copy is still working: obliterate again to finish it here')
 }
 
-/** How many of these files the last save still gives with their text. */
+/** How many of these files some save still gives with a text that they had. */
 async function stillSaved(root: string, paths: string[]): Promise<number> {
   const scratch = tmpIn(root, 'erased')
+  const isGiven = async (path: string) => {
+    const { entries } = await fileHistoryPageQuiet(root, path, { limit: VERSIONS_MOST, gone: true, local: true })
+    let place = path
+    for (const { signature, fromPath } of entries) {
+      if ((await fileAt(root, place, signature, scratch)) === 'written' && fileSize(scratch) > 0) return true
+      place = fromPath ?? place
+    }
+    return false
+  }
   try {
     let count = 0
-    for (const path of paths) if ((await keptTo(root, path, scratch)) === 'written' && fileSize(scratch) > 0) count++
+    for (const path of paths) if (await isGiven(path)) count++
     return count
   } finally {
     dropTmp(scratch)
