@@ -9,6 +9,8 @@ import { whileAway } from './while-away.ts'
 
 /** How often in a row a run is claimed whose branch moves on meanwhile. */
 const MOST_IN_A_ROW = 5
+/** How long after a project went it is listened for again. */
+const GONE_MS = 30_000
 const NOT_YOURS = 'not_yours'
 /** Claims that come to nothing because another machine was faster, or the run is not this machine's. */
 const PASSED_OVER = ['nothing', 'taken', NOT_YOURS]
@@ -121,19 +123,27 @@ export function runnerLoop(
       want({ repository, action: String(action), branch: String(branch) })
   }
 
+  function listen(repository: string): void {
+    if (isClosed) return
+    const bell = openDoorbell({
+      url: asSocket(`${host.vaultHttps()}/v1/repositories/${repository}/doorbell`),
+      token: () => host.vaultJwt(repository),
+      forgetToken: () => host.forgetJwt(repository),
+      wanted,
+      onOpen: () => void sweep(repository),
+      onMessage(message) {
+        heard(message, repository)
+        if (message.kind !== 'gone') return
+        // This socket has ended for good, and the project may be brought back.
+        host.forgetJwt(repository)
+        setTimeout(listen, GONE_MS, repository).unref()
+      },
+    })
+    bells.push(bell)
+  }
+
   if (!once) {
-    for (const repository of projects) {
-      bells.push(
-        openDoorbell({
-          url: asSocket(`${host.vaultHttps()}/v1/repositories/${repository}/doorbell`),
-          token: () => host.vaultJwt(repository),
-          forgetToken: () => host.forgetJwt(repository),
-          wanted,
-          onOpen: () => void sweep(repository),
-          onMessage: message => heard(message, repository),
-        }),
-      )
-    }
+    projects.forEach(listen)
     if (team !== undefined) {
       const query = `team=${encodeURIComponent(team.id)}&machine=${machine.id}`
       bells.push(
