@@ -4,5 +4,7 @@ type Row = { signature: string; merge?: string; side?: true }
 export function mergedBelow<T extends Row>(rows: readonly T[]): T[] {
   const last = rows.at(-1)
   const at = rows.findIndex(row => row.side && row.signature === last?.merge)
-  return last && at >= 0 ? [...rows.slice(0, at), last, ...rows.slice(at, -1)] : [...rows]
+  // What a newer merge brought too stands below that one, above saves that are newer than the last.
+  const isAbove = at >= 0 && rows.slice(at, -1).every(row => row.side)
+  return last && isAbove ? [...rows.slice(0, at), last, ...rows.slice(at, -1)] : [...rows]
 }
