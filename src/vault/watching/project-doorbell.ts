@@ -17,6 +17,9 @@ import { isTaken, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { followOnOpen, noteRingBefore, syncOnRing } from './ring-sync.ts'
 import { watches } from './watched.ts'
 
+/** How long after a project's cloud copy went it is listened for again. */
+const GONE_MS = 30_000
+
 /** A project's bell. It is here before its socket is, which asks at once whether it is still wanted. */
 type Bell = { repository: string; socket?: Doorbell }
 
@@ -83,7 +86,12 @@ function heard(root: string, ring: BellMessage): void {
   if (ring.kind === 'head') syncOnRing(root, words(ring.save), words(ring.head))
   else if (ring.kind === 'tags') void tagsRang(root, ring)
   else if (ring.kind === 'claims' || ring.kind === 'run') tellLiveChanged(root)
-  else if (ring.kind === 'gone') bells.delete(root)
+  else if (ring.kind === 'gone') {
+    bells.delete(root)
+    // The cloud copy may be brought back. With its last token the next socket would only hear the same again.
+    forgetVaultJwt(repoIdAt(root))
+    setTimeout(startDoorbell, GONE_MS, root).unref()
+  }
 }
 
 async function tagsRang(root: string, ring: BellMessage): Promise<void> {
