@@ -13,6 +13,7 @@ test('a new file where a partial copy keeps nothing is named until a save takes 
   expect(await ann.quarn('status pump')).not.toContain('in no save')
 
   writeAt(join(ann.home, 'pump', 'drawings', 'new one.txt'), 'new\n')
+  writeAt(join(ann.home, 'pump', 'drawings', '.env'), 'never shared')
   expect(await ann.quarn('status pump')).toMatch(
     /in no save, .*: drawings\/new one\.txt \(`quarn sparse-checkout pump add/,
   )
