@@ -23,5 +23,7 @@ ${NEEDED.map(name => `  export ${name}=${addresses[name]}`).join('\n')}
 
 It asks for a key, which is for nobody else: ${key}
 
-  bin/quarn clone ${quoted} --all`
+  bin/quarn clone ${quoted} --all
+
+Each new terminal needs the export lines again.`
 }

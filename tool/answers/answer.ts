@@ -19,6 +19,9 @@ type Done<A> = Exclude<A, { ok: false }>
 /** How refusals say that the cloud is not there. */
 const NO_ANSWER = /fetch failed|ECONNREFUSED|(cannot|could not) be reached/i
 
+/** How refusals say that a project came from another cloud than the one on this machine. */
+const OTHER_CLOUD = 'is not the cloud that this program uses now'
+
 /** How refusals say that nobody is signed in, or that the cloud knows the sign-in no more. */
 const SIGN_IN = /sign(ed)? (in|out)|not authenticated|HTTP 401/i
 const SIGN_IN_AGAIN = /^(.*: )?sign in first|^signed out$|not authenticated/i
@@ -48,6 +51,8 @@ export function answer<A extends Answer>(given: A, lines: (done: Done<A>) => Lin
 
 /** The next step after a refusal that any command may meet; empty when there is none, or the refusal names it. */
 function wayOn(error: string): string {
+  if (usesLocalCloud() && error.includes(OTHER_CLOUD))
+    return '  a project that you were invited to needs the `export` lines of its invitation in each terminal'
   if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'
   if (error.includes('quarn auth login')) return ''
   const signsIn = currentShareCredential() === '' ? SIGN_IN : SIGN_IN_AGAIN
