@@ -77,6 +77,7 @@ program
   .option('--data <folder>', DATA, usualFolder())
   .action((named: string, email: string, role: string | undefined, options: Invite) => {
     change(options.data, state => {
+      if (!email.includes('@')) throw new Error(`${email} is no e-mail address`)
       const project = projectNamed(state, named)
       const { account, credential } = makeAccount(state, options.name ?? email.split('@', 1)[0]!, email)
       const may = roleNamed(role ?? 'write')
