@@ -7,7 +7,7 @@ import { list } from './commands/list.ts'
 import { log } from './commands/log.ts'
 import { show } from './commands/show.ts'
 import { status } from './commands/status.ts'
-import { quarn } from './program.ts'
+import { quarn, wordsToParse } from './program.ts'
 
 const EVERY = { ...CHANGING_COMMANDS, diff, list, log, show, status }
 const commands = commandsInMessages(['src', 'tool', 'stand-ins'])
@@ -50,4 +50,16 @@ test.each(commands)('quarn %s', async command => {
   // What it is to do stands in its help.
   const plain = words.filter(word => /^[a-z][a-z-]+$/.test(word) && word !== FILLED)
   for (const word of plain) expect(helpOf(name)).toMatch(new RegExp(`\\b${word}\\b`))
+})
+
+test.each([
+  ['help comit', 'comit'],
+  ['comit --help', 'comit'],
+  ['comit -h --json', 'comit --json'],
+  ['help commit', 'help commit'],
+  ['commit --help', 'commit --help'],
+  ['help', 'help'],
+  ['--help', '--help'],
+])('"quarn %s" is read as "quarn %s": help on no command is a mistake', (given, read) => {
+  expect(wordsToParse(given.split(' '))).toEqual(read.split(' '))
 })

@@ -46,3 +46,10 @@ export function meantBy(word: string | undefined): string | undefined {
   const meant = COMMANDS.find(({ guesses }) => word !== undefined && guesses?.includes(word))
   return meant && `no command is called "${word}": \`quarn ${meant.name}\` ${meant.does}`
 }
+
+/** The words for the parser, which answers help on a word that is no command as if nothing were wrong with it. */
+export function wordsToParse(words: string[]): string[] {
+  const asked = words[0] === 'help' ? words[1] : words[0]
+  if (asked === undefined || /^-|^help$/.test(asked) || COMMANDS.some(({ name }) => name === asked)) return words
+  return words.filter(word => !/^(help|-h|--help)$/.test(word))
+}

@@ -11,7 +11,7 @@ import { tellVerdicts } from './answers/verdicts.ts'
 import { wordsAsked } from './asked/words-asked.ts'
 import { COMMANDS } from './command-list.ts'
 import { endLocalCloud, pointAtLocalCloud } from './local-cloud.ts'
-import { type Commands, meantBy, quarn } from './program.ts'
+import { type Commands, meantBy, quarn, wordsToParse } from './program.ts'
 
 /** How long work that goes on behind an answer may keep the process. */
 const LINGER_MS = 1000
@@ -26,7 +26,7 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
     if ((error as NodeJS.ErrnoException).code === 'EPIPE') process.exit()
     throw error
   })
-  const words = wordsAsked()
+  const words = wordsToParse(wordsAsked())
   const program = quarn(commands, words[0]).hook('preAction', async (_, command) => {
     await prepare(command)
     startVault()
