@@ -5,7 +5,7 @@ import { SIGN_IN_FIRST } from '../../src/vault/cloud/vault-requests.ts'
 import { hostedAccess, setVisibility } from '../../src/vault/index.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { answer } from '../answers/answer.ts'
+import { answer, refuseCall } from '../answers/answer.ts'
 import { inProject } from '../asked/project-named.ts'
 
 export function visibility(command: Command): void {
@@ -15,6 +15,7 @@ export function visibility(command: Command): void {
     .addHelpText('after', '\nExample:\n  quarn visibility plans public    anyone with its link may open it')
     .action((words: string[]) => {
       const wanted = words.find((word, at) => at === words.length - 1 && (word === 'public' || word === 'private'))
+      if (!wanted && words.length > 1) return refuseCall('public or private?')
       return inProject(wanted ? words.slice(0, -1) : words, async ({ root }) => {
         const set = wanted ? await setVisibility(root, wanted as 'public' | 'private') : await read(root)
         answer(set, ({ publicLink }) => (publicLink ? openWords(root) : privateWords(root)))
