@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { watchProject } from '../../src/vault/index.ts'
 import { waitMs } from '../../src/vault/team/wait-ms.ts'
-import { answer, meanwhile, refuseCall } from '../answers/answer.ts'
+import { advise, answer, meanwhile, refuseCall, shown } from '../answers/answer.ts'
 import { inProject } from '../asked/project-named.ts'
 import { NO_WAIT_TIME } from '../steps/wait-for-posts.ts'
 
@@ -10,11 +10,12 @@ export function watch(command: Command): void {
     .argument('[project]')
     .option('--for <time>', 'end after this time, from a second to a day')
     .addHelpText('after', '\nExample:\n  quarn watch plans --for 1h')
-    .action((project: string | undefined, { for: time, json }: { for?: string; json?: true }) =>
-      inProject([project], async ({ root }) => {
+    .action((named: string | undefined, { for: time, json }: { for?: string; json?: true }) =>
+      inProject([named], async ({ root, project }) => {
         const forMs = time === undefined ? undefined : waitMs(time, 0)
         if (forMs === null) return refuseCall(NO_WAIT_TIME)
         if (json && forMs === undefined) return refuseCall('one JSON text has an end: say when, as with --for 5m')
+        if (forMs === undefined) advise(`what others do in ${shown(project.name)} shows here; Ctrl+C ends it`)
         answer(await watchProject(root, meanwhile, forMs === undefined ? {} : { forMs }), () => [])
       }),
     )
