@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { SaveResult } from '../../src/vault/copy/cycle/save-cycle.ts'
@@ -40,7 +40,7 @@ export function commit(command: Command): void {
         })
         adviseOn(saved, asked)
         advise([
-          saved.code === 'not_changed' ? messageHint(asked) : undefined,
+          saved.code === 'not_changed' ? (messageHint(asked) ?? nowhereHint(asked.root, saved.unknown)) : undefined,
           saved.heldBack,
           unheldWords(saved.unheld),
           await outsideWords(asked.root, asked.project.name),
@@ -73,4 +73,10 @@ function messageHint({ root, rest }: Asked): string | undefined {
   const [text = '', ...more] = rest
   const isText = more.length === 0 && /\s/.test(text) && !existsSync(join(root, text))
   return isText ? `  a message goes behind -m: quarn commit -m ${shellWord(text)}` : undefined
+}
+
+/** A mistyped name has not changed either. */
+function nowhereHint(root: string, unknown: string[] = []): string | undefined {
+  const nowhere = unknown.filter(path => !existsSync(resolve(root, path)))
+  return nowhere.length > 0 ? `  nothing here is named ${nowhere.map(shown).join(', ')}` : undefined
 }

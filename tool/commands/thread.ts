@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { fileHistoryPage } from '../../src/vault/history/file-history.ts'
 import {
   projectThreads,
   threadBy,
@@ -156,6 +157,17 @@ async function write(asked: Asked, target: ThreadTarget, message: string, option
     return `the vault cannot be reached: the post waits on this computer and goes up with the next one (${done.waiting} waiting)`
   })
   if (written.ok && !('queued' in written)) await sendWaiting(asked)
+  const { path } = target
+  if (written.ok && path !== undefined && !(await isKnown(asked.root, path))) {
+    advise(`nothing here is named ${shown(path)}: the post stands there all the same`)
+  }
+}
+
+/** Whether a path is here, or was in a save: a partial copy lacks files that people write about. */
+async function isKnown(root: string, path: string): Promise<boolean> {
+  if (existsSync(join(root, path))) return true
+  const { entries } = await fileHistoryPage(root, path, { limit: 1, gone: true, merged: true })
+  return entries.length > 0
 }
 
 async function setClock({ root }: Asked, target: ThreadTarget, options: Options): Promise<void> {
