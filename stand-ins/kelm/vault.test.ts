@@ -329,6 +329,24 @@ test('a partial copy keeps to the never-share list, and deletes nothing that it 
   expect([copy.read('src/a.c'), (await copy.run('diff')).out]).toEqual(['a', ''])
 })
 
+test('a new copy gets only the linked project where this one had files of its own', async () => {
+  const library = await published({ 'a.c': 'theirs' })
+  const { mine, theirs, id } = await shared({ 'a.txt': 'a', 'lib/a.c': 'ours', 'lib/b.c': 'ours' })
+  const both = await vaultToken(cloud, ann, id, [library.id])
+  mine.write({ 'lib/a.c': null })
+  expect((await mine.online(both, 'link', 'add', 'lib', library.id, '/')).status).toBe(0)
+  expect((await mine.run('commit', 'linked')).status).toBe(0)
+  expect((await mine.online(both, 'push')).status).toBe(0)
+  expect([mine.names('lib'), mine.read('lib/a.c')]).toEqual([['a.c', 'b.c'], 'theirs'])
+  const folder = tempFolder('new')
+  const token = await vaultToken(cloud, ann, id, [library.id])
+  const cloned = await kelm(folder, ['clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy'], { token })
+  expect([cloned.status, engineCopy(join(folder, 'copy')).names('lib')]).toEqual([0, ['a.c']])
+  // Who may not open the other project has nothing there any more.
+  expect((await theirs.online(await vaultToken(cloud, bob, id), 'sync')).out).toContain('lib is locked')
+  expect(theirs.names()).toEqual(['a.txt'])
+})
+
 test('a linked project fills its folder for those who may open it, and is locked for others', async () => {
   const library = await published({ 'lib/a.c': 'a', top: 't' })
   const { mine, theirs, id } = await shared({ 'a.txt': 'a', 'vendor/lib/old.c': 'moved to the library' })
