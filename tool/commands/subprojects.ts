@@ -1,5 +1,6 @@
 import type { Command } from 'commander'
 import { firstFew } from '../../src/base/first-few.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
 import { engineSaid } from '../../src/vault/engine/said.ts'
 import {
@@ -17,13 +18,13 @@ type Options = { source?: string; pin?: string }
 type Work = (asked: Asked, folder: string, target: string | undefined, options: Options) => Promise<void>
 
 const ACTIONS: Record<string, Work> = {
-  async add({ root }, folder, target, { source, pin }) {
+  async add({ root, project }, folder, target, { source, pin }) {
     if (!target) return refuseCall('which project fills it? Give its link or id')
     const refusal = webLinkRefusal(target)
     if (refusal) return refuse(refusal)
     const address = parseShareUrl(target)?.slug ?? target
     const added = await addProjectLink(root, folder, address, source, pin)
-    answer(added, () => `${shown(folder)} holds that project now`)
+    answer(added, () => `${shown(folder)} holds that project now${saveWords(project.name)}`)
     if (added.ok) advise(await ownFilesWords(root, folder))
     else if (engineSaid(added.error, 'edits in the way'))
       advise(`  files in ${shown(folder)} differ from those of that project: move them out of it first`)
@@ -32,9 +33,15 @@ const ACTIONS: Record<string, Work> = {
     const made = await createSubproject(root, folder)
     answer(made, ({ name }) => `${shown(folder)} is the project ${shown(name)} now, linked in its place`)
   },
-  async remove({ root }, folder) {
-    answer(await removeProjectLink(root, folder), () => `${shown(folder)} holds no other project any more`)
+  async remove({ root, project }, folder) {
+    const removed = await removeProjectLink(root, folder)
+    answer(removed, () => `${shown(folder)} holds no other project any more${saveWords(project.name)}`)
   },
+}
+
+/** Links travel with saves, and no status counts them as changed. */
+function saveWords(name: string): string {
+  return `: \`quarn commit ${shellWord(name)}\` saves it so`
 }
 
 /** Names the files that lay in the folder before: saves of this project pass them by from now on, and that one has none. */
