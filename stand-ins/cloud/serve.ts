@@ -1,8 +1,8 @@
-import { randomBytes } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { openVault, type Vault } from '../store/vault-side.ts'
 import { keepActionsGoing } from './actions/upkeep.ts'
 import { addressesOf } from './addresses-of.ts'
@@ -41,7 +41,9 @@ export async function serveCloud(data: string, options: { port?: number; forTest
   }
   if (control) cloud.control = control
   // Copies remember the vault's address: the port stays for as long as the data folder lives.
-  const listening = await listen(server, options.port ?? Number(readSetting(state, 'port') ?? 0))
+  const kept = options.port ?? readSetting(state, 'port')
+  const isFirst = kept === undefined && !options.forTests
+  const listening = await (isFirst ? listenAnew(server, data) : listen(server, Number(kept ?? 0)))
   putSetting(state, 'port', String(listening))
   cloud.origin = `http://127.0.0.1:${listening}`
   // Pushes that were taken before the last end are merged now.
@@ -58,6 +60,12 @@ export async function serveCloud(data: string, options: { port?: number; forTest
   const env = addressesOf(cloud.origin)
   if (control) env.VELLORAN_CLOUD_CONTROL = `${cloud.origin}/control/${control.key}`
   return { origin: cloud.origin, env, close }
+}
+
+/** A folder has its own port, if that is free: a cloud that begins anew in it is found by the copies of the last one. */
+async function listenAnew(server: Server, data: string): Promise<number> {
+  const own = 20_000 + (createHash('sha256').update(resolve(data)).digest().readUInt16BE() % 10_000)
+  return listen(server, own).catch(() => listen(server, 0))
 }
 
 async function listen(server: Server, port: number): Promise<number> {
