@@ -1,7 +1,8 @@
 import type { Command } from 'commander'
 import { watchProject } from '../../src/vault/index.ts'
 import { waitMs } from '../../src/vault/team/wait-ms.ts'
-import { advise, answer, meanwhile, refuseCall, shown } from '../answers/answer.ts'
+import { answer, meanwhile, refuseCall, shown } from '../answers/answer.ts'
+import { whileWaiting } from '../answers/while-waiting.ts'
 import { inProject } from '../asked/project-named.ts'
 import { NO_WAIT_TIME } from '../steps/wait-for-posts.ts'
 
@@ -15,8 +16,8 @@ export function watch(command: Command): void {
         const forMs = time === undefined ? undefined : waitMs(time, 0)
         if (forMs === null) return refuseCall(NO_WAIT_TIME)
         if (json && forMs === undefined) return refuseCall('one JSON text has an end: say when, as with --for 5m')
-        if (forMs === undefined) advise(`what others do in ${shown(project.name)} shows here; Ctrl+C ends it`)
-        answer(await watchProject(root, meanwhile, forMs === undefined ? {} : { forMs }), () => [])
+        const watched = watchProject(root, meanwhile, forMs === undefined ? {} : { forMs })
+        answer(await whileWaiting(`what others do in ${shown(project.name)} shows here`, watched), () => [])
       }),
     )
 }

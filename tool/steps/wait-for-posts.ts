@@ -2,6 +2,7 @@ import { threadWait, waitMs } from '../../src/vault/index.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
 import { answer, refuseCall } from '../answers/answer.ts'
 import { entryLines } from '../answers/board-lines.ts'
+import { whileWaiting } from '../answers/while-waiting.ts'
 import type { Asked } from '../asked/project-named.ts'
 
 const USUAL_MS = 10 * 60_000
@@ -10,7 +11,8 @@ const USUAL_MS = 10 * 60_000
 export async function waitForPosts({ root }: Asked, target: ThreadTarget, time: string | undefined): Promise<void> {
   const forMs = waitMs(time, USUAL_MS)
   if (forMs === null) return refuseCall(NO_WAIT_TIME)
-  answer(await threadWait(root, target, { forMs }), ({ entries, timedOut }) =>
+  const waited = threadWait(root, target, { forMs })
+  answer(await whileWaiting('what somebody else writes next shows here', waited), ({ entries, timedOut }) =>
     timedOut ? 'nobody else wrote in that time' : entryLines(entries),
   )
 }
