@@ -19,6 +19,7 @@ import { MANIFEST_FILE } from '../../src/vault/projects/manifest.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { holdingFolder, TAKEN } from '../../src/vault/publishing/new-folder.ts'
 import { runtime, waitForCycleSlot } from '../../src/vault/turns/runtime.ts'
+import { shown } from '../answers/answer.ts'
 import { drawProgress } from '../answers/progress-line.ts'
 
 type Wish = { name?: string; message?: string }
@@ -28,6 +29,8 @@ export type Made =
 
 /** Makes a folder a project, with its first save. One that could not be saved is no project, and as it was. */
 export async function makeProject(path: string, wish: Wish = {}): Promise<Made> {
+  if (existsSync(path) && !statSync(path).isDirectory())
+    return { ok: false, error: `${shown(path)} is a file: a project is a folder` }
   const made = await holdingFolder(path, () => makeHeld(path, wish))
   return made === TAKEN ? { ok: false, error: 'another program makes a project of this folder right now' } : made
 }
