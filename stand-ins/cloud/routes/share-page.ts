@@ -14,7 +14,14 @@ function showLink(cloud: Cloud, ask: Ask): Answer {
   const found = linkedSave(cloud, ask, null)
   if (found.ok) return page(200, found.project.displayName, projectPart(cloud, found))
   const { message } = found.answer.json as { message: string }
-  return page(found.answer.status, 'This link shows nothing', `<p>${escaped(message)}</p>`)
+  // Nobody signs in here with a browser.
+  const isPrivate = found.answer.status === 401
+  const way = isPrivate ? `\n<pre>quarn auth login\n${cloneLine(cloud, ask.params.slug!)}</pre>` : ''
+  return page(found.answer.status, 'This link shows nothing', `<p>${escaped(message)}</p>${way}`)
+}
+
+function cloneLine(cloud: Cloud, address: string): string {
+  return escaped(`quarn clone ${cloud.origin}/s/${address} --all`)
 }
 
 function projectPart(cloud: Cloud, { project, saves, save }: Linked): string {
@@ -23,10 +30,9 @@ function projectPart(cloud: Cloud, { project, saves, save }: Linked): string {
     .slice(0, FILES_SHOWN)
     .map(({ path, size }) => `<li>${escaped(path)} <small>${size} bytes</small></li>`)
   const more = files.length > rows.length ? `<p>and ${files.length - rows.length} more</p>` : ''
-  const link = `${cloud.origin}/s/${project.address}`
   return `<p>Save ${save.number}, ${files.length} files.
 <a href="/f/${project.address}/.vault/all.tar">Download them all</a>, or take a copy that stays up to date:</p>
-<pre>quarn clone ${link} --all</pre>
+<pre>${cloneLine(cloud, project.address)}</pre>
 <ul>${rows.join('\n')}</ul>${more}`
 }
 
