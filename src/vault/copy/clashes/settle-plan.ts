@@ -4,7 +4,7 @@ import { Refusal } from '../../../base/refused.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { besidePath } from '../record/copy-names.ts'
 import { keptTo } from '../record/file-at.ts'
-import { isMarkedView } from '../record/marked-views.ts'
+import { isMarkedView, passingText } from '../record/marked-views.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import type { ClashEntry } from '../record/superposition-record.ts'
 import { type PathSwap, readSwaps } from '../record/swaps-record.ts'
@@ -77,7 +77,7 @@ export async function planSettling(
     both,
     wasGone: !swap.at && !existsSync(join(root, path)),
     viewFiles,
-    unsaved: await unsavedFiles(root, touched, swap.viewed),
+    unsaved: await unsavedFiles(root, touched, { ...swap.viewed, [path]: passingText(root, path, swap) }),
   }
   if (side?.kind === 'version' && !options.confirm) {
     const since =

@@ -119,6 +119,18 @@ test('a three-way view takes no text with it, looked at again or settled otherwi
   expect(texts(copy, 'a.txt~branch', 'a.txt~ann', 'a~kept.txt')).toEqual([null, null, 'his, with my notes\n'])
 })
 
+test.each([
+  ['settled', (copy: RealCopy) => settleSuperposition(copy.root, [], 'kept')],
+  ['looked at again', (copy: RealCopy) => resolveThree(copy.root, 'a.txt')],
+])('a line taken out of the version beside a view stays in the view kept, when it is %s', async (_, go) => {
+  const copy = clashingCopy(ann, 'taken out')
+  copy.write({ 'a.txt': 'his, with my notes\n' })
+  await resolveThree(copy.root, 'a.txt')
+  copy.write({ 'a.txt~branch': 'other words\n' })
+  expect(await go(copy)).toMatchObject({ ok: true })
+  expect(copy.text('a~kept.txt')).toContain('his, with my notes\n')
+})
+
 test('the marked lines of a three-way view reach nobody, and go when a side is picked', async () => {
   const copy = clashingCopy(ann, 'marked')
   expect(await resolveThree(copy.root, 'a.txt')).toMatchObject({ merged: true, conflicts: 1 })

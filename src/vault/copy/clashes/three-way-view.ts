@@ -6,6 +6,7 @@ import { fileAt, keptTo } from '../record/file-at.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
 import { keepAsOwn } from '../record/kept-copies.ts'
 import { filesMoving } from '../record/lift-swaps.ts'
+import { passingText } from '../record/marked-views.ts'
 import { fileStamp, savedHere } from '../record/saved-here.ts'
 import { dropTmp, moveInto, tmpIn, writeInto } from '../record/scratch.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from '../record/superposition-record.ts'
@@ -162,8 +163,19 @@ function showMerged(root: string, path: string, text: string, seen: string): voi
   const file = join(root, path)
   if (fileStamp(file) !== seen) throw new Error(`${path} was edited just now: ask again`)
   stopShowing(root, [path])
+  keepOwnLines(root, path)
   writeInto(root, file, text)
   noteViewed(root, path, path, fileSha256(file))
+}
+
+/** An earlier view's text goes again, but for lines that the person took out of their version beside it. */
+function keepOwnLines(root: string, path: string): void {
+  const swaps = readSwaps(root)
+  const swap = swaps.paths[path]
+  if (!swap?.viewed?.[path] || fileSha256(join(root, path)) !== swap.viewed[path] || passingText(root, path, swap))
+    return
+  keepAsOwn(root, path, path, swaps, 'a new view takes its place')
+  writeSwaps(root, swaps)
 }
 
 function noteViewed(root: string, path: string, written: string, digest: string | null): void {

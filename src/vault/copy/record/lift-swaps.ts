@@ -6,7 +6,7 @@ import { insideCopy } from '../../../base/stored-path.ts'
 import { type FileAt, keptTo } from './file-at.ts'
 import { fileSha256, sameBytes } from './file-sha256.ts'
 import { dropBesideCopy, keepOrLeave } from './kept-copies.ts'
-import { isMarkedView } from './marked-views.ts'
+import { isMarkedView, passingText } from './marked-views.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
@@ -59,14 +59,14 @@ export async function restoreLifted(root: string, lifted: LiftedSwaps = new Map(
   )
   try {
     const swaps = readSwaps(root)
-    const merged = new Map(Object.entries(swaps.paths).map(([path, { viewed }]) => [path, viewed?.[path]]))
+    const passing = new Map(Object.entries(swaps.paths).map(([path, swap]) => [path, passingText(root, path, swap)]))
     const { paths } = readSuperposed(root)
     for (const [path, swap] of Object.entries(swaps.paths)) {
       const entry = paths[path]
       if (!entry) endSwap(root, path, swap, swaps)
       else if (swap.lifted) showAgain(root, path, swap, entry, unedited.has(path))
     }
-    for (const version of settled) showSettled(root, version, swaps, merged.get(version.path))
+    for (const version of settled) showSettled(root, version, swaps, passing.get(version.path))
     writeSwaps(root, swaps)
   } finally {
     dropTmp(...settled.map(({ scratch }) => scratch))
@@ -156,10 +156,10 @@ function showSettled(
   root: string,
   { path, scratch, state }: KeptFile,
   swaps: SwapsRecord,
-  merged: string | null | undefined,
+  passing: string | null | undefined,
 ): void {
   const shown = join(root, path)
   if (state === 'absent' || sameBytes(shown, scratch)) return
-  const isOurs = typeof merged === 'string' && fileSha256(shown) === merged
+  const isOurs = typeof passing === 'string' && fileSha256(shown) === passing
   if (isOurs || keepOrLeave(root, path, path, swaps) !== path) moveInto(scratch, shown)
 }
