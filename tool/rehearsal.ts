@@ -6,6 +6,7 @@ import { setEngineDefaults } from '../src/vault/engine/kelm-env.ts'
 import { residentDiffJson } from '../src/vault/engine/resident-call.ts'
 import { DOT, vaultDir } from '../src/vault/engine/vault-paths.ts'
 import { readServiceFile } from '../src/vault/service-calls/service-file.ts'
+import { localTime } from './answers/local-time.ts'
 import { type Commands, quarn } from './program.ts'
 
 /**
@@ -15,6 +16,8 @@ import { type Commands, quarn } from './program.ts'
 export async function rehearse(commands: Commands): Promise<void> {
   quarn(commands)
   setEngineDefaults()
+  // The first date loads the time zones.
+  localTime(new Date().toUTCString())
   const folder = join(vaultDir(), '.cache', 'rehearsal')
   mkdirSync(join(folder, DOT), { recursive: true })
   const port = readServiceFile(vaultHost().userDataDir())?.port
