@@ -1,5 +1,3 @@
-import { statSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Command } from 'commander'
 import type { SaveRow } from '../../src/vault/engine/history-records.ts'
 import { branchesOf } from '../../src/vault/history/branches.ts'
@@ -11,6 +9,7 @@ import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { answer, refuse, shown } from '../answers/answer.ts'
 import { localTime } from '../answers/local-time.ts'
 import { mergedBelow } from '../answers/merged-below.ts'
+import { isFolder } from '../asked/is-folder.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { wholeNumber } from '../asked/whole-number.ts'
 
@@ -32,7 +31,7 @@ export function log(command: Command): void {
           const page = await fileHistoryPage(root, path, { limit: number, before, gone: true, merged: true })
           const { entries: saves, ...about } = page
           if (saves.length > 0) answer({ ok: true, ...about, saves }, () => saves.map(entryLine))
-          else refuse((await unreadHistory(root)) ?? noHistoryWords(root, path))
+          else refuse((await unreadHistory(root)) ?? (await noHistoryWords(root, path)))
           return
         }
         // What others have begun since is known once the cloud was asked.
@@ -48,9 +47,10 @@ export function log(command: Command): void {
     )
 }
 
-function noHistoryWords(root: string, path: string): string {
-  const isFolder = statSync(join(root, path), { throwIfNoEntry: false })?.isDirectory()
-  return isFolder ? `${shown(path)} is a folder: name one of its files` : `no save holds ${shown(path)}`
+async function noHistoryWords(root: string, path: string): Promise<string> {
+  return (await isFolder(root, path))
+    ? `${shown(path)} is a folder: name one of its files`
+    : `no save holds ${shown(path)}`
 }
 
 function saveLine(row: SaveRow, withBranch = false): string {

@@ -18,6 +18,7 @@ import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
 import { postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
 import { entryLines, postedLines, threadLine } from '../answers/board-lines.ts'
+import { isFolder } from '../asked/is-folder.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { wholeNumber } from '../asked/whole-number.ts'
 import { waitForPosts } from '../steps/wait-for-posts.ts'
@@ -163,9 +164,9 @@ async function write(asked: Asked, target: ThreadTarget, message: string, option
   }
 }
 
-/** Whether a path is here, or was in a save: a partial copy lacks files that people write about. */
+/** Whether a path is here, or was in a save: a partial copy lacks what people write about. */
 async function isKnown(root: string, path: string): Promise<boolean> {
-  if (existsSync(join(root, path))) return true
+  if (existsSync(join(root, path)) || (await isFolder(root, path))) return true
   const { entries } = await fileHistoryPage(root, path, { limit: 1, gone: true, merged: true })
   return entries.length > 0
 }

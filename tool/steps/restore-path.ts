@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { isErasedAt } from '../../src/vault/copy/record/file-at.ts'
@@ -17,6 +17,7 @@ import {
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, shown } from '../answers/answer.ts'
 import { erasedWords } from '../answers/erased-words.ts'
+import { isFolder } from '../asked/is-folder.ts'
 import type { Asked } from '../asked/project-named.ts'
 import { adviseOn } from './refusal-advice.ts'
 
@@ -33,11 +34,6 @@ export async function restorePath(asked: Asked, path: string, save: string): Pro
   )
   advise(erasedWords(taken))
   adviseOn(taken, asked)
-}
-
-async function isFolder(root: string, path: string): Promise<boolean> {
-  const here = statSync(join(root, path), { throwIfNoEntry: false })
-  return here ? here.isDirectory() : (await pathKinds(root, [path]))?.get(path) === true
 }
 
 async function restoreOne(asked: Asked, path: string, save: string): Promise<void> {

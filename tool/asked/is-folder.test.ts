@@ -1,0 +1,16 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { writeAt } from '../../test/support/member.ts'
+import { atTerminal } from '../../test/support/quarn.ts'
+
+test('a folder that a partial copy leaves out is none that no save holds', async () => {
+  const ann = atTerminal('Ann', {
+    VELLORAN_AUTH_ORIGIN: 'http://127.0.0.1:9',
+    VELLORAN_HUB_ORIGIN: 'http://127.0.0.1:9',
+  })
+  for (const path of ['notes/a.txt', 'art/dogs/b.txt']) writeAt(join(ann.home, 'plans', path), path)
+  await ann.quarn('init plans')
+  await ann.quarn('sparse-checkout plans --mode keep --set notes')
+  await ann.quarn('sparse-checkout plans --prune --yes')
+  expect(await ann.refused('log plans art/dogs')).toBe('art/dogs is a folder: name one of its files\n')
+})
