@@ -57,6 +57,7 @@ test('a process id that belongs to another program is neither taken for the serv
   writeFileSync(join(ann.userData, 'engine-service.json'), JSON.stringify(file))
   expect(await ann.quarn('service status')).toContain('no service runs')
   expect(await ann.quarn('service start')).toContain('the service runs now')
+  await ann.quarn('service stop')
   writeFileSync(join(ann.userData, 'engine-service.json'), JSON.stringify({ ...file, startedAt: 1000 }))
   expect(await ann.quarn('service stop')).toContain('no service was running')
   expect(other.exitCode ?? other.signalCode).toBeNull()

@@ -4,10 +4,11 @@ import { join } from 'node:path'
 import { afterAll } from 'vitest'
 
 const made: string[] = []
+// Asked for within a test, it would not be done.
+afterAll(removeAll)
 
 /** A new folder of its own, removed when the test file has ended. */
 export function tempFolder(name = 'velloran'): string {
-  if (made.length === 0) afterAll(removeAll)
   const folder = realpathSync(mkdtempSync(join(tmpdir(), `${name}-`)))
   made.push(folder)
   return folder

@@ -1,5 +1,7 @@
 import { once } from 'node:events'
+import { rmSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
+import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { askService, findService, type ServiceFile } from '../service-calls/service-file.ts'
@@ -105,6 +107,15 @@ test('one service runs in a folder, and it leaves nothing behind', async () => {
   expect(await findService(folder)).toBeNull()
   expect(log.at(-1)).toBe('stopped')
   await start({ dataDir: () => folder })
+})
+
+test.each([
+  ['went with its data folder', (file: string) => rmSync(file)],
+  ["gave way to another's", (file: string) => writeFileSync(file, '{"v":1,"pid":1,"port":1,"token":"x"}')],
+])('a service whose announcement %s ends by itself', async (_, lose) => {
+  const { service, folder } = await start({ rescanMs: 20 })
+  lose(join(folder, 'engine-service.json'))
+  await service.stopped
 })
 
 test('a project is heard from its publishing on, and its news reach every linked process', async () => {

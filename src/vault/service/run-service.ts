@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { writeFileAtomic } from '../../base/replace-file.ts'
@@ -129,12 +129,18 @@ export async function runService(given: ServiceHost): Promise<ServiceHandle> {
   void boards.sweep()
   timers.push(
     // The one timer that keeps the process alive.
-    setInterval(rescan, host.rescanMs ?? RESCAN_MS),
+    setInterval(() => (isAnnounced(folder, token) ? rescan() : stop()), host.rescanMs ?? RESCAN_MS),
     setInterval(() => void boards.sweep(), host.teamsMs ?? TEAMS_MS).unref(),
     setInterval(() => streams.tell({ kind: 'beat', at: Date.now() }), SERVICE_BEAT_MS).unref(),
     setInterval(() => checkClaims(service), claimCheckMs()).unref(),
   )
   return { port, token, status, rescan, stopped, stop }
+}
+
+/** Once its data folder is gone, or another service announced there, nobody can find this one any more, or stop it. */
+function isAnnounced(folder: string, token: string): boolean {
+  const announced = readServiceFile(folder)
+  return announced ? announced.token === token : existsSync(serviceFileIn(folder))
 }
 
 /** Listens on the wished port, or on any when another program has it. */
