@@ -16,6 +16,12 @@ export function asFields(value: unknown): Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
 }
 
+/** The records of a list that have these texts. Others that another program sent among them are left out. */
+export function recordsWith<Item extends object>(list: unknown, ...texts: (keyof Item & string)[]): Item[] {
+  const isWhole = (one: unknown) => asFields(one) === one && texts.every(name => typeof one[name as never] === 'string')
+  return Array.isArray(list) ? (list.filter(isWhole) as Item[]) : []
+}
+
 /** A text that says something, or undefined. */
 export function words(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined

@@ -2,9 +2,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isRecent } from '../../base/recent.ts'
 import type { BellMessage } from '../cloud/doorbell.ts'
 import { type LocalFiles, placeHere } from './place-tags.ts'
-import { applyChanges, sortedEntries, taggedIn } from './tag-changes.ts'
+import { applyChanges, sortedEntries } from './tag-changes.ts'
 import { changeCopy, emptyCopy, readCopy } from './tag-copy.ts'
-import type { FetchedTags, TagChanges, TagCopy, TagIO, WholeTags } from './tag-records.ts'
+import type { FetchedTags, TagCopy, TagIO, WholeTags } from './tag-records.ts'
+import { changesIn } from './tags-told.ts'
 
 /** For this long after a write the vault may answer reads that do not have it yet. */
 export const WRITE_TRAIL_MS = 30_000
@@ -53,11 +54,7 @@ function wholeCopy(old: TagCopy | null, body: WholeTags, etag: string | null): T
     ...emptyCopy(),
     etag,
     version,
-    ...sortedEntries({
-      files: files.map(file => ({ id: file.id, path: file.path, ...taggedIn(file) })),
-      folders: folders.map(folder => ({ path: folder.path, ...taggedIn(folder) })),
-      saves: saves.map(save => ({ save: save.save, ...taggedIn(save) })),
-    }),
+    ...sortedEntries({ files, folders, saves }),
     colours,
     ...(old && { here: old.here }),
   }
@@ -106,7 +103,7 @@ export async function applyTagRing(
   const copy = readCopy(io.root)
   const seq = Number(ring.seq)
   if (copy && Array.isArray(ring.changes) && copy.version === ring.prev && Number.isInteger(seq)) {
-    const next = { ...applyChanges(copy, ring.changes as TagChanges, seq), etag: null }
+    const next = { ...applyChanges(copy, changesIn(ring.changes), seq), etag: null }
     const placed = await placeHere(io, next, files)
     let fits = false
     changeCopy(io.root, now => {

@@ -1,5 +1,6 @@
 import { byText } from '../../base/by-text.ts'
-import type { ColourTarget, TagChanges, TagCopy, Tagged, TagValue } from './tag-records.ts'
+import type { ColourTarget, TagChanges, TagCopy, TagValue } from './tag-records.ts'
+import { taggedIn } from './tags-told.ts'
 
 /** A colour travels as a word of this form. */
 export const COLOUR_WORD = /^colour:(#[0-9a-f]{6})$/
@@ -33,11 +34,6 @@ export function sortedEntries<Entries extends Pick<TagCopy, 'files' | 'folders' 
     folders: entries.folders.sort((a, b) => byText(a.path, b.path)),
     saves: entries.saves.sort((a, b) => byText(a.save, b.save)),
   }
-}
-
-/** The words of a value as an entry holds them: groups only when there are any. */
-export function taggedIn({ tags, parented }: Tagged): Tagged {
-  return { tags: Array.isArray(tags) ? tags : [], ...(parented?.length ? { parented } : {}) }
 }
 
 function put<Entry>(entries: Map<string, Entry>, key: string, entry: Entry | null): void {

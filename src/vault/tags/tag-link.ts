@@ -1,4 +1,4 @@
-import { asFields, jsonOf, words } from '../../base/json-of.ts'
+import { asFields, jsonOf, recordsWith, words } from '../../base/json-of.ts'
 import { isStaleAnswer, SIGN_IN_FIRST, type TaggedAnswer, vaultAsk } from '../cloud/vault-requests.ts'
 import { mintTakenDown } from '../cloud/vault-tokens.ts'
 import { stopSignal } from '../engine/stopping.ts'
@@ -6,16 +6,8 @@ import { readPosition } from '../history/position.ts'
 import { handToService } from '../service-calls/hand-to-service.ts'
 import { readTags } from './early-tags.ts'
 import { fileIdsAt } from './file-ids.ts'
-import type {
-  BatchFailure,
-  FetchedTags,
-  TagAnswer,
-  TagCall,
-  TagChanges,
-  TagColours,
-  TagIO,
-  WholeTags,
-} from './tag-records.ts'
+import type { BatchFailure, FetchedTags, TagAnswer, TagCall, TagIO, TagItem } from './tag-records.ts'
+import { changesIn, wholeTags, withWords } from './tags-told.ts'
 
 const SEND_MS = 60_000
 const REFUSED_TOKEN = 'the vault refused a fresh token'
@@ -54,24 +46,11 @@ async function fetchTags(
   if (status < 200 || status > 299 || body === null) {
     return { status: 'error', error: words(fields.message) ?? `the vault answered ${status}` }
   }
-  const version = number(fields.version)
   if (Array.isArray(fields.changes)) {
-    const changes = { since: number(fields.since), version, changes: fields.changes as TagChanges }
-    return { status: 200, etag: answer.etag, changes }
+    const [since, version] = [number(fields.since), number(fields.version)]
+    return { status: 200, etag: answer.etag, changes: { since, version, changes: changesIn(fields.changes) } }
   }
-  return { status: 200, etag: answer.etag, body: wholeTags(fields, version) }
-}
-
-function wholeTags(fields: Record<string, unknown>, version: number): WholeTags {
-  const list = <Entry>(value: unknown) => (Array.isArray(value) ? (value as Entry[]) : [])
-  const { tag = {}, parent = {} } = asFields(fields.colours) as Partial<TagColours>
-  return {
-    version,
-    files: list(fields.files),
-    folders: list(fields.folders),
-    saves: list(fields.saves),
-    colours: { tag, parent },
-  }
+  return { status: 200, etag: answer.etag, body: wholeTags(fields) }
 }
 
 async function postTagCalls(repository: string, calls: TagCall[]): Promise<TagAnswer[] | BatchFailure> {
@@ -107,7 +86,7 @@ function tagAnswer(answer: Record<string, unknown>): TagAnswer {
     ok: true,
     changed: number(answer.changed),
     ...(renewed > 0 && { renewed }),
-    items: Array.isArray(answer.items) ? answer.items : [],
+    items: recordsWith<TagItem>(answer.items, 'kind').map(withWords),
     missing: Array.isArray(answer.missing) ? answer.missing.map(String) : [],
     ...(answer.version !== undefined && { version: number(answer.version) }),
   }

@@ -1,4 +1,5 @@
 import { byText } from '../../base/by-text.ts'
+import { asFields, recordsWith, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 
 /** The most pinned entries of a thread. */
@@ -53,6 +54,27 @@ export type ThreadEntry = {
 
 /** An entry with its thread, as lists over the whole board give them. */
 export type PostedEntry = { thread: BoardThread; entry: ThreadEntry }
+
+/** The threads in a list of the board's. What is none is left out, so that it hides no other. */
+export function threadsIn(list: unknown): BoardThread[] {
+  return recordsWith<BoardThread>(list, 'level', 'key')
+}
+
+/** The same of entries. Their author may be gone. */
+export function entriesIn(list: unknown): ThreadEntry[] {
+  return recordsWith<ThreadEntry>(list, 'id').map(entry => ({
+    ...entry,
+    text: words(entry.text) ?? '',
+    author: asFields(entry.author) as EntryAuthor,
+  }))
+}
+
+export function postsIn(list: unknown): PostedEntry[] {
+  return recordsWith<PostedEntry>(list).flatMap(posted => {
+    const [[thread], [entry]] = [threadsIn([posted.thread]), entriesIn([posted.entry])]
+    return thread && entry ? [{ thread, entry }] : []
+  })
+}
 
 export function threadOrder(a: ThreadEntry, b: ThreadEntry): number {
   return a.at - b.at || a.seq - b.seq || (a.n ?? 0) - (b.n ?? 0) || byText(a.id, b.id)

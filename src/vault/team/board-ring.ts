@@ -1,7 +1,7 @@
 import { asFields } from '../../base/json-of.ts'
 import type { BellMessage } from '../cloud/doorbell.ts'
 import { boardFetch } from '../cloud/team-requests.ts'
-import { type BoardThread, isPast, THREAD_PINS, type ThreadEntry } from './board-records.ts'
+import { type BoardThread, entriesIn, isPast, THREAD_PINS, type ThreadEntry, threadsIn } from './board-records.ts'
 import { type KeptThread, keptThreads, writeKept } from './kept-threads.ts'
 
 const REREAD_MOST = 20
@@ -27,7 +27,8 @@ export async function applyThreadRing(dir: string, team: string, ring: ThreadRin
     const thread = kept.get(tk)
     if (thread && work(thread)) changed.add(thread)
   }
-  for (const { tk, entry, ref } of entries ?? []) change(tk, thread => addEntry(thread, entry, ref?.label))
+  for (const { tk, entry, ref } of entries ?? [])
+    for (const one of entriesIn([entry])) change(tk, thread => addEntry(thread, one, ref?.label))
   for (const one of meta ?? []) change(one.tk, thread => setMeta(thread, one.meta))
   for (const one of hides ?? []) {
     change(one.tk, thread => changePins(thread, one))
@@ -52,8 +53,8 @@ export async function rereadKept(
     const query = new URLSearchParams({ level: thread.level, key: thread.key })
     const answer = await boardFetch(team, { query }).catch(() => undefined)
     const said = asFields(answer?.json)
-    if (answer?.status !== 200 || !said.thread) continue
-    if (writeKept(dir, said.thread as BoardThread, (said.entries ?? []) as ThreadEntry[])) read++
+    const [found] = threadsIn([said.thread])
+    if (answer?.status === 200 && found && writeKept(dir, found, entriesIn(said.entries))) read++
   }
   return read
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { lifetimeMs } from '../../base/duration.ts'
-import { asFields } from '../../base/json-of.ts'
+import { asFields, recordsWith } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import {
@@ -100,7 +100,7 @@ export async function projectClaims(folder: string): Promise<{ ok: true; claims:
     const answer = await projectFetch(project.id, { route: 'claims', query })
     if (answer.status !== 200 || answer.json === null) return refused(threadError(answer))
     const { claims } = asFields(answer.json)
-    return { ok: true, claims: plainDeep(Array.isArray(claims) ? (claims as ClaimRecord[]) : []) }
+    return { ok: true, claims: plainDeep(recordsWith<ClaimRecord>(claims, 'ticket')) }
   } catch (error) {
     return refused((error as Error).message)
   }

@@ -1,4 +1,4 @@
-import { asFields } from '../../base/json-of.ts'
+import { asFields, recordsWith } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { agentStable, sameAgent } from '../../install/agent-names.ts'
@@ -22,9 +22,8 @@ export async function projectSeen(folder: string, name?: string): Promise<{ ok: 
     const answer = await projectFetch(project.id, { route: 'seen', query })
     if (answer.status !== 200 || answer.json === null) return refused(threadError(answer))
     const { seen } = asFields(answer.json)
-    const told = plainDeep(Array.isArray(seen) ? (seen as LastSeen[]) : [])
-    const named = told.filter(one => typeof one.name === 'string')
-    const agents = new Map(named.map(one => [agentStable(one.name), one]))
+    const told = plainDeep(recordsWith<LastSeen>(seen, 'name'))
+    const agents = new Map(told.map(one => [agentStable(one.name), one]))
     for (const save of await agentSaves(project.root)) if (!name || sameAgent(save.agentName, name)) note(agents, save)
     return { ok: true, seen: [...agents.values()].sort((a, b) => b.at - a.at) }
   } catch (error) {

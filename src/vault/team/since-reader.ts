@@ -1,4 +1,4 @@
-import { asFields, jsonOf } from '../../base/json-of.ts'
+import { asFields, jsonOf, recordsWith } from '../../base/json-of.ts'
 import { fileAtRevisionRemote } from '../cloud/read-by-id.ts'
 import { boardFetch } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
@@ -6,8 +6,8 @@ import { projectStatusQuiet } from '../history/project-status.ts'
 import { type HostedProject, projectTeamOf } from '../projects/hosted-project.ts'
 import { serviceTagsSince } from '../service-calls/hand-to-service.ts'
 import { readCopy } from '../tags/tag-copy.ts'
-import type { TagChanges, TaggedFile, TaggedFolder } from '../tags/tag-records.ts'
-import { boardConcerns, type PostedEntry } from './board-records.ts'
+import { changesIn, wholeTags } from '../tags/tags-told.ts'
+import { boardConcerns, postsIn, threadsIn } from './board-records.ts'
 import { type FileChange, type HistoryItem, type SinceReader, SUPERPOSED, type ThreadClock } from './since-of.ts'
 import type { TagsSince } from './since-tags.ts'
 
@@ -35,7 +35,7 @@ export function sinceReader(
     history: (branch, count) => history(branch, count, 'the history'),
     async diff(from, to) {
       const answer = await vaultGet(id, `diff?from_signature=${from}&to_signature=${to}`)
-      return listIn<FileChange>(must(answer, 'what changed').changes)
+      return recordsWith<FileChange>(must(answer, 'what changed').changes, 'path')
     },
     tagsSince: version => tagsSince(project, version),
     threadsSince: batch => threadsSince(id, batch, prefer),
@@ -63,8 +63,8 @@ export async function readHistory(
   what: string,
 ): Promise<HistoryItem[]> {
   const answer = await vaultGet(repository, `history?branch=${branch}&limit=${count}`)
-  const items = listIn<HistoryItem>(must(answer, what).items)
-  return items.map(item => ({ ...item, signature: String(item.signature).toLowerCase() }))
+  const items = recordsWith<HistoryItem>(must(answer, what).items, 'signature')
+  return items.map(item => ({ ...item, signature: item.signature.toLowerCase() }))
 }
 
 /** The part of a page that a read asks for, when the page reaches that far. */
@@ -76,11 +76,10 @@ function pageOf(page: HistoryPage | undefined, branch: string, count: number): H
 /** The background service heard the changes already when it runs. */
 async function tagsSince({ root, id }: HostedProject, version: number): Promise<TagsSince> {
   const heard = await serviceTagsSince(root, version)
-  if (heard) return { version: heard.version, changes: heard.changes as TagChanges }
+  if (heard) return { version: heard.version, changes: changesIn(heard.changes) }
   const said = must(await vaultGet(id, `tags?since=${version}`), 'the tags')
-  const now = Number(said.version) || 0
-  if (Array.isArray(said.changes)) return { version: now, changes: said.changes as TagChanges }
-  return { version: now, files: listIn<TaggedFile>(said.files), folders: listIn<TaggedFolder>(said.folders) }
+  if (Array.isArray(said.changes)) return { version: Number(said.version) || 0, changes: changesIn(said.changes) }
+  return wholeTags(said)
 }
 
 async function threadsSince(repository: string, batch: number, prefer?: Preferred) {
@@ -91,11 +90,12 @@ async function threadsSince(repository: string, batch: number, prefer?: Preferre
   if (prefer?.branch) query.set('first_branch', prefer.branch)
   if (prefer?.paths.length) query.set('first_paths', prefer.paths.join(','))
   const said = must(await boardFetch(team, { query }), 'the board')
-  const concerns = ({ thread }: Pick<PostedEntry, 'thread'>) => boardConcerns(thread, repository)
+  const concerns = ({ thread }: { thread: unknown }) =>
+    threadsIn([thread]).some(thread => boardConcerns(thread, repository))
   return {
     version: Number(said.version) || 0,
-    entries: listIn<PostedEntry>(said.entries).filter(concerns),
-    clocks: listIn<ThreadClock>(said.clocks).filter(concerns),
+    entries: postsIn(said.entries).filter(concerns),
+    clocks: recordsWith<ThreadClock>(said.clocks).filter(concerns),
     ...(said.more === true && { more: true as const }),
   }
 }
@@ -109,8 +109,4 @@ function must({ status, text }: { status: number; text: string }, what: string):
   const said = jsonOf(text)
   if (said === null) throw new Error(`the answer for ${what} was not JSON`)
   return asFields(said)
-}
-
-function listIn<Item>(value: unknown): Item[] {
-  return Array.isArray(value) ? (value as Item[]) : []
 }

@@ -3,7 +3,7 @@ import { type Refused, refused } from '../../base/refused.ts'
 import { agentStable, sameAgent } from '../../install/agent-names.ts'
 import { boardFetch, threadError } from '../cloud/team-requests.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
-import { type PostedEntry, plainPosted } from './board-records.ts'
+import { type PostedEntry, plainPosted, postsIn } from './board-records.ts'
 import { type ClaimRecord, projectClaims } from './claims.ts'
 import { type LastSeen, projectSeen, SEEN_WINDOW } from './last-seen.ts'
 import { onProjectBoard } from './on-board.ts'
@@ -81,7 +81,7 @@ async function boardByCore(
       ok: true,
       by: words(by) ?? asked,
       ...(typeof number === 'number' && { number }),
-      entries: (Array.isArray(entries) ? (entries as PostedEntry[]) : []).map(plainPosted),
+      entries: postsIn(entries).map(plainPosted),
       more: more === true,
       ...(typeof next === 'string' && { before: next }),
       saves: [],

@@ -3,7 +3,7 @@ import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { boardFetch, threadError } from '../cloud/team-requests.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
-import { type BoardThread, plainThread, type ThreadEntry, threadEntryGone } from './board-records.ts'
+import { type BoardThread, plainThread, type ThreadEntry, threadEntryGone, threadsIn } from './board-records.ts'
 import { keptThreads } from './kept-threads.ts'
 import { markedHere } from './not-here.ts'
 import { type AskedOn, onProjectBoard, onTeamBoard, type TeamOptions } from './on-board.ts'
@@ -45,7 +45,7 @@ export async function boardListAll(team: string): Promise<ThreadList> {
       if (answer.status !== 200 || answer.json === null) return refused(threadError(answer))
       const { threads: listed, restarted, next } = asFields(answer.json)
       if (restarted === true) threads.clear()
-      for (const thread of (Array.isArray(listed) ? listed : []) as BoardThread[]) {
+      for (const thread of threadsIn(listed)) {
         threads.set(thread.tk || `${thread.level}:${thread.key}`, plainThread(thread))
       }
       if (typeof next !== 'string') return { ok: true, threads: [...threads.values()] }

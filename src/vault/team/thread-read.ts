@@ -3,7 +3,14 @@ import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { BOARD_CLOSED, boardFetch, isUnavailable, threadError } from '../cloud/team-requests.ts'
 import { quotedEntry } from './agent-text.ts'
-import { type BoardThread, plainThread, type ThreadEntry, threadEntryGone } from './board-records.ts'
+import {
+  type BoardThread,
+  entriesIn,
+  plainThread,
+  type ThreadEntry,
+  threadEntryGone,
+  threadsIn,
+} from './board-records.ts'
 import { keepThread, keptThread } from './kept-threads.ts'
 import { markedHere } from './not-here.ts'
 import { type AskedOn, type OnBoard, onProjectBoard, onTeamBoard, positionOf, type TeamOptions } from './on-board.ts'
@@ -71,9 +78,10 @@ async function boardReadCore(asked: AskedOn, options: ReadOptions): Promise<Thre
     const answer = await boardFetch(team, { query })
     if (isUnavailable(answer)) return await readKept(asked, options, threadError(answer))
     const said = asFields(answer.json)
-    if (answer.status !== 200 || !said.thread) return refused(threadError(answer))
-    const thread = plainThread(said.thread as BoardThread)
-    const entries = plainDeep((said.entries ?? []) as ThreadEntry[])
+    const [found] = threadsIn([said.thread])
+    if (answer.status !== 200 || !found) return refused(threadError(answer))
+    const thread = plainThread(found)
+    const entries = plainDeep(entriesIn(said.entries))
     if (before === undefined && !hidden) keepThread(dir, targetName(on), thread, entries)
     const next = words(said.before)
     const marked = await marksOn(asked, thread, entries)

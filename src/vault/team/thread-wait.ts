@@ -1,7 +1,8 @@
+import { recordsWith } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import type { Refused } from '../../base/refused.ts'
 import { threadAuthor } from '../../install/agent-names.ts'
-import { type BoardThread, type ThreadEntry, threadOrder } from './board-records.ts'
+import { type BoardThread, entriesIn, type ThreadEntry, threadOrder } from './board-records.ts'
 import type { ThreadRing } from './board-ring.ts'
 import { onProjectBoard } from './on-board.ts'
 import { onBoardRings, type Ring } from './rings.ts'
@@ -52,9 +53,10 @@ export async function threadWait(
     }
     const hear = async (ring: Ring) => {
       if (ring.kind !== 'threads' && ring.kind !== 'open') return
-      const { threads, entries: rung = [] } = ring as ThreadRing
+      const { threads, entries } = ring as ThreadRing
       if (Array.isArray(threads) && thread.tk && !threads.includes(thread.tk)) return
-      const told = unseen(rung.filter(({ tk }) => tk === thread.tk).map(({ entry }) => entry))
+      const rung = recordsWith<{ tk: string; entry: unknown }>(entries, 'tk').filter(({ tk }) => tk === thread.tk)
+      const told = unseen(entriesIn(rung.map(({ entry }) => entry)))
       if (told.length > 0) return end({ entries: plainDeep(told).sort(threadOrder), thread })
       await look()
       if (!isOver) timers.push(...LOOK_AGAIN_MS.map(ms => setTimeout(look, ms)))
