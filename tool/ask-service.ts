@@ -1,4 +1,4 @@
-import { connect } from 'node:net'
+import { connect, type Socket } from 'node:net'
 import { isatty } from 'node:tty'
 import { vaultHost } from '../src/install/vault-host.ts'
 import { engineStamp } from '../src/vault/engine/build-stamp.ts'
@@ -23,7 +23,14 @@ export type Done = { code: number; stdout: string; stderr: string }
  */
 export async function askService(words: string[]): Promise<Done | undefined> {
   const service = readServiceFile(vaultHost().userDataDir())
-  if (!service || !serviceAlive(service)) return undefined
+  if (!service) return undefined
+  // The service takes the connection while this process looks whose it is, and gathers what it has to tell.
+  const socket = connect(service.port, '127.0.0.1')
+  socket.on('error', () => {})
+  if (!serviceAlive(service)) {
+    socket.destroy()
+    return undefined
+  }
   const call = {
     argv: words,
     cwd: process.cwd(),
@@ -33,7 +40,7 @@ export async function askService(words: string[]): Promise<Done | undefined> {
     identity: signInIdentity(process.env).identity,
     ...engineStamp(),
   }
-  const answer = await post(service, JSON.stringify(call))
+  const answer = await post(socket, service, JSON.stringify(call))
   return answer?.ok === true ? (answer as Done & { ok: true }) : undefined
 }
 
@@ -41,10 +48,13 @@ export async function askService(words: string[]): Promise<Done | undefined> {
  * Asks on a bare connection: loading the platform's HTTP client takes longer than the whole call. The service says
  * first when it begins with the command.
  */
-function post({ port, token }: ServiceFile, body: string): Promise<Record<string, unknown> | undefined> {
+function post(
+  socket: Socket,
+  { port, token }: ServiceFile,
+  body: string,
+): Promise<Record<string, unknown> | undefined> {
   return new Promise(resolve => {
     const chunks: Buffer[] = []
-    const socket = connect(port, '127.0.0.1')
     const notNow = setTimeout(() => socket.destroy(), TURN_MS)
     let sign: NodeJS.Timeout | undefined
     socket.on('data', chunk => {
@@ -54,7 +64,6 @@ function post({ port, token }: ServiceFile, body: string): Promise<Record<string
       clearTimeout(notNow)
       sign ??= isatty(2) ? setTimeout(() => process.stderr.write('\r\x1b[Kworking'), SILENT_MS) : undefined
     })
-    socket.on('error', () => {})
     socket.on('close', () => {
       clearTimeout(notNow)
       clearTimeout(sign)

@@ -1,26 +1,24 @@
 import { vaultPosition } from '../../src/vault/history/position.ts'
-import { projectStatus } from '../../src/vault/history/project-status.ts'
+import type { ProjectStatus } from '../../src/vault/history/project-status.ts'
 import { versionDiff } from '../../src/vault/history/version-diff.ts'
 
 /** A file that differs; `from` is where it lay before it was moved. */
 export type Changed = { path: string; change: 'A' | 'M' | 'D' | 'R'; from?: string }
 
-/** What differs between two saves, or between a save and the files as they are now. */
+/** What differs between a save and another, or the files as they are now. */
 export async function changedFiles(
   root: string,
   from: string,
-  to?: string,
+  to: string | ProjectStatus,
 ): Promise<{ ok: true; files: Changed[] } | { ok: false; error: string }> {
-  const here = (await vaultPosition(root))?.revision ?? from
-  const end = to ?? here
+  const end = typeof to === 'string' ? to : ((await vaultPosition(root))?.revision ?? from)
   const between = from === end ? { ok: true as const, files: [] } : await versionDiff(root, from, end)
   if (!between.ok) return between
   const files = new Map<string, Changed>()
   for (const { path, change, fromPath } of between.files) files.set(path, changed(path, change, fromPath))
-  if (!to) {
-    const status = await projectStatus(root)
-    if (!status.ok) return status
-    for (const { rel, change, from } of status.files) changeAgain(files, changed(rel, from ? 'R' : change, from))
+  if (typeof to !== 'string') {
+    if (!to.ok) return to
+    for (const { rel, change, from } of to.files) changeAgain(files, changed(rel, from ? 'R' : change, from))
   }
   return { ok: true, files: [...files.values()] }
 }

@@ -5,6 +5,7 @@ import { fewAtATime } from '../../src/base/few-at-a-time.ts'
 import { diffBlocks, type FileBlocks } from '../../src/vault/copy/saving/block-listing.ts'
 import { fileHistoryPage } from '../../src/vault/history/file-history.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
+import { projectStatus } from '../../src/vault/history/project-status.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import { advise, answer, count, meanwhile, refuse, shown } from '../answers/answer.ts'
 import { type Changed, changedFiles } from '../answers/changed-files.ts'
@@ -28,9 +29,14 @@ export function diff(command: Command): void {
       inProjectAt(words, async asked => {
         const paths = projectPaths(asked, asked.rest).filter(path => path !== '.')
         if (options.blocks) return listBlocks(asked.root, paths)
-        const sides = await sidesNamed(asked.root, options)
-        if (typeof sides === 'string') refuse(sides)
-        else await listDiffs(asked.root, paths, sides, options.names === true)
+        const [sides, now] = await Promise.all([
+          sidesNamed(asked.root, options),
+          options.to ? undefined : projectStatus(asked.root),
+        ])
+        if (typeof sides === 'string') return refuse(sides)
+        const changed = await changedFiles(asked.root, sides.from, sides.to ?? now!)
+        if (changed.ok) await listDiffs(asked.root, paths, sides, changed.files, options.names === true)
+        else answer(changed, () => [])
       }),
     )
 }
@@ -51,20 +57,24 @@ function saveId(root: string, named: string): Promise<string | null> {
   return saveSignature(root, named.replace(/^#/, ''))
 }
 
-async function listDiffs(root: string, paths: string[], { from, to }: Sides, names: boolean): Promise<void> {
-  const changed = await changedFiles(root, from, to)
-  if (!changed.ok) return answer(changed, () => [])
+async function listDiffs(
+  root: string,
+  paths: string[],
+  { from, to }: Sides,
+  changed: Changed[],
+  names: boolean,
+): Promise<void> {
   const isNamed = (file: Changed, named: string) =>
     isAtOrBelow(file.path, named) || (file.from !== undefined && isAtOrBelow(file.from, named))
   for (const named of paths) {
-    if (changed.files.some(file => isNamed(file, named)) || existsSync(join(root, named))) continue
+    if (changed.some(file => isNamed(file, named)) || existsSync(join(root, named))) continue
     const { entries } = await fileHistoryPage(root, named, { limit: 1, gone: true, merged: true })
     if (entries.length > 0) continue
     refuse(`${shown(named)} is not here, and no save holds it`)
     if (/^#?\d+$/.test(named)) advise('  saves go behind --from and --to: quarn diff --from 3 --to 4')
     return
   }
-  const files = changed.files.filter(file => paths.length === 0 || paths.some(named => isNamed(file, named)))
+  const files = changed.filter(file => paths.length === 0 || paths.some(named => isNamed(file, named)))
   if (names) return answer({ ok: true, files }, () => files.map(nameLine))
   const diffs = new Map<unknown, string>()
   let shownUpTo = 0

@@ -1,6 +1,5 @@
 import { statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { fileInCurrentSave } from '../../history/file-in-version.ts'
 import { readPosition } from '../../history/position.ts'
 import type { SaveRow } from '../../history/save-row.ts'
 import { SUPERPOSED_FILE } from '../record/superposition-record.ts'
@@ -46,7 +45,8 @@ export async function clashMarks(folder: string): Promise<ClashMarks> {
 /** A history must be shown also when its clashes cannot be read: the marks known before then stand. */
 async function readMarks(root: string, before: ClashMarks): Promise<ClashMarks> {
   try {
-    if (!(await hasRecord(root))) return new Map()
+    // A project that ever kept a clash keeps its record. Without one, its whole history need not be searched for it.
+    if (recordStamp(root) === '') return new Map()
     const here = await clashesWithSaves(root, { all: true, local: true })
     const isWhole = here.open.every(clash => clash.opened)
     return marksOf(isWhole ? here : await clashesWithSaves(root, { all: true }))
@@ -64,11 +64,6 @@ function marksOf({ open, settled }: ClashesWithSaves): ClashMarks {
   }
   for (const { opened } of open) if (opened) marks.set(opened.save.toLowerCase(), { clash: 'opened', clashOpen: true })
   return marks
-}
-
-/** A project that ever kept a clash keeps its record. Without one, its whole history need not be searched for it. */
-async function hasRecord(root: string): Promise<boolean> {
-  return recordStamp(root) !== '' || (await fileInCurrentSave(root, SUPERPOSED_FILE)) !== 'absent'
 }
 
 function recordStamp(root: string): string {
