@@ -90,7 +90,7 @@ async function readNext(root: string, feed: HookFeed): Promise<void> {
     // A copy that went to another branch hears that one's news from there on.
     const branch = feed.cursor && decodeCursor(feed.cursor)?.branch
     const cursor = branch && (await isOnBranch(root, branch)) ? feed.cursor : undefined
-    const news = await projectSince(root, { cursor })
+    const news = await projectSince(root, { cursor, whole: true })
     if (!news.ok) return
     if (cursor !== undefined) addToLog(feed, news, await savesMadeHere(root, news.saves))
     feed.cursor = news.cursor

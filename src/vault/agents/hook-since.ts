@@ -81,7 +81,7 @@ function askHookSince(root: string, rings: number): WholeRead {
   if (latest.get(key)?.met !== met) forgetHistory(root, true)
   countHookAsk()
   const read: WholeRead = { at: Date.now(), rings, met, done: false, answer: Promise.resolve({ ok: false }) }
-  read.answer = projectSince(root)
+  read.answer = projectSince(root, { whole: true })
     .catch((): Answer => ({ ok: false }))
     .then(answer => {
       read.done = true

@@ -21,6 +21,8 @@ export type SinceOptions = {
   mine?: boolean | undefined
   /** What the team's posts are to begin with, as people type it. */
   first?: string | undefined
+  /** All of the team's posts, however many parts the board tells them in; else `more` says that some are left. */
+  whole?: true
 }
 
 export type ProjectNews = SinceAnswer & {
@@ -54,7 +56,7 @@ export async function projectSinceRaw(folder: string, options: SinceOptions = {}
 
 async function newsOf(
   folder: string,
-  { cursor, mine }: SinceOptions,
+  { cursor, mine, whole }: SinceOptions,
   prefer?: Preferred,
 ): Promise<ProjectNews | Refused> {
   const project = tagsRoot(folder, NOT_HOSTED)
@@ -62,7 +64,7 @@ async function newsOf(
   const from = cursor === undefined ? await sinceAnchor(project) : cursorGiven(cursor)
   if (!from.ok) return from
   try {
-    const reader = sinceReader(project, from.cursor.branch, prefer, from.page)
+    const reader = sinceReader(project, from.cursor.branch, { prefer, whole, page: from.page })
     const answer = await sinceOf(reader, from.cursor, { mine: mine === true })
     const working = await workingElsewhere(project)
     const threads = { ...answer.threads, entries: await markedEntries(project, answer) }

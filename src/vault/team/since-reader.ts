@@ -7,8 +7,15 @@ import { type HostedProject, projectTeamOf } from '../projects/hosted-project.ts
 import { serviceTagsSince } from '../service-calls/hand-to-service.ts'
 import { readCopy } from '../tags/tag-copy.ts'
 import { changesIn, wholeTags } from '../tags/tags-told.ts'
-import { boardConcerns, postsIn, threadsIn } from './board-records.ts'
-import { type FileChange, type HistoryItem, type SinceReader, SUPERPOSED, type ThreadClock } from './since-of.ts'
+import { boardConcerns, type PostedEntry, postsIn, threadsIn } from './board-records.ts'
+import {
+  type BoardNews,
+  type FileChange,
+  type HistoryItem,
+  type SinceReader,
+  SUPERPOSED,
+  type ThreadClock,
+} from './since-of.ts'
 import type { TagsSince } from './since-tags.ts'
 
 /** What the board is to send first. */
@@ -21,8 +28,7 @@ export type HistoryPage = { branch: string; size: number; items: HistoryItem[] }
 export function sinceReader(
   project: HostedProject,
   branch: string,
-  prefer?: Preferred,
-  page?: HistoryPage,
+  { prefer, whole, page }: { prefer?: Preferred; whole?: true; page?: HistoryPage },
 ): SinceReader {
   const { root, id } = project
   const history = async (branch: string, count: number, what: string) =>
@@ -38,7 +44,7 @@ export function sinceReader(
       return recordsWith<FileChange>(must(answer, 'what changed').changes, 'path')
     },
     tagsSince: version => tagsSince(project, version),
-    threadsSince: batch => threadsSince(id, batch, prefer),
+    threadsSince: batch => threadsSince(id, batch, { prefer, whole }),
     async superposedAt(save) {
       const file = await fileAtRevisionRemote(id, save, SUPERPOSED, branch)
       if (!file.ok) throw new Error(file.error)
@@ -82,21 +88,30 @@ async function tagsSince({ root, id }: HostedProject, version: number): Promise<
   return wholeTags(said)
 }
 
-async function threadsSince(repository: string, batch: number, prefer?: Preferred) {
+async function threadsSince(
+  repository: string,
+  batch: number,
+  { prefer, whole }: { prefer: Preferred | undefined; whole: true | undefined },
+): Promise<BoardNews & { version: number }> {
   const team = await projectTeamOf(repository)
   if (!team) throw new Error("this project's team could not be read (offline, or signed out): the board is the team's")
-  const query = new URLSearchParams({ since: String(batch) })
+  const query = new URLSearchParams()
   if (prefer?.authors.length) query.set('first_authors', prefer.authors.join(','))
   if (prefer?.branch) query.set('first_branch', prefer.branch)
   if (prefer?.paths.length) query.set('first_paths', prefer.paths.join(','))
-  const said = must(await boardFetch(team, { query }), 'the board')
   const concerns = ({ thread }: { thread: unknown }) =>
     threadsIn([thread]).some(thread => boardConcerns(thread, repository))
-  return {
-    version: Number(said.version) || 0,
-    entries: postsIn(said.entries).filter(concerns),
-    clocks: recordsWith<ThreadClock>(said.clocks).filter(concerns),
-    ...(said.more === true && { more: true as const }),
+  const [entries, clocks]: [PostedEntry[], ThreadClock[]] = [[], []]
+  for (let since = batch; ; ) {
+    query.set('since', String(since))
+    const said = must(await boardFetch(team, { query }), 'the board')
+    const version = Number(said.version) || 0
+    entries.push(...postsIn(said.entries).filter(concerns))
+    clocks.push(...recordsWith<ThreadClock>(said.clocks).filter(concerns))
+    // Whoever asked again from the same point would hear the same again, for ever.
+    const hasMore = said.more === true && version > since
+    if (!hasMore || !whole) return { version, entries, clocks, ...(hasMore && { more: true as const }) }
+    since = version
   }
 }
 

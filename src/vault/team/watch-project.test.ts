@@ -16,6 +16,7 @@ test('a watch tells each post once, in order, also of a burst and after a failed
   const valve = await hostedProject(cloud, ann, 'valve', { 'a.txt': 'x\n' }, { team })
   // The board tells its news in pages, which a watch has to follow.
   await cloud.switches({ boardPage: 2 })
+  for (const text of ['a', 'b', 'c']) await threadWrite(folder, {}, `${text}, before the watch`)
   const lines: string[] = []
   const watching = watchProject(folder, line => lines.push(line), { forMs: 12_000 })
   const told = () => lines.map(line => /"(.*)"$/.exec(line)?.[1])

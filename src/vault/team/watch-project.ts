@@ -20,7 +20,7 @@ export async function watchProject(
 ): Promise<{ ok: true; lines: string[] } | Refused> {
   const project = tagsRoot(folder, 'watch listens to a hosted project: push it first (`quarn push`)')
   if (!project.ok) return project
-  const start = await projectSince(folder)
+  const start = await projectSince(folder, { whole: true })
   if (!start.ok) return start
 
   const lines: string[] = []
@@ -70,12 +70,11 @@ function looksFrom(folder: string, from: string, tell: (news: ProjectNews) => vo
   const lookAll = async () => {
     while (isWanted) {
       isWanted = false
-      const news = await projectSince(folder, { cursor }).catch(() => undefined)
+      const news = await projectSince(folder, { cursor, whole: true }).catch(() => undefined)
       if (!news?.ok) return lookLater()
       failures = 0
       cursor = news.cursor
       tell(news)
-      if (news.threads.more) isWanted = true
     }
   }
   // The next ring may be long in coming, and what was rung for is still untold.
