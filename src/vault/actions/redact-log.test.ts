@@ -23,16 +23,24 @@ test('a secret is blanked out in the Base64 of addresses, and without the blanks
   expect(redactLog('[hunter2]', ['hunter2 \n'])).toBe('[***]')
 })
 
+test.each([`'it'\\''s  2!'`, `'it'"'"'s  2!'`, `$'it\\'s  2!'`, "it's 2!", 'it%27s%20%202%21', 'it%27s++2%21'])(
+  'a secret is blanked out as shells and addresses write it: %s',
+  written => {
+    expect(redactLog(written, ["it's  2!"])).toMatch(/^\$?'?\*\*\*'?$/)
+  },
+)
+
 test('overlapping secrets leave nothing of either, and a short one is no secret', () => {
   expect(redactLog('xabcdefghx', ['abcdef', 'defgh'])).toBe('x***x')
   expect(redactLog('abc 12', ['abc', '12', undefined])).toBe('abc 12')
   expect(redactLog('-- second line --', ['first line\nsecond line\nthird'])).toBe('-- *** --')
 })
 
-test('a long secret is blanked out where its Base64 stands in lines', () => {
+test.each([64, 76])('a long secret is blanked out where its Base64 stands in lines of %i', width => {
   const key = 'one long key '.repeat(20)
-  const printed = Buffer.from(`${key}\n`).toString('base64').replace(/.{76}/g, '$&\n')
-  expect(redactLog(printed, [key])).toMatch(/^(?:\*\*\*\n){4}\*\*\*.{0,4}$/)
+  const encoded = Buffer.from(`${key}\n`).toString('base64')
+  const printed = encoded.replace(new RegExp(`.{${width}}`, 'g'), '$&\n')
+  expect(redactLog(printed, [key])).toMatch(/^(?:\*\*\*\n){4,5}\*\*\*.{0,4}$/)
 })
 
 test('however a text is cut into pieces, it comes out as if it were whole', () => {

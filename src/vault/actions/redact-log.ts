@@ -50,24 +50,38 @@ export function redactorOf(secrets: Iterable<unknown>): Redactor {
   }
 }
 
-/** A secret as it may show in a log: as it is, encoded, and line by line. */
+/** A secret as it may show in a log: as it is, line by line, quoted and encoded. */
 function formsOf(secrets: Iterable<unknown>): string[] {
   const forms = new Set<string>()
   const texts = [...secrets].filter(secret => typeof secret === 'string')
-  // Shells leave out the blanks and line ends around a value.
-  for (const secret of new Set(texts.flatMap(text => [text, text.trim()]))) {
+  // Shells leave out the blanks and line ends around a value; unquoted, those within it become one blank each.
+  for (const secret of new Set(texts.flatMap(text => [text, text.trim(), text.trim().replace(/\s+/g, ' ')]))) {
     if (secret.length < SHORTEST) continue
-    forms.add(secret)
-    forms.add(JSON.stringify(secret).slice(1, -1))
-    const bytes = Buffer.from(secret)
-    for (const form of base64FormsOf(bytes)) forms.add(form)
-    // Half a character has no encoding; the way through bytes makes it a whole one.
-    const inAddress = encodeURIComponent(bytes.toString())
-    forms.add(inAddress)
-    forms.add(inAddress.replaceAll('%2F', '/'))
-    for (const line of secret.split(/\r?\n|\r/)) if (line.length >= SHORTEST_LINE) forms.add(line)
+    const lines = secret.split(/\r?\n|\r/).filter(line => line.length >= SHORTEST_LINE)
+    const all = [secret, ...lines].flatMap(quotedFormsOf)
+    for (const form of [...all, ...base64FormsOf(Buffer.from(secret)), ...addressFormsOf(secret)]) forms.add(form)
   }
   return [...forms]
+}
+
+/** A text inside the quotes that programs print it in, as shells do of each command after `set -x`. */
+function quotedFormsOf(text: string): string[] {
+  return [
+    text,
+    JSON.stringify(text).slice(1, -1),
+    text.replaceAll("'", `'\\''`),
+    text.replaceAll("'", `'"'"'`),
+    text.replace(/[\\']/g, '\\$&'),
+  ]
+}
+
+/** Programs differ in which signs they encode. */
+function addressFormsOf(text: string): string[] {
+  // Half a character has no encoding; the way through bytes makes it a whole one.
+  const encoded = encodeURIComponent(Buffer.from(text).toString())
+  const strictly = encoded.replace(/[!'()*]/g, sign => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
+  const inForm = String(new URLSearchParams([['', text]])).slice(1)
+  return [encoded, strictly, inForm].flatMap(form => [form, form.replaceAll('%2F', '/')])
 }
 
 /**
@@ -80,7 +94,7 @@ function base64FormsOf(bytes: Buffer): string[] {
     // A character stands for six bits; those at the ends also hold bits of the text around.
     return encoded.slice(Math.ceil((before * 8) / 6), Math.floor(((before + bytes.length) * 8) / 6))
   })
-  const lines = within[0]!.match(/.{1,76}/g) ?? []
+  const lines = [...(within[0]!.match(/.{1,76}/g) ?? []), ...(within[0]!.match(/.{1,64}/g) ?? [])]
   const all = [bytes.toString('base64'), ...within, ...lines.filter(line => line.length >= SHORTEST_LINE)]
   // In addresses and tokens two of its signs are others.
   return [bytes.toString('base64url'), ...all.flatMap(form => [form, form.replaceAll('+', '-').replaceAll('/', '_')])]
