@@ -45,7 +45,7 @@ export function status(command: Command): void {
         const { open } = superpositionsOf(root)
         const back = await goneBack(root)
         const { ok, ...listed } = changes
-        const heldOut = heldOutOf(root, changes, open)
+        const heldOut = await heldOutOf(root, changes, open)
         const read = {
           ok,
           name,
@@ -76,8 +76,8 @@ export function status(command: Command): void {
 }
 
 /** The changed files that saves hold out. What was edited in a version shown here is saved as that version. */
-function heldOutOf(root: string, { staged, unstaged }: StagedChanges, open: ShownClash[]): HeldOut[] {
-  const held = new Set(heldOutOfSaves(root))
+async function heldOutOf(root: string, { staged, unstaged }: StagedChanges, open: ShownClash[]): Promise<HeldOut[]> {
+  const held = new Set(await heldOutOfSaves(root))
   for (const { path, here } of open)
     if (here !== 'kept' && !sameBytes(join(root, path), join(root, here))) held.delete(path)
   const paths = [...staged, ...unstaged].map(({ rel }) => rel)

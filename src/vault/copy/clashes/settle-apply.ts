@@ -15,7 +15,7 @@ export function applySettling(root: string, plan: SettlePlan, swaps: SwapsRecord
   const { path, onto, both, swap, entry } = plan
   const stage = new Set<string>()
   placeChosen(root, plan, swaps)
-  if (onto) stage.add(onto)
+  if (onto && existsSync(join(root, onto))) stage.add(onto)
   // A file that others deleted or moved away is not deleted by this settling.
   if (existsSync(join(root, path)) || !plan.wasGone) stage.add(path)
   for (const { from, to } of both) {

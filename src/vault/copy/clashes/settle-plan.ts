@@ -4,7 +4,7 @@ import { Refusal } from '../../../base/refused.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { besidePath } from '../record/copy-names.ts'
 import { keptTo } from '../record/file-at.ts'
-import { isMarkedView, passingText } from '../record/marked-views.ts'
+import { markedPlaces, markedViews, passingText } from '../record/marked-views.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import type { ClashEntry } from '../record/superposition-record.ts'
 import { type PathSwap, readSwaps } from '../record/swaps-record.ts'
@@ -55,18 +55,23 @@ export async function planSettling(
 ): Promise<SettlePlan> {
   const swap = readSwaps(root).paths[path] ?? {}
   const side = chooseSide(path, entry, choice, options.by, myIds)
-  const isMarked = isMarkedView(root, path, swap)
-  if (choice === 'file' && isMarked && !options.confirm)
+  const marked = markedPlaces(root, path, await markedViews(root))
+  if (choice === 'file' && marked.place !== undefined && !options.confirm)
     throw new Refusal(
-      `${path} still has the marked lines in it, fix them first or pick a side (or say yes to keep them: quarn resolve ... --yes)`,
+      `${marked.place} still has the marked lines in it, fix them first or pick a side (or say yes to keep them: quarn resolve ... --yes)`,
     )
-  const onto = options.onto?.replaceAll('\\', '/').replace(/^\.\//, '')
-  const movedBy = onto === undefined ? null : await moveTo(root, path, entry, side, onto)
+  const named = options.onto?.replaceAll('\\', '/').replace(/^\.\//, '')
+  const movedBy = named === undefined ? null : await moveTo(root, path, entry, side, named)
+  // The person moved the file with its marked lines: what they choose goes there.
+  const movedTo = marked.place === path ? undefined : marked.place
+  const onto = named ?? movedTo
   const both = choice === 'both' ? besidePlaces(root, path, entry, swap) : []
   if (side?.at) asideFile(root, side.at)
   checkPaths(root, path, entry, swap, both, onto)
 
-  const viewFiles = [...new Set(entry.versions.flatMap(version => Object.values(threeWayFiles(path, version))))]
+  const besides = entry.versions.flatMap(version => Object.values(threeWayFiles(path, version)))
+  const places = [...marked.copies, ...(movedTo === undefined ? [] : [movedTo])]
+  const viewFiles = [...new Set([...besides, ...places.filter(place => place !== onto)])]
   const touched = [path, ...(onto ? [onto] : []), ...entry.versions.flatMap(({ at }) => at ?? []), ...viewFiles]
   const plan: SettlePlan = {
     path,
@@ -75,9 +80,12 @@ export async function planSettling(
     side,
     onto,
     both,
-    wasGone: !swap.at && !existsSync(join(root, path)),
+    wasGone: !swap.at && movedTo === undefined && !existsSync(join(root, path)),
     viewFiles,
-    unsaved: await unsavedFiles(root, touched, { ...swap.viewed, [path]: passingText(root, path, swap) }),
+    unsaved: await unsavedFiles(root, touched, {
+      ...swap.viewed,
+      ...Object.fromEntries([path, ...places].map(at => [at, passingText(root, path, swap, at)])),
+    }),
   }
   if (side?.kind === 'version' && !options.confirm) {
     const since =
@@ -86,7 +94,8 @@ export async function planSettling(
         : await laterSavesOf(root, path, entry.kept.save, entry.versions)
     if (since) plan.drop = { path: onto ?? path, by: side.by, saves: since }
   }
-  if (side?.kind === 'kept' && !side.deleted && (swap.at || isMarked)) plan.kept = await keptFile(root, path)
+  if (side?.kind === 'kept' && !side.deleted && (swap.at || marked.place !== undefined))
+    plan.kept = await keptFile(root, path)
   return plan
 }
 

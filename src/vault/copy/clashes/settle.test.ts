@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
@@ -6,6 +6,7 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
 import { typeMeanwhile } from '../../../../test/support/type-meanwhile.ts'
 import { withHeldFileLock } from '../../../base/file-lock.ts'
+import { commitPaths } from '../cycle/commit-paths.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
@@ -114,7 +115,7 @@ test('a three-way view takes no text with it, looked at again or settled otherwi
   const merged = texts(copy, 'a.txt')
   expect(await view()).toMatchObject({ ok: true, merged: true })
   expect(texts(copy, 'a.txt', 'a.txt~branch')).toEqual([...merged, 'his, with my notes\n'])
-  expect(heldOutOfSaves(copy.root).sort()).toEqual(['a.txt', 'a.txt~ann', 'a.txt~base', 'a.txt~branch'])
+  expect((await heldOutOfSaves(copy.root)).sort()).toEqual(['a.txt', 'a.txt~ann', 'a.txt~base', 'a.txt~branch'])
   expect(await settleSuperposition(copy.root, [], 'theirs')).toMatchObject({ ok: true })
   expect(texts(copy, 'a.txt~branch', 'a.txt~ann', 'a~kept.txt')).toEqual([null, null, 'his, with my notes\n'])
 })
@@ -140,6 +141,41 @@ test('the marked lines of a three-way view reach nobody, and go when a side is p
   expect([...texts(copy, 'a.txt'), copy.saved('a.txt')]).toEqual(['his\n', 'his\n'])
 })
 
+const movedView = async (name: string) => {
+  const copy = clashingCopy(ann, name)
+  await resolveThree(copy.root, 'a.txt')
+  mkdirSync(join(copy.root, 'docs'))
+  renameSync(join(copy.root, 'a.txt'), join(copy.root, 'docs/a.txt'))
+  copy.write({ 'b.txt': 'b' })
+  return copy
+}
+
+test.each([
+  ['kept', 'his\n'],
+  ['other', 'hers\n'],
+] as const)('marked lines reach nobody from where somebody moved them, and "%s" goes there', async (choice, text) => {
+  const copy = await movedView(`moved ${choice}`)
+  const held = { path: 'docs/a.txt', why: 'it holds both versions between marked lines' }
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, heldOut: [held] })
+  expect(await commitPaths(copy.root, ['docs'])).toMatchObject({ ok: false, heldOut: [held] })
+  expect(['a.txt', 'docs/a.txt', 'b.txt'].map(copy.saved)).toEqual(['his\n', null, 'b'])
+  expect(await settleSuperposition(copy.root, [], 'file')).toMatchObject({
+    error: expect.stringMatching(/^docs\/a.txt/),
+  })
+  expect(await settleSuperposition(copy.root, [], choice)).toMatchObject({ ok: true, open: 0 })
+  expect(['a.txt', 'docs/a.txt'].map(copy.saved)).toEqual([null, text])
+  expect(texts(copy, 'a.txt', 'docs/a.txt', 'a.txt~branch')).toEqual([null, text, null])
+})
+
+test('marked lines put together where somebody moved them are saved there', async () => {
+  const copy = await movedView('put together')
+  copy.write({ 'docs/a.txt': 'his and hers\n' })
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true })
+  expect(['a.txt', 'docs/a.txt'].map(copy.saved)).toEqual([null, 'his and hers\n'])
+  expect(await settleSuperposition(copy.root, [], 'file')).toMatchObject({ ok: true, open: 0 })
+  expect(['a.txt', 'docs/a.txt'].map(copy.saved)).toEqual([null, 'his and hers\n'])
+})
+
 test('marked lines go when others have settled the clash, and keep what was written among them', async () => {
   const copy = clashingCopy(ann, 'settled elsewhere')
   const { paths } = readSuperposed(copy.root)
@@ -155,6 +191,10 @@ test('marked lines go when others have settled the clash, and keep what was writ
   copy.write({ 'a.txt': `${copy.text('a.txt')}mine\n` })
   await settledByOthers()
   expect(texts(copy, 'a.txt', 'a~kept.txt')).toEqual(['his\n', expect.stringContaining('mine\n')])
+  await resolveThree(copy.root, 'a.txt')
+  renameSync(join(copy.root, 'a.txt'), join(copy.root, 'b.txt'))
+  await settledByOthers()
+  expect(texts(copy, 'a.txt', 'b.txt')).toEqual([null, 'his\n'])
 })
 
 test('a view of a shown version merges it, and the version keeps its own text', async () => {

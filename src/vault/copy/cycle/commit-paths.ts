@@ -41,10 +41,10 @@ export async function commitPaths(
   if (selected.length === 0)
     return { ok: false, code: 'not_changed', error: `nothing in ${names.join(', ')} is changed: nothing to save` }
 
-  const held = new Set(heldOutOfSaves(root).map(nameKey))
+  const held = new Set((await heldOutOfSaves(root)).map(nameKey))
   const released = keptCopiesNamed(root, names)
   const staysOut = (path: string) => held.has(nameKey(path)) && !released.has(nameKey(path))
-  const heldOut = heldOutWhy(root, selected.filter(staysOut))
+  const heldOut = await heldOutWhy(root, selected.filter(staysOut))
   const paths = selected.filter(path => !staysOut(path))
   if (paths.length === 0) return nothingToSave(heldOut)
 

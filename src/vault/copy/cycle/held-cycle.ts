@@ -12,6 +12,7 @@ import { stagedDeletions, stagedFileCount } from '../../engine/stage-summary.ts'
 import { unheldIn } from '../../engine/unheld.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { readPositionNow } from '../../history/position.ts'
+import { formerPlaces } from '../../history/unsaved-here.ts'
 import { forgetHeldBack } from '../../never-share/held-back.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
@@ -27,7 +28,6 @@ import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { commitMaybeInParts } from '../saving/save-parts.ts'
 import { secretInTheWay } from '../saving/secret-in-the-way.ts'
 import { isListable, targetList } from '../saving/target-list.ts'
-import { formerPlaces } from '../saving/unsaved-here.ts'
 import { autoPush } from '../transfer/auto-push.ts'
 import type { PushResult } from '../transfer/push-with-merge.ts'
 import { pushFailDetail } from '../transfer/push-words.ts'
@@ -174,7 +174,7 @@ async function commitStaged(root: string, cycle: Cycle, staged: KelmResult): Pro
 async function messageFor(root: string, { message }: Cycle, staged: KelmResult): Promise<string> {
   if (typeof message === 'string') return message
   // What saves hold out was staged and counted, and is unstaged again.
-  const isExact = heldOutOfSaves(root).length === 0
+  const isExact = (await heldOutOfSaves(root)).length === 0
   return message(isExact ? stagedFileCount(staged.out) : (await copyStatus(root)).staged.length || undefined)
 }
 

@@ -95,7 +95,7 @@ async function savePicked(
   options: SaveOptions,
 ): Promise<SaveResult> {
   if (options.all) writePick(root, [])
-  const asked = filesAsked(root, options.only)
+  const asked = await filesAsked(root, options.only)
   if (asked.paths?.length === 0) return nothingToSave(asked.heldOut)
   await restorePartialBackups(root)
   const written = await writeInPart(root, partsAsked(root, asked))
@@ -111,13 +111,16 @@ async function savePicked(
 /** Which files a save was asked to take: those named, those on the staging list, or (none) every change. */
 type Asked = { by: 'name' | 'list' | 'none'; paths?: string[]; heldOut: HeldOut[] }
 
-function filesAsked(root: string, only: readonly string[] = []): Asked {
+async function filesAsked(root: string, only: readonly string[] = []): Promise<Asked> {
   if (only.length > 0) return { by: 'name', paths: [...only], heldOut: [] }
   const pick = readPick(root)
-  if (pick.length === 0) return { by: 'none', heldOut: heldOutWhy(root, markedViews(root)) }
-  const held = new Set(heldOutOfSaves(root).map(path => path.toLowerCase()))
+  if (pick.length === 0) {
+    const marked = (await markedViews(root)).map(({ at }) => at)
+    return { by: 'none', heldOut: await heldOutWhy(root, marked) }
+  }
+  const held = new Set((await heldOutOfSaves(root)).map(path => path.toLowerCase()))
   const isHeld = (path: string) => held.has(path.toLowerCase())
-  return { by: 'list', paths: pick.filter(path => !isHeld(path)), heldOut: heldOutWhy(root, pick.filter(isHeld)) }
+  return { by: 'list', paths: pick.filter(path => !isHeld(path)), heldOut: await heldOutWhy(root, pick.filter(isHeld)) }
 }
 
 /** The answer when every file asked for is held out of saves. */

@@ -76,7 +76,7 @@ async function mergeHere(root: string, target: string, name: string, message: st
     if (clash.found === 'kept') return { ok: true, target, ...superposedWords(clash.paths) }
     if (clash.found === 'none') {
       if (run.ok) return { ok: true, target, detail: lastLines(run.out) }
-      return { ok: false, target, error: saveFirstWords(root, run.out) ?? scrubKelm(run.out).slice(0, 240) }
+      return { ok: false, target, error: (await saveFirstWords(root, run.out)) ?? scrubKelm(run.out).slice(0, 240) }
     }
     const conflictFiles = clash.files
     const list = conflictFiles.length > 0 ? `: ${conflictFiles.slice(0, 3).join(', ')}` : ''

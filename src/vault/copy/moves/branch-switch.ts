@@ -73,7 +73,7 @@ async function switchHere(
   if (!(await isSwitched(root, branch, run))) {
     // The engine names the address that does not answer.
     const unreached = engineSaid(run.out, 'vault busy') ? await unreachedRefusal(root) : undefined
-    const refusal = unreached ?? { ok: false, error: failureWords(root, branch, run.out) }
+    const refusal = unreached ?? { ok: false, error: await failureWords(root, branch, run.out) }
     progress.end({ phase: 'failed', error: refusal.error })
     return refusal
   }
@@ -148,14 +148,14 @@ async function isSwitched(root: string, branch: string, { ended, out, before }: 
   return current.ok && current.branch === branch
 }
 
-function failureWords(root: string, branch: string, out: string): string {
+async function failureWords(root: string, branch: string, out: string): Promise<string> {
   if (engineSaid(out, 'unknown branch')) return `no version called ${branch}`
   const messages = failureMessages(out)
   const plain = out.split('\n').filter(line => line.trim() !== '' && !line.startsWith('{'))
   const all = [...messages, ...plain].join('\n')
   const error =
     heldOpenWords(all) ??
-    saveFirstWords(root, all) ??
+    (await saveFirstWords(root, all)) ??
     messages[0] ??
     plain.find(line => line.startsWith('[Error]')) ??
     plain.at(-1)?.trim() ??

@@ -145,7 +145,7 @@ async function readFailure(
     const why = unreachableWhy(root)
     return { ...failed, code: UNREACHABLE, error: UNREACHABLE_PULL, detail: why }
   }
-  const blocked = heldOpenWords(out) ?? saveFirstWords(root, out)
+  const blocked = heldOpenWords(out) ?? (await saveFirstWords(root, out))
   // A file that stopped the run may be called like words of the vault, which has the project then.
   const takenDown = blocked ? null : await takenDownReason(root, out)
   if (takenDown) return { ...failed, code: TAKEN_DOWN_CODE, error: takenDown }

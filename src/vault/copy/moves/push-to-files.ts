@@ -39,15 +39,15 @@ function plainName(root: string, given: string): string {
   return parts.filter(part => part !== '' && part !== '.').join('/')
 }
 
-function withoutSecrets(root: string, files: string[]): FilesToPush {
+async function withoutSecrets(root: string, files: string[]): Promise<FilesToPush> {
   const isNeverShared = neverSharedTest(root)
   const secret = files.filter(path => isNeverShared(path, false))
   if (secret.length > 0) {
     const error = `never shared, so nothing was sent: ${secret.join(', ')} (the never-share rules, or a private key)`
     return { ok: false, code: 'never_shared', error }
   }
-  const isHeld = new Set(heldOutOfSaves(root))
-  const [held] = heldOutWhy(
+  const isHeld = new Set(await heldOutOfSaves(root))
+  const [held] = await heldOutWhy(
     root,
     files.filter(path => isHeld.has(path)),
   )
@@ -60,7 +60,7 @@ export async function everyChange(root: string): Promise<FilesToPush> {
   const status = await projectStatusQuiet(root)
   if (!status.ok) return { ok: false, error: status.error || "this copy's changes could not be read" }
   const isNeverShared = neverSharedTest(root)
-  const isHeld = new Set(heldOutOfSaves(root))
+  const isHeld = new Set(await heldOutOfSaves(root))
   const changed = status.files.flatMap(({ rel, from }) => (from ? [rel, from] : [rel]))
   const files = [...new Set(changed)].filter(path => !isHeld.has(path) && !isNeverShared(path, false))
   if (files.length > 0) return { ok: true, files }

@@ -9,6 +9,7 @@ import { pathArg } from '../../engine/path-arg.ts'
 import type { Unsaved } from '../../engine/unsaved.ts'
 import { readPosition } from '../../history/position.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-id-text.ts'
+import { unsavedHere } from '../../history/unsaved-here.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -16,7 +17,6 @@ import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { liveSwaps } from '../record/swaps-record.ts'
 import { refusalLine } from '../saving/commit-words.ts'
-import { unsavedHere } from '../saving/unsaved-here.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { saveFirstWords } from '../transfer/save-first.ts'
 import type { SetAsideRun } from '../view/set-aside.ts'
@@ -104,7 +104,7 @@ async function goPastEdits(
   const setAside = run.ok ? keepEditsAside(root, aside.run) : aside.putBack()
   return {
     ok: run.ok,
-    ...(run.ok ? {} : { error: saveFirstWords(root, run.out) ?? refusalLine(run.out, 'the reset') }),
+    ...(run.ok ? {} : { error: (await saveFirstWords(root, run.out)) ?? refusalLine(run.out, 'the reset') }),
     setAside,
   }
 }

@@ -46,7 +46,7 @@ test("others' versions are laid beside first; the settled files are then pushed 
     "ann's\n",
     "bob's, not saved\n",
   ])
-  expect(heldOutOfSaves(bob.root)).toEqual(['a~ann.txt', 'b~ann.txt'])
+  expect(await heldOutOfSaves(bob.root)).toEqual(['a~ann.txt', 'b~ann.txt'])
 
   bob.write('a.txt', "ann's and bob's\n")
   bob.write('b~ann.txt', "ann's, with notes\n")

@@ -59,7 +59,7 @@ async function take(root: string, save: string, paths: readonly string[]): Promi
   }
   if (left.length === 0) return nothing
   const blocked = left.flatMap(pathsOf).filter(unsaved)
-  if (blocked.length > 0) return notPulled(saveThemFirst(root, blocked))
+  if (blocked.length > 0) return notPulled(await saveThemFirst(root, blocked))
 
   const staying = new Set(
     diff.files.filter(({ change }) => change !== 'D').map(({ path }) => pathKey(join(root, path))),
@@ -102,9 +102,9 @@ function outOfViewWords(rows: DiffRow[]): string {
   return `${firstFew(rows.map(({ path }) => path))} ${are} outside what this copy keeps: take ${them} in first (\`quarn sparse-checkout add\`), then ask again`
 }
 
-function saveThemFirst(root: string, paths: string[]): string {
-  const isHeld = new Set(heldOutOfSaves(root))
-  const [held] = heldOutWhy(
+async function saveThemFirst(root: string, paths: string[]): Promise<string> {
+  const isHeld = new Set(await heldOutOfSaves(root))
+  const [held] = await heldOutWhy(
     root,
     paths.filter(path => isHeld.has(path)),
   )

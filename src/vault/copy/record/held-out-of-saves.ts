@@ -1,21 +1,20 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { markedViews } from './marked-views.ts'
 import { readSettleFirst } from './settle-first-record.ts'
-import { liveSwaps, viewFilesOf } from './swaps-record.ts'
+import { liveSwaps, shownFiles } from './swaps-record.ts'
 
 /**
- * The project paths that no save may take: swapped-in versions, texts with both versions between marked lines, copies
- * and views beside them, kept copies.
+ * The project paths that no save may take: swapped-in versions, copies and views beside them, texts with both versions
+ * between marked lines, kept copies.
  */
-export function heldOutOfSaves(root: string): string[] {
+export async function heldOutOfSaves(root: string): Promise<string[]> {
+  const marked = await markedViews(root)
   const swaps = liveSwaps(root)
-  const shown = Object.entries(swaps.paths).flatMap(([path, swap]) => [
-    ...(swap.at ? [path] : []),
-    ...(swap.beside ?? []),
-    ...viewFilesOf(path, swap),
-  ])
   return [
-    ...shown,
-    ...markedViews(root),
+    ...shownFiles(swaps),
+    // Where such a text was moved, the clashing file itself would be deleted for everybody.
+    ...marked.flatMap(({ clash, at }) => (existsSync(join(root, clash)) ? [at] : [at, clash])),
     ...(readSettleFirst(root)?.beside ?? []),
     ...(swaps.kept ?? []).map(copy => copy.path),
   ]

@@ -6,7 +6,7 @@ import { insideCopy } from '../../../base/stored-path.ts'
 import { type FileAt, keptTo } from './file-at.ts'
 import { fileSha256, sameBytes } from './file-sha256.ts'
 import { dropBesideCopy, keepOrLeave } from './kept-copies.ts'
-import { isMarkedView, passingText } from './marked-views.ts'
+import { everyMarkedView, markedPlaces, passingText } from './marked-views.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
@@ -53,20 +53,27 @@ async function lift(root: string): Promise<LiftedSwaps | null> {
 export async function restoreLifted(root: string, lifted: LiftedSwaps = new Map()): Promise<void> {
   const open = readSuperposed(root).paths
   const unedited = await uneditedPaths(root, lifted)
+  const views = await everyMarkedView(root)
+  const ended = new Map(
+    Object.keys(readSwaps(root).paths).flatMap(path => (open[path] ? [] : [[path, markedPlaces(root, path, views)]])),
+  )
   const settled = await keptVersions(
     root,
-    (path, swap) => !open[path] && ((swap.at !== undefined && !swap.lifted) || isMarkedView(root, path, swap)),
+    (path, swap) => !open[path] && ((swap.at !== undefined && !swap.lifted) || ended.get(path)?.place !== undefined),
   )
   try {
     const swaps = readSwaps(root)
-    const passing = new Map(Object.entries(swaps.paths).map(([path, swap]) => [path, passingText(root, path, swap)]))
+    const passing = new Map(
+      [...ended].map(([path, { place }]) => [path, passingText(root, path, swaps.paths[path] ?? {}, place)]),
+    )
     const { paths } = readSuperposed(root)
     for (const [path, swap] of Object.entries(swaps.paths)) {
       const entry = paths[path]
-      if (!entry) endSwap(root, path, swap, swaps)
+      if (!entry) endSwap(root, path, swap, swaps, ended.get(path)?.copies)
       else if (swap.lifted) showAgain(root, path, swap, entry, unedited.has(path))
     }
-    for (const version of settled) showSettled(root, version, swaps, passing.get(version.path))
+    for (const version of settled)
+      showSettled(root, version, swaps, ended.get(version.path)?.place, passing.get(version.path))
     writeSwaps(root, swaps)
   } finally {
     dropTmp(...settled.map(({ scratch }) => scratch))
@@ -142,7 +149,8 @@ function showAgain(root: string, path: string, swap: PathSwap, entry: ClashEntry
   delete swap.at
 }
 
-function endSwap(root: string, path: string, swap: PathSwap, swaps: SwapsRecord): void {
+function endSwap(root: string, path: string, swap: PathSwap, swaps: SwapsRecord, copies: string[] = []): void {
+  for (const copy of copies) dropBesideCopy(root, copy, passingText(root, path, swap, copy) ?? undefined, path, swaps)
   for (const copy of swap.beside ?? []) dropBesideCopy(root, copy, swap.besideHash?.[copy], path, swaps)
   for (const file of viewFilesOf(path, swap)) dropBesideCopy(root, file, swap.viewed?.[file] ?? undefined, path, swaps)
   delete swaps.paths[path]
@@ -156,10 +164,14 @@ function showSettled(
   root: string,
   { path, scratch, state }: KeptFile,
   swaps: SwapsRecord,
+  marked: string | undefined,
   passing: string | null | undefined,
 ): void {
-  const shown = join(root, path)
-  if (state === 'absent' || sameBytes(shown, scratch)) return
+  const place = marked ?? path
+  const shown = join(root, place)
+  if ((state === 'absent' && marked === undefined) || sameBytes(shown, scratch)) return
   const isOurs = typeof passing === 'string' && fileSha256(shown) === passing
-  if (isOurs || keepOrLeave(root, path, path, swaps) !== path) moveInto(scratch, shown)
+  if (!isOurs && keepOrLeave(root, place, path, swaps) === place) return
+  if (state === 'written') moveInto(scratch, shown)
+  else rmSync(shown, { force: true })
 }

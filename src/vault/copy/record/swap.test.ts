@@ -60,7 +60,7 @@ test('around an engine run the saved text is at the path; an edit made meanwhile
   copy.write({ 'a.txt': 'written during the run\n' })
   await restoreSwaps(copy.root, again)
   expect(texts(copy, 'a.txt', ASIDE)).toEqual(['written during the run\n', 'hers, edited\n'])
-  expect(heldOutOfSaves(copy.root)).toEqual([])
+  expect(await heldOutOfSaves(copy.root)).toEqual([])
 })
 
 test('a version that a killed process had lifted is shown again', async () => {
@@ -82,12 +82,12 @@ test('an edited copy beside a file is not written again, and stays when its clas
   expect(await beside()).toMatchObject({ ok: true, beside: 'a~ann.txt' })
   copy.write({ 'a~ann.txt': 'with notes\n' })
   expect(await beside()).toMatchObject({ ok: true, beside: 'a~ann-2.txt' })
-  expect(heldOutOfSaves(copy.root)).toEqual(['a~ann.txt', 'a~ann-2.txt'])
+  expect(await heldOutOfSaves(copy.root)).toEqual(['a~ann.txt', 'a~ann-2.txt'])
 
   copy.write({ '.velloran/superposed': null })
   await restoreSwaps(copy.root, await liftSwaps(copy.root))
   expect(texts(copy, 'a~ann.txt', 'a~ann-2.txt', 'a~kept.txt')).toEqual([null, null, 'with notes\n'])
-  expect(heldOutOfSaves(copy.root)).toEqual(['a~kept.txt'])
+  expect(await heldOutOfSaves(copy.root)).toEqual(['a~kept.txt'])
 })
 
 test('a copy beside of text that no save has yet stays when its clash is over', async () => {

@@ -62,6 +62,15 @@ export function viewFilesOf(path: string, swap: PathSwap): string[] {
   return Object.keys(swap.viewed ?? {}).filter(file => file !== path)
 }
 
+/** What of the clashes lies here for this computer alone: versions at their paths, copies and views beside them. */
+export function shownFiles({ paths }: SwapsRecord): string[] {
+  return Object.entries(paths).flatMap(([path, swap]) => [
+    ...(swap.at ? [path] : []),
+    ...(swap.beside ?? []),
+    ...viewFilesOf(path, swap),
+  ])
+}
+
 function saysSomething({ at, beside = [], viewed = {} }: PathSwap): boolean {
   return at !== undefined || beside.length > 0 || Object.keys(viewed).length > 0
 }

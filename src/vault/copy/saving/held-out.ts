@@ -6,9 +6,10 @@ import { readSwaps, viewFilesOf } from '../record/swaps-record.ts'
 /** A changed file that a save does not take, why, and what settles it. */
 export type HeldOut = { path: string; why: string; how: string }
 
-export function heldOutWhy(root: string, paths: readonly string[]): HeldOut[] {
+export async function heldOutWhy(root: string, paths: readonly string[]): Promise<HeldOut[]> {
+  if (paths.length === 0) return []
+  const marked = await markedViews(root)
   const { paths: swapped, kept = [] } = readSwaps(root)
-  const marked = markedViews(root)
   const settling = readSettleFirst(root)?.beside ?? []
   return paths.map(path => {
     const isIt = (other: string) => other.toLowerCase() === path.toLowerCase()
@@ -18,11 +19,14 @@ export function heldOutWhy(root: string, paths: readonly string[]): HeldOut[] {
         why: 'another version is swapped in here',
         how: `settle it: quarn resolve <project> <choice> --project-relative ${shellWord(path)}`,
       }
-    if (marked.some(isIt))
+    const view = marked.find(({ at }) => isIt(at)) ?? marked.find(({ clash }) => isIt(clash))
+    if (view)
       return {
         path,
-        why: 'it holds both versions between marked lines',
-        how: `put them together there, or pick one: quarn resolve <project> <choice> --project-relative ${shellWord(path)}`,
+        why: isIt(view.at)
+          ? 'it holds both versions between marked lines'
+          : `it is now ${view.at}, with both versions between marked lines`,
+        how: `put them together there, or pick one: quarn resolve <project> <choice> --project-relative ${shellWord(view.clash)}`,
       }
     const clash = Object.entries(swapped).find(([clash, swap]) =>
       [...(swap.beside ?? []), ...viewFilesOf(clash, swap)].some(isIt),

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { lastLine } from '../../../base/last-line.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
 import { addedInStatus, asPrinted, isStagedEntry, stagedSection } from '../../engine/staged-status.ts'
+import { unsavedHere } from '../../history/unsaved-here.ts'
 import { addHeldBack } from '../../never-share/held-back.ts'
 import { heldKeysOf, writeHeldKeys } from '../../never-share/held-keys.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
@@ -13,7 +14,6 @@ import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { setUnreadHeld } from '../../never-share/unread-held.ts'
 import { CONTENT_KEY_NAME, QUARN_DIR } from '../../rules/never-share-rules.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
-import { unsavedHere } from './unsaved-here.ts'
 
 const STATUS_MS = 1_800_000
 

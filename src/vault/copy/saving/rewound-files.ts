@@ -1,12 +1,12 @@
 import { copyFileSync, existsSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { readPositionNow } from '../../history/position.ts'
+import { unsavedHere } from '../../history/unsaved-here.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { tellsOfClashes } from '../record/clash-files.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { placeForTextBefore } from './text-from-before.ts'
-import { unsavedHere } from './unsaved-here.ts'
 
 /** The person's files put aside while a copy that stands behind its branch moves to the branch's newest save. */
 export type RewoundFiles = {

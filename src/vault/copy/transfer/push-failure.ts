@@ -28,7 +28,7 @@ const BADGE_ONLY_READS =
 /** Turns the output of a push that failed into what it means and what to do. */
 export async function pushFailure(root: string, runtime: ProjectRuntime, out: string): Promise<PushOutcome> {
   // First, as a file that stands in the way may be called like any words of the vault.
-  const edits = saveFirstWords(root, out)
+  const edits = await saveFirstWords(root, out)
   if (edits) {
     runtime.pushPending = true
     return { ok: false, changed: false, outcome: 'failed', error: edits }

@@ -6,10 +6,11 @@ import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
 import { markedViews } from '../record/marked-views.ts'
 
 /** The refusal of a move that would write over unsaved edits; undefined when the engine's output tells of none. */
-export function saveFirstWords(root: string, out: string): string | undefined {
+export async function saveFirstWords(root: string, out: string): Promise<string | undefined> {
   const paths = editsInTheWay(out)
   if (!paths) return undefined
-  const marked = markedViews(root).filter(path => paths.includes(path))
+  const views = await markedViews(root)
+  const marked = paths.filter(path => views.some(({ clash, at }) => path === at || path === clash))
   if (marked.length > 0)
     return `settle first (quarn resolve): between marked lines both versions stand in ${firstFew(marked)}, which the incoming version also changes`
   const links = linksAt(root, paths)
