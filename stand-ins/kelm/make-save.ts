@@ -1,7 +1,7 @@
-import { fact, type Store, setFact, sql } from '../store/database.ts'
-import { editList, type FileEntry, filesBelow, folderAt } from '../store/file-lists.ts'
+import { fact, setFact, sql } from '../store/database.ts'
+import { editList, type FileEntry } from '../store/file-lists.ts'
 import { newId } from '../store/hashes.ts'
-import { type Link, makeSave, type Save } from '../store/saves.ts'
+import { makeSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 import type { Output } from './output.ts'
 import { linksNow, mergeParents, positionOf, setPosition, waitingMerge, workingFiles } from './position.ts'
@@ -27,12 +27,11 @@ export function saveStaged(
   const { branch, save: working } = positionOf(copy)
   const incoming = waitingMerge(copy)?.incoming
   const marks = JSON.parse(fact(store, 'marks') ?? '[]') as [string, string][]
-  const links = linksNow(copy)
   const save = makeSave(store, {
     parents: working && incoming ? mergeParents(copy, working.id, incoming) : working ? [working.id] : [],
     branch: branch.id,
-    files: withoutLinked(store, editList(store, workingFiles(copy), edits), links),
-    links,
+    files: editList(store, workingFiles(copy), edits),
+    links: linksNow(copy),
     metadata: [
       ...(author === undefined ? [] : [['created-by', author] as [string, string]]),
       ['message', message],
@@ -48,15 +47,6 @@ export function saveStaged(
   for (const table of ['staged', 'clash']) sql(store, `delete from ${table}`).run()
   for (const name of ['links', 'merge', 'marks']) setFact(store, name, undefined)
   return save
-}
-
-/** What was saved in a folder before another project filled it goes: a new copy would get the files of both there. */
-function withoutLinked(store: Store, files: string, links: Link[]): string {
-  const gone = links.flatMap(({ path }) => {
-    const folder = folderAt(store, files, path)
-    return folder ? [...filesBelow(store, folder.list, `${path}/`)] : []
-  })
-  return gone.length === 0 ? files : editList(store, files, new Map(gone.map(([path]) => [path, undefined])))
 }
 
 export function tellSave(out: Output, { number, id }: Save): void {

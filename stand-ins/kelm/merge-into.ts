@@ -1,5 +1,5 @@
 import { LONGEST_NAME } from '../../src/base/fitted-name.ts'
-import { atomically, setFact } from '../store/database.ts'
+import { atomically, fact, setFact } from '../store/database.ts'
 import { editList, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
 import type { Clash, Merged } from '../store/merge-lists.ts'
 import { type Merge, mergeSaves, saveMerge } from '../store/merge-saves.ts'
@@ -13,7 +13,7 @@ import { Failure } from './failure.ts'
 import { needPieces } from './missing.ts'
 import { forgetStaged } from './move-copy.ts'
 import { planChanges, restoring, stopAtEdits } from './plan-move.ts'
-import { mergeParents, positionOf, setPosition, waitingMerge } from './position.ts'
+import { linksAfter, mergeParents, positionOf, setPosition, waitingMerge } from './position.ts'
 import { replaceFiles } from './replace-files.ts'
 import { stageFile } from './staged.ts'
 import { savedSide, textOfFile } from './text-of-file.ts'
@@ -30,6 +30,7 @@ export function mergeInto(copy: Copy, incoming: Save, message: string, author?: 
   const { branch, save } = positionOf(copy)
   const merge = mergeHere(copy, save!, incoming)
   const { mine, merged } = merge
+  const links = JSON.stringify(linksAfter(copy, merge.links))
   const rules = contentRules(copy)
   const changes: FileChange[] = []
   for (const [path, after] of merged.edits) {
@@ -42,13 +43,15 @@ export function mergeInto(copy: Copy, incoming: Save, message: string, author?: 
     clashes.map(({ path, here }) => ({ path, before: here, after: here })),
   )
   stopAtEdits([...plan.edited, ...clashing.edited])
-  if (clashes.length > 0) return waitForPerson(copy, merged, clashes, plan.files, { incoming: incoming.id, message })
+  if (clashes.length > 0)
+    return waitForPerson(copy, merged, clashes, plan.files, { incoming: incoming.id, message }, links)
   let made: Save | undefined
   const state = () => {
     const by = author ?? metadataOf(mine, 'created-by')
     const parents = mergeParents(copy, mine.id, incoming.id)
     made = saveMerge(copy.store, merge, { branch: branch.id, message, by, parents })
     setPosition(copy, { ...branch, latest: made.id }, made.id)
+    if (fact(copy.store, 'links') !== undefined) setFact(copy.store, 'links', links)
   }
   const becomes = atomically(copy.store, () => editList(copy.store, mine.files, merged.edits))
   replaceFiles(copy, plan.files, state, { becomes })
@@ -74,6 +77,7 @@ function waitForPerson(
   clashes: (Clash & { here: FileEntry | undefined })[],
   files: Replacement[],
   merge: { incoming: string; message: string },
+  links: string,
 ): MergeResult {
   const { store } = copy
   needPieces(copy, [
@@ -89,6 +93,7 @@ function waitForPerson(
   const all = [...files, ...plan.files, ...beside.files]
   replaceFiles(copy, all, () => {
     setFact(store, 'merge', JSON.stringify(merge))
+    setFact(store, 'links', links)
     for (const [path, after] of merged.edits) {
       stageFile(copy, path, after && { ...after, executable: after.executable === true }, {
         id: after?.id,

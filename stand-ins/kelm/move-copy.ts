@@ -1,13 +1,12 @@
 import type { Branch } from '../store/branches.ts'
 import { fact, setFact, sql } from '../store/database.ts'
 import { EMPTY_LIST, fileAt } from '../store/file-lists.ts'
-import { mergeLinks } from '../store/merge-lists.ts'
 import { needSave, type Save } from '../store/saves.ts'
 import { contentRules } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { stagedState } from './failure.ts'
 import { planMove, planReset, stopAtEdits } from './plan-move.ts'
-import { linksNow, positionOf, setPosition, waitingMerge } from './position.ts'
+import { linksAfter, positionOf, setPosition, waitingMerge } from './position.ts'
 import { replaceFiles } from './replace-files.ts'
 import type { Moved, Replacement } from './write-files.ts'
 
@@ -29,7 +28,7 @@ export function moveCopy(
   const position = positionOf(copy)
   const from = position.save?.files ?? EMPTY_LIST
   const to = save?.files ?? EMPTY_LIST
-  const links = mergeLinks(position.save?.links ?? [], linksNow(copy), save?.links ?? [])
+  const links = linksAfter(copy, save?.links ?? [])
   const rules = contentRules(copy, links)
   const reset = edits === 'drop' || edits === 'clean'
   const plan = reset ? undefined : planMove(copy, rules, from, to)

@@ -1,6 +1,7 @@
 import { type Branch, branchById, keepBranch } from '../store/branches.ts'
 import { fact, setFact } from '../store/database.ts'
 import { EMPTY_LIST } from '../store/file-lists.ts'
+import { mergeLinks } from '../store/merge-lists.ts'
 import { holds, type Link, needSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 import { damagedStore } from './failure.ts'
@@ -32,6 +33,11 @@ export function workingFiles(copy: Copy): string {
 export function linksNow(copy: Copy): Link[] {
   const changed = fact(copy.store, 'links')
   return changed === undefined ? (positionOf(copy).save?.links ?? []) : (JSON.parse(changed) as Link[])
+}
+
+/** The links of this copy once it has come to others: what was changed since the working save stays so. */
+export function linksAfter(copy: Copy, others: Link[]): Link[] {
+  return mergeLinks(positionOf(copy).save?.links ?? [], linksNow(copy), others)
 }
 
 /**

@@ -347,6 +347,34 @@ test('a new copy gets only the linked project where this one had files of its ow
   expect(theirs.names()).toEqual(['a.txt'])
 })
 
+test.each(['', 'a.txt'])(
+  'a merge keeps the link of the other side, and nothing else in its folder; with a clash: "%s"',
+  async clash => {
+    const library = await published({ 'a.c': 'theirs' })
+    cloud.share(library.id, 'bob@example.com', 'read')
+    const { mine, theirs, id } = await shared({ 'a.txt': 'a', 'lib/b.c': 'ours' })
+    const both = await vaultToken(cloud, ann, id, [library.id])
+    await mine.online(both, 'link', 'add', 'lib', library.id, '/')
+    await mine.save('linked', { 'a.txt': 'a2' })
+    expect((await mine.online(both, 'push')).status).toBe(0)
+
+    await theirs.save('theirs', { 'lib/b.c': 'edited', 'lib/c.c': 'new', [clash || 'b.txt']: 'b' })
+    const his = await vaultToken(cloud, bob, id)
+    expect((await theirs.online(his, 'sync')).out).toContain(clash ? 'in conflict' : 'Synchronizing')
+    if (clash) {
+      theirs.write({ [clash]: 'both' })
+      await theirs.run('unstage', clash)
+      await theirs.run('stage', clash)
+      await theirs.save('settled')
+    }
+    expect((await theirs.online(his, 'sync')).status).toBe(0)
+    expect([theirs.names('lib'), theirs.read('lib/b.c')]).toEqual([['a.c', 'b.c', 'c.c'], 'edited'])
+    expect((await theirs.online(his, 'push')).status).toBe(0)
+    expect((await mine.online(await vaultToken(cloud, ann, id, [library.id]), 'sync')).status).toBe(0)
+    expect(mine.names('lib')).toEqual(['a.c', 'b.c'])
+  },
+)
+
 test('a linked project fills its folder for those who may open it, and is locked for others', async () => {
   const library = await published({ 'lib/a.c': 'a', top: 't' })
   const { mine, theirs, id } = await shared({ 'a.txt': 'a', 'vendor/lib/old.c': 'moved to the library' })

@@ -1,22 +1,31 @@
 import type { Store } from './database.ts'
 import { EMPTY_LIST, editList } from './file-lists.ts'
 import { type Merged, mergeLinks, mergeLists } from './merge-lists.ts'
-import { commonSave, makeSave, type Save } from './saves.ts'
+import { commonSave, type Link, makeSave, type Save } from './saves.ts'
 import { withoutSettled } from './settled-paths.ts'
 
-/** Two saves of which neither holds the other: what they had in common, and what a merge changes on the first side. */
-export type Merge = { base: Save | undefined; mine: Save; theirs: Save; merged: Merged }
+/** Two saves of which neither holds the other: what they had in common, what a merge changes on the first side, and its links. */
+export type Merge = { base: Save | undefined; mine: Save; theirs: Save; merged: Merged; links: Link[] }
 
 export function mergeSaves(store: Store, mine: Save, theirs: Save): Merge {
   const base = commonSave(store, mine.id, theirs.id)
   const merged = mergeLists(store, base?.files ?? EMPTY_LIST, mine.files, theirs.files)
-  return { base, mine, theirs, merged: withoutSettled(store, merged, mine.id, theirs.id) }
+  const links = mergeLinks(base?.links ?? [], mine.links, theirs.links)
+  return { base, mine, theirs, merged: withoutLinked(withoutSettled(store, merged, mine.id, theirs.id), links), links }
+}
+
+/** What either side wrote into a folder that another project fills now stays on its own disk, and comes to no other. */
+function withoutLinked(merged: Merged, links: Link[]): Merged {
+  const isLinked = (path: string) => links.some(link => path.startsWith(`${link.path}/`))
+  for (const [path, after] of merged.edits) if (after && isLinked(path)) merged.edits.delete(path)
+  merged.clashes = merged.clashes.filter(({ path }) => !isLinked(path))
+  return merged
 }
 
 /** The save that ends a merge without clashes, or with all of them settled. */
 export function saveMerge(
   store: Store,
-  { base, mine, theirs, merged }: Merge,
+  { mine, theirs, merged, links }: Merge,
   {
     branch,
     message,
@@ -28,7 +37,7 @@ export function saveMerge(
     parents,
     branch,
     files: editList(store, mine.files, merged.edits),
-    links: mergeLinks(base?.links ?? [], mine.links, theirs.links),
+    links,
     metadata: [
       ...(by === undefined ? [] : [['created-by', by] as [string, string | number]]),
       ['message', message],

@@ -1,4 +1,5 @@
 import { type Store, sql } from './database.ts'
+import { editList, filesBelow, folderAt } from './file-lists.ts'
 import { hashOf } from './hashes.ts'
 
 /** One save. It never changes; its id is the hash of all it says. */
@@ -27,7 +28,16 @@ type SaveRow = { id: string; record: string }
 export function makeSave(store: Store, parts: Omit<Save, 'id' | 'number'>): Save {
   const first = parts.parents[0]
   const number = first === undefined ? 1 : needSave(store, first).number + 1
-  return keepSaveText(store, recordOf({ ...parts, number }))
+  return keepSaveText(store, recordOf({ ...parts, files: withoutLinked(store, parts), number }))
+}
+
+/** A save's files without those in folders that other projects fill: a new copy would get the files of both there. */
+function withoutLinked(store: Store, { files, links }: Pick<Save, 'files' | 'links'>): string {
+  const gone = links.flatMap(({ path }) => {
+    const folder = folderAt(store, files, path)
+    return folder ? [...filesBelow(store, folder.list, `${path}/`)] : []
+  })
+  return gone.length === 0 ? files : editList(store, files, new Map(gone.map(([path]) => [path, undefined])))
 }
 
 /** The one way to write a save down: its id is the hash of this text. */
