@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { superposedClashes } from '../src/vault/copy/clashes/clash-history.ts'
 import { superpositionsLabelled, superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
@@ -101,4 +103,27 @@ test('a file whose name leaves no room for another beside it clashes and is sett
   expect(await ann.does(root => settleSuperposition(root, [name], 'file'))).toMatchObject({ ok: true, open: 0 })
   await sync(bob)
   expect(bob.read(name)).toBe('agreed')
+}, 300_000)
+
+test('a version is the one of who changed the file, also when somebody else saved after that', async () => {
+  const files = { 'a.txt': FIRST, 'gone.txt': FIRST, 'other.txt': FIRST }
+  const copies = await sharedProject(cloud, 'Whose', files, 'Ann', 'Bob', 'Cy')
+  const [ann, bob, cy] = copies as [SharedCopy, SharedCopy, SharedCopy]
+  ann.write('a.txt', ANNS)
+  rmSync(join(ann.root, 'gone.txt'))
+  await save(ann, 'ann edits')
+  await sync(cy)
+  cy.write('other.txt', 'cy\n')
+  await save(cy, 'cy writes elsewhere')
+  bob.write('a.txt', BOBS)
+  bob.write('gone.txt', BOBS)
+  await save(bob, 'bob edits')
+
+  expect(bob.does(superpositionsOf).open).toMatchObject([
+    { path: 'a.txt', kept: { by: 'ann' }, versions: [{ by: 'bob' }] },
+    { path: 'gone.txt', kept: { by: 'bob' }, versions: [{ by: 'ann', deleted: true }] },
+  ])
+  await sync(ann)
+  expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'mine'))).toMatchObject({ ok: true })
+  expect(ann.read('a.txt')).toBe(ANNS)
 }, 300_000)

@@ -1,8 +1,7 @@
 import { resolve } from 'node:path'
 import { saveAt } from '../../history/save-at.ts'
-import { makerOf } from '../record/save-maker.ts'
+import { lastMakerOf } from '../record/save-maker.ts'
 import type { KeptVersion, OtherVersion } from '../record/superposition-record.ts'
-import { lastChangeOf } from './last-change.ts'
 
 const MOST_MEMOS = 5000
 
@@ -46,9 +45,8 @@ async function changedBy(root: string, path: string, save: string, fallback: str
   const key = [resolve(root), path, save].join('|')
   const known = changedByMemo.get(key)
   if (known !== undefined) return known
-  const changedAt = await lastChangeOf(root, path, save)
-  if (changedAt === undefined) return fallback
-  const { by } = await makerOf(root, changedAt)
+  const by = (await lastMakerOf(root, path, save))?.by
+  if (by === undefined) return fallback
   if (changedByMemo.size >= MOST_MEMOS) changedByMemo.delete(changedByMemo.keys().next().value!)
   changedByMemo.set(key, by)
   return by

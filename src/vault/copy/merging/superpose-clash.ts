@@ -10,7 +10,7 @@ import { numberedSibling, versionPath } from '../record/copy-names.ts'
 import { textAtRevision } from '../record/file-at.ts'
 import { mergeRecords } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
-import { makerOf, unknownMaker } from '../record/save-maker.ts'
+import { lastMakerOf, makerOf, unknownMaker } from '../record/save-maker.ts'
 import { dropTmp, moveInto } from '../record/scratch.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import {
@@ -45,7 +45,10 @@ export async function superposeClash(root: string, status: string, clashing: str
     const sides = await sidesOf(root, status)
     const saves = { here: sides.here.save, other: sides.other.save, base: sides.ancestor }
     const ordinary = clashing.filter(path => path !== SUPERPOSED_FILE)
-    const files = await fewAtATime(ordinary, FILES_AT_ONCE, path => readClashFile(root, path, saves, scratch))
+    const files = await fewAtATime(ordinary, FILES_AT_ONCE, async path => {
+      const [file, makers] = await Promise.all([readClashFile(root, path, saves, scratch), makersOf(root, path, sides)])
+      return { ...file, makers }
+    })
     const edited = files.find(file => editedSinceMerge(root, file))
     if (edited) throw new Error(`${edited.path} was edited here since the merge; the clash waits`)
     const plan = planSuperposition(root, sides, files, clashing)
@@ -69,7 +72,10 @@ export async function superposeClash(root: string, status: string, clashing: str
   }
 }
 
+/** `maker` made the save, which may be another person than who last changed a file in it. */
 type Side = { save: string; maker: Maker; record: SuperpositionRecord }
+
+type MadeFile = ClashFile & { makers: { here: Maker; other: Maker } }
 
 type Sides = {
   here: Side
@@ -99,6 +105,13 @@ async function sideOf(root: string, save: string): Promise<Side> {
   return { save, maker: usable(maker, unknownMaker(save)), record: parseRecord(record) }
 }
 
+/** Who last changed a file on either side. */
+async function makersOf(root: string, path: string, { here, other }: Sides): Promise<MadeFile['makers']> {
+  const of = async ({ save, maker }: Side) => usable((await lastMakerOf(root, path, save)) ?? maker, maker)
+  const [mine, theirs] = await Promise.all([of(here), of(other)])
+  return { here: mine, other: theirs }
+}
+
 /** A word such as "con" cannot stand in a file name: the version then carries the word of an unknown maker. */
 function usable(maker: Maker, unknown: Maker): Maker {
   return storedNameProblem(maker.by) ? { ...maker, by: unknown.by } : maker
@@ -108,10 +121,12 @@ type Plan = {
   record: SuperpositionRecord
   /** The ordinary files that are kept in two versions. */
   paths: string[]
+  /** Whose versions were set aside, as words. */
+  makers: Set<string>
   writes: { from: string; to: string }[]
 }
 
-function planSuperposition(root: string, sides: Sides, files: ClashFile[], clashing: string[]): Plan {
+function planSuperposition(root: string, sides: Sides, files: MadeFile[], clashing: string[]): Plan {
   const taken = new Set<string>()
   const writes: Plan['writes'] = []
   const moves = new Map<string, string>()
@@ -129,6 +144,7 @@ function planSuperposition(root: string, sides: Sides, files: ClashFile[], clash
 
   const record = mergeRecords(sides.here.record, sides.other.record, moves)
   const paths: string[] = []
+  const makers = new Set<string>()
   for (const file of files.filter(file => !isVersion(file) && (file.here || file.other))) {
     const known = record.paths[file.path]
     const split = splitFile(root, sides, file, taken)
@@ -138,21 +154,23 @@ function planSuperposition(root: string, sides: Sides, files: ClashFile[], clash
     record.paths[file.path] = entry
     writes.push(...split.writes)
     paths.push(file.path)
+    makers.add(split.version.by)
   }
   if (paths.length === 0 && !files.some(isVersion) && !clashing.includes(SUPERPOSED_FILE))
     throw new Error('no clashing file could be read on either side')
-  return { record, paths, writes }
+  return { record, paths, makers, writes }
 }
 
 type Split = { kept: ClashEntry['kept']; version: OtherVersion; writes: Plan['writes'] }
 
 /** Which side's version stays at the path, and where the other one goes. */
-function splitFile(root: string, sides: Sides, { path, here, other }: ClashFile, taken: Set<string>): Split {
+function splitFile(root: string, sides: Sides, { path, here, other, makers }: MadeFile, taken: Set<string>): Split {
   const { me, withVault } = sides
   const otherStays = !here || (withVault && other !== null)
   const [stays, leaves] = otherStays ? [sides.other, sides.here] : [sides.here, sides.other]
+  const [stayer, leaver] = otherStays ? [makers.other, makers.here] : [makers.here, makers.other]
   const [atPath, aside] = otherStays ? [other!, here] : [here!, other]
-  const by = aside && otherStays ? me : leaves.maker
+  const by = aside && otherStays ? me : leaver
   const at = aside && versionPath(root, path, by.by, taken)
   if (at) taken.add(at.toLowerCase())
   const version: OtherVersion = { ...by, save: leaves.save, at }
@@ -160,7 +178,7 @@ function splitFile(root: string, sides: Sides, { path, here, other }: ClashFile,
   if (sides.ancestor) version.base = sides.ancestor
   version.against = stays.save
   return {
-    kept: { ...stays.maker, save: stays.save },
+    kept: { ...stayer, save: stays.save },
     version,
     writes: [{ from: atPath, to: path }, ...(aside && at ? [{ from: aside, to: at }] : [])],
   }
@@ -182,7 +200,7 @@ async function saveSuperposition(root: string, clashing: string[], plan: Plan, s
   const left = (await copyStatus(root)).clashing
   if (left.length > 0) throw new Error(`still clashing after superposing: ${left.slice(0, 5).join(', ')}`)
 
-  const by = sides.withVault ? sides.me.by : sides.other.maker.by
+  const by = sides.withVault ? sides.me.by : [...plan.makers].join(' and ') || sides.other.maker.by
   const [first] = plan.paths
   const what = plan.paths.length === 1 ? first : `${plan.paths.length} files`
   const whose = plan.paths.length === 1 ? `${by}'s beside it` : `${by}'s beside them`

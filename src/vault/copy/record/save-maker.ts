@@ -1,6 +1,8 @@
+import { join, resolve } from 'node:path'
 import { idOfMaker, type Maker, makerWord } from '../../../install/author.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
+import { isPublished } from '../../projects/projects-file.ts'
 
 const AUTHOR_KEYS = ['created-by', 'creator', 'author', 'user', 'identity', 'committed-by', 'committer', 'owner']
 
@@ -9,7 +11,22 @@ type Metadata = { key?: unknown; value?: { data?: unknown } }
 /** Who made a save, as the short word and identity id that the superposition record carries. */
 export async function makerOf(root: string, save: string): Promise<Maker> {
   const run = await kelm(root, ['--json', 'history', '1', '--revision', save], { offline: true, timeoutMs: 30_000 })
-  const metadata = kelmRows<Metadata>(run.out, 'metadata')
+  return makerIn(run.out) ?? unknownMaker(save)
+}
+
+/**
+ * Who last changed or deleted a file, up to a save; nothing when it can't be told. The save itself may be somebody
+ * else's, such as an action's, and hold that change all the same.
+ */
+export async function lastMakerOf(root: string, path: string, save: string): Promise<Maker | undefined> {
+  const args = ['--json', 'file', 'history', join(resolve(root), path), '1', '--revision', save]
+  let run = await kelm(root, args, { offline: true, timeoutMs: 30_000 })
+  if (!run.ok && isPublished(root)) run = await kelm(root, args, { timeoutMs: 30_000 })
+  return makerIn(run.out)
+}
+
+function makerIn(out: string): Maker | undefined {
+  const metadata = kelmRows<Metadata>(out, 'metadata')
   for (const key of AUTHOR_KEYS)
     for (const { value } of metadata.filter(row => row.key === key)) {
       const line = typeof value?.data === 'string' ? value.data.trim() : ''
@@ -17,7 +34,7 @@ export async function makerOf(root: string, save: string): Promise<Maker> {
       const whoId = idOfMaker(line)
       if (by !== '') return whoId ? { by, whoId } : { by }
     }
-  return unknownMaker(save)
+  return undefined
 }
 
 export function unknownMaker(save: string): Maker {
