@@ -55,8 +55,13 @@ export async function startLocalCloud(): Promise<void> {
 async function localCloudRuns(): Promise<boolean> {
   try {
     const signal = AbortSignal.timeout(LOOK_MS)
-    await fetch(`${process.env.VELLORAN_AUTH_ORIGIN}/`, { method: 'HEAD', headers: clientHeaders(), signal })
-    return true
+    const answer = await fetch(`${process.env.VELLORAN_AUTH_ORIGIN}/`, {
+      method: 'HEAD',
+      headers: clientHeaders(),
+      signal,
+    })
+    // Another program that has the port would answer with a page, or that it has none.
+    return answer.status === 204
   } catch {
     return false
   }

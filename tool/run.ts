@@ -34,6 +34,9 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
   // The command itself knows better, once its words are understood.
   answerAsJson(words.includes('--json'))
   const meant = meantBy(words[0])
+  // A request to a server that hangs up at once may never settle, nor hold the process: it would end as if all went well.
+  const unanswered = () => refuse('it did not end, since an answer never came: the cloud cannot be reached right now')
+  process.once('beforeExit', unanswered)
   try {
     if (meant) refuseCall(meant)
     else await program.parseAsync(words, { from: 'user' })
@@ -41,6 +44,7 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
     const { message, syscall } = error as NodeJS.ErrnoException
     refuse(syscall === 'uv_cwd' ? 'this folder does not exist any more: go to another one' : message)
   }
+  process.off('beforeExit', unanswered)
   // A verdict is told once, and nobody reads what the service says.
   if (!isServiceProcess()) tellVerdicts()
   stopVault()

@@ -74,7 +74,9 @@ async function listen(server: Server, port: number): Promise<number> {
     await once(server, 'listening')
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
-    throw new Error(`port ${port}, where this cloud's copies look for it, is taken; --port names another one`)
+    throw new Error(
+      `port ${port}, where this cloud's copies look for it, is taken by another program, which has to end first`,
+    )
   }
   return (server.address() as AddressInfo).port
 }

@@ -52,7 +52,7 @@ export function answer<A extends Answer>(given: A, lines: (done: Done<A>) => Lin
 /** The next step after a refusal that any command may meet; empty when there is none, or the refusal names it. */
 function wayOn(error: string): string {
   if (usesLocalCloud() && error.includes(OTHER_CLOUD))
-    return '  a project that you were invited to needs the `export` lines of its invitation in each terminal'
+    return '  a project that you were invited to needs the `export` lines of its invitation in each terminal\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
   if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'
   if (error.includes('quarn auth login')) return ''
   const signsIn = currentShareCredential() === '' ? SIGN_IN : SIGN_IN_AGAIN

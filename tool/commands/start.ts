@@ -8,7 +8,7 @@ import { realPlace } from '../../src/install/path-key.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { isDevelopmentBuild } from '../../src/vault/cloud/origins.ts'
 import { vaultDir } from '../../src/vault/engine/vault-paths.ts'
-import { linkToService, resumeProjects, whoAmI } from '../../src/vault/index.ts'
+import { checkSignIn, linkToService, resumeProjects, whoAmI } from '../../src/vault/index.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { autostartScript } from '../../src/vault/service/push-queued.ts'
 import { answer, count, refuse, shown } from '../answers/answer.ts'
@@ -42,10 +42,10 @@ async function takeFolder(path: string): Promise<{ ok: true } | { ok: false; err
   return projectOf(projectsNow(), path) ? { ok: true } : makeProject(path)
 }
 
-/** A new person gets an account of the cloud on this machine. */
+/** A new person gets an account of the cloud on this machine, and so does one whose account went with an earlier cloud. */
 async function startOwnCloud(): Promise<void> {
   await startLocalCloud()
-  if (currentShareCredential() !== '') return
+  if (currentShareCredential() !== '' && (await checkSignIn()) !== false) return
   const { username } = userInfo()
   const signedIn = await signInWith(localCredential(username, `${username}@localhost`))
   if (!signedIn.ok) throw new Error(`the new account cannot be used: ${signedIn.error}`)

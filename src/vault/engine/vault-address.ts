@@ -1,11 +1,13 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { foreignAddressRefusal } from '../cloud/origins.ts'
+import { writeFileAtomic } from '../../base/replace-file.ts'
+import { foreignAddressRefusal, keptOrigins } from '../cloud/origins.ts'
 import { remotesInConfig } from '../rules/engine-config.ts'
-import { DOT, DOT_KELM, hasDot } from './vault-paths.ts'
+import { DOT, DOT_KELM, hasDot, vaultBaseFor } from './vault-paths.ts'
 import { verbIndex } from './verbs.ts'
 
 const ADDRESS = /^[a-z][a-z0-9+.-]*:\/\//i
+const REMOTE = /^([ \t]*remote_url[ \t]*=[ \t]*")[^"\\]*(".*)$/gm
 const UNREADABLE = 'its configuration names the vault in a form this build does not read'
 
 /**
@@ -20,6 +22,14 @@ export function vaultRemoteRefusal(root: string, args: readonly string[]): strin
     if (refusal !== null) return refusal
   }
   return null
+}
+
+/** Has a copy that is on no vault yet name the one in use: it may come from the time of another one. */
+export function nameVaultInUse(root: string): void {
+  if (foreignAddressRefusal(vaultBaseFor(root), 'vault') === null) return
+  const file = join(root, DOT, 'config.toml')
+  const named = readFileSync(file, 'utf8').replace(REMOTE, (_, before, after) => before + keptOrigins().vault + after)
+  writeFileAtomic(file, named)
 }
 
 /** Every address a configuration names as its remote; null for one in a spelling that only the engine may understand. */

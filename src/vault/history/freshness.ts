@@ -1,4 +1,6 @@
-import { REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
+import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
+import { SIGN_IN_FIRST } from '../cloud/vault-requests.ts'
+import { signInKnown } from '../cloud/vault-tokens.ts'
 import type { Position } from '../engine/history-records.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -76,8 +78,11 @@ async function asked(
 
 async function judge(root: string, position: Position, onVault: Awaited<ReturnType<typeof asked>>): Promise<Found> {
   const askedAt = Date.now()
-  if ('why' in onVault)
-    return { state: (await vaultReachable(root)) ? 'failed' : 'offline', error: onVault.why.slice(0, 200) }
+  if ('why' in onVault) {
+    // Who is signed in and gets no token is not on the project.
+    const error = onVault.why === SIGN_IN_FIRST && signInKnown() ? KEPT_OFF_WORDS : onVault.why
+    return { state: (await vaultReachable(root)) ? 'failed' : 'offline', error: error.slice(0, 200) }
+  }
   if ((onVault.status === 404 || onVault.status === 410) && (await goneOnVault(root))) {
     markRemoteGone(root, askedAt)
     return gone(root)

@@ -108,6 +108,12 @@ test('an address that somebody else holds is given up, unless it came from a lin
   expect(slugFor(folder)).toMatch(/^mine-[a-z0-9]{12}$/)
 })
 
+test('a project made while another cloud was in use goes to the one in use now', async () => {
+  const older = await project('Older')
+  writeAt(`${older}/.quarn/config.toml`, 'remote_url = "velloran://127.0.0.1:9"\n')
+  expect(await publishToVault(older)).toMatchObject({ ok: true })
+})
+
 test('publishing again sends what is new and leaves open who may read it', async () => {
   writeAt(`${plans}/b.txt`, 'two\n')
   expect(await publishToHosted(plans)).toMatchObject({ ok: true, publicLink: true })

@@ -19,6 +19,7 @@ import { pushedSoFar } from '../engine/push-output.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { engineSaid } from '../engine/said.ts'
 import { cutKelm } from '../engine/scrub.ts'
+import { nameVaultInUse } from '../engine/vault-address.ts'
 import { vaultBaseFor, vaultDir } from '../engine/vault-paths.ts'
 import { renameProject } from '../folders/rename-project.ts'
 import { rootReachable } from '../folders/root-clash.ts'
@@ -88,6 +89,7 @@ function intentFor({ home }: ProjectRecord, given: PublishIntent): PublishIntent
 
 async function saveAndSend(root: string, record: ProjectRecord, intent: PublishIntent): Promise<Published> {
   const first = !record.vaultAt
+  if (first) nameVaultInUse(root)
   const notSaved = await saveAll(root)
   if (notSaved) return refused(notSaved)
   const repository = repoIdAt(root)
