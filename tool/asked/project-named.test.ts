@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { become, newPerson } from '../../test/support/person.ts'
@@ -66,4 +66,7 @@ test("paths are the current folder's, or the project's when it is named", () => 
     'drawings',
   ])
   expect(projectPaths(named, named.rest, here)).toEqual(['drawings/c.txt'])
+  const link = join(tempFolder('link'), 'work')
+  symlinkSync(work, link)
+  expect(projectPaths(around, [join(link, 'plans/drawings/d.txt')], here)).toEqual(['drawings/d.txt'])
 })

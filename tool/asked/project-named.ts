@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { basename, dirname, isAbsolute, relative, resolve, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { isInFolder, pathKey, realPlace } from '../../src/install/path-key.ts'
 import { hasDot } from '../../src/vault/engine/vault-paths.ts'
@@ -104,7 +104,12 @@ function noProjectWords(here: string): string {
  */
 export function projectPaths({ root, named }: Asked, paths: string[], here = process.cwd()): string[] {
   const from = named ? root : here
-  return paths.map(path => relative(root, resolve(from, path)).split(sep).join('/') || '.')
+  return paths.map(path => relative(root, placeIn(root, resolve(from, path))).split(sep).join('/') || '.')
+}
+
+/** A shell names a path as somebody went there, which may be through a link above the project. */
+function placeIn(root: string, place: string): string {
+  return isInFolder(place, root) ? place : join(realPlace(dirname(place)), basename(place))
 }
 
 function projectAround(folder: string): ProjectRecord | undefined {
