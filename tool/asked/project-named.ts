@@ -104,7 +104,8 @@ function noProjectWords(here: string): string {
  */
 export function projectPaths({ root, named }: Asked, paths: string[], here = process.cwd()): string[] {
   const from = named ? root : here
-  return paths.map(path => relative(root, placeIn(root, resolve(from, path))).split(sep).join('/') || '.')
+  const pathOf = (path: string) => relative(root, placeIn(root, resolve(from, path)))
+  return paths.map(path => pathOf(path).split(sep).join('/') || '.')
 }
 
 /** A shell names a path as somebody went there, which may be through a link above the project. */
