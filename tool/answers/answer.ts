@@ -1,6 +1,6 @@
 import { plainText, visibleText } from '../../src/base/plain-text.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
-import { signInKnown } from '../../src/vault/cloud/vault-tokens.ts'
+import { signInKnown, signInRefused } from '../../src/vault/cloud/vault-tokens.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
 import { withCommonNames } from './common-names.ts'
 import { fullDiskPlain } from './full-disk.ts'
@@ -57,7 +57,12 @@ function wayOn(error: string): string {
   if (error.includes('quarn auth login')) return ''
   const signsIn = currentShareCredential() === '' ? SIGN_IN : SIGN_IN_AGAIN
   if (!signsIn.test(error)) return ''
-  return signInKnown() ? '  with an account that is on the project: yours is not' : '  sign in with: quarn auth login'
+  if (signInKnown()) return '  with an account that is on the project: yours is not'
+  // The background service may have asked, and then only it knows whether the cloud knew the sign-in.
+  const isOn = currentShareCredential() !== '' && !signInRefused()
+  return isOn
+    ? '  if `quarn auth status` says that you are, your account is not on the project'
+    : '  sign in with: quarn auth login'
 }
 
 /** Refuses what the tool itself cannot do. */
