@@ -6,6 +6,7 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
 import { typeMeanwhile } from '../../../../test/support/type-meanwhile.ts'
 import { withHeldFileLock } from '../../../base/file-lock.ts'
+import { setViewRules } from '../../history/view-rules-file.ts'
 import { commitPaths } from '../cycle/commit-paths.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
@@ -165,6 +166,15 @@ test.each([
   expect(await settleSuperposition(copy.root, [], choice)).toMatchObject({ ok: true, open: 0 })
   expect(['a.txt', 'docs/a.txt'].map(copy.saved)).toEqual([null, text])
   expect(texts(copy, 'a.txt', 'docs/a.txt', 'a.txt~branch')).toEqual([null, text, null])
+})
+
+test('marked lines moved to where a partial copy keeps nothing go, and the file is back at its place', async () => {
+  const copy = await movedView('out of view')
+  setViewRules(copy.root, ['/docs/'])
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true })
+  expect(copy.saved('a.txt')).toBe('his\n')
+  expect(await settleSuperposition(copy.root, [], 'kept')).toMatchObject({ ok: true, open: 0 })
+  expect([...texts(copy, 'a.txt', 'docs/a.txt'), copy.saved('a.txt')]).toEqual(['his\n', null, 'his\n'])
 })
 
 test('marked lines put together where somebody moved them are saved there', async () => {

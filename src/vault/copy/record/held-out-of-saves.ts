@@ -13,8 +13,9 @@ export async function heldOutOfSaves(root: string): Promise<string[]> {
   const swaps = liveSwaps(root)
   return [
     ...shownFiles(swaps),
+    ...marked.flatMap(({ at, outOfView }) => (outOfView ? [] : [at])),
     // Where such a text was moved, the clashing file itself would be deleted for everybody.
-    ...marked.flatMap(({ clash, at }) => (existsSync(join(root, clash)) ? [at] : [at, clash])),
+    ...marked.flatMap(({ clash }) => (existsSync(join(root, clash)) ? [] : [clash])),
     ...(readSettleFirst(root)?.beside ?? []),
     ...(swaps.kept ?? []).map(copy => copy.path),
   ]

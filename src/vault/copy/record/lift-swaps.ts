@@ -171,7 +171,7 @@ function showSettled(
   const shown = join(root, place)
   if ((state === 'absent' && marked === undefined) || sameBytes(shown, scratch)) return
   const isOurs = typeof passing === 'string' && fileSha256(shown) === passing
-  if (!isOurs && keepOrLeave(root, place, path, swaps) === place) return
+  if (!isOurs && existsSync(shown) && keepOrLeave(root, place, path, swaps) === place) return
   if (state === 'written') moveInto(scratch, shown)
   else rmSync(shown, { force: true })
 }

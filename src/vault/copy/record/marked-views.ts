@@ -5,6 +5,9 @@ import { readRegularFile } from '../../../base/regular-file.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import type { Unsaved } from '../../engine/unsaved.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
+import { viewRulesOf } from '../../history/view-rules-file.ts'
+import { localFiles } from '../../never-share/local-walk.ts'
+import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { tellsOfClashes } from './clash-files.ts'
 import { fileSha256 } from './file-sha256.ts'
 import { readSuperposed } from './superposition-record.ts'
@@ -18,7 +21,12 @@ const DIVIDER = '======='
 const MOST = 24 * 1024 * 1024
 
 /** A text with both versions of a clash between marked lines, as a three-way view left it. */
-export type MarkedView = { clash: string; at: string }
+export type MarkedView = {
+  clash: string
+  at: string
+  /** The copy keeps nothing there, so that no save takes it yet. */
+  outOfView?: boolean
+}
 
 /** Those of open clashes, at the clashing file's path and wherever somebody moved or copied them. */
 export async function markedViews(root: string): Promise<MarkedView[]> {
@@ -36,26 +44,36 @@ export async function everyMarkedView(root: string): Promise<MarkedView[]> {
   const keyOf = (path: string) => pathKey(join(root, path))
   const kept = (swaps.kept ?? []).map(copy => copy.path)
   const known = new Set([...inPlace, ...shownFiles(swaps), ...kept].map(keyOf))
-  const changed = (await unsavedHere(root)) ?? []
-  const elsewhere = changed.flatMap(file => {
+  const outside = outOfView(root)
+  const elsewhere = [...((await unsavedHere(root)) ?? []), ...outside].flatMap(file => {
     const isOther = file.change !== 'D' && !known.has(keyOf(file.rel)) && !tellsOfClashes(file.rel)
     const clash = isOther && isMarked(root, file.rel) ? clashOf(root, file, viewed) : undefined
-    return clash === undefined ? [] : [{ clash, at: file.rel }]
+    return clash === undefined ? [] : [{ clash, at: file.rel, outOfView: outside.includes(file) }]
   })
   return [...inPlace.map(clash => ({ clash, at: clash })), ...elsewhere]
 }
 
+/** The engine tells of no file where a partial copy keeps nothing. */
+function outOfView(root: string): Unsaved[] {
+  const rules = compileView(viewRulesOf(root).rules)
+  if (rules.length === 0) return []
+  return localFiles(root)().flatMap(rel => (inViewUnder(rules, rel) ? [] : [{ rel, change: 'A' }]))
+}
+
 export type MarkedPlaces = {
-  /** None when the clashing file's own path holds another text. */
+  /** Where the file is that the marked lines stand in; none when its own path holds another text. */
   place: string | undefined
   copies: string[]
 }
 
 /** Where the marked text of one clash is now, and where further copies of it are. */
 export function markedPlaces(root: string, clash: string, views: MarkedView[]): MarkedPlaces {
-  const places = views.flatMap(view => (view.clash === clash ? [view.at] : []))
-  const place = places.includes(clash) || !existsSync(join(root, clash)) ? places[0] : undefined
-  return { place, copies: places.filter(at => at !== place) }
+  const own = views.filter(view => view.clash === clash)
+  const isMoved = own.length > 0 && !existsSync(join(root, clash))
+  // A file moved out of view would be in no save: it belongs at its own path.
+  const moved = isMoved ? (own.find(view => !view.outOfView)?.at ?? clash) : undefined
+  const place = own.find(view => view.at === clash)?.at ?? moved
+  return { place, copies: own.map(view => view.at).filter(at => at !== place) }
 }
 
 /**
