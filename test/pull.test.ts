@@ -16,6 +16,7 @@ import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { changeView } from '../src/vault/copy/view/change-view.ts'
 import { downloadLimitSet } from '../src/vault/downloads/download-limit.ts'
 import { repoIdAt } from '../src/vault/engine/repo-id-at.ts'
+import { projectFreshness } from '../src/vault/history/freshness.ts'
 import { setViewRules } from '../src/vault/history/view-rules-file.ts'
 import { resetForTests as forgetReachability } from '../src/vault/projects/reachability.ts'
 import { setVisibility } from '../src/vault/publishing/visibility.ts'
@@ -232,8 +233,10 @@ test('somebody who was taken off a project is not told that its owner removed it
   // The token from before has run out.
   clearVaultJwt()
   expect(await pull(dan)).toMatchObject(refused(KEPT_OFF_WORDS))
+  expect(await dan.does(projectFreshness)).toMatchObject({ state: 'failed', error: KEPT_OFF_WORDS })
   await shareWithDan('write')
   clearVaultJwt()
+  expect(await dan.does(projectFreshness)).toMatchObject({ state: 'up-to-date' })
   expect(await pull(dan)).toMatchObject({ ok: true })
   await cloud.change('delete-project', { project })
   expect(await pull(dan)).toMatchObject(refused(REMOTE_GONE_WORDS))

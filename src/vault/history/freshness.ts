@@ -1,11 +1,12 @@
 import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
+import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { SIGN_IN_FIRST } from '../cloud/vault-requests.ts'
 import { signInKnown } from '../cloud/vault-tokens.ts'
 import type { Position } from '../engine/history-records.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { goneOnVault } from '../projects/gone-on-vault.ts'
-import { markRemoteGone } from '../projects/project-fields.ts'
+import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { unlessSilent, unreachableWhy, vaultReachable } from '../projects/reachability.ts'
 import { whyGone } from '../projects/why-gone.ts'
@@ -43,9 +44,13 @@ export async function projectFreshness(root: string): Promise<Freshness> {
 async function compare(root: string): Promise<Found> {
   if (!hasDot(root)) return { state: 'failed', error: 'this folder has no repository yet' }
   if (!isPublished(root)) return { state: 'local' }
-  if (projectOf(projectsNow(), root)?.remoteGoneAt) return gone(root)
   const repository = repoIdAt(root)
   if (!repository) return { state: 'local' }
+  if (projectOf(projectsNow(), root)?.remoteGoneAt) {
+    // A deleted project may be back, and somebody who was taken off one may be on it again.
+    if (!(await resolveHostedAddress(repository)).ok) return gone(root)
+    clearRemoteGone(root)
+  }
   const expected = lastBranch.get(root)
   const early = expected ? asked(root, repository, expected) : undefined
   const position = await readPosition(root)
