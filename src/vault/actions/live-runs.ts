@@ -51,11 +51,17 @@ export async function projectRuns(host: RunnerHost, repository: string): Promise
   for (let page = 1; page <= MOST_PAGES; page++) {
     const answer = await askVault(host, repository, next === undefined ? '/runs' : `/runs?after=${next}`)
     if (!answer.ok) return page === 1 ? (answer as LiveRuns) : { ...answer, runs }
-    if (Array.isArray(answer.runs)) runs.push(...answer.runs.map(entry => asFields(entry) as LiveEntry))
+    runs.push(...recordsIn<LiveEntry>(answer.runs))
     next = words(answer.next)
     if (next === undefined) return { ...answer, runs, next: null }
   }
   return { ok: true, runs }
+}
+
+/** The cloud's records of runs, as far as they say of which action and branch. */
+export function recordsIn<Told extends { action: string; branch: string }>(list: unknown): Told[] {
+  const told = Array.isArray(list) ? list.map(asFields) : []
+  return told.filter(({ action, branch }) => words(action) && words(branch)) as Told[]
 }
 
 export function runsOfProject(repository: string): Promise<LiveRuns> {

@@ -1,3 +1,4 @@
+import { asFields } from '../../base/json-of.ts'
 import type { ActionDefinition, ActionKind, ActionOs } from '../rules/action-words.ts'
 import { askVault, type CloudAnswer, type CloudRefusal } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
@@ -41,16 +42,17 @@ export type RunReport = {
   log: string
 }
 
-export function claimRun(
+export async function claimRun(
   host: RunnerHost,
   repository: string,
   action: string,
   branch: string,
 ): Promise<({ ok: true } & RunClaim) | CloudRefusal> {
   const body = { machine: machineOf(host).id, os: thisOs() }
-  return askVault(host, repository, `${runRoute(action, branch)}/claim`, body) as Promise<
-    ({ ok: true } & RunClaim) | CloudRefusal
-  >
+  const answer = await askVault(host, repository, `${runRoute(action, branch)}/claim`, body)
+  if (answer.ok && !Array.isArray(asFields(asFields(answer.ask).def).steps))
+    return { ok: false, error: "the vault's answer does not say what to run" }
+  return answer as ({ ok: true } & RunClaim) | CloudRefusal
 }
 
 /** Keeps a claim alive; answers the save that the branch is on now. */

@@ -1,7 +1,6 @@
 import { plainLine } from '../../base/plain-text.ts'
-import { failureWords } from './failure-words.ts'
 import { runRoute } from './run-claim.ts'
-import { type CloudRefusal, vaultAnswer } from './runner-cloud.ts'
+import { type CloudRefusal, unreached, vaultAnswer } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 import { NOT_PUBLISHED, runProjectOf } from './runner-place.ts'
 import { isGoing, type RunRow, runsOf } from './runs.ts'
@@ -65,6 +64,6 @@ async function keptLog(host: RunnerHost, repository: string, run: RunRow): Promi
   try {
     return { ok: true, project: repository, run, log: await answer.text() }
   } catch (error) {
-    return { ok: false, code: 'offline', error: `the vault could not be reached: ${failureWords(error)}` }
+    return unreached(error)
   }
 }

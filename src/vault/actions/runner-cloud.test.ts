@@ -51,7 +51,8 @@ test.each([
 })
 
 test('live runs come from every page, and what was read stays when one fails', async () => {
-  const page = (action: string, next?: string) => [200, { runs: [{ action }], next }] as [number, unknown]
+  const page = (action: string, next?: string) =>
+    [200, { runs: [{ action, branch: 'main' }, { action }, null], next }] as [number, unknown]
   const whole = hostWith(page('a', 'c1'), page('b', 'c2'), page('c'))
   expect(await projectRuns(whole.host, ID)).toMatchObject({
     ok: true,

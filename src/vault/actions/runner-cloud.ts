@@ -39,7 +39,8 @@ export async function askVault(
   const answer = await vaultAnswer(host, repository, route, 'write to', body)
   if (!(answer instanceof Response)) return answer
   const { status } = answer
-  const text = await answer.text().catch(() => '')
+  const text = await answer.text().catch(unreached)
+  if (typeof text !== 'string') return text
   const value = jsonOf(text)
   if (value === null || typeof value !== 'object') return { ok: false, status, error: `the vault answered ${status}` }
   const said = asFields(value)
@@ -72,8 +73,13 @@ export async function vaultAnswer(
       host.forgetJwt(repository)
     }
   } catch (error) {
-    return { ok: false, code: 'offline', error: `the vault could not be reached: ${failureWords(error)}` }
+    return unreached(error)
   }
+}
+
+/** Also what an answer that breaks off comes to. */
+export function unreached(error: unknown): CloudRefusal {
+  return { ok: false, code: 'offline', error: `the vault could not be reached: ${failureWords(error)}` }
 }
 
 function request(host: RunnerHost, address: string, headers: Record<string, string>, body?: object): Promise<Response> {

@@ -83,6 +83,10 @@ test('a machine that serves a team runs the actions of all its projects, until i
   await expect.poll(ran, { timeout: 20_000 }).toEqual(['hi ok'])
   expect(await projectActionStart(late.id, 'hi')).toMatchObject({ ok: true })
   await expect.poll(ran, { timeout: 20_000 }).toEqual(['hi ok', 'hi ok'])
+  // An answer without the list does not switch it off.
+  await cloud.rule({ method: 'GET', path: '/api/runners', status: 200, times: 1 })
+  expect(await projectActionStart(late.id, 'hi')).toMatchObject({ ok: true })
+  await expect.poll(ran, { timeout: 20_000 }).toEqual(['hi ok', 'hi ok', 'hi ok'])
 
   // Somebody takes the machine off the team's list on the website.
   const body = { team, machine: runnerMachine().id }

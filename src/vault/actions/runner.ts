@@ -111,7 +111,8 @@ function switchWatch(host: RunnerHost, place: RunnerPlace): () => Promise<boolea
   let wasListed = false
   const isOn = async () => {
     const list = await listRunners(host, place)
-    if (!list.ok) return true
+    // What is no list says nothing of this machine.
+    if (!list.ok || !Array.isArray(list.runners)) return true
     const isHere = isListed(list)
     const isOff = wasListed && !isHere
     wasListed ||= isHere

@@ -1,5 +1,5 @@
-import { asFields, words } from '../../base/json-of.ts'
-import { type EndedRun, type LiveEntry, type LiveRun, projectRuns } from './live-runs.ts'
+import { words } from '../../base/json-of.ts'
+import { type EndedRun, type LiveEntry, type LiveRun, projectRuns, recordsIn } from './live-runs.ts'
 import { askAccount, type CloudRefusal } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 import { NOT_PUBLISHED, runProjectOf } from './runner-place.ts'
@@ -60,11 +60,10 @@ export async function runsOf(host: RunnerHost, repository: string): Promise<Runs
     const code = live.code ?? history.code
     return { ok: false, error: live.error || history.error, ...(code !== undefined && { code }) }
   }
-  const told = Array.isArray(history.runs) ? history.runs.map(row => asFields(row) as RunRow) : []
   return {
     ok: true,
     project: repository,
-    runs: laidTogether(told, live.runs ?? []),
+    runs: laidTogether(recordsIn(history.runs), live.runs ?? []),
     behind: words(history.behind) ?? RUNS_BEHIND,
     ...(!history.ok && { history_error: history.error || 'the history could not be read' }),
     ...(!live.ok && { live_error: live.error || 'what is in flight could not be asked' }),
