@@ -97,7 +97,7 @@ export function isShutOut(error: string): boolean {
   return error === SIGN_IN_FIRST || error === BOARD_CLOSED
 }
 
-/** Whether the vault answered only that it cannot answer now. */
-export function isUnavailable({ status }: Pick<TeamAnswer, 'status'>): boolean {
-  return status === 502 || status === 503 || status === 504
+/** Whether the vault did not answer the question: it cannot now, or a page or half an answer came in its place. */
+export function isUnavailable({ status, json }: Pick<TeamAnswer, 'status' | 'json'>): boolean {
+  return status === 502 || status === 503 || status === 504 || (status === 200 && json === null)
 }

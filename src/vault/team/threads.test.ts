@@ -98,6 +98,8 @@ test('while the vault is out of reach for longer than a token lives, posts wait 
   expect(texts(await threadRead(root, target))).toEqual(['before'])
   await cloud.rule({ path: '/board', times: 1, status: 503 })
   expect(await threadWrite(root, target, 'to a busy vault')).toMatchObject({ queued: true, waiting: 1 })
+  await cloud.rule({ path: '/board', times: 1, html: '<h1>Welcome to the hotel</h1>' })
+  expect(await threadRead(root, target)).toMatchObject({ offline: {} })
   await cloud.kill()
   clearVaultJwt()
   forgetTeams()
