@@ -134,6 +134,10 @@ test.each<[Partial<ClaimRecord>, string]>([
   expect(claimLine({ ...claim, ...fields })).toBe(`T by ${who}, until 14:05 UTC unless renewed`)
 })
 
+test('a claim of several days names the day on which it ends', () => {
+  expect(claimLine({ ...claim, lapses: Date.UTC(3027, 0, 1, 14, 5) })).toContain(', until 3027-01-01 14:05 UTC unless')
+})
+
 test('runs are asked for by saves and by a name that is one', async () => {
   expect(await projectSaveRuns(root, ['no save'])).toEqual({ ok: true, saves: {} })
   const refusal = { ok: false, error: "a run's log is named by its action, its branch's id and its number" }

@@ -19,7 +19,8 @@ import { askService, findService } from '../service-calls/service-file.ts'
 import { NAME_WORDS, saidName } from './agent-text.ts'
 import { projectSwarmRule } from './team-rules.ts'
 
-const LONGEST_MS = 604_800_000
+const DAY_MS = 86_400_000
+const LONGEST_MS = 7 * DAY_MS
 const NOT_HOSTED = 'claims live on a hosted project: push it first (`quarn push`)'
 
 /** A ticket that somebody works on: a file, a folder or any short text. */
@@ -124,7 +125,11 @@ export async function serviceClaim(
 /** "src/a.c by Ovrin #554 amber-otter-3f2 (agent, claude-code), until 14:05 UTC unless renewed". */
 export function claimLine(claim: ClaimRecord): string {
   const until = new Date(claim.lapses)
-  const time = Number.isNaN(until.getTime()) ? 'it lapses' : `${until.toISOString().slice(11, 16)} UTC`
+  // An hour alone would be taken for that of the next day.
+  const from = until.getTime() - Date.now() < DAY_MS ? 11 : 0
+  const time = Number.isNaN(until.getTime())
+    ? 'it lapses'
+    : `${until.toISOString().slice(from, 16).replace('T', ' ')} UTC`
   return `${saidName(claim.ticket)} by ${holderOf(claim)}, until ${time} unless renewed`
 }
 
