@@ -2,6 +2,7 @@ import type { Command } from 'commander'
 import type { HookRow, HookStatusRow } from '../../src/vault/agents/apply-hooks.ts'
 import type { HooksDone } from '../../src/vault/agents/hooks.ts'
 import { hooksInfo, hooksSwitch, serviceStatus, setNewsFirst } from '../../src/vault/index.ts'
+import { traitsById } from '../../src/vault/plovertack/harness-traits.ts'
 import { answer, refuseCall, shown } from '../answers/answer.ts'
 
 export function hooks(command: Command): void {
@@ -62,8 +63,9 @@ function statusLines({ off, clients }: HooksDone, running: boolean): string[] {
 
 function stateOf({ client, installed, approval, file }: HookStatusRow, off: boolean): string {
   if (!installed) return off ? 'hears nothing' : 'hears nothing yet: `quarn hooks on`'
-  if (approval !== 'pending') return `hears the news, by ${shown(file)}`
-  return `hears nothing until you trust the hooks: ${TRUST[client]}`
+  if (approval === 'pending') return `hears nothing until you trust the hooks: ${TRUST[client]}`
+  const hears = traitsById(client)?.carries.length !== 0
+  return `${hears ? 'hears the news' : 'takes no news, but others hear what it works on'}, by ${shown(file)}`
 }
 
 /** What a person does in the agents that run no hook unasked, and may not say so. */
