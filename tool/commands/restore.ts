@@ -1,4 +1,5 @@
 import type { Command } from 'commander'
+import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import {
@@ -61,11 +62,11 @@ async function restoreCloudCopy(asked: Asked): Promise<void> {
 
 async function restoreAll(asked: Asked, signature: string): Promise<void> {
   const restored = await restoreAsSave(asked.root, signature)
-  answer(restored, ({ files, erased, saved, number, pushed }) => {
-    if (!saved) return erased ? 'nothing was restored' : 'nothing differs from that save'
+  answer(restored, ({ files, erased, outside, saved, number, pushed }) => {
+    if (!saved) return erased || outside ? 'nothing was restored' : 'nothing differs from that save'
     return `${count(files.length, 'file')} as at save #${number} again, as a new save${pushed ? ', and sent' : ''}`
   })
-  if (restored.ok) advise(erasedWords(restored))
+  if (restored.ok) advise([erasedWords(restored), outsideWords(asked, restored.outside)])
   adviseOn(restored, asked)
   // What a person deleted since the last save is no difference between saves.
   const status = restored.ok ? await projectStatus(asked.root) : undefined
@@ -73,6 +74,13 @@ async function restoreAll(asked: Asked, signature: string): Promise<void> {
   if (gone === 0) return
   const back = `quarn restore ${shellWord(asked.root)} .`
   advise(`${count(gone, 'file')} that you deleted and did not save so: \`${back}\` brings them back`)
+}
+
+/** Everybody gets the new save, and to them the project is then as at that save only in part. */
+function outsideWords({ project }: Asked, outside: string[] = []): string | undefined {
+  if (outside.length === 0) return undefined
+  const whole = `quarn sparse-checkout ${shellWord(project.name)} --mode whole`
+  return `not as at that save, since this copy does not take them in: ${firstFew(outside.map(shown))} (\`${whole}\` first restores all)`
 }
 
 async function moveTo(asked: Asked, signature: string): Promise<void> {

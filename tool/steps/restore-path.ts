@@ -46,7 +46,12 @@ async function restoreOne(asked: Asked, path: string, save: string): Promise<voi
   if (!restored.ok && /^#?\d+$/.test(path)) {
     advise(`  the whole project as at save ${path}: quarn restore --save ${path.replace('#', '')}`)
   }
-  if (!restored.ok && (await pathKinds(asked.root, [path]))?.has(path) === false) await adviseEarlier(asked, path)
+  const isOutside = 'code' in restored && restored.code === 'out_of_view'
+  if (isOutside) {
+    const how = `quarn sparse-checkout ${shellWord(asked.project.name)} add ${shellWord(path)}`
+    advise(`\`${how}\` takes it in, and then it can be restored`)
+  } else if (!restored.ok && (await pathKinds(asked.root, [path]))?.has(path) === false)
+    await adviseEarlier(asked, path)
   adviseOn(restored, asked)
 }
 

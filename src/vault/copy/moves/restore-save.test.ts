@@ -108,7 +108,7 @@ test('nothing moves over unsaved edits, from an older save, or outside the view'
   })
   copy.write({ 'docs/a.txt': 'a2' })
   setViewRules(copy.root, ['/docs/'])
-  expect(await restoreAsSave(copy.root, first)).toEqual({ ok: true, files: [], saved: false })
+  expect(await restoreAsSave(copy.root, first)).toEqual({ ok: true, files: [], outside: ['docs/a.txt'], saved: false })
   setViewRules(copy.root, [])
   expect(await restoreAsSave(copy.root, second)).toEqual({ ok: true, files: [], saved: false })
   expect(await restoreVersion(copy.root, first)).toEqual({ ok: true })

@@ -22,6 +22,8 @@ export type SaveRestored =
       files: string[]
       /** Files of it whose text was erased from the history since: they are left as they are. */
       erased?: string[]
+      /** Files that differ from that save and are left so, since this copy does not take them in. */
+      outside?: string[]
       saved: boolean
       pushed?: boolean
       /** The restored save's number. */
@@ -55,8 +57,11 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   const inView = inViewTest(root)
   const changed = diff.files.flatMap(({ path, fromPath }) => (fromPath ? [path, fromPath] : [path]))
   const isOurs = (path: string) => path.startsWith(`${QUARN_DIR}/`) || tellsOfClashes(path)
-  const wanted = [...new Set(changed)].filter(path => !isOurs(path) && inView(path))
-  if (wanted.length === 0) return nothing
+  const differ = [...new Set(changed)].filter(path => !isOurs(path))
+  const wanted = differ.filter(inView)
+  const left = differ.filter(path => !inView(path))
+  const outside = left.length > 0 && { outside: left }
+  if (wanted.length === 0) return { ...nothing, ...outside }
   const taken = await takePart(root, signature, wanted)
   if (!taken.ok) {
     const some = taken.taken?.length ? { files: taken.taken } : {}
@@ -76,7 +81,7 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   if (!saved.ok) return { ...refused(saved.error || 'the restored files were not saved'), files }
   // Restored private keys stay out of it; what somebody else saved a moment before is saved.
   const isSaved = saved.saved || (saved.code === 'already_saved' && took.length > 0)
-  if (!isSaved) return { ok: true, files: took, ...erased, saved: false }
+  if (!isSaved) return { ok: true, files: took, ...erased, ...outside, saved: false }
   const published = isPublished(root)
   const push = published ? await pushNow(root) : undefined
   if (push && !push.ok) {
@@ -87,6 +92,7 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
     ok: true,
     files,
     ...erased,
+    ...outside,
     saved: true,
     pushed: published,
     ...(row?.version ? { number: row.version } : {}),
