@@ -34,5 +34,6 @@ test('a long answer is cut, and says so', () => {
   expect(shape(event, { context: 'x'.repeat(9500) })).toBe('x'.repeat(9500))
   expect(shape(event, { context: 'x'.repeat(9501) })).toBe(`${'x'.repeat(9440)}\n(cut at 9500 characters)`)
   expect(shape(event, { context: 'x'.repeat(51) }, { cap: 50 })).toBe('\n(cut at 50 characters)')
+  expect(shape(event, { context: 'cut \ud83d in half, \u{1f600} whole' })).toBe('cut  in half, \u{1f600} whole')
   expect(shape({ ...event, harness: 'nobody' }, { context: 'x' })).toBe('')
 })

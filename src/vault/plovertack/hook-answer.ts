@@ -57,6 +57,8 @@ function claudeJson(hookEventName: string, additionalContext: string, systemMess
 
 function cut(text: string | undefined, most: number): string {
   const trimmed = text?.trim() ?? ''
-  if (trimmed.length <= most) return trimmed
-  return `${trimmed.slice(0, Math.max(0, most - 60))}\n(cut at ${most} characters)`
+  const isLong = trimmed.length > most
+  const kept = isLong ? `${trimmed.slice(0, Math.max(0, most - 60))}\n(cut at ${most} characters)` : trimmed
+  // Half of a letter of two units, left by a cut, has the model's provider refuse the agent's every next request.
+  return kept.replace(/\p{Surrogate}/gu, '')
 }
