@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -53,6 +53,15 @@ test('a definition saved with its script reads back with it', () => {
   expect(projectActionSave(root, 'deploy', GOOD)).toMatchObject({ replaced: true })
   rmSync(join(root, '.velloran/actions/tools'), { recursive: true })
   expect(projectActionRead(root, 'deploy')).toMatchObject({ script: { text: null } })
+})
+
+test('a definition is written over a link, not into the file that it leads to', () => {
+  mkdirSync(join(root, '.velloran/actions'), { recursive: true })
+  writeFileSync(join(root, 'mine.txt'), 'mine')
+  symlinkSync(join(root, 'mine.txt'), join(root, '.velloran/actions/build.yml'))
+  expect(projectActionSave(root, 'build', GOOD)).toMatchObject({ ok: true })
+  expect(projectActionRead(root, 'build')).toMatchObject({ text: GOOD })
+  expect(readFileSync(join(root, 'mine.txt'), 'utf8')).toBe('mine')
 })
 
 test('what is refused is not written', () => {

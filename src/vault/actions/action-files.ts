@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { type Refused, refused } from '../../base/refused.ts'
+import { readRegularFile } from '../../base/regular-file.ts'
 import { parseAction } from '../rules/action-definition.ts'
 import { triggersOf } from '../rules/action-triggers.ts'
 import {
@@ -118,7 +119,7 @@ export function projectActionRead(root: string, name: string): ActionText | Refu
   if (id === null) return refused('no such action')
   const file = fileOf(id)
   if (!existsSync(join(root, file))) return refused(`${file} is not in this folder`)
-  const text = readFileSync(join(root, file), 'utf8')
+  const text = readRegularFile(join(root, file)).toString('utf8')
   const path = actionScriptOf(text)
   return { ok: true, file, text, ...(path !== null && { script: { path, text: scriptText(join(root, path)) } }) }
 }
@@ -163,10 +164,17 @@ export function projectActionSave(
   // The script first: a definition never names one that is not there.
   if (script && path) {
     mkdirSync(dirname(join(root, path)), { recursive: true })
-    writeFileSync(join(root, path), script.text === '' ? '' : withLineEnd(script.text))
+    write(join(root, path), script.text === '' ? '' : withLineEnd(script.text))
   }
-  writeFileSync(join(root, file), withLineEnd(text))
+  write(join(root, file), withLineEnd(text))
   return { ok: true, file, replaced, ...(path && { script: path }) }
+}
+
+/** Writes in place, so that a script stays one that can be started. */
+function write(file: string, text: string): void {
+  // A link that came with the project leads to somebody's file elsewhere.
+  if (!lstatSync(file, { throwIfNoEntry: false })?.isFile()) rmSync(file, { force: true })
+  writeFileSync(file, text)
 }
 
 function idNamed(name: string): string | null {

@@ -4,7 +4,7 @@ import { withHeldFileLock } from '../../base/file-lock.ts'
 import { ACTION_TIMEOUT_DEFAULT, type ActionStep } from '../rules/action-words.ts'
 import { beatRun, claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.ts'
 import { besideRunFolder, prepareRunFolder, runFolderOf } from './run-folder.ts'
-import { guardRun, type RunGuards, type StopReason } from './run-guards.ts'
+import { guardRun, leaseLeftMs, type RunGuards, type StopReason } from './run-guards.ts'
 import { type RunEnd, type RunLogBook, runLogBook } from './run-log-book.ts'
 import { dropOutputFile, filledMessage, makeOutputFile, readOutputs } from './run-outputs.ts'
 import { runStep, type StepRun } from './run-step.ts'
@@ -116,8 +116,7 @@ async function inRunFolder(
       why: 'the run names a project, an action or a save as none can be named: nothing was run',
     }
   mkdirSync(dirname(folder), { recursive: true })
-  const untilLeaseEnds = Math.max(0, claim.expires_at * 1000 - Date.now())
-  return withHeldFileLock(besideRunFolder(folder, 'run'), () => work(folder), untilLeaseEnds)
+  return withHeldFileLock(besideRunFolder(folder, 'run'), () => work(folder), leaseLeftMs(claim))
 }
 
 async function carryOut(work: Work): Promise<RunEnd> {

@@ -1,3 +1,4 @@
+import { ACTION_TIMEOUT_DEFAULT } from '../rules/action-words.ts'
 import type { RunClaim } from './run-claim.ts'
 import type { CloudAnswer } from './runner-cloud.ts'
 
@@ -13,6 +14,13 @@ export type StopReason = 'late' | 'lease' | 'moved'
 
 export type RunGuards = { readonly stop: StopReason | undefined; end(): void }
 
+/** How long a run that was claimed just now may take. */
+export function leaseLeftMs({ expires_at, ask }: RunClaim): number {
+  const left = expires_at * 1000 - LEAD_MS - Date.now()
+  // A new lease can't have ended: then this computer's clock is wrong.
+  return left > 0 ? left : (ask.def.timeout ?? ACTION_TIMEOUT_DEFAULT) * 60_000
+}
+
 /** Keeps a claim alive and says when its run must stop, at once to `onStop`. */
 export function guardRun(
   claim: RunClaim,
@@ -25,8 +33,7 @@ export function guardRun(
     stop ??= reason
     onStop()
   }
-  const left = claim.expires_at * 1000 - LEAD_MS - Date.now()
-  const end = setTimeout(() => stopFor('late'), Math.min(Math.max(0, left), LONGEST_TIMER_MS))
+  const end = setTimeout(() => stopFor('late'), Math.min(leaseLeftMs(claim), LONGEST_TIMER_MS))
   const beating =
     beat &&
     setInterval(() => {

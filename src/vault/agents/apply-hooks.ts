@@ -63,6 +63,11 @@ export function hooksStatus(home: string): HookStatusRow[] {
   })
 }
 
+/** Whether any agent calls a service by this key. */
+export function isCalledWith(home: string, key: string): boolean {
+  return hooksStatus(home).some(({ mode, file }) => mode === 'http' && readText(file)?.includes(HOOK_URL_PART + key))
+}
+
 /** At its start Claude Code runs a command even so: nothing may answer at the service's address yet. */
 function addressFor({ port, key }: { port: number; key: string }, client: string, event: string): string | undefined {
   if (client !== 'claude-code' || event === 'SessionStart') return undefined

@@ -6,6 +6,7 @@ import { hookCommand } from './hook-command.ts'
 import { hooksInfo, hooksInstall, hooksRemove, hooksSwitch } from './hooks.ts'
 import { HOOKS_FILE, hooksState, saveHooksState } from './hooks-state.ts'
 import { httpRefused } from './managed-settings.ts'
+import { serviceHooks } from './service-hooks.ts'
 
 let person: Person
 beforeEach(() => {
@@ -59,6 +60,16 @@ test('hooks run the tool, and Claude Code calls the service at its port', () => 
   ])
   hooksRemove(home())
   expect(hooksInfo(home()).clients.some(({ installed }) => installed)).toBe(false)
+})
+
+test("hooks follow their own service to another port, and no other data folder's", () => {
+  hooksInstall('/opt/share-cli.js', { port: 4242 })
+  process.env.VELLORAN_USER_DATA = join(person.home, 'trial')
+  serviceHooks('/opt/share-cli.js').onPort(5151)
+  expect(textOf('.claude', 'settings.json')).toContain(':4242/')
+  process.env.VELLORAN_USER_DATA = person.userData
+  serviceHooks('/opt/share-cli.js').onPort(6161)
+  expect(textOf('.claude', 'settings.json')).toContain(':6161/')
 })
 
 test('switched off they are in no file, and stay out until switched on', () => {

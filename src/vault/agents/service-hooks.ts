@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { hooksStatus } from './apply-hooks.ts'
+import { isCalledWith } from './apply-hooks.ts'
 import { hookAnswer } from './hook-answer.ts'
 import { hookAskCount } from './hook-feed.ts'
 import { hookRing } from './hook-since.ts'
@@ -19,10 +19,9 @@ export function serviceHooks(cliScript: string | null) {
   }
 }
 
-/** Hooks that call the service must find it at its new port. */
+/** Hooks that call this service must find it at its new port; those of another data folder's service are not ours. */
 function followPort(port: number, cliScript: string | null): void {
   const state = { ...hooksState(), port }
   saveHooksState(state)
-  const home = homedir()
-  if (!state.off && hooksStatus(home).some(({ mode }) => mode === 'http')) hooksInstall(cliScript, { port })
+  if (!state.off && isCalledWith(homedir(), state.key)) hooksInstall(cliScript, { port })
 }
