@@ -1,4 +1,5 @@
 import type { AgentSession } from '../agents/agent-session.ts'
+import { accountInForce } from '../cloud/credential.ts'
 import type { AgentsHeard } from './agent-sessions.ts'
 import type { CommandCalls } from './command-calls.ts'
 import type { PushLine } from './push-line.ts'
@@ -10,6 +11,8 @@ export type ServiceStatus = {
   pid: number
   startedAt: number
   port: number
+  /** Whose news it hears. */
+  account: string
   build?: string
   kelm?: string | null
   /** How many reads of tags were answered from a journal. */
@@ -49,6 +52,7 @@ export function serviceStatusOf(
     ok: true,
     pid: process.pid,
     ...told,
+    account: accountInForce(),
     ...host.stamp?.(),
     ...agents,
     sinceAsks: host.hookAsks?.() ?? 0,

@@ -12,10 +12,10 @@ import {
   threadAuthor,
 } from '../../install/agent-names.ts'
 import { noteAgentNumbers } from '../../install/agent-numbers.ts'
-import { vaultHost } from '../../install/vault-host.ts'
 import { projectFetch, type TeamAnswer, threadError } from '../cloud/team-requests.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
-import { askService, findService } from '../service-calls/service-file.ts'
+import { ownService } from '../service-calls/own-service.ts'
+import { askService } from '../service-calls/service-file.ts'
 import { NAME_WORDS, saidName } from './agent-text.ts'
 import { projectSwarmRule } from './team-rules.ts'
 
@@ -166,7 +166,7 @@ async function keptByService(
   { client, session }: AgentAuthor,
   release: boolean,
 ): Promise<boolean> {
-  const service = session ? await findService(vaultHost().userDataDir()).catch(() => null) : null
+  const service = session ? await ownService() : null
   if (!service) return false
   const body = { root, ticket, client, session, ...(release && { release }) }
   return (await askService(service.file, 'POST', '/v1/claimed', body))?.status === 200

@@ -47,3 +47,14 @@ test('rings go on when the background service is replaced, and when none comes b
   await teamThreadWrite(team, {}, 'nobody listens')
   expect(rings).toHaveLength(6)
 })
+
+test("a background service that hears another account's news is not listened to", async () => {
+  const service = await fakeService(ann, { '/v1/status': { account: 'somebody else' } })
+  const heard = vi.fn()
+  const stop = await onBoardRings(team, heard)
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind: 'open' }), 10_000)
+  await teamThreadWrite(team, {}, 'for Ann')
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2), 10_000)
+  stop()
+  service.end()
+})

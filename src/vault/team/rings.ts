@@ -2,12 +2,12 @@ import { request } from 'node:http'
 import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { vaultHost } from '../../install/vault-host.ts'
 import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { boardJwt, forgetBoardJwt, forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
-import { findService, type ServiceFile } from '../service-calls/service-file.ts'
+import { ownService } from '../service-calls/own-service.ts'
+import type { ServiceFile } from '../service-calls/service-file.ts'
 import { eventsPath } from '../service-calls/show-in-app.ts'
 
 /** What the vault rang; `open` when a line to it has just opened, and anything may have been missed. */
@@ -63,7 +63,7 @@ async function listen(onRing: OnRing, line: Line): Promise<() => void> {
   let isOver = false
   let hangUp = () => {}
   const begin = async () => {
-    const service = await findService(vaultHost().userDataDir()).catch(() => null)
+    const service = await ownService()
     if (isOver) return
     if (!service) {
       const bell = ownBell(line, onRing, () => !isOver)
