@@ -23,11 +23,18 @@ export function heldContext(): HeldContext {
     take,
     hold(key, text) {
       if (text.trim() === '') return
-      held.set(key, { text: joined(take(key), text).slice(-HOOK_TEXT_CAP), at: Date.now() })
+      held.set(key, { text: lastLines(joined(take(key), text)), at: Date.now() })
       if (held.size > HELD_MOST) held.delete(held.keys().next().value!)
     },
     drop: key => void held.delete(key),
   }
+}
+
+/** As many as an answer takes. A line cut in two would begin with somebody else's words, which could pass for ours. */
+function lastLines(text: string): string {
+  if (text.length <= HOOK_TEXT_CAP) return text
+  const from = text.indexOf('\n', text.length - HOOK_TEXT_CAP - 1)
+  return text.slice(from + 1)
 }
 
 export function joined(...texts: (string | undefined)[]): string {
