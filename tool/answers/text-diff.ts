@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { statAt } from '../../src/base/stat-at.ts'
 import { fileDiff } from '../../src/vault/history/file-diff.ts'
 import { fileAtRevision } from '../../src/vault/history/shadow-cache.ts'
 import { isMergeableText } from '../../src/vault/rules/mergeable-text.ts'
@@ -59,7 +60,7 @@ async function fileAt(root: string, path: string, save: string): Promise<Side> {
 /** A pipe in its place is no file, and reading it would not end. */
 function onDisk(root: string, path: string): Side {
   const file = join(root, path)
-  return statSync(file, { throwIfNoEntry: false })?.isFile() ? read(file) : NO_FILE
+  return statAt(file)?.isFile() ? read(file) : NO_FILE
 }
 
 /** For many small files, reading them at once is several times faster than by way of other threads. */

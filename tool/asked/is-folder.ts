@@ -1,9 +1,9 @@
-import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { statAt } from '../../src/base/stat-at.ts'
 import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 
 /** Whether a path is a folder of the project; a partial copy may have it only in its save. */
 export async function isFolder(root: string, path: string): Promise<boolean> {
-  const here = statSync(join(root, path), { throwIfNoEntry: false })
+  const here = statAt(join(root, path))
   return here ? here.isDirectory() : (await pathKinds(root, [path]))?.get(path) === true
 }

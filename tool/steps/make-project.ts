@@ -1,6 +1,8 @@
-import { existsSync, readdirSync, readFileSync, rmdirSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { foldersAbove } from '../../src/base/folders-above.ts'
+import { statAt } from '../../src/base/stat-at.ts'
 import type { Unheld } from '../../src/vault/engine/unheld.ts'
 import { DOT, hasDot } from '../../src/vault/engine/vault-paths.ts'
 import { calledHere } from '../../src/vault/folders/called-here.ts'
@@ -29,8 +31,8 @@ export type Made =
 
 /** Makes a folder a project, with its first save. One that could not be saved is no project, and as it was. */
 export async function makeProject(path: string, wish: Wish = {}): Promise<Made> {
-  if (existsSync(path) && !statSync(path).isDirectory())
-    return { ok: false, error: `${shown(path)} is a file: a project is a folder` }
+  const file = [...foldersAbove(path), path].find(place => statAt(place)?.isDirectory() === false)
+  if (file) return { ok: false, error: `${shown(file)} is a file: a project is a folder` }
   const made = await holdingFolder(path, () => makeHeld(path, wish))
   return made === TAKEN ? { ok: false, error: 'another program makes a project of this folder right now' } : made
 }
@@ -87,7 +89,7 @@ function asItStands(root: string): () => Promise<void> {
   for (let folder = root; !existsSync(folder); folder = dirname(folder)) missing.push(folder)
   const added = [DOT, DOT_IGNORE, MANIFEST_FILE].map(name => join(root, name)).filter(path => !existsSync(path))
   const manifest = join(root, MANIFEST_FILE)
-  const named = statSync(manifest, { throwIfNoEntry: false })?.isFile() ? readFileSync(manifest) : undefined
+  const named = statAt(manifest)?.isFile() ? readFileSync(manifest) : undefined
   return async () => {
     // The engine may still end in it.
     for (const path of added) await rm(path, { recursive: true, force: true, maxRetries: 8, retryDelay: 150 })

@@ -1,6 +1,7 @@
-import { accessSync, constants, lstatSync } from 'node:fs'
+import { accessSync, constants } from 'node:fs'
 import { join } from 'node:path'
 import { foldersAbove } from '../../base/folders-above.ts'
+import { lstatAt } from '../../base/stat-at.ts'
 import { kelmRows } from './kelm-rows.ts'
 import { hasDot } from './vault-paths.ts'
 
@@ -41,7 +42,7 @@ export function unheldIn(out: string): Unheld[] {
 export function unheldAt(root: string, path: string): Unheld | undefined {
   const project = [...foldersAbove(path), path].find(folder => folder !== '' && hasDot(join(root, folder)))
   if (project) return { path: project, why: 'project' }
-  const found = lstatSync(join(root, path), { throwIfNoEntry: false })
+  const found = lstatAt(join(root, path))
   if (found?.isSymbolicLink()) return { path, why: 'link' }
   if (path.includes('\uFFFD')) return { path, why: 'name' }
   try {

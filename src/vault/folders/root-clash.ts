@@ -1,5 +1,6 @@
-import { existsSync, lstatSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { lstatAt } from '../../base/stat-at.ts'
 import { isInFolder, pathKey, realPlace } from '../../install/path-key.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { ownDataInside } from '../never-share/own-data.ts'
@@ -14,7 +15,7 @@ export function rootClash(file: Readonly<ProjectsFile>, folder: string): string 
   if (others.some(other => pathKey(other) === pathKey(path))) return IS_PROJECT
   if (others.some(other => isInside(path, other) || isInside(other, path)))
     return 'overlaps a folder that is already a project'
-  if (lstatSync(join(path, DOT), { throwIfNoEntry: false })?.isSymbolicLink())
+  if (lstatAt(join(path, DOT))?.isSymbolicLink())
     return `its ${DOT} is a link: what it saves would go to the project behind that`
   return ownDataRefusal(path)
 }

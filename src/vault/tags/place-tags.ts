@@ -1,7 +1,7 @@
-import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { readJsonOr } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
+import { statAt } from '../../base/stat-at.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { changeCopy, readCopy } from './tag-copy.ts'
 import type { TagCopy, TagIO } from './tag-records.ts'
@@ -58,7 +58,7 @@ async function knownIds(io: TagIO, paths: readonly string[], revision: string): 
   const entries: KnownId[] = []
   const asked: KnownId[] = []
   for (const path of paths) {
-    const found = statSync(join(io.root, path), { throwIfNoEntry: false })
+    const found = statAt(join(io.root, path))
     if (!found) continue
     const mtimeMs = Math.floor(found.mtimeMs)
     const known = kept.get(path)

@@ -1,6 +1,7 @@
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../../base/last-line.ts'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { saveMadeIn } from '../../engine/commit-output.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
@@ -133,7 +134,7 @@ async function stageChanges(root: string, { names, namedPaths }: Cycle): Promise
 type Refusal = Extract<CycleOutcome, { outcome: 'refused' }>
 
 async function refuseMassDelete(root: string, { namedPaths }: Cycle, staged: KelmResult): Promise<Refusal | undefined> {
-  const gone = namedPaths?.filter(path => !lstatSync(join(root, path), { throwIfNoEntry: false })).length
+  const gone = namedPaths?.filter(path => !lstatAt(join(root, path))).length
   const refused = massDelete(root, gone ?? stagedDeletions(staged.out), staged.out)
   if (refused && !namedPaths) await unstageAll(root)
   return refused ? { outcome: 'refused', ...refused } : undefined

@@ -1,4 +1,5 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
+import { statAt } from '../../../base/stat-at.ts'
 
 const MOST = 8 * 1024 * 1024
 
@@ -7,7 +8,7 @@ export const MARKER_LINE = /^(?:<{7}|\|{7}|={7}|>{7})/
 
 /** A file's text for reading its conflict markers, one character a byte; null for one too large or with zero bytes. */
 export function markerText(file: string): string | null {
-  if ((statSync(file, { throwIfNoEntry: false })?.size ?? MOST + 1) > MOST) return null
+  if ((statAt(file)?.size ?? MOST + 1) > MOST) return null
   const bytes = readFileSync(file)
   return bytes.includes(0) ? null : bytes.toString('latin1')
 }

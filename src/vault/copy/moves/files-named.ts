@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { statAt } from '../../../base/stat-at.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { treeLevel } from '../../cloud/vault-tree.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
@@ -35,7 +35,7 @@ export async function filesNamed(root: string, save: string, names: readonly str
   for (const name of names) {
     const isIn = (path: string) => path === name || path.startsWith(`${name}/`)
     const coming = diff.files.filter(({ change, path }) => change !== 'D' && isIn(path)).map(({ path }) => path)
-    const isFolder = statSync(join(root, name), { throwIfNoEntry: false })?.isDirectory() === true
+    const isFolder = statAt(join(root, name))?.isDirectory() === true
     const elsewhere = await leftOut(name)
     if (!isFolder && elsewhere.length === 0 && !coming.some(path => path !== name)) {
       single.add(name)

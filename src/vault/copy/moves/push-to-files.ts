@@ -1,5 +1,5 @@
-import { lstatSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve } from 'node:path'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { slashed } from '../../history/file-in-copy.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
@@ -20,7 +20,7 @@ export async function pushToFiles(folder: string, names: readonly string[]): Pro
     const name = plainName(root, given) || '.'
     if (name.split('/').some(part => part === '..' || part.toLowerCase() === QUARN_DIR))
       return { ok: false, code: 'bad_path', error: `${given} is not a file of the project` }
-    if (lstatSync(join(root, name), { throwIfNoEntry: false })?.isFile()) files.add(name)
+    if (lstatAt(join(root, name))?.isFile()) files.add(name)
     else changes.push(name)
   }
   if (changes.length === 0) return withoutSecrets(root, [...files])

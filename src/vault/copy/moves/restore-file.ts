@@ -1,6 +1,7 @@
-import { existsSync, lstatSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -16,6 +17,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { fileAt, isErasedAt } from '../record/file-at.ts'
+import { fileOnTheWay } from '../record/file-on-the-way.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
@@ -25,7 +27,7 @@ import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
 import { commitFailDetail, refusalLine } from '../saving/commit-words.ts'
 import { pushMade } from '../transfer/auto-push.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
-import type { SetAsideRun } from '../view/set-aside.ts'
+import { restoreSetAside, type SetAsideRun } from '../view/set-aside.ts'
 import { keepEditsAside, putEditsAside } from './edits-aside.ts'
 
 const RESET_MS = 300_000
@@ -100,8 +102,10 @@ async function restoreFileRun(
 async function resetFile(root: string, file: string, save: string, known: string | undefined): Promise<FileRestored> {
   const status = await copyStatus(root)
   if (status.mergeWaits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
-  const inTheWay = inTheWayOf(root, file)
+  const inTheWay = fileOnTheWay(root, file)
   if (inTheWay) return { ok: false, error: inTheWay }
+  if (lstatAt(join(root, file))?.isDirectory())
+    return { ok: false, error: `${file} is a folder: restore its files one by one` }
   // A version shown there keeps its edits in a file of its own.
   const isShown = liveSwaps(root).paths[file]?.at !== undefined
   stopShowing(root, [file])
@@ -123,28 +127,18 @@ async function resetFile(root: string, file: string, save: string, known: string
   } finally {
     dropTmp(scratch)
   }
+  // A folder may come back where a file lies now: the engine would write over that.
+  const setAside = isUnsaved(file) ? putEditsAside(root, [{ path: file }]) : undefined
   const run = await onlineWhenElsewhere(root, true, offline =>
     kelm(root, ['reset', pathArg(file), '--revision', save], { offline, timeoutMs: RESET_MS }),
   )
+  if (run.ok && existsSync(join(root, file))) return setAside ? { ok: true, setAside } : { ok: true }
+  if (setAside) restoreSetAside(root, setAside, new Set())
   if (!run.ok) return { ok: false, error: refusalLine(run.out, 'the restore') }
-  if (existsSync(join(root, file))) return { ok: true }
   const error = (await isErasedAt(root, file, save))
     ? `the text of ${file} was erased from the history: no save brings it back`
     : `the engine answered, but ${file} is not on disk afterwards; nothing was restored`
   return { ok: false, code: 'not_written', error }
-}
-
-/** The refusal when a file has become a folder, or a folder on its way a file. */
-function inTheWayOf(root: string, file: string): string | undefined {
-  const parts = file.split('/')
-  for (let length = 1; length < parts.length; length++) {
-    const folder = parts.slice(0, length).join('/')
-    const place = statSync(join(root, folder), { throwIfNoEntry: false })
-    if (!place) return undefined
-    if (!place.isDirectory()) return `${folder} is a file now: move it away, then restore ${file}`
-  }
-  const isFolder = lstatSync(join(root, file), { throwIfNoEntry: false })?.isDirectory()
-  return isFolder ? `${file} is a folder: restore its files one by one` : undefined
 }
 
 async function saveRestored(root: string, project: ProjectRuntime, file: string): Promise<FileRestored> {

@@ -8,6 +8,8 @@ import { whileTyping } from '../../../../test/support/while-typing.ts'
 import { partialDownloads } from '../../downloads/partial-downloads.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { swapSuperposition } from '../record/swap.ts'
+import { getPaths } from '../view/get-paths.ts'
+import { restoreFile } from './restore-file.ts'
 import { restoreVersion, type VersionRestored } from './restore-version.ts'
 import { undoEdits } from './undo-edits.ts'
 
@@ -42,6 +44,23 @@ test('any number of deleted files comes back', async () => {
   copy.write({ made: null })
   expect(await restoreVersion(copy.root, first)).toEqual({ ok: true })
   expect(Object.keys(made).map(copy.text)).toEqual(Object.values(made))
+})
+
+test('a new file is never lost to the folder whose place it took', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'dir/a.txt': 'a' })
+  const take = () => {
+    copy.write({ dir: null })
+    copy.write({ dir: 'new text' })
+  }
+  for (const restore of [() => restoreVersion(copy.root, first), () => restoreFile(copy.root, 'dir', first)]) {
+    take()
+    const { setAside } = (await restore()) as VersionRestored
+    expect([copy.text('dir/a.txt'), readFileSync(join(setAside!.folder, 'dir'), 'utf8')]).toEqual(['a', 'new text'])
+  }
+  take()
+  expect(await getPaths(copy.root, ['dir/a.txt'])).toMatchObject({ ok: false, error: expect.stringMatching(/^dir is/) })
+  expect(copy.text('dir')).toBe('new text')
 })
 
 test('what somebody types while the copy goes back is never written over', async () => {

@@ -130,7 +130,9 @@ async function unsavedInTheWay(root: string, save: string): Promise<string[] | s
   if (!here || !unsaved) return 'what is unsaved here could not be read'
   const diff = here.startsWith(save) ? { ok: true as const, files: [] } : await versionDiffQuiet(root, here, save)
   if (!diff.ok) return diff.error
-  const isInTheWay = overlapTest(diff.files.flatMap(({ change, path }) => (change === 'D' ? [] : [path])))
+  const comingBack = unsaved.flatMap(({ change, rel }) => (change === 'D' ? [rel] : []))
+  const coming = diff.files.flatMap(({ change, path }) => (change === 'D' ? [] : [path]))
+  const isInTheWay = overlapTest([...coming, ...comingBack])
   const isNew = ({ change, from }: Unsaved) => change === 'A' || from !== undefined
   const paths = unsaved.flatMap(file => (isNew(file) && !isInTheWay(file.rel) ? [] : [file.rel]))
   const left = unsaved.flatMap(({ from }) => (from === undefined ? [] : [from]))

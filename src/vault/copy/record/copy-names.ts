@@ -1,6 +1,6 @@
-import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { fittedName } from '../../../base/fitted-name.ts'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { fileSha256 } from './file-sha256.ts'
 import { VERSIONS_DIR } from './superposition-record.ts'
 
@@ -70,7 +70,7 @@ function free(root: string, taken: Set<string>): (candidate: string) => boolean 
 
 /** A dangling link lies there too: writing to it would write elsewhere. */
 function lies(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false }) !== undefined
+  return lstatAt(path) !== undefined
 }
 
 /** A name that only begins with a dot has no extension. `dir` ends with its separator. */

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { statAt } from '../../../base/stat-at.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { sameBytes } from './file-sha256.ts'
 import { heldOutOfSaves } from './held-out-of-saves.ts'
@@ -56,7 +56,7 @@ export function stopShowing(root: string, paths: string[]): void {
 function carryEdit(root: string, path: string, place: string): boolean {
   const shown = insideCopy(root, path, 'a superposed path')
   const aside = insideCopy(root, place, "a set-aside version's place")
-  if (!statSync(shown, { throwIfNoEntry: false })?.isFile() || sameBytes(shown, aside)) return false
+  if (!statAt(shown)?.isFile() || sameBytes(shown, aside)) return false
   copyInto(root, shown, aside)
   return true
 }

@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { statAt } from '../../../base/stat-at.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { pathArg } from '../../engine/path-arg.ts'
@@ -21,7 +21,7 @@ export type NeverShareVerdict = {
 /** Whether one path is shared, and why. */
 export async function neverShareVerdict(root: string, path: string): Promise<NeverShareVerdict> {
   const holdsSecrets = holdsSecretsAt(root)
-  const onDisk = statSync(join(root, path), { throwIfNoEntry: false })
+  const onDisk = statAt(join(root, path))
   const test = neverSharedTest(root)
   // What is not there may be meant either way.
   const ruledOut = onDisk ? test(path, onDisk.isDirectory()) : test(path, false) || test(path, true)

@@ -1,5 +1,6 @@
-import { copyFileSync, existsSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
@@ -41,7 +42,7 @@ export async function keepRewound(root: string): Promise<RewoundFiles | undefine
 }
 
 function copyAside(root: string, rel: string, kept: string): RewoundFile[] {
-  const there = lstatSync(join(root, rel), { throwIfNoEntry: false })
+  const there = lstatAt(join(root, rel))
   if (!there) return [{ rel, kept: null }]
   if (!there.isFile()) return []
   copyFileSync(join(root, rel), kept)

@@ -1,5 +1,6 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { statAt } from '../../../base/stat-at.ts'
 import { readPosition } from '../../history/position.ts'
 import { fileAt } from '../record/file-at.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
@@ -32,5 +33,5 @@ export async function savedAndWorking(
 
 /** A pipe in its place is no file, and reading it would not end. */
 function bytesOnDisk(file: string): Buffer {
-  return statSync(file, { throwIfNoEntry: false })?.isFile() ? readFileSync(file) : Buffer.alloc(0)
+  return statAt(file)?.isFile() ? readFileSync(file) : Buffer.alloc(0)
 }

@@ -1,5 +1,5 @@
-import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
@@ -16,7 +16,7 @@ export async function secretInTheWay(root: string, newest: 'tip' | 'remote'): Pr
   const diff = await versionDiffQuiet(root, position.revision, target)
   if (!diff.ok) return undefined
   const neverShared = neverSharedTest(root)
-  const isHere = (path: string) => lstatSync(join(root, path), { throwIfNoEntry: false })?.isFile() === true
+  const isHere = (path: string) => lstatAt(join(root, path))?.isFile() === true
   const secret = diff.files.find(
     ({ change, path, fromPath }) => (change === 'A' || fromPath) && isHere(path) && neverShared(path, false),
   )

@@ -1,7 +1,7 @@
-import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
 import { foldersAbove } from '../../../base/folders-above.ts'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
 import { markedViews } from '../record/marked-views.ts'
 
@@ -24,5 +24,5 @@ export async function saveFirstWords(root: string, out: string): Promise<string 
 /** The links that stand where these files, or folders above them, are to come. */
 function linksAt(root: string, paths: readonly string[]): string[] {
   const places = new Set(paths.flatMap(path => [...foldersAbove(path), path]))
-  return [...places].filter(path => lstatSync(join(root, path), { throwIfNoEntry: false })?.isSymbolicLink())
+  return [...places].filter(path => lstatAt(join(root, path))?.isSymbolicLink())
 }

@@ -14,6 +14,7 @@ import {
   viewLinesForEntries,
 } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
+import { fileOnTheWay } from '../record/file-on-the-way.ts'
 import { changeViewNow, type ViewChange, type ViewRefused } from './change-view.ts'
 import { pathKinds } from './saved-files.ts'
 import { setAsideWords } from './set-aside.ts'
@@ -110,6 +111,8 @@ async function unsavedAmong(root: string, paths: string[]): Promise<string[]> {
 
 /** Fetches a path in view that is missing on disk. Answers why that failed, if it did. */
 async function bringBack(root: string, path: string): Promise<string | undefined> {
+  const inTheWay = fileOnTheWay(root, path)
+  if (inTheWay) return inTheWay
   const run = await kelm(root, ['reset', pathArg(path)], { offline: !isPublished(root), timeoutMs: 600_000 })
   if (run.ok) return undefined
   if ((await pathKinds(root, [path]))?.size === 0) return 'not in the save'

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fieldsOf } from '../../../base/json-of.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
+import { statAt } from '../../../base/stat-at.ts'
 import { DOT } from '../../engine/vault-paths.ts'
 import { readPosition } from '../../history/position.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
@@ -38,7 +39,7 @@ export async function outsideTold(root: string): Promise<string[]> {
 
 /** The system sets the last of these at every change, also where a program sets the time of the file itself. */
 function stampOf(file: string): number[] {
-  const found = statSync(file, { throwIfNoEntry: false })
+  const found = statAt(file)
   return found ? [found.size, found.mtimeMs, found.ctimeMs] : []
 }
 

@@ -1,5 +1,5 @@
-import { lstatSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/vault-words.ts'
 import { downloadRefusal } from '../../downloads/download-refused.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
@@ -159,7 +159,7 @@ async function putBack(widening: Widening, save: string, refusal: ViewRefused): 
 
 /** Where something stands by now that no sync has written: a person may save a file again while it is set aside. */
 async function takenPlaces(root: string, save: string, files: string[]): Promise<Set<string>> {
-  const filled = files.filter(path => lstatSync(join(root, path), { throwIfNoEntry: false }))
+  const filled = files.filter(path => lstatAt(join(root, path)))
   if (filled.length === 0) return new Set()
   const [saved, onDisk] = [await savedHashes(root, save, filled), await diskHashes(root, filled)]
   const isSaved = (path: string) => {
