@@ -4,7 +4,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { loginEntryFor, type RunSync, setLoginEntry } from './login-entry.ts'
 
-beforeEach(() => vi.stubEnv('VELLORAN_SERVICE_NO_LOGIN', '').stubEnv('XDG_CONFIG_HOME', ''))
+beforeEach(() => {
+  for (const name of ['VELLORAN_SERVICE_NO_LOGIN', 'VELLORAN_USER_DATA', 'XDG_CONFIG_HOME']) vi.stubEnv(name, '')
+})
 afterEach(() => vi.unstubAllEnvs())
 
 /** Stands in for the system's commands, which would change this person's own sign-in. */
@@ -17,6 +19,13 @@ function system(answer: (line: string) => Partial<ReturnType<RunSync>> = () => (
   }
   return { ran, run }
 }
+
+test("another data folder's service leaves the entry of the usual one alone", () => {
+  vi.stubEnv('VELLORAN_USER_DATA', '/trial')
+  const { ran, run } = system()
+  expect(setLoginEntry(null, run, tempFolder(), 'linux')).toMatchObject({ ok: false })
+  expect(ran).toEqual([])
+})
 
 test('on Linux the entries name the program, quoted for each, and go when it is stopped', () => {
   const home = tempFolder()

@@ -1,9 +1,10 @@
 import { spawnSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { posix } from 'node:path'
+import { posix, resolve } from 'node:path'
 import { writeFileAtomic } from '../../base/replace-file.ts'
 import { sleepSync } from '../../base/sleep-sync.ts'
+import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { identity } from '../../install/identity.ts'
 import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
 import { autostartEntry, type LoginEntry, launchAgentPlist, runValue, userUnit } from './login-texts.ts'
@@ -57,6 +58,12 @@ export function setLoginEntry(
 ): LoginEntrySet {
   if (process.env.VELLORAN_SERVICE_NO_LOGIN === '1') {
     return { ok: true, where: 'left alone (VELLORAN_SERVICE_NO_LOGIN)' }
+  }
+  if (resolve(process.env.VELLORAN_USER_DATA || getBaseDataDir()) !== resolve(getBaseDataDir())) {
+    return {
+      ok: false,
+      error: 'that starts the service of the usual data folder, and VELLORAN_USER_DATA names another',
+    }
   }
   if (platform === 'win32') return setRunValue(entry, run)
   try {
