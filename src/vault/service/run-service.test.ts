@@ -85,6 +85,18 @@ test('only programs of this person on this machine come in', async () => {
   expect(await knock(service.port, { authorization }, filled(8193))).toBeNull()
 })
 
+test('an edit of a large file is heard', async () => {
+  const { ask } = await start()
+  const payload = {
+    cwd: '/home/ann',
+    tool_name: 'Write',
+    tool_input: { file_path: 'a', content: 'x'.repeat(5_000_000) },
+  }
+  expect(await ask('POST', '/v1/hook-cmd', { client: 'codex', event: 'PostToolUse', payload })).toMatchObject({
+    status: 200,
+  })
+})
+
 test("a hook without this machine's key is refused before its body has come", async () => {
   const { service } = await start({ hookKey: () => 'a'.repeat(48) })
   const path = `/v1/hook/${'b'.repeat(48)}/claude-code/Stop`

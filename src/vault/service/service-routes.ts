@@ -41,7 +41,8 @@ type Route = {
   answer(served: Served, asked: Asked): RouteAnswer | undefined | Promise<RouteAnswer | undefined>
 }
 
-const HOOK_CAP = 1_000_000
+/** An agent sends the files that it changed along, some of them twice. */
+const HOOK_CAP = 20_000_000
 const NOT_HEARD = 'this project is not one the service hears'
 
 const ROUTES: Record<string, Route> = {
