@@ -13,6 +13,7 @@ import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { tellsOfClashes } from '../record/clash-files.ts'
 import { fileAt, isErasedAt } from '../record/file-at.ts'
+import { fileOnTheWay } from '../record/file-on-the-way.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { savedHere } from '../record/saved-here.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
@@ -157,6 +158,8 @@ async function writeRows(
 /** False for a file whose text was erased from the history: it is left as it is. */
 async function writeFrom(root: string, path: string, save: string, unsaved: UnsavedTest): Promise<boolean> {
   const target = savedPlace(root, path)
+  const inTheWay = fileOnTheWay(root, path)
+  if (inTheWay) throw new Error(inTheWay)
   const scratch = tmpIn(root, 'take')
   try {
     let read = await fileAt(root, path, save, scratch)
