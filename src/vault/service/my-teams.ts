@@ -1,4 +1,4 @@
-import { asFields } from '../../base/json-of.ts'
+import { asFields, words } from '../../base/json-of.ts'
 import { askCloud } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
@@ -19,7 +19,7 @@ export async function myTeamIds(): Promise<string[] | null> {
     const { ok, teams } = asFields(await answer.json())
     if (!answer.ok || ok === false || !Array.isArray(teams)) return null
     const open = teams.map(asFields).filter(({ badge }) => badge !== 'visitor')
-    return open.map(({ id }) => String(id)).filter(isTeamId)
+    return open.flatMap(({ id }) => words(id) ?? []).filter(isTeamId)
   } catch {
     return null
   }
