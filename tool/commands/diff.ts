@@ -1,15 +1,13 @@
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Command } from 'commander'
 import { fewAtATime } from '../../src/base/few-at-a-time.ts'
 import { diffBlocks, type FileBlocks } from '../../src/vault/copy/saving/block-listing.ts'
-import { fileHistoryPage } from '../../src/vault/history/file-history.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { projectStatus } from '../../src/vault/history/project-status.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import { advise, answer, count, meanwhile, refuse, shown } from '../answers/answer.ts'
 import { type Changed, changedFiles } from '../answers/changed-files.ts'
 import { textDiff } from '../answers/text-diff.ts'
+import { isKnown } from '../asked/is-known.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
 
 const READS_AT_ONCE = 6
@@ -67,9 +65,7 @@ async function listDiffs(
   const isNamed = (file: Changed, named: string) =>
     isAtOrBelow(file.path, named) || (file.from !== undefined && isAtOrBelow(file.from, named))
   for (const named of paths) {
-    if (changed.some(file => isNamed(file, named)) || existsSync(join(root, named))) continue
-    const { entries } = await fileHistoryPage(root, named, { limit: 1, gone: true, merged: true })
-    if (entries.length > 0) continue
+    if (changed.some(file => isNamed(file, named)) || (await isKnown(root, named))) continue
     refuse(`${shown(named)} is not here, and no save holds it`)
     if (/^#?\d+$/.test(named)) advise('  saves go behind --from and --to: quarn diff --from 3 --to 4')
     return

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
-import { fileHistoryPage } from '../../src/vault/history/file-history.ts'
 import {
   projectThreads,
   threadBy,
@@ -18,7 +17,7 @@ import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
 import { postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
 import { entryLines, postedLines, threadLine } from '../answers/board-lines.ts'
-import { isFolder } from '../asked/is-folder.ts'
+import { isKnown } from '../asked/is-known.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { wholeNumber } from '../asked/whole-number.ts'
 import { waitForPosts } from '../steps/wait-for-posts.ts'
@@ -162,13 +161,6 @@ async function write(asked: Asked, target: ThreadTarget, message: string, option
   if (written.ok && path !== undefined && !(await isKnown(asked.root, path))) {
     advise(`nothing here is named ${shown(path)}: the post stands there all the same`)
   }
-}
-
-/** Whether a path is here, or was in a save: a partial copy lacks what people write about. */
-async function isKnown(root: string, path: string): Promise<boolean> {
-  if (existsSync(join(root, path)) || (await isFolder(root, path))) return true
-  const { entries } = await fileHistoryPage(root, path, { limit: 1, gone: true, merged: true })
-  return entries.length > 0
 }
 
 async function setClock({ root }: Asked, target: ThreadTarget, options: Options): Promise<void> {
