@@ -29,9 +29,12 @@ test('with every terminal closed, the service sends what was saved, tagged and w
 
   await cloud.kill()
   writeAt(join(ann.home, 'plans', 'a.txt'), 'two\n')
+  writeAt(join(ann.home, 'plans', 'new.txt'), 'new\n')
   await ann.quarn('commit -m "on the train"', 'plans')
   expect(await ann.quarn('push', 'plans')).toContain('goes on trying')
   await ann.quarn('tag a.txt --add ready', 'plans')
+  // The cloud may hear of it before the file is there.
+  await ann.quarn('tag new.txt --add fresh', 'plans')
   expect(await ann.quarn('thread a.txt -m "written on the train"', 'plans')).toContain('1 waiting')
 
   // A power cut: the next one takes over at once, and with it all that waits.
@@ -46,7 +49,7 @@ test('with every terminal closed, the service sends what was saved, tagged and w
     expect(await elsewhere.quarn('log plans')).toContain('on the train')
   }, ARRIVES)
   await vi.waitFor(
-    async () => expect(await elsewhere.quarn('tags --marks --fresh', 'plans')).toContain('ready'),
+    async () => expect(await elsewhere.quarn('tags --marks --fresh', 'plans')).toMatch(/ready\nnew.txt: fresh/),
     ARRIVES,
   )
   await vi.waitFor(

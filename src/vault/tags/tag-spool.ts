@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -7,6 +8,7 @@ import { readJsonOr } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
+import { lastPushOf } from '../projects/push-records.ts'
 import { noteRefused, refusedSince } from './refused-calls.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
 
@@ -26,8 +28,8 @@ const NOT_SIGNED_IN = /sign in|refused a fresh token/i
 const LASTING = /sign in|refused a fresh token|no such project/i
 const QUEUED: TagAnswer = { ok: true, changed: 0, items: [], missing: [], queued: true }
 
-/** A call with the account that made it. */
-type SpooledCall = TagCall & { account?: string }
+/** A call with the account that made it, and since when the saves wait that it must follow. */
+type SpooledCall = TagCall & { account?: string; behind?: number }
 type Offline = { at: number; error: string; ops: string[] }
 
 /**
@@ -69,7 +71,7 @@ function spoolCall(spool: string, call: TagCall): void {
 
 /** How many calls of a project wait to be sent. */
 export function pendingTagCalls(root: string): number {
-  return waitingCalls(tagSpoolOf(root)).length
+  return waitingCalls(root).length
 }
 
 export type Drained = {
@@ -157,12 +159,12 @@ async function tryLead(spool: string, work: () => Promise<unknown>): Promise<boo
 
 /** Sends one batch and leaves each call its answer; whether there was one, and the vault for it. */
 async function lead(io: TagIO, spool: string, gapMs: number): Promise<boolean> {
-  if (waitingCalls(spool).length === 0) return false
+  if (waitingCalls(io.root).length === 0) return false
   const { at = 0 } = readJsonOr<{ at?: number }>(join(spool, 'last-sent'), {})
   // After a change of the clock the last batch may lie in the future.
   await wait(Math.min(gapMs, Math.max(0, at + gapMs - Date.now())))
   sweepUnread(spool)
-  const waiting = waitingCalls(spool)
+  const waiting = waitingCalls(io.root)
   const calls = firstBatch(waiting)
   if (calls.length === 0) return false
   replaceFile(join(spool, 'last-sent'), JSON.stringify({ at: Date.now(), calls: calls.length }))
@@ -210,10 +212,33 @@ function settle(root: string, spool: string, call: TagCall, answer: TagAnswer): 
   replaceFile(join(spool, `${call.op}.answer.json`), JSON.stringify(answer))
   if (existsSync(markOf(spool, call.op))) {
     if (!answer.ok) noteRefused(root, call, answer.error)
+    else keepMissing(root, spool, call, answer.missing)
     rmSync(join(spool, `${call.op}.answer.json`), { force: true })
   }
   rmSync(join(spool, `${call.op}.call.json`), { force: true })
   rmSync(markOf(spool, call.op), { force: true })
+}
+
+/**
+ * Files that the vault does not have yet may be in saves that are still to be sent: the words on them wait for those.
+ * The call has a new id, as the vault answers each only once.
+ */
+function keepMissing(root: string, spool: string, call: TagCall, missing: string[]): void {
+  const paths = call.paths.filter(path => missing.includes(path) && existsSync(join(root, path)))
+  if (paths.length === 0 || call.add.length + (call.set?.length ?? 0) === 0) return
+  const { unsentSince } = lastPushOf(root)
+  if (unsentSince === null) {
+    noteRefused(root, { ...call, paths }, 'not on the vault yet')
+    return
+  }
+  const made = join(spool, `${call.op}.call.json`)
+  const { account } = callIn(made) ?? {}
+  const at = statSync(made, { throwIfNoEntry: false })?.mtime ?? new Date()
+  const op = randomUUID()
+  const file = join(spool, `${op}.call.json`)
+  writeFileSync(markOf(spool, op), '')
+  replaceFile(file, JSON.stringify({ ...call, op, paths, account, behind: unsentSince } satisfies SpooledCall))
+  utimesSync(file, at, at)
 }
 
 /** Removes answers whose callers are gone, and what a process that died was writing. */
@@ -227,12 +252,13 @@ function sweepUnread(spool: string): void {
 }
 
 /** Every call that waits for whoever is signed in, in the order in which they were made. */
-function waitingCalls(spool: string): TagCall[] {
+function waitingCalls(root: string): TagCall[] {
+  const spool = tagSpoolOf(root)
   // Those of another account would go out in the wrong name.
   const mine = accountInForce()
   return waitingFiles(spool).flatMap(({ name }) => {
-    const { account = mine, ...call } = callIn(join(spool, name)) ?? {}
-    if (!('op' in call)) return []
+    const { account = mine, behind, ...call } = callIn(join(spool, name)) ?? {}
+    if (!('op' in call) || (behind !== undefined && behind === lastPushOf(root).unsentSince)) return []
     // Its caller sends it as long as they wait for the answer.
     return account === mine || (sendsFor(account) && existsSync(markOf(spool, call.op))) ? [call] : []
   })
