@@ -1,5 +1,5 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { become, newPerson } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
@@ -69,4 +69,13 @@ test("paths are the current folder's, or the project's when it is named", () => 
   const link = join(tempFolder('link'), 'work')
   symlinkSync(work, link)
   expect(projectPaths(around, [join(link, 'plans/drawings/d.txt')], here)).toEqual(['drawings/d.txt'])
+})
+
+test('a typed accent finds the file whose name holds it in the other Unicode form', () => {
+  const [typed, onDisk] = ['Größe/ñ.txt', 'Größe/ñ.txt'.normalize('NFD')]
+  mkdirSync(join(plans, dirname(onDisk)))
+  writeFileSync(join(plans, onDisk), '')
+  const asked = projectFor([plans, typed.normalize('NFC'), 'Größe/é.txt'])
+  if (typeof asked === 'string') throw new Error(asked)
+  expect(projectPaths(asked, asked.rest)).toEqual([onDisk, `${dirname(onDisk)}/é.txt`])
 })

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { entriesOf } from '../../src/base/folder-entries.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { isInFolder, pathKey, realPlace } from '../../src/install/path-key.ts'
 import { hasDot } from '../../src/vault/engine/vault-paths.ts'
@@ -105,12 +106,23 @@ function noProjectWords(here: string): string {
 export function projectPaths({ root, named }: Asked, paths: string[], here = process.cwd()): string[] {
   const from = named ? root : here
   const pathOf = (path: string) => relative(root, placeIn(root, resolve(from, path)))
-  return paths.map(path => pathOf(path).split(sep).join('/') || '.')
+  return paths.map(path => spelledOnDisk(root, pathOf(path).split(sep)).join('/') || '.')
 }
 
 /** A shell names a path as somebody went there, which may be through a link above the project. */
 function placeIn(root: string, place: string): string {
   return isInFolder(place, root) ? place : join(realPlace(dirname(place)), basename(place))
+}
+
+/** Names from a Mac may hold their accents in another Unicode form than keyboards write, and look just the same. */
+function spelledOnDisk(root: string, names: string[]): string[] {
+  let folder = root
+  return names.map(name => {
+    const alike = name.normalize('NFD') === name.normalize() ? [] : entriesOf(folder).map(entry => entry.name)
+    const there = alike.includes(name) ? name : alike.find(other => other.normalize() === name.normalize())
+    folder = join(folder, there ?? name)
+    return there ?? name
+  })
 }
 
 function projectAround(folder: string): ProjectRecord | undefined {
