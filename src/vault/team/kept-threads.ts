@@ -12,11 +12,26 @@ const TARGETS = 'targets.json'
 /** The newest entries of a thread, as this computer last heard of them. */
 export type KeptThread = { v: 1; fetchedAt: number; thread: BoardThread; entries: ThreadEntry[] }
 
-/** Keeps a thread's first page under the name of the target that it was read for. */
-export function keepThread(dir: string, target: string, thread: BoardThread, entries: ThreadEntry[]): void {
+/** Keeps a thread's newest page under the name of the target that it was read for; `more` says that older ones follow. */
+export function keepThread(
+  dir: string,
+  target: string,
+  thread: BoardThread,
+  entries: ThreadEntry[],
+  more = false,
+): void {
   try {
     mkdirSync(dir, { recursive: true })
-    if (!writeKept(dir, thread, entries)) return
+    const kept = (more && readKept(keptFile(dir, thread.tk))?.entries) || []
+    // Only what joins on without a gap.
+    const older = kept.slice(
+      0,
+      Math.max(
+        0,
+        kept.findIndex(({ id }) => id === entries[0]?.id),
+      ),
+    )
+    if (!writeKept(dir, thread, [...older, ...entries])) return
     if (readTargets(dir)[target] === thread.tk) return
     const file = join(dir, TARGETS)
     withFileLock(file, () => writeJsonAtomic(file, { ...readTargets(dir), [target]: thread.tk }))

@@ -82,10 +82,11 @@ async function boardReadCore(asked: AskedOn, options: ReadOptions): Promise<Thre
     if (answer.status !== 200 || !found) return refused(threadError(answer))
     const thread = plainThread(found)
     const entries = plainDeep(entriesIn(said.entries))
-    if (before === undefined && !hidden) keepThread(dir, targetName(on), thread, entries)
+    const more = said.more === true
+    if (before === undefined && !hidden) keepThread(dir, targetName(on), thread, entries, more)
     const next = words(said.before)
     const marked = await marksOn(asked, thread, entries)
-    return { ok: true, thread, entries: marked, more: said.more === true, ...(next && { before: next }) }
+    return { ok: true, thread, entries: marked, more, ...(next && { before: next }) }
   } catch (error) {
     return readKept(asked, options, (error as Error).message)
   }

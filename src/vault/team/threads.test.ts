@@ -94,8 +94,9 @@ test.each<[string, () => Promise<unknown>, string]>([
 
 test('while the vault is out of reach for longer than a token lives, posts wait here and threads are read as kept', async () => {
   const target = { path: 'away.txt' }
-  await posted(target, 'before')
-  expect(texts(await threadRead(root, target))).toEqual(['before'])
+  for (const text of ['long before', 'before']) await posted(target, text)
+  expect(texts(await threadRead(root, target))).toEqual(['long before', 'before'])
+  expect(texts(await threadRead(root, target, { limit: 1 }))).toEqual(['before'])
   await cloud.rule({ path: '/board', times: 1, status: 503 })
   expect(await threadWrite(root, target, 'to a busy vault')).toMatchObject({ queued: true, waiting: 1 })
   await cloud.rule({ path: '/board', times: 1, html: '<h1>Welcome to the hotel</h1>' })
@@ -107,16 +108,16 @@ test('while the vault is out of reach for longer than a token lives, posts wait 
   expect(written).toMatchObject({ queued: true, waiting: 2, thread: { level: 'file', key: `${id}:away.txt` } })
   const read = await threadRead(root, target)
   expect(read).toMatchObject({ offline: { fetchedAt: expect.any(Number) } })
-  expect(texts(read)).toEqual(['before'])
+  expect(texts(read)).toEqual(['long before', 'before'])
   expect(await threadRead(root, target, { before: '1' })).toMatchObject({ ok: false })
   await cloud.start()
 
   expect(await sendWaitingPosts(root)).toMatchObject({ sent: 2, left: 0 })
   expect(await sendWaitingPosts(root)).toBeNull()
   const after = await threadRead(root, target)
-  expect(texts(after)).toEqual(['before', 'to a busy vault', 'meanwhile'])
+  expect(texts(after)).toEqual(['long before', 'before', 'to a busy vault', 'meanwhile'])
   // Its writer knows the post by the id that it had while it waited.
-  expect(after.ok && after.entries[2]!.sentAs).toBe(written.ok && written.id)
+  expect(after.ok && after.entries[3]!.sentAs).toBe(written.ok && written.id)
   const kept = await projectThreadsKept(root)
   expect(kept.ok && kept.threads.map(({ thread }) => thread.label)).toContain('away.txt')
 })
