@@ -19,6 +19,7 @@ beforeAll(() => {
     { path: join(work, 'new/notes'), name: 'More', addedAt: 3 },
     { path: join(work, 'a/twin'), name: 'Twin', addedAt: 4 },
     { path: join(work, 'b/twin'), name: 'twin', addedAt: 5 },
+    { path: join(work, 'second/big'), name: 'big (second)', copyLabel: 'second', addedAt: 6 },
   ]
   writeFileSync(join(ann.userData, 'vault/projects.json'), JSON.stringify({ version: 8, projects }))
   mkdirSync(join(plans, 'drawings/pump'), { recursive: true })
@@ -42,7 +43,8 @@ test.each([
 test.each([
   ['a name that a path here has too', ['notes'], 'plans', 'write ./notes for the path'],
   ['a name that two have', ['twin'], '.', join(work, 'b/twin')],
-  ['a name that none has', ['pumps'], '.', 'no project is named pumps'],
+  ['a name that none has', ['pumps'], '.', 'no project is named pumps (did you mean Pump?)'],
+  ['the name that only the first copy had', ['big'], '.', 'no project is named big (did you mean "big (second)"?)'],
   ['no name, outside of all', [], '.', 'in no project'],
 ])('%s is not guessed at', (_, words, here, why) => {
   expect(projectFor(words, join(work, here), true)).toContain(why)

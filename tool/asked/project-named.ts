@@ -6,6 +6,7 @@ import { isInFolder, pathKey, realPlace } from '../../src/install/path-key.ts'
 import { hasDot } from '../../src/vault/engine/vault-paths.ts'
 import type { ProjectRecord } from '../../src/vault/projects/project-record.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { nearest } from '../../src/vault/rules/nearest-word.ts'
 import { refuse, shown } from '../answers/answer.ts'
 
 /** The project a command is about, and the words that are left of its arguments. */
@@ -48,7 +49,7 @@ export function onlyProject(words: string[], here = process.cwd()): Asked | stri
   const found = projectFor(words, here)
   if (typeof found === 'string' || found.rest.length === 0) return found
   if (found.named) return `one project at a time, without ${found.rest.map(shown).join(' ')}`
-  return `no project is named ${shown(found.rest[0]!)}: \`quarn list\` shows them`
+  return `${unknownWords(found.rest[0]!)}: \`quarn list\` shows them`
 }
 
 async function onlyWhenThere(found: Asked | string, work: (asked: Asked) => Promise<void>): Promise<void> {
@@ -89,7 +90,13 @@ export function projectFor(words: string[], here = process.cwd(), paths = false)
   if (project) return { project, root: project.path, named: true, rest }
   if (around) return { project: around, root: around.path, named: false, rest: words }
   if (first === undefined) return noProjectWords(here)
-  return `no project is named ${shown(first)}, and this folder is in none: \`quarn list\` shows them`
+  return `${unknownWords(first)}, and this folder is in none: \`quarn list\` shows them`
+}
+
+function unknownWords(word: string): string {
+  const names = projectsNow().projects.map(({ name }) => name)
+  const like = names.find(name => name.toLowerCase().startsWith(`${word.toLowerCase()} `)) ?? nearest(word, names)
+  return `no project is named ${shown(word)}${like === undefined ? '' : ` (did you mean ${shown(shellWord(like))}?)`}`
 }
 
 function noProjectWords(here: string): string {
@@ -138,7 +145,9 @@ function projectsNamed(word: string, here: string): ProjectRecord[] {
   if (byFolder.length > 0 || /[/\\]/.test(word)) return byFolder
   const name = word.toLowerCase()
   const byName = projects.filter(project => project.name.toLowerCase() === name)
-  return byName.length > 0 ? byName : projects.filter(({ path }) => basename(path).toLowerCase() === name)
+  if (byName.length > 0) return byName
+  // A further copy has a name of its own, since its folder is called as the first one's.
+  return projects.filter(({ path, copyLabel }) => copyLabel === undefined && basename(path).toLowerCase() === name)
 }
 
 /** Whether a word is a path in the project around the current folder: surely, when it is written as a path. */

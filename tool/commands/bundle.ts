@@ -60,7 +60,8 @@ export function bundle(command: Command): void {
     .addHelpText(
       'after',
       `
-A bundle is a whole project of the cloud with its history, as a file.
+A bundle is a whole project of the cloud with its history, as a file. What that does not hold, the project's tags and what
+its team wrote about it, goes into a file of its own with \`memory\`.
 
 Examples:
   quarn bundle create plans -o plans.bundle

@@ -3,7 +3,7 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import { dayOf } from '../../src/vault/cloud/cloud-words.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { deleteFromVault, uninstallLocal } from '../../src/vault/index.ts'
-import { advise, answer, refuse, shown } from '../answers/answer.ts'
+import { answer, refuse, shown } from '../answers/answer.ts'
 import { agreed } from '../asked/agreed.ts'
 import { type Asked, inProject } from '../asked/project-named.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
@@ -26,11 +26,12 @@ export function deleteProject(command: Command): void {
 
 async function deleteHere({ root, project: { remoteGoneAt } }: Asked, yes?: true): Promise<void> {
   const deleted = await uninstallLocal(root, yes)
-  answer(deleted, ({ cloudName }) => [
+  // The vault's words are for a window, too, which has a button for it.
+  const said = deleted.ok ? deleted : { ...deleted, error: deleted.error.replace(/\bforce\b/, 'say --yes') }
+  answer(said, ({ cloudName }) => [
     `${shown(root)} is deleted`,
     cloudName && !remoteGoneAt ? `\`quarn clone ${shareLink(cloudName)}\` brings it back` : undefined,
   ])
-  if (!deleted.ok && !yes) advise('  --yes deletes it all the same')
 }
 
 async function deleteInCloud(asked: Asked, yes?: true): Promise<void> {

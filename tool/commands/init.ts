@@ -1,8 +1,9 @@
 import type { Command } from 'commander'
 import { firstFew } from '../../src/base/first-few.ts'
-import { realPlace } from '../../src/install/path-key.ts'
+import { isInFolder, realPlace } from '../../src/install/path-key.ts'
 import { DOT_IGNORE } from '../../src/vault/never-share/ignore-file.ts'
 import { ignoredIn } from '../../src/vault/never-share/ignored-in.ts'
+import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, shown } from '../answers/answer.ts'
 import { unheldWords } from '../answers/unheld-words.ts'
 import { makeProject } from '../steps/make-project.ts'
@@ -20,7 +21,15 @@ export function init(command: Command): void {
         number ? `its files are in save #${number}` : 'it holds no files yet',
       ])
       if (made.ok) advise([unheldWords(made.unheld), ignoredWords(made.path)])
+      else if (/already a project/.test(made.error)) advise(projectsAt(realPlace(folder)))
     })
+}
+
+/** The projects that lie at a folder, around it or in it. */
+function projectsAt(folder: string): string[] {
+  return projectsNow()
+    .projects.filter(({ path }) => isInFolder(folder, path) || isInFolder(path, folder))
+    .map(({ name, path }) => `  ${shown(name)}  ${shown(path)}`)
 }
 
 /** Folders that look like built ones may hold a person's own work. */

@@ -12,7 +12,14 @@ const NOT_HOSTED = 'only you can open a project that is not in the cloud: push i
 export function people(command: Command): void {
   command
     .argument('[project]')
-    .addHelpText('after', '\nExample:\n  quarn people plans')
+    .addHelpText(
+      'after',
+      `
+Somebody gets in by a badge of its team, or by its link once that is public (\`quarn visibility\`).
+
+Example:
+  quarn people plans`,
+    )
     .action((project: string | undefined) =>
       inProject([project], async ({ root }) => {
         if (!isPublished(root)) return refuse(NOT_HOSTED)

@@ -1,9 +1,10 @@
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { asFields, fieldsOf, words } from '../../base/json-of.ts'
+import { makeFolders } from '../../base/make-folders.ts'
 import type { Refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
 import { clientHeaders } from './client-identity.ts'
@@ -50,7 +51,7 @@ export async function archiveHosted(link: string, out: string, options: ArchiveO
     if (named && !named.ok) return named
     const plan = await planned(share, format, named?.revision, options.onPlanning)
     if (!plan.ok) return plan
-    mkdirSync(dirname(file), { recursive: true })
+    makeFolders(dirname(file))
     // Two that write the same part would mix what they bring.
     const fetched = await withHeldFileLock(`${file}.part`, () => download(share, plan, file, options), 0)
     if (!fetched.ok) return fetched

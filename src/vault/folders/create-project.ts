@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
+import { makeFolders } from '../../base/make-folders.ts'
 import { refused } from '../../base/refused.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { givenName, uniqueHome } from '../projects/project-names.ts'
@@ -23,7 +24,7 @@ export function createProject(name: string, folder?: string): Created {
   const path = chosen ? realPlace(chosen) : uniqueHome(called)
   let made: string | undefined
   try {
-    made = mkdirSync(path, { recursive: true })
+    made = makeFolders(path)
   } catch (error) {
     return refused(`could not create the folder: ${(error as Error).message}`)
   }

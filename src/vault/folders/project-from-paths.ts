@@ -1,5 +1,5 @@
-import { mkdirSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
+import { makeFolders } from '../../base/make-folders.ts'
 import { refused } from '../../base/refused.ts'
 import { pathKey, realPlace } from '../../install/path-key.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
@@ -36,7 +36,7 @@ export async function projectFromPaths(folder: string, paths: string[], name?: s
 function makeFolder(path: string): string | undefined {
   if (isFolder(path)) return undefined
   try {
-    mkdirSync(path, { recursive: true })
+    makeFolders(path)
     return undefined
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException

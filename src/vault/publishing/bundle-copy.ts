@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { jsonOf } from '../../base/json-of.ts'
+import { makeFolders } from '../../base/make-folders.ts'
 import type { Refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
@@ -47,7 +48,7 @@ export async function copyForBundle(wish: CopyWish): Promise<CopyMade | Refused>
   const done = join(work, 'done.json')
   // What lies here of another project, or of a clone that did not get to its end, is none of this bundle's.
   if (repoIdAt(copy) !== repository || !existsSync(done)) await deleteFolder(work)
-  mkdirSync(work, { recursive: true })
+  makeFolders(work)
   if (!hasDot(copy)) {
     wish.onLine("copying the project's records from the vault")
     const cloned = await copyKelm(work, ['clone', '--bare', wish.address, copy], { timeoutMs: LONG_MS, repository })

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
+import { makeFolders } from '../../base/make-folders.ts'
 import { safeSegment } from '../../base/safe-segment.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 import { arrivingAt, isToBeCarriedOn, leftoverCleared, noteArrival } from './arriving.ts'
@@ -31,7 +32,7 @@ export async function inNewFolder<Answer>(
   work: (folder: string) => Promise<Answer>,
 ): Promise<Answer | { ok: false; error: string }> {
   try {
-    mkdirSync(parent, { recursive: true })
+    makeFolders(parent)
     const wanted = join(parent, safeSegment(name))
     let folder = wanted
     for (let at = Date.now(); ; at++) {
