@@ -1,4 +1,4 @@
-import { asFields, jsonOf, recordsWith, words } from '../../base/json-of.ts'
+import { asFields, fieldsOf, jsonOf, recordsWith, words } from '../../base/json-of.ts'
 import { isStaleAnswer, SIGN_IN_FIRST, type TaggedAnswer, vaultAsk } from '../cloud/vault-requests.ts'
 import { mintTakenDown } from '../cloud/vault-tokens.ts'
 import { stopSignal } from '../engine/stopping.ts'
@@ -41,9 +41,9 @@ async function fetchTags(
   if (status === 304) return { status }
   if (status === 404) return { status: 'error', error: 'the vault has no such project, or you cannot open it' }
   if (isStaleAnswer(status, text)) return { status: 'error', error: REFUSED_TOKEN }
-  const body = jsonOf(text)
-  const fields = asFields(body)
-  if (status < 200 || status > 299 || body === null) {
+  const fields = fieldsOf(text)
+  // An answer about something else, taken for the tags, would leave none of them here.
+  if (status < 200 || status > 299 || !Number.isInteger(fields.version)) {
     return { status: 'error', error: words(fields.message) ?? `the vault answered ${status}` }
   }
   if (Array.isArray(fields.changes)) {

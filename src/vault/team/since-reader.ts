@@ -83,8 +83,8 @@ function pageOf(page: HistoryPage | undefined, branch: string, count: number): H
 async function tagsSince({ root, id }: HostedProject, version: number): Promise<TagsSince> {
   const heard = await serviceTagsSince(root, version)
   if (heard) return { version: heard.version, changes: changesIn(heard.changes) }
-  const said = must(await vaultGet(id, `tags?since=${version}`), 'the tags')
-  if (Array.isArray(said.changes)) return { version: Number(said.version) || 0, changes: changesIn(said.changes) }
+  const said = versioned(await vaultGet(id, `tags?since=${version}`), 'the tags')
+  if (Array.isArray(said.changes)) return { version: said.version, changes: changesIn(said.changes) }
   return wholeTags(said)
 }
 
@@ -104,8 +104,8 @@ async function threadsSince(
   const [entries, clocks]: [PostedEntry[], ThreadClock[]] = [[], []]
   for (let since = batch; ; ) {
     query.set('since', String(since))
-    const said = must(await boardFetch(team, { query }), 'the board')
-    const version = Number(said.version) || 0
+    const said = versioned(await boardFetch(team, { query }), 'the board')
+    const { version } = said
     entries.push(...postsIn(said.entries).filter(concerns))
     clocks.push(...recordsWith<ThreadClock>(said.clocks).filter(concerns))
     // Whoever asked again from the same point would hear the same again, for ever.
@@ -115,8 +115,10 @@ async function threadsSince(
   }
 }
 
+type Answered = { status: number; text: string }
+
 /** The fields of an answer; any that is no answer to the question fails the read, naming what was read. */
-function must({ status, text }: { status: number; text: string }, what: string): Record<string, unknown> {
+function must({ status, text }: Answered, what: string): Record<string, unknown> {
   if (status === 404) {
     throw new Error(`the vault has no such project, or you cannot open it (reading ${what}: ${text.slice(0, 160)})`)
   }
@@ -124,4 +126,11 @@ function must({ status, text }: { status: number; text: string }, what: string):
   const said = jsonOf(text)
   if (said === null) throw new Error(`the answer for ${what} was not JSON`)
   return asFields(said)
+}
+
+/** The same of an answer that tells how far it goes: without that, the next news would begin at the beginning. */
+function versioned(answer: Answered, what: string): Record<string, unknown> & { version: number } {
+  const said = must(answer, what)
+  if (!Number.isInteger(said.version)) throw new Error(`the answer for ${what} has no version`)
+  return said as { version: number }
 }
