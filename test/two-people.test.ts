@@ -12,6 +12,7 @@ import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
 import { recordAt } from '../src/vault/projects/projects-file.ts'
 import { copyLoss } from '../src/vault/publishing/copy-loss.ts'
 import { startVault } from '../src/vault/start.ts'
+import { fileIdsAt } from '../src/vault/tags/file-ids.ts'
 import { startCloud } from './support/cloud.ts'
 import { RESIDENT_ENGINE } from './support/real-copy.ts'
 import { type SharedCopy, sharedProject } from './support/shared-project.ts'
@@ -110,19 +111,26 @@ test('a version is the one of who changed the file, also when somebody else save
   const copies = await sharedProject(cloud, 'Whose', files, 'Ann', 'Bob', 'Cy')
   const [ann, bob, cy] = copies as [SharedCopy, SharedCopy, SharedCopy]
   ann.write('a.txt', ANNS)
+  ann.write('new.txt', ANNS)
   rmSync(join(ann.root, 'gone.txt'))
   await save(ann, 'ann edits')
+  const ids = (copy: SharedCopy) => copy.does(root => fileIdsAt(root, ['new.txt']))
+  const known = await ids(ann)
   await sync(cy)
   cy.write('other.txt', 'cy\n')
   await save(cy, 'cy writes elsewhere')
   bob.write('a.txt', BOBS)
   bob.write('gone.txt', BOBS)
+  bob.write('new.txt', BOBS)
   await save(bob, 'bob edits')
 
   expect(bob.does(superpositionsOf).open).toMatchObject([
     { path: 'a.txt', kept: { by: 'ann' }, versions: [{ by: 'bob' }] },
     { path: 'gone.txt', kept: { by: 'bob' }, versions: [{ by: 'ann', deleted: true }] },
+    { path: 'new.txt', kept: { by: 'ann' }, versions: [{ by: 'bob' }] },
   ])
+  expect([...known]).toEqual([['new.txt', expect.any(String)]])
+  expect(await ids(bob)).toEqual(known)
   await sync(ann)
   expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'mine'))).toMatchObject({ ok: true })
   expect(ann.read('a.txt')).toBe(ANNS)

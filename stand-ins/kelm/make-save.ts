@@ -1,7 +1,7 @@
 import { fact, setFact, sql } from '../store/database.ts'
-import { editList, type FileEntry } from '../store/file-lists.ts'
+import { editList, type FileEntry, fileAt, placeOf } from '../store/file-lists.ts'
 import { newId } from '../store/hashes.ts'
-import { makeSave, type Save } from '../store/saves.ts'
+import { makeSave, needSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 import type { Output } from './output.ts'
 import { linksNow, mergeParents, positionOf, setPosition, waitingMerge, workingFiles } from './position.ts'
@@ -17,18 +17,20 @@ export function saveStaged(
   const { store } = copy
   const staged = stagedFiles(copy)
   const moves = pairMoves(staged)
+  const { branch, save: working } = positionOf(copy)
+  const incoming = waitingMerge(copy)?.incoming
+  const parents = working && incoming ? mergeParents(copy, working.id, incoming) : working ? [working.id] : []
+  const known = parents.length > 1 ? needSave(store, parents[0]!).files : undefined
   const edits = staged.map(({ path, before, after }): [string, FileEntry | undefined] => {
     if (!after) return [path, undefined]
     const older = before ?? moves.get(path)?.before
-    const id = after.id ?? older?.id ?? newId()
+    const id = (known && before && idOfBoth(copy, known, path, before)) ?? after.id ?? older?.id ?? newId()
     const mark = (after.executable ?? older?.executable) ? { executable: true as const } : {}
     return [path, { hash: after.hash, id, size: after.size, ...mark }]
   })
-  const { branch, save: working } = positionOf(copy)
-  const incoming = waitingMerge(copy)?.incoming
   const marks = JSON.parse(fact(store, 'marks') ?? '[]') as [string, string][]
   const save = makeSave(store, {
-    parents: working && incoming ? mergeParents(copy, working.id, incoming) : working ? [working.id] : [],
+    parents,
     branch: branch.id,
     files: editList(store, workingFiles(copy), edits),
     links: linksNow(copy),
@@ -47,6 +49,14 @@ export function saveStaged(
   for (const table of ['staged', 'clash']) sql(store, `delete from ${table}`).run()
   for (const name of ['links', 'merge', 'marks']) setFact(store, name, undefined)
   return save
+}
+
+/** A file that both sides of a merge made stays the one that others know: their words and posts are about it. */
+function idOfBoth(copy: Copy, known: string, path: string, { id: mine }: FileEntry): string | undefined {
+  const theirs = fileAt(copy.store, known, path)?.id
+  if (theirs === undefined || theirs === mine) return undefined
+  // The same file may have moved here, and another one be in its place.
+  return placeOf(copy.store, workingFiles(copy), known, theirs) === undefined ? theirs : undefined
 }
 
 export function tellSave(out: Output, { number, id }: Save): void {
