@@ -63,6 +63,7 @@ async function restoreCloudCopy(asked: Asked): Promise<void> {
 async function restoreAll(asked: Asked, signature: string): Promise<void> {
   const restored = await restoreAsSave(asked.root, signature)
   answer(restored, ({ files, erased, outside, saved, number, pushed }) => {
+    if (!saved && files.length > 0) return `${count(files.length, 'file')} as at that save again, but in no new save`
     if (!saved) return erased || outside ? 'nothing was restored' : 'nothing differs from that save'
     return `${count(files.length, 'file')} as at save #${number} again, as a new save${pushed ? ', and sent' : ''}`
   })

@@ -59,6 +59,15 @@ test('a save that another process made a moment ago counts', async () => {
   vi.useRealTimers()
 })
 
+test('what no save can take is not told as saved', async () => {
+  const copy = realCopy(ann)
+  copy.save('first', { 'sub/a.txt': 'a' })
+  copy.save('second', { sub: null })
+  // A folder with an engine folder of its own is another project.
+  copy.write({ 'sub/.quarn/id': 'another' })
+  expect(await restoreAsSave(copy.root, 1)).toEqual({ ok: true, files: ['sub/a.txt'], saved: false })
+})
+
 test('a save that shared secrets too does not open those of this copy', async () => {
   const copy = realCopy(ann)
   copy.save('shares all', { 'a.txt': 'a1', '.quarnignore': `${NOTHING_MARKER}\n` })

@@ -80,7 +80,7 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   const saved = await saveTheseFiles(root, message, wanted, true)
   if (!saved.ok) return { ...refused(saved.error || 'the restored files were not saved'), files }
   // Restored private keys stay out of it; what somebody else saved a moment before is saved.
-  const isSaved = saved.saved || (saved.code === 'already_saved' && took.length > 0)
+  const isSaved = saved.saved || (saved.code === 'already_saved' && saved.signature?.toLowerCase() !== here)
   if (!isSaved) return { ok: true, files: took, ...erased, ...outside, saved: false }
   const published = isPublished(root)
   const push = published ? await pushNow(root) : undefined
