@@ -10,6 +10,7 @@ import { type RunnerLoop, runnerLoop, type ServedTeam } from './runner-loop.ts'
 import { machineOf } from './runner-machine.ts'
 import { type AskedPlace, isRepositoryId, NOT_PUBLISHED, type RunnerPlace, runnerPlaceOf } from './runner-place.ts'
 import { isListed, listRunners, registerRunner, runnerWarning, unregisterRunner } from './runners.ts'
+import { whileAway } from './while-away.ts'
 
 export const RUNNER_NEEDS_APP =
   "switching this machine on needs the person's yes: open Velloran on this machine and ask again, or, on a machine with no app, make a one-time code on the website (Account, Keys: Switch on a machine) and run `quarn runner start --enroll <code>`"
@@ -49,7 +50,9 @@ export async function runnerStart(asked: AskedPlace, options: RunnerOptions = {}
   if (!place) return { ...NOT_PUBLISHED }
   const refusal = await consentRefusal(place, asked, options)
   if (refusal) return { ...refusal }
-  const registered = await registerRunner(runnerHost(), place, options.name, options.enroll)
+  const register = () => registerRunner(runnerHost(), place, options.name, options.enroll)
+  // Just after a computer has started, its network may still be on its way.
+  const registered = await (options.resumed ? whileAway(register) : register())
   if (!registered.ok || options.listen === false) return registered
   const loop = runnerLoops.get(runnerKey(place))?.loop ?? listen(place, options)
   return { ...registered, here: true, listening: true, loop }
