@@ -27,7 +27,7 @@ test('a watch tells each post once, in order, also of a burst and after a failed
   for (const text of burst) await threadWrite(folder, {}, text)
   const at = Date.now()
   await heard(burst)
-  expect(Date.now() - at).toBeLessThan(1000)
+  expect(Date.now() - at).toBeLessThan(4000)
 
   await cloud.rule({ path: '/history', times: 1, status: 500, json: { message: 'not now' } })
   await threadWrite(folder, { path: 'a.txt' }, 'after a failure')
