@@ -84,7 +84,7 @@ async function agree({ copies }: World, trail: Trail): Promise<void> {
 }
 
 async function stateOf(copy: SharedCopy): Promise<string> {
-  const files = [...filesHere(copy)].filter(([path]) => !/~kept/.test(path) && !isSecret(path)).sort()
+  const files = [...filesHere(copy)].filter(([path]) => !/~kept/i.test(path) && !isSecret(path)).sort()
   const marked = files.find(([, lines]) => lines.some(line => /^[<>]{7} /.test(line)))
   if (marked) throw new Error(`the marked lines of a clash were sent to everybody in ${marked[0]}`)
   const programs = files.flatMap(([path]) => (statSync(join(copy.root, path)).mode & 0o100 ? [path] : []))
