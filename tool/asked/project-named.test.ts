@@ -19,6 +19,7 @@ beforeAll(() => {
     { path: join(work, 'new/notes'), name: 'More', addedAt: 3 },
     { path: join(work, 'a/twin'), name: 'Twin', addedAt: 4 },
     { path: join(work, 'b/twin'), name: 'twin', addedAt: 5 },
+    { path: join(work, 'linked'), name: 'Linked', addedAt: 6 },
     { path: join(work, 'second/big'), name: 'big (second)', copyLabel: 'second', addedAt: 6 },
   ]
   writeFileSync(join(ann.userData, 'vault/projects.json'), JSON.stringify({ version: 8, projects }))
@@ -71,6 +72,17 @@ test("paths are the current folder's, or the project's when it is named", () => 
   const link = join(tempFolder('link'), 'work')
   symlinkSync(work, link)
   expect(projectPaths(around, [join(link, 'plans/drawings/d.txt')], here)).toEqual(['drawings/d.txt'])
+})
+
+test('a project listed at a link to its folder is the one around whoever stands in that folder', () => {
+  const disk = tempFolder('disk')
+  mkdirSync(join(disk, 'pump/src'), { recursive: true })
+  symlinkSync(join(disk, 'pump'), join(work, 'linked'))
+  const here = join(disk, 'pump/src')
+  const asked = projectFor(['a.txt', './b.txt'], here, true)
+  expect(asked).toMatchObject({ root: join(work, 'linked'), rest: ['a.txt', './b.txt'] })
+  if (typeof asked !== 'string') expect(projectPaths(asked, asked.rest, here)).toEqual(['src/a.txt', 'src/b.txt'])
+  expect(onlyProject([join(disk, 'pump')], work)).toMatchObject({ root: join(work, 'linked') })
 })
 
 test('a typed accent finds the file whose name holds it in the other Unicode form', () => {

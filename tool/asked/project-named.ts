@@ -116,9 +116,13 @@ export function projectPaths({ root, named }: Asked, paths: string[], here = pro
   return paths.map(path => spelledOnDisk(root, pathOf(path).split(sep)).join('/') || '.')
 }
 
-/** A shell names a path as somebody went there, which may be through a link above the project. */
+/**
+ * A place as the list names the project's folder. A link may lead to either of them, as from a home folder to another
+ * disk: a shell names a path as somebody went there, and the system the current folder without any link.
+ */
 function placeIn(root: string, place: string): string {
-  return isInFolder(place, root) ? place : join(realPlace(dirname(place)), basename(place))
+  if (isInFolder(place, root)) return place
+  return join(root, relative(realPlace(root), join(realPlace(dirname(place)), basename(place))))
 }
 
 /** Names from a Mac may hold their accents in another Unicode form than keyboards write, and look just the same. */
@@ -133,7 +137,9 @@ function spelledOnDisk(root: string, names: string[]): string[] {
 }
 
 function projectAround(folder: string): ProjectRecord | undefined {
-  const around = projectsNow().projects.filter(({ path }) => isInFolder(folder, path))
+  const { projects } = projectsNow()
+  const listed = projects.filter(({ path }) => isInFolder(folder, path))
+  const around = listed.length > 0 ? listed : projects.filter(({ path }) => isInFolder(folder, realPlace(path)))
   return around.sort((a, b) => b.path.length - a.path.length)[0]
 }
 
@@ -141,7 +147,9 @@ function projectsNamed(word: string, here: string): ProjectRecord[] {
   const { projects } = projectsNow()
   const folder = resolve(here, word)
   const keys = [pathKey(folder), pathKey(realPlace(folder))]
-  const byFolder = projects.filter(({ path }) => keys.includes(pathKey(path)))
+  const listed = projects.filter(({ path }) => keys.includes(pathKey(path)))
+  const isLinked = listed.length === 0 && existsSync(folder)
+  const byFolder = isLinked ? projects.filter(({ path }) => keys.includes(pathKey(realPlace(path)))) : listed
   if (byFolder.length > 0 || /[/\\]/.test(word)) return byFolder
   const name = word.toLowerCase()
   const byName = projects.filter(project => project.name.toLowerCase() === name)
@@ -152,7 +160,7 @@ function projectsNamed(word: string, here: string): ProjectRecord[] {
 
 /** Whether a word is a path in the project around the current folder: surely, when it is written as a path. */
 function isPathHere(word: string, around: ProjectRecord, here: string): 'surely' | boolean {
-  const path = resolve(here, word)
+  const path = placeIn(around.path, resolve(here, word))
   if (isAbsolute(word) || !isInFolder(path, around.path)) return false
   return /^\.|[/\\]/.test(word) ? 'surely' : existsSync(path)
 }
