@@ -1,5 +1,5 @@
-import { resolve, sep } from 'node:path'
-import { FOLDS_CASE, isInFolder } from '../../install/path-key.ts'
+import { join, relative, resolve, sep } from 'node:path'
+import { FOLDS_CASE, isInFolder, realPlace } from '../../install/path-key.ts'
 
 /** A file's path below a project's root, with forward slashes; null for one outside, and for the root itself. */
 export function pathUnder(root: string, file: string): string | null {
@@ -11,6 +11,16 @@ export function pathUnder(root: string, file: string): string | null {
     .split(sep)
     .filter(part => part !== '')
     .join('/')
+}
+
+/**
+ * A place as it lies in one of these projects' folders. Agents name their own folder without the links on the way to
+ * it, such as that of a home folder moved to another disk.
+ */
+export function placeAsListed(place: string, roots: readonly string[]): string {
+  if (roots.some(root => isInFolder(place, root))) return place
+  const root = roots.find(root => isInFolder(place, realPlace(root)))
+  return root === undefined ? place : join(root, relative(realPlace(root), place))
 }
 
 export function projectRelKey(path: string): string {

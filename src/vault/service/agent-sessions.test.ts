@@ -1,10 +1,10 @@
-import { mkdtempSync, readFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { HookAnswer } from '../plovertack/hook-answer.ts'
 import { agentsHeard, answerHookCommand, answerHttpHook, hearMcpSession } from './agent-sessions.ts'
-import type { RunningService } from './running-service.ts'
+import type { HeldProject, RunningService } from './running-service.ts'
 import type { ServiceHost } from './service-host.ts'
 
 const dataDir = mkdtempSync(join(tmpdir(), 'velloran-agents-'))
@@ -77,6 +77,16 @@ test('what an agent cannot take at an event comes first at its next one, and onc
 test('a file is new to an agent once', async () => {
   for (let n = 0; n < 2; n++) await hook('codex', 'PostToolUse', { tool_name: 'view', tool_input: { path: 'a.txt' } })
   expect(answer.mock.calls.map(([, { firstTouch }]) => firstTouch)).toEqual([true, false])
+})
+
+test('an agent in a project that is listed at a link works in that project', async () => {
+  const [root, disk] = [join(dataDir, 'home'), join(dataDir, 'disk')]
+  mkdirSync(disk)
+  symlinkSync(disk, root)
+  service.projects.set(root, { p: { path: root } } as HeldProject)
+  const cwd = realpathSync(disk)
+  await hook('codex', 'PostToolUse', { cwd, tool_name: 'view', tool_input: { path: join(cwd, 'a.txt') } })
+  expect(answer.mock.calls[0]![0]).toMatchObject({ cwd: root, file: join(root, 'a.txt') })
 })
 
 test('an agent waits for a slow vault once, and hears late what came late', async () => {

@@ -2,6 +2,7 @@ import { fieldsOf, words } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
 import type { AgentSession, HookContext } from '../agents/agent-session.ts'
 import { type AgentEvent, carriesContext, hookDeadline, normalize, shaped } from '../agents/hook-talk.ts'
+import { placeAsListed } from '../agents/project-paths.ts'
 import { isHarnessId } from '../plovertack/harness-traits.ts'
 import type { HookAnswer } from '../plovertack/hook-answer.ts'
 import { firstTouches } from './first-touches.ts'
@@ -106,8 +107,9 @@ async function answerHook(
   payload: unknown,
 ): Promise<string> {
   const state = answeringOf(service)
-  const event = normalize(client, eventName, payload)
-  if (!event) return ''
+  const told = normalize(client, eventName, payload)
+  if (!told) return ''
+  const event = asListed(service, told)
   const key = sessionKey(event)
   const { files } = heardAgents(service)
   const others = structuredClone(sessionsHeard(service).filter(other => sessionKey(other) !== key))
@@ -130,6 +132,12 @@ async function answerHook(
     service.host.say(`a hook answer failed: ${(error as Error).message}`)
     return ''
   }
+}
+
+function asListed({ projects }: RunningService, event: AgentEvent): AgentEvent {
+  const roots = [...projects.values()].map(({ p }) => p.path)
+  const { cwd, file } = event
+  return { ...event, cwd: placeAsListed(cwd, roots), ...(file !== undefined && { file: placeAsListed(file, roots) }) }
 }
 
 /** What there is to say by the time the agent's hook must end. What comes later is held for the next event. */
