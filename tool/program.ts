@@ -35,10 +35,11 @@ function wrongWords(text: string, write: (text: string) => void): void {
 
 /** The parser names what is missing as the code does; the usage line says it for people. */
 function withUsage(text: string, command: Command): string {
-  return text.replace(
-    /missing required argument .*/,
-    `something is missing: quarn ${command.name()} ${command.usage()}`,
-  )
+  const usage = `quarn ${command.name()} ${command.usage()}`
+  const blanks = command.registeredArguments.length > 0 ? '; a name with blanks goes in quotes, as in "my plans"' : ''
+  return text
+    .replace(/missing required argument .*/, `something is missing: ${usage}`)
+    .replace(/too many arguments .*/, `too many words: ${usage}${blanks}`)
 }
 
 /** What to say of a word that is no command, when people often mean one by it. */

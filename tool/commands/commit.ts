@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { SaveResult } from '../../src/vault/copy/cycle/save-cycle.ts'
@@ -7,6 +7,7 @@ import { type GoneBack, goneBack } from '../../src/vault/copy/saving/gone-back.t
 import { commitPaths, stagedChanges } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answers/answer.ts'
 import { goneBackWords } from '../answers/gone-back-words.ts'
+import { nowhereWords } from '../answers/nowhere-words.ts'
 import { outsideWords } from '../answers/outside-words.ts'
 import { drawProgress } from '../answers/progress-line.ts'
 import { unheldWords } from '../answers/unheld-words.ts'
@@ -40,7 +41,8 @@ export function commit(command: Command): void {
         })
         adviseOn(saved, asked)
         advise([
-          saved.code === 'not_changed' ? (messageHint(asked) ?? nowhereHint(asked.root, saved.unknown)) : undefined,
+          saved.code === 'not_changed' ? nowhereWords(asked.root, saved.unknown) : undefined,
+          saved.code === 'not_changed' ? messageHint(asked, message === undefined ? [] : [message]) : undefined,
           saved.heldBack,
           unheldWords(saved.unheld),
           await outsideWords(asked.root, asked.project.name),
@@ -68,15 +70,9 @@ async function undoneBySave(root: string): Promise<GoneBack | null> {
   return changes && changes.staged.length === 0 && changes.unstaged.length > 0 ? back : null
 }
 
-/** A text in the place of the paths is mostly meant as the message. */
-function messageHint({ root, rest }: Asked): string | undefined {
-  const [text = '', ...more] = rest
-  const isText = more.length === 0 && /\s/.test(text) && !existsSync(join(root, text))
-  return isText ? `  a message goes behind -m: quarn commit -m ${shellWord(text)}` : undefined
-}
-
-/** A mistyped name has not changed either. */
-function nowhereHint(root: string, unknown: string[] = []): string | undefined {
-  const nowhere = unknown.filter(path => !existsSync(resolve(root, path)))
-  return nowhere.length > 0 ? `  nothing here is named ${nowhere.map(shown).join(', ')}` : undefined
+/** Words in the place of the paths are mostly meant as the message, or as the rest of it. */
+function messageHint({ root, rest }: Asked, message: string[]): string | undefined {
+  const text = [...message, ...rest].join(' ')
+  const isText = /\s/.test(text) && !rest.some(word => /[/\\]|\.\w/.test(word) || existsSync(join(root, word)))
+  return isText ? `  a message goes behind -m, in quotes: quarn commit -m ${shellWord(text)}` : undefined
 }

@@ -12,6 +12,7 @@ import {
 } from '../../src/vault/index.ts'
 import { advise, answer, count, refuse, shown } from '../answers/answer.ts'
 import { erasedWords } from '../answers/erased-words.ts'
+import { noSaveWords } from '../answers/no-save-words.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
 import { restorePath } from '../steps/restore-path.ts'
@@ -42,7 +43,7 @@ Examples:
         const named = (save ?? asked.rest[1])?.replace(/^#/, '')
         if (path === undefined && named === undefined) return restoreCloudCopy(asked)
         const signature = named ? await saveSignature(asked.root, named) : (await vaultPosition(asked.root))?.revision
-        if (!signature) return refuse(`no save ${named ?? ''} in this project: \`quarn log\` lists them`)
+        if (!signature) return refuse(noSaveWords('restore', asked.rest, named))
         if (path !== undefined) await restorePath(asked, path, signature)
         else if (reset) await moveTo(asked, signature)
         else await restoreAll(asked, signature)
@@ -57,6 +58,7 @@ async function restoreCloudCopy(asked: Asked): Promise<void> {
     done.publicLink ? `anyone can open it again with ${done.url}` : undefined,
   ])
   if (back.ok && 'error' in back) advise(`its link is not served yet: ${back.error}`)
+  if (!back.ok && !asked.project.cloudDeletedAt) advise('  for files, name one: quarn restore <path> [save]')
   adviseOn(back, asked)
 }
 

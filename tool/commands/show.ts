@@ -8,6 +8,7 @@ import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import { fileAtRevision } from '../../src/vault/history/shadow-cache.ts'
 import { answer, refuse, shown } from '../answers/answer.ts'
 import { filesIn, tellFiles, tellFilesOfLink } from '../answers/file-listing.ts'
+import { noSaveWords } from '../answers/no-save-words.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
 
 export function show(command: Command): void {
@@ -27,7 +28,7 @@ export function show(command: Command): void {
         if (!path || path === '.') return tellFiles(await filesIn(root, ''))
         const named = rest[1]?.replace(/^#/, '')
         const save = named ? await saveSignature(root, named) : (await vaultPosition(root))?.revision
-        if (!save) return refuse(`no save ${named ?? ''} in this project: \`quarn log\` lists them`)
+        if (!save) return refuse(noSaveWords('show', rest, named))
         const file = await fileAtRevision(root, path, save)
         if (!file.ok && !named) {
           const folder = await filesIn(root, path)

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
+import { shellWord } from '../../src/base/shell-word.ts'
 import {
   expandTagTargets,
   pathTags,
@@ -60,7 +61,10 @@ async function work(asked: Asked, options: Options): Promise<void> {
   if (rest.length === 0) return refuseCall('tag what? Give a file or folder, or a save with --save')
   const { paths, unmatched } = expandTagTargets(root, projectPaths(asked, rest))
   if (paths.length === 0) return refuse(`nothing here is named ${unmatched.map(shown).join(', ')}`)
-  if (!changes(options)) return tellTags(root, paths)
+  if (!changes(options)) {
+    await tellTags(root, paths)
+    return advise(wordHint(root, paths))
+  }
   const { add = [], remove = [] } = options
   const set = await setProjectTags(root, paths, add, remove, options)
   // The cloud does not know a mistyped name either.
@@ -78,6 +82,14 @@ async function work(asked: Asked, options: Options): Promise<void> {
     ]
   })
   if (nowhere !== '') advise(`nothing here is named ${nowhere}`)
+}
+
+/** A word behind the file is mostly meant to be put on it. */
+function wordHint(root: string, [path = '', ...more]: string[]): string | undefined {
+  const isWord = more.length > 0 && !more.some(word => /[./\\]/.test(word) || existsSync(join(root, word)))
+  return isWord
+    ? `  words go on with --add: quarn tag ${shellWord(path)} --add ${shellWord(more.join(','))}`
+    : undefined
 }
 
 function changes({ add, remove, set, clear }: Options): boolean {

@@ -1,4 +1,7 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Command } from 'commander'
+import { shellWord } from '../../src/base/shell-word.ts'
 import {
   filterProjectTags,
   projectHiddenTags,
@@ -86,13 +89,19 @@ async function read(asked: Asked, options: Options): Promise<void> {
     answer(await filterProjectTags(root, query, { fresh: options.fresh === true }), ({ answer: found }) => [
       ...found.folders.map(folder => `${shown(folder.path)}/: ${tagWords(folder)}`),
       ...found.files.map(file => `${shown(file.path)}${tagWords(file) && `: ${tagWords(file)}`}`),
-      found.files.length + found.folders.length === 0 ? 'nothing' : undefined,
+      found.files.length + found.folders.length === 0 ? nothingWords(root, prefix) : undefined,
     ])
   } else {
     answer(await projectTagCounts(root), ({ tags }) =>
       tags.length > 0 ? tags.map(countLine) : 'nothing is tagged: `quarn tag <path> -a <word>` does it',
     )
   }
+}
+
+/** A word without its option reads as a folder. */
+function nothingWords(root: string, prefix: string | undefined): string {
+  if (!prefix || existsSync(join(root, prefix))) return 'nothing'
+  return `nothing is tagged below ${shown(prefix)}; by a word: quarn tags --all ${shellWord(prefix)}`
 }
 
 function queryIn(options: Options): TagQuery {

@@ -91,7 +91,7 @@ export function thread(command: Command): void {
 
 function targetOf(asked: Asked, { project, on }: Options): ThreadTarget | string {
   const paths = [...projectPaths(asked, asked.rest), ...(on === undefined ? [] : [on])]
-  if (paths.length > 1) return 'one thread at a time'
+  if (paths.length > 1) return 'one thread at a time; a post goes behind -m, in quotes'
   const [path] = paths
   if (path === undefined) return project ? { project } : {}
   if (project) return 'the thread of the project, or of a path in it?'
@@ -159,7 +159,9 @@ async function write(asked: Asked, target: ThreadTarget, message: string, option
   if (written.ok && !('queued' in written)) await sendWaiting(asked)
   const { path } = target
   if (written.ok && path !== undefined && !(await isKnown(asked.root, path))) {
-    advise(`nothing here is named ${shown(path)}: the post stands there all the same`)
+    advise(
+      `nothing here is named ${shown(path)}: the post stands there all the same (a post of several words goes in quotes)`,
+    )
   }
 }
 

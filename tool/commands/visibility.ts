@@ -5,6 +5,7 @@ import { SIGN_IN_FIRST } from '../../src/vault/cloud/vault-requests.ts'
 import { hostedAccess, setVisibility } from '../../src/vault/index.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { vaultReachable } from '../../src/vault/projects/reachability.ts'
 import { answer, refuseCall } from '../answers/answer.ts'
 import { inProject } from '../asked/project-named.ts'
 
@@ -27,9 +28,11 @@ async function read(root: string): Promise<{ ok: true; publicLink: boolean } | {
   if (!isPublished(root)) return { ok: true, publicLink: projectOf(projectsNow(), root)?.home?.publicLink === true }
   const access = await hostedAccess(root)
   if (access) return { ok: true, ...access }
+  if (currentShareCredential() === '') return { ok: false, error: SIGN_IN_FIRST }
+  const isThere = await vaultReachable(root)
   return {
     ok: false,
-    error: currentShareCredential() === '' ? SIGN_IN_FIRST : 'the cloud does not say who may open it',
+    error: isThere ? 'the cloud does not say who may open it' : 'the cloud cannot be reached right now',
   }
 }
 

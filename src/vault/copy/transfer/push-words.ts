@@ -12,7 +12,7 @@ export async function pushFailDetail(root: string, out: string): Promise<string>
   if (engineSaid(said, 'vault busy'))
     return 'saved here; the vault could not take it just now, and it goes up on the next try'
   if (engineSaid(said, 'connection lost')) return 'saved here, uploads when the vault is reachable'
-  return `saved here, but the upload was refused: ${said.slice(0, 200)}`
+  return `saved here, but the upload was refused: ${said.replace(/\[Error\] /gi, '').slice(0, 200)}`
 }
 
 /** How long to wait before the next push is tried, or null when trying again is no use. */
