@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { chmodSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeAt } from '../support/member.ts'
@@ -44,6 +46,15 @@ test('scripts get one JSON text, also of a refusal, and words beside it', async 
   expect(JSON.parse(first.out)).toMatchObject({ ok: true, saves: [{ number: 2 }, { number: 1 }] })
   expect(first.err).toContain('both versions are kept')
   expect((await run('log plans')).err).toBe('')
+})
+
+test('a command that a server hangs up on fails with a word', async () => {
+  const server = createServer(socket => socket.destroy()).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const ann = atTerminal('Ann', { VELLORAN_AUTH_ORIGIN: origin, VELLORAN_HUB_ORIGIN: origin, VELLORAN_TOKEN: 'key' })
+  expect(await ann.refused('auth status')).toContain('cannot be reached')
+  server.close()
 })
 
 test('what `diff` prints is a patch, also of files that were moved, made or emptied', async () => {

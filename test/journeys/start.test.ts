@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -55,4 +56,24 @@ test('a new person starts with nothing: a cloud, an account, and saves that are 
   process.kill(running.pid!, 'SIGINT')
   expect((await stopped).status).toBe(0)
   expect(await ann.refused('push plans')).toContain('quarn start')
+}, 180_000)
+
+test('who starts after the cloud was lost is signed in to the new one, which takes their project again', async () => {
+  const ann = atTerminal('Ann')
+  writeAt(join(ann.home, 'plans/a.txt'), 'one\n')
+  const whileStarted = async (work: () => Promise<void>) => {
+    const running = ann.begin('start')
+    const stopped = ended(running)
+    await once(running.stdout!, 'data')
+    await work()
+    process.kill(running.pid!, 'SIGINT')
+    await stopped
+  }
+  await ann.quarn('init plans')
+  await whileStarted(async () => void (await ann.quarn('push plans')))
+  rmSync(join(ann.userData, 'local-cloud'), { recursive: true })
+  await whileStarted(async () => {
+    expect(await ann.refused('pull plans')).toContain('quarn republish plans')
+    expect(await ann.quarn('republish plans --yes')).toContain('in the cloud again')
+  })
 }, 180_000)
