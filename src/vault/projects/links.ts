@@ -1,3 +1,4 @@
+import { firstFew } from '../../base/first-few.ts'
 import { jsonOf } from '../../base/json-of.ts'
 import { lastLine } from '../../base/last-line.ts'
 import type { Refused } from '../../base/refused.ts'
@@ -40,6 +41,18 @@ export async function linksListed(root: string): Promise<LinksListed> {
   const { ok, out } = await kelm(root, ['--json', 'link', 'list'], { timeoutMs: 60_000 })
   if (!ok) return { ok: false, error: lastLine(out) || 'the links could not be listed' }
   return { ok: true, links: linkEvents(out).map(linkOf) }
+}
+
+/** Whether another project fills the folder that a path lies in, as far as the copy knows. */
+export async function filledTest(root: string): Promise<(path: string) => boolean> {
+  const { ok, out } = await kelm(root, ['--json', 'link', 'list'], { offline: true, timeoutMs: 30_000 })
+  const folders = ok ? linkEvents(out).map(link => linkOf(link).path) : []
+  return path => folders.some(folder => path === folder || path.startsWith(`${folder}/`))
+}
+
+/** Why such files are not brought back here. */
+export function filledWords(paths: string[]): string {
+  return `another project fills the folder of ${firstFew(paths)}: restore it there`
 }
 
 /** The ids of the projects linked into a copy, which a push must cover with its token. */

@@ -8,11 +8,15 @@ import { compileModule, runModule } from '../../../test/support/module-process.t
 import { become } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { saveNow } from '../copy/cycle/save-cycle.ts'
+import { restoreFile } from '../copy/moves/restore-file.ts'
+import { restoreAsSave } from '../copy/moves/restore-save.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { projectStatus } from '../history/project-status.ts'
+import { saveSignature } from '../history/save-signature.ts'
 import { projectLinks } from '../projects/links.ts'
 import { projectsNow } from '../projects/projects-file.ts'
 import { markUnpushed } from '../projects/push-records.ts'
@@ -64,6 +68,18 @@ test('a folder becomes a project of the same team, linked in its place, with wha
   expect(intents.at(-1)?.body).toMatchObject({ team, publicLink: false })
 
   expect(await createSubproject(project, 'art')).toMatchObject({ error: 'art is already a subproject, or holds one' })
+})
+
+test('an earlier save of the project brings nothing back where another one fills the folder now', async () => {
+  writeAt(join(project, 'a.txt'), 'later\n')
+  expect(await saveNow(project, 'later')).toMatchObject({ ok: true })
+  writeAt(join(project, 'art/raw/b.txt'), 'of the other project\n')
+  expect(await restoreAsSave(project, 1)).toMatchObject({ ok: true, files: ['a.txt'] })
+  const first = await saveSignature(project, '1')
+  const error = 'another project fills the folder of art/raw/b.txt: restore it there'
+  expect(await restoreFile(project, 'art/raw/b.txt', first!)).toEqual({ ok: false, error })
+  expect([read('a.txt'), read('art/raw/b.txt')]).toEqual(['one\n', 'of the other project\n'])
+  writeAt(join(project, 'art/raw/b.txt'), 'two\n')
 })
 
 test('a copy with what other projects fill is not deleted unasked', async () => {

@@ -13,6 +13,7 @@ import { refreshVersionCount } from '../../history/version-count.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { namesNeverShare, neverShareLines } from '../../never-share/ignore-file.ts'
 import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
+import { filledTest, filledWords } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
@@ -86,6 +87,7 @@ async function restoreFileRun(
     const error = `${file} is outside what this copy takes in, so nothing would be written`
     return { ok: false, code: 'out_of_view', error }
   }
+  if ((await filledTest(root))(file)) return { ok: false, error: filledWords([file]) }
   try {
     savedPlace(root, file, 'a restored file')
     const restored = await holdingCopy(root, async project => {

@@ -8,6 +8,7 @@ import { pathKey } from '../../../install/path-key.ts'
 import { readPosition } from '../../history/position.ts'
 import { saveSignature } from '../../history/save-signature.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
+import { filledTest, filledWords } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
@@ -43,9 +44,13 @@ async function take(root: string, save: string, paths: readonly string[]): Promi
   if (!diff.ok) return notPulled(diff.error || 'could not read what that save changes')
 
   const isNamed = namedTest(paths)
-  const concerned = diff.files
+  const named = diff.files
     .flatMap(apartFromClashes)
     .filter(({ path, fromPath }) => isNamed(path) || (fromPath && isNamed(fromPath)))
+  // What is written there is in no save, and stays as it is whatever that project becomes.
+  const isFilled = await filledTest(root)
+  const concerned = named.filter(({ path }) => !isFilled(path))
+  if (named.length > 0 && concerned.length === 0) return notPulled(filledWords(named.map(({ path }) => path)))
   const inView = inViewTest(root)
   const rows = concerned.filter(({ path }) => inView(path)).map(row => withinView(row, inView))
   if (rows.length === 0) return concerned.length === 0 ? nothing : notPulled(outOfViewWords(concerned))
