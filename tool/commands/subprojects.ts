@@ -2,6 +2,7 @@ import type { Command } from 'commander'
 import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
+import { repoIdAt } from '../../src/vault/engine/repo-id-at.ts'
 import { engineSaid } from '../../src/vault/engine/said.ts'
 import {
   addProjectLink,
@@ -11,6 +12,7 @@ import {
   removeProjectLink,
 } from '../../src/vault/index.ts'
 import type { ProjectLink } from '../../src/vault/projects/links.ts'
+import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { type Asked, inProject, projectPaths } from '../asked/project-named.ts'
 
@@ -81,6 +83,8 @@ export function subprojects(command: Command): void {
 }
 
 function line({ path, project, source, pin, locked }: ProjectLink): string {
-  const from = source === '/' ? project : `${project} ${shown(source)}`
+  const known = projectsNow().projects.find(({ path }) => repoIdAt(path) === project)
+  const name = known ? shown(known.name) : project
+  const from = source === '/' ? name : `${name} ${shown(source)}`
   return `${shown(path)}  from ${from}${pin ? ` at ${pin.slice(0, 12)}` : ''}${locked ? '  (no access: empty)' : ''}`
 }
