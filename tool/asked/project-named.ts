@@ -113,7 +113,8 @@ function noProjectWords(here: string): string {
 export function projectPaths({ root, named }: Asked, paths: string[], here = process.cwd()): string[] {
   const from = named ? root : here
   const pathOf = (path: string) => relative(root, placeIn(root, resolve(from, path)))
-  return paths.map(path => spelledOnDisk(root, pathOf(path).split(sep)).join('/') || '.')
+  const spelled = spelledOnDisk(root)
+  return paths.map(path => spelled(pathOf(path).split(sep)).join('/') || '.')
 }
 
 /**
@@ -126,14 +127,28 @@ function placeIn(root: string, place: string): string {
 }
 
 /** Names from a Mac may hold their accents in another Unicode form than keyboards write, and look just the same. */
-function spelledOnDisk(root: string, names: string[]): string[] {
-  let folder = root
-  return names.map(name => {
-    const alike = name.normalize('NFD') === name.normalize() ? [] : entriesOf(folder).map(entry => entry.name)
-    const there = alike.includes(name) ? name : alike.find(other => other.normalize() === name.normalize())
-    folder = join(folder, there ?? name)
-    return there ?? name
-  })
+function spelledOnDisk(root: string): (names: string[]) => string[] {
+  // A shell may name every file of a large folder.
+  const read = new Map<string, Map<string, string>>()
+  const spellingsIn = (folder: string) => {
+    const names = entriesOf(folder).map(entry => entry.name)
+    const spellings = new Map([
+      ...names.map(name => [name.normalize(), name] as const),
+      ...names.map(name => [name, name] as const),
+    ])
+    read.set(folder, spellings)
+    return spellings
+  }
+  return names => {
+    let folder = root
+    return names.map(name => {
+      const isOneForm = name.normalize('NFD') === name.normalize()
+      const alike = isOneForm ? undefined : (read.get(folder) ?? spellingsIn(folder))
+      const there = alike?.get(name) ?? alike?.get(name.normalize()) ?? name
+      folder = join(folder, there)
+      return there
+    })
+  }
 }
 
 function projectAround(folder: string): ProjectRecord | undefined {
