@@ -107,6 +107,15 @@ test('a project that somebody shares cannot steer the terminal by its name', asy
   ])
 })
 
+test('a list of projects is read without its odd entries, and a page in its place is none', async () => {
+  const notes = { repositoryId: ID, name: 'notes' }
+  const json = { projects: [null, 5, { ...notes, displayName: 7 }, notes], received: { a: 1 } }
+  await cloud.rule({ path: '/api/me/shares', times: 1, status: 200, json })
+  expect(await fetchShares('credential')).toEqual({ projects: [notes], received: [] })
+  await cloud.rule({ path: '/api/me/shares', status: 200, html: '<p>sign in to the hotel</p>' })
+  await expect(fetchShares('credential')).rejects.toThrow('without a list')
+})
+
 test('a key that was copied with a line break is sent whole, and one with other characters is not told', async () => {
   const key = process.env.VELLORAN_TOKEN ?? ''
   process.env.VELLORAN_TOKEN = `${key.slice(0, 9)}\n${key.slice(9)}`

@@ -1,7 +1,7 @@
-import { fieldsOf, words } from '../../base/json-of.ts'
+import { asFields, fieldsOf, jsonOf, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { within } from '../../base/within.ts'
-import { askCloud } from './ask-cloud.ts'
+import { askCloud, textOfAnswer } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
@@ -28,10 +28,21 @@ export async function fetchShares(credential: string): Promise<Shares> {
     headers: signedHeaders(credential),
     signal: AbortSignal.timeout(SHARES_TIMEOUT_MS),
   })
+  const text = await textOfAnswer(answer)
   // Projects that others share are named by them.
-  const said = plainDeep(fieldsOf(await answer.text()))
+  const said = plainDeep(fieldsOf(text))
   if (!answer.ok) throw new Error(words(said.error) ?? `the site answered ${answer.status}`)
-  return said
+  // A page comes from somebody in between. Taken for an empty list, it would hide every project.
+  if (jsonOf(text) === null) throw new Error('the site answered without a list of projects')
+  return { projects: entriesIn(said.projects), received: entriesIn(said.received) }
+}
+
+const TEXTS = ['repositoryId', 'name', 'displayName', 'permission']
+
+/** The entries of a list; odd ones among them are left out. */
+function entriesIn(list: unknown): SharesEntry[] {
+  const isEntry = (one: unknown) => TEXTS.every(name => typeof (asFields(one)[name] ?? '') === 'string')
+  return Array.isArray(list) ? list.filter(one => asFields(one) === one && isEntry(one)) : []
 }
 
 /** A cloud project without a copy on this machine. */
