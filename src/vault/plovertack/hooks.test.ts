@@ -123,9 +123,9 @@ const FILES = [
 ]
 
 describe.each([
-  ['commands', TARGET],
-  ['addresses', WITH_ADDRESSES],
-])('with %s', (_how, target) => {
+  ['commands', TARGET, WITH_ADDRESSES],
+  ['addresses', WITH_ADDRESSES, TARGET],
+])('with %s', (_how, target, later) => {
   test.each(FILES)('%s gets a file with %s back as it was', (id, _name, text) => {
     put(fileOf(id), text)
     expect(install(target, one(id))).toMatchObject([{ outcome: 'written' }])
@@ -133,6 +133,7 @@ describe.each([
     expect(status(MARKS, one(id))).toMatchObject([{ present: true, installed: true }])
     expect(install(target, one(id))).toMatchObject([{ outcome: 'kept' }])
     expect(read(fileOf(id))).toBe(written)
+    install(later, one(id))
     expect(remove(MARKS, one(id))).toMatchObject([{ outcome: 'removed' }])
     expect(read(fileOf(id))).toBe(text)
     expect(remove(MARKS, one(id))).toMatchObject([{ outcome: 'kept', note: 'nothing of ours' }])

@@ -12,10 +12,7 @@ export function editJson(text: string, value: object): string {
   }
   const top = parseNode(whole, /^\uFEFF?\s*/.exec(whole)![0].length)
   const edited = rewritten(whole, top, value, layout, '')
-  const result = whole.slice(0, top.start) + (edited === BLANK_FILE ? '' : edited) + whole.slice(top.end)
-  // Members that changed places are beyond a small change.
-  if (JSON.stringify(JSON.parse(result.replace(/^\uFEFF/, '').trim() || '{}')) === JSON.stringify(value)) return result
-  return whole.slice(0, top.start) + fresh(value, layout, '') + whole.slice(top.end)
+  return whole.slice(0, top.start) + (edited === BLANK_FILE ? '' : edited) + whole.slice(top.end)
 }
 
 /**
@@ -43,20 +40,31 @@ type Indent = string | undefined
 
 function rewritten(text: string, node: Node, value: unknown, layout: Layout, indent: Indent): string {
   const source = text.slice(node.start, node.end)
-  if (source === JSON.stringify(value) || JSON.stringify(JSON.parse(source)) === JSON.stringify(value)) return source
+  if (says(source, value)) return source
   const isList = source.startsWith('[')
   if (!node.items || typeof value !== 'object' || value === null || Array.isArray(value) !== isList)
     return fresh(value, layout, indent)
-  const top = indent === ''
+  const edited = withItems(text, node, node.items, value, layout, indent)
+  // Members that changed places are beyond a small change.
+  return says(edited, value) ? edited : fresh(value, layout, indent)
+}
+
+function says(text: string, value: unknown): boolean {
+  return JSON.stringify(JSON.parse(text)) === JSON.stringify(value)
+}
+
+function withItems(text: string, node: Node, items: Item[], value: object, layout: Layout, indent: Indent): string {
+  const isList = Array.isArray(value)
+  const top = !text.slice(0, node.start).trim()
   const inner = innerIndent(text, node, layout, indent)
   const pieces = isList
-    ? listPieces(text, node.items, value as unknown[], layout, inner)
-    : memberPieces(text, node.items, value as Record<string, unknown>, layout, inner)
-  const lead = text.slice(node.start + 1, node.items[0]?.start ?? node.end - 1)
-  const tail = node.items.length ? text.slice(node.items.at(-1)!.value.end, node.end - 1) : ''
+    ? listPieces(text, items, value, layout, inner)
+    : memberPieces(text, items, value as Record<string, unknown>, layout, inner)
+  const lead = text.slice(node.start + 1, items[0]?.start ?? node.end - 1)
+  const tail = items.length ? text.slice(items.at(-1)!.value.end, node.end - 1) : ''
   const [open, close] = isList ? '[]' : '{}'
   if (!pieces.length) return open + emptied(lead, top) + close
-  if (!node.items.length) {
+  if (!items.length) {
     const mark = top ? '' : STOOD_EMPTY
     const [before, after] = inner === undefined ? ['', ''] : [layout.eol + inner, layout.eol + indent]
     return open + mark + lead + before + joined(pieces, layout, inner) + after + close
