@@ -1,5 +1,5 @@
 import { firstFew } from '../../src/base/first-few.ts'
-import { leftOutHere } from '../../src/vault/history/left-out.ts'
+import { leftOutHere } from '../../src/vault/history/position.ts'
 import { shown } from './answer.ts'
 
 /** Names the files that did not come with a save, as this disk has no such names or takes two of them for one. */

@@ -23,7 +23,7 @@ test('a copy is forgotten whole, its neighbours are not, and a switch keeps the 
     pageMemo.set(`${root}|1`, [])
     currentMemo.set(root, { at: 0, branch: 'main' })
     branchMemo.set(root, { at: 0, answer: { ok: true, branches: [] } })
-    positionMemo.set(root, { at: 0, value: Promise.resolve(null) })
+    positionMemo.set(root, { at: 0, value: Promise.resolve({ position: null, leftOut: [] }) })
   }
   forgetHistory('/a/', true)
   for (const memo of [historyMemo, pageMemo, currentMemo, positionMemo]) {

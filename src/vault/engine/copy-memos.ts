@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { isRecent } from '../../base/recent.ts'
 import { fromAbove } from './from-above.ts'
-import type { BranchAnswer, BranchGraph, Position, SaveRow } from './history-records.ts'
+import type { BranchAnswer, BranchGraph, PositionRecord, SaveRow } from './history-records.ts'
 
 const MEMO_MS = 20_000
 
@@ -16,7 +16,7 @@ export const currentMemo = new Map<string, { at: number; branch: string }>()
 export const branchMemo = new Map<string, { at: number; answer: BranchAnswer }>()
 export const graphMemo = new Map<string, { at: number; graph: BranchGraph }>()
 /** Positions, settled or still being read. */
-export const positionMemo = new Map<string, { at: number; value: Promise<Position | null> }>()
+export const positionMemo = new Map<string, { at: number; value: Promise<PositionRecord> }>()
 
 const epochs = new Map<string, number>()
 

@@ -47,6 +47,20 @@ export type Position = {
   remoteNumber?: number
 }
 
+/** What the engine's record of a copy's position tells. */
+export type PositionRecord = {
+  /** Null while the copy stands on no save. */
+  position: Position | null
+  /** The newest save of the branch here. */
+  newestHere?: string
+  /** The newest save of the branch on the vault, as far as it is known here. */
+  newestThere?: string
+  /** How many saves the branch here is ahead by, when the vault itself was heard. */
+  ahead?: number
+  /** Files of the copy's save that are not in the folder, as its disk can't hold them. */
+  leftOut: string[]
+}
+
 export type BranchEntry = {
   name: string
   current: boolean

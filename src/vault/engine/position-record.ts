@@ -1,18 +1,6 @@
-import type { Position } from './history-records.ts'
+import type { Position, PositionRecord } from './history-records.ts'
 import { kelm } from './kelm.ts'
 import { kelmRows } from './kelm-rows.ts'
-
-/** What the engine's record of a copy's position tells. */
-export type PositionRecord = {
-  /** Null while the copy stands on no save. */
-  position: Position | null
-  /** The newest save of the branch here. */
-  newestHere?: string
-  /** The newest save of the branch on the vault, as far as it is known here. */
-  newestThere?: string
-  /** How many saves the branch here is ahead by, when the vault itself was heard. */
-  ahead?: number
-}
 
 const NO_SAVE = /^0*$/
 
@@ -30,6 +18,7 @@ export async function positionRecord(
     newestHere: save('revisionLocal'),
     newestThere: save('revisionRemote'),
     ahead: heard && typeof status.isLocalAhead === 'number' ? status.isLocalAhead : undefined,
+    leftOut: kelmRows<{ path: string }>(run.out, 'fileLeftOut').map(({ path }) => path),
   }
 }
 

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { isRecent } from '../../base/recent.ts'
 import { currentMemo, forgetHistory, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
-import type { Position } from '../engine/history-records.ts'
+import type { Position, PositionRecord } from '../engine/history-records.ts'
 import { positionRecord } from '../engine/position-record.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 
@@ -11,34 +11,51 @@ const POSITION_MEMO_MS = 2000
 
 /** Where the copy stands, or null when the engine names no save. One engine run serves everyone who asks within 2 s. */
 export async function readPosition(folder: string): Promise<Position | null> {
+  return (await readRecord(folder)).position
+}
+
+/**
+ * Files of the copy's save that are not in the folder, as its disk can't hold them: saves come from systems that allow other
+ * names, or tell them apart by letter case. Nothing counts them as deleted.
+ */
+export async function leftOutHere(folder: string): Promise<string[]> {
+  return (await readRecord(folder)).leftOut
+}
+
+async function readRecord(folder: string): Promise<PositionRecord> {
   const root = resolve(folder)
   const kept = positionMemo.get(root)
   if (kept && isRecent(kept.at, POSITION_MEMO_MS)) return kept.value
   const epoch = positionEpoch(root)
-  const read = { at: Date.now(), value: readPositionNow(root) }
+  const read = { at: Date.now(), value: readRecordNow(root) }
   positionMemo.set(root, read)
   let position: Position | null = null
   try {
-    position = await read.value
+    const record = await read.value
+    position = record.position
+    return record
   } finally {
     // A read that a change of the history overtook, or that found nothing, is not for the next caller.
     const stale = position === null || positionEpoch(root) !== epoch
     if (stale && positionMemo.get(root) === read) positionMemo.delete(root)
   }
-  return position
 }
 
 /** Where the copy stands, asked of the engine afresh. */
 export async function readPositionNow(folder: string): Promise<Position | null> {
-  const root = resolve(folder)
+  return (await readRecordNow(resolve(folder))).position
+}
+
+async function readRecordNow(root: string): Promise<PositionRecord> {
   const epoch = positionEpoch(root)
-  const { position } = await positionRecord(root)
+  const record = await positionRecord(root)
+  const { position } = record
   // What a change of the history overtook tells nothing of the copy as it is now.
   if (position && positionEpoch(root) === epoch) {
     noticeMove(root, position)
     if (position.branchName) currentMemo.set(root, { at: Date.now(), branch: position.branchName })
   }
-  return position
+  return record
 }
 
 /** Where each copy was seen last, and what its history's epoch was then. */
