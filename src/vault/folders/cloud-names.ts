@@ -19,10 +19,9 @@ export function takeCloudNames(shares: Shares): void {
   const file = loadProjects()
   const taken = file.projects.flatMap(record => {
     const given = record.vaultAt ? names.get(repoIdAt(record.path) ?? '') : undefined
-    if (given === undefined) return []
+    if (given === undefined || given === record.lastCloudName) return []
     const wanted = record.copyLabel ? `${given} (${record.copyLabel})` : given
-    if (wanted === record.name || given === record.lastCloudName) return []
-    const name = freeFor(file, record, wanted)
+    const name = wanted === record.name ? wanted : freeFor(file, record, wanted)
     const isRenamed = name !== record.name
     record.name = name
     record.lastCloudName = given

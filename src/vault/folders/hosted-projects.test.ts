@@ -68,6 +68,11 @@ test('a folder whose repository is hosted is taken up as that project, and its n
       headers: { authorization: `Bearer ${process.env.VELLORAN_TOKEN}`, 'content-type': 'application/json' },
       body: JSON.stringify({ repository: repoIdAt(path), name }),
     })
+  // A name that it had before comes back, too.
+  for (const name of ['Plans', 'Our Plans', 'Plans']) {
+    expect(name === 'Plans' ? (await renameOnSite(name)).ok : (await renameProject(path, name)).ok).toBe(true)
+    expect(await listed()).toEqual([name, []])
+  }
   changeProject(path, record => void (record.copyLabel = 'desk'))
   expect((await renameOnSite('Plans 2027')).ok).toBe(true)
   expect(await listed()).toEqual(['Plans 2027 (desk)', []])
