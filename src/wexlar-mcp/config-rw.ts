@@ -1,9 +1,8 @@
 import { constants, copyFileSync, existsSync } from 'node:fs'
-import { parse } from 'yaml'
 import { editAgentFiles, readText, writeAtomic } from '../vault/plovertack/agent-file.ts'
 import { editJson, stoodEmpty } from '../vault/plovertack/json-edit.ts'
 import { isObj, type JsonRecord, readJson } from '../vault/plovertack/json-file.ts'
-import { readYaml } from '../vault/plovertack/yaml-text.ts'
+import { readYaml, yamlValue } from '../vault/plovertack/yaml-text.ts'
 import type { ConfigFormat } from './agents.ts'
 import { ConfigUnreadable } from './config-unreadable.ts'
 import { deepMerge, deleteNestedKey, getNestedValue } from './nested.ts'
@@ -24,8 +23,7 @@ export function readConfig(file: string, format: ConfigFormat): JsonRecord {
   if (format === 'toml') return readToml(file, text)
   const top = readYaml(text)
   if (top.fault === 'unreadable') throw new ConfigUnreadable(file, unreadable(top.message))
-  const value: unknown = parse(text)
-  return isObj(value) ? value : {}
+  return yamlValue(text)
 }
 
 /** The servers at the dotted key of an agent's file. */

@@ -68,6 +68,7 @@ const yamlFiles = (key: string): string[] => [
   'a: 1 # mine',
   `${key}:\n`,
   `${key}: null\na: 1\n`,
+  `  a: !mine 1\n  ${key}:\n`,
   `a: 1\r\n${key}:\r\n    other:\r\n        cmd: x # why\r\n\r\n    # the end\r\nb: [1, 2]\r\n`,
 ]
 const FILES = AGENT_IDS.flatMap(id => {

@@ -1,7 +1,9 @@
+import { isDeepStrictEqual } from 'node:util'
 import { isMap, isSeq, stringify } from 'yaml'
-import type { JsonRecord } from '../vault/plovertack/json-file.ts'
+import { isObj, type JsonRecord } from '../vault/plovertack/json-file.ts'
 import {
   closeKey,
+  columnOf,
   endingAs,
   eolOf,
   isEmpty,
@@ -12,6 +14,7 @@ import {
   pairOf,
   rangeOf,
   readYaml,
+  yamlValue,
 } from '../vault/plovertack/yaml-text.ts'
 
 /** Why a YAML file is not changed, as it is told of the file. */
@@ -28,9 +31,23 @@ export function yamlEdit(
   const body = text.slice(bom.length)
   const edited = edit(body, key, name, entry)
   if (typeof edited !== 'string') return edited
-  // Behind a mark that ends the document, lines begin another one.
-  if (readYaml(edited).fault) return notEdited(key, `entry ${name} has no place in it`)
+  if (!holdsOnly(edited, body, key, name, entry)) return notEdited(key, `entry ${name} has no place in it`)
   return { text: bom + endingAs(body, edited) }
+}
+
+/** Whether the new text says what the old one did, but for the entry. */
+function holdsOnly(text: string, old: string, key: string, name: string, entry: JsonRecord | null): boolean {
+  const split = (yaml: string) => {
+    const value = yamlValue(yaml)
+    const { [name]: ours, ...others } = isObj(value[key]) ? value[key] : {}
+    return { ours, rest: { ...value, [key]: others } }
+  }
+  try {
+    const now = split(text)
+    return (now.ours !== undefined) === (entry !== null) && isDeepStrictEqual(now.rest, split(old).rest)
+  } catch {
+    return false
+  }
 }
 
 function notEdited(key: string, why: string): YamlRefusal {
@@ -50,13 +67,12 @@ function edit(text: string, key: string, name: string, entry: JsonRecord | null)
   if (isEmpty(map)) {
     if (!entry) return text
     const open = openKey(ended, pair)
-    return insert(open, lineEnd(open, rangeOf(pair.key)[0]), rendered(name, entry, 2, eol))
+    return insert(open, lineEnd(open, rangeOf(pair.key)[0]), rendered(name, entry, columnOf(text, pair.key) + 2, eol))
   }
   if (isSeq(map)) return refused('is a list')
   if (!isMap(map) || map.flow) return refused('is written on one line')
 
-  const [first] = rangeOf(map.items[0]!.key)
-  const indent = first - lineStart(text, first)
+  const indent = columnOf(text, map.items[0]!.key)
   const item = pairOf(map, name)
   if (!item) return entry ? insert(ended, lastLineEnd(ended, map), rendered(name, entry, indent, eol)) : text
   if (isMap(item.value) && item.value.flow) return refused(`entry ${name} is written on one line`)

@@ -108,6 +108,8 @@ const YAML_FILES: [string, string][] = [
     'hooks of their own',
     'hooks:\n    pre_llm_call:\n    # why\n    - command: "mine"\n      timeout: 5\n\n    other:\n      - {command: x}\n# end\n\n\n',
   ],
+  ['an entry with a name', 'hooks:\n  pre_llm_call:\n    - &pre-run\n      command: mine\n'],
+  ['an empty key with a blank before its colon', 'hooks :\nmodel: x\n'],
   ['carriage returns', 'a: 1\r\nhooks:\r\n  pre_llm_call:\r\n    - command: mine\r\n'],
   [
     'text over many lines at the end',

@@ -2,6 +2,7 @@ import { isMap, isScalar, isSeq, type Pair, type YAMLMap } from 'yaml'
 import { isObj, type JsonRecord } from './json-file.ts'
 import {
   closeKey,
+  columnOf,
   endingAs,
   eolOf,
   isEmpty,
@@ -106,28 +107,22 @@ function withEntry(text: string, key: string, { pair, lists }: Shape, event: str
   const ended = text && !text.endsWith('\n') ? text + eol : text
   const eventLines = (indent: number) => `${' '.repeat(indent)}${event}:${eol}${rendered(entry, indent + 2, eol)}`
   if (!pair) return `${ended}${key}:${eol}${eventLines(2)}`
-  if (!lists) return below(openKey(ended, pair), pair.key, eventLines(column(text, pair.key) + 2))
+  if (!lists) return below(openKey(ended, pair), pair.key, eventLines(columnOf(text, pair.key) + 2))
 
   const item = pairOf(lists, event)
-  const indent = column(text, lists.items[0]!.key)
+  const indent = columnOf(text, lists.items[0]!.key)
   const last = lists.items.at(-1)!
   if (!item) return insert(ended, lastLineEnd(ended, isEmpty(last.value) ? last.key : last.value), eventLines(indent))
   if (!isSeq(item.value) || !item.value.items.length)
     return below(openKey(ended, item), item.key, rendered(entry, indent + 2, eol))
-  const dash = text.lastIndexOf('-', rangeOf(item.value.items[0])[0])
   const end = lastLineEnd(ended, item.value.items.at(-1))
-  return insert(ended, end, rendered(entry, dash - lineStart(text, dash), eol))
+  return insert(ended, end, rendered(entry, columnOf(text, item.value), eol))
 }
 
 function rendered(entry: YamlEntry, indent: number, eol: string): string {
   return Object.entries(entry)
     .map(([name, value], at) => `${' '.repeat(indent)}${at ? '  ' : '- '}${name}: ${JSON.stringify(value)}${eol}`)
     .join('')
-}
-
-function column(text: string, node: unknown): number {
-  const [start] = rangeOf(node)
-  return start - lineStart(text, start)
 }
 
 function below(text: string, key: unknown, lines: string): string {

@@ -1,4 +1,5 @@
-import { type Document, isMap, isScalar, type Pair, parseDocument, type YAMLMap } from 'yaml'
+import { type Document, isMap, isScalar, type Pair, parse, parseDocument, type YAMLMap } from 'yaml'
+import { isObj, type JsonRecord } from './json-file.ts'
 
 /** A YAML file read for the places of its nodes; the file itself is only ever changed as text. */
 export type YamlTop = { map?: YAMLMap; fault?: undefined } | { fault: 'unreadable' | 'not a mapping'; message: string }
@@ -10,6 +11,13 @@ export function readYaml(text: string): YamlTop {
   const top = document.contents
   if (isMap(top)) return { map: top }
   return isEmpty(top) ? {} : { fault: 'not a mapping', message: '' }
+}
+
+/** What a YAML file says, if that is a mapping. Throws when it does not read. */
+export function yamlValue(text: string): JsonRecord {
+  // Tags of other programs are none of our business.
+  const value: unknown = parse(text, { logLevel: 'error' })
+  return isObj(value) ? value : {}
 }
 
 /** The member of a mapping under this key. */
@@ -26,6 +34,12 @@ export function isEmpty(node: unknown, textToo = false): boolean {
 export function rangeOf(node: unknown): [number, number] {
   const range = (node as { range?: [number, number, number] | null } | null)?.range
   return range ? [range[0], range[1]] : [0, 0]
+}
+
+/** How far from the start of its line a node begins. */
+export function columnOf(text: string, node: unknown): number {
+  const [start] = rangeOf(node)
+  return start - lineStart(text, start)
 }
 
 export function lineStart(text: string, at: number): number {
@@ -58,8 +72,8 @@ export function openKey(text: string, pair: Pair): string {
   const colon = text.indexOf(':', rangeOf(pair.key)[1])
   const [start, end] = pair.value ? rangeOf(pair.value) : [colon + 1, colon + 1]
   if (end > start) return text.slice(0, start) + ' '.repeat(end - start) + text.slice(end)
-  // A line with a comment stays in any case.
-  if (text.slice(colon, lineEnd(text, colon)).includes('#')) return text
+  // A line that says more stays in any case.
+  if (text.slice(colon + 1, lineEnd(text, colon)).trim()) return text
   return text.slice(0, colon + 1) + STOOD_BARE + text.slice(colon + 1)
 }
 
@@ -69,7 +83,7 @@ const STOOD = new Map([
   [' '.repeat(2), ' ~'],
   [' '.repeat(5), ' null'],
 ])
-const BARE_KEY = /^(\s*(?:"[^"]*"|'[^']*'|[^#\s:]+):)([ \t]*)(\r?\n?)$/
+const BARE_KEY = /^(\s*(?:"[^"]*"|'[^']*'|[^#\s:]+)[ \t]*:)([ \t]*)(\r?\n?)$/
 
 /** Takes away the line of a key below which nothing is left, unless it stood there before us or says more. */
 export function closeKey(text: string, pair: Pair): string {

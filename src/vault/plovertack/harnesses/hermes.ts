@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { parse } from 'yaml'
 import { readText, writeAtomic } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
 import { type Approval, type Harness, NOTHING_OF_OURS, outcomeOf, timeoutFor } from '../harness.ts'
@@ -9,6 +8,7 @@ import { traitsOf } from '../harness-traits.ts'
 import { isObj, type JsonRecord } from '../json-file.ts'
 import { holds, markOf } from '../marks.ts'
 import { addEntries, removeEntries } from '../yaml-hooks.ts'
+import { yamlValue } from '../yaml-text.ts'
 
 const traits = traitsOf('hermes')
 const file = (context: HarnessContext) => join(dir(context), 'config.yaml')
@@ -65,8 +65,8 @@ function isOurs(mark: string): (entry: JsonRecord) => boolean {
 }
 
 function hooksIn(context: HarnessContext): JsonRecord {
-  const config: unknown = parse(readText(file(context)) ?? '')
-  return isObj(config) && isObj(config.hooks) ? config.hooks : {}
+  const { hooks } = yamlValue(readText(file(context)) ?? '')
+  return isObj(hooks) ? hooks : {}
 }
 
 /** Hermes notes each hook that the person has let it run beside its configuration. */
