@@ -123,3 +123,13 @@ test('a path that leaves the project is refused, whatever the record says', asyn
     error: 'no version of a.txt by carol',
   })
 })
+
+test('no version is shown in place of a secret file, since what is written there would be shared', async () => {
+  const copy = clashingCopy(ann, 'secret')
+  const record = copy.text('.velloran/superposed')!
+  for (const path of ['.env', 'deploy.key']) {
+    copy.write({ '.velloran/superposed': record.replace('"a.txt"', JSON.stringify(path)) })
+    expect(await swapSuperposition(copy.root, path)).toMatchObject({ ok: false })
+    expect(copy.text(path)).toBeNull()
+  }
+})

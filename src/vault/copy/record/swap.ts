@@ -5,6 +5,9 @@ import { refusedBy } from '../../../base/refused.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { isMineId, myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
+import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
+import { neverSharedByName } from '../../never-share/never-shared-test.ts'
+import { CONTENT_KEY_NAME } from '../../rules/never-share-rules.ts'
 import { layAllBeside, layBeside } from './copies-beside.ts'
 import { keptTo } from './file-at.ts'
 import { filesMoving, mergeWaitsAt } from './lift-swaps.ts'
@@ -117,9 +120,16 @@ async function showVersion(root: string, path: string, place: string, shown: str
   const stamp = fileStamp(file)
   if (!shown && existsSync(file) && !((await savedHere(root, path)) && fileStamp(file) === stamp))
     return { ok: false, error: `save first: ${path} holds edits that no save has yet` }
+  if (!shown && !existsSync(file) && mayBecomeSecret(root, path))
+    return { ok: false, error: `${path} may hold secrets, and what you write into a version shown here is shared` }
   copyInto(root, aside, file)
   noteShown(root, path, place)
   return { ok: true, here: place }
+}
+
+/** The record comes with other people's saves, and may name a file that only this person is to have. */
+function mayBecomeSecret(root: string, path: string): boolean {
+  return neverSharedByName(root)(path, false) || (CONTENT_KEY_NAME.test(path) && !holdsSecretsAt(root))
 }
 
 function keepEdits(root: string, path: string): void {
