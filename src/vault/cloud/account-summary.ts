@@ -1,5 +1,5 @@
 import { asFields, fieldsOf, words } from '../../base/json-of.ts'
-import { askCloud } from './ask-cloud.ts'
+import { askCloud, textOfAnswer } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { keptOrigins } from './origins.ts'
 import { vaultJwt } from './vault-tokens.ts'
@@ -97,7 +97,7 @@ export async function accountSummary(
     const query = usageQuery(incomingBytes, repository, team, own)
     const address = `${keptOrigins().hub}/usage/mine${query.size === 0 ? '' : `?${query}`}`
     const answer = await askCloud(address, { headers: signedHeaders(token) })
-    const text = await answer.text()
+    const text = await textOfAnswer(answer)
     if (answer.status === 409) {
       const said = words(fieldsOf(text).error)
       return { ok: false, signedIn: true, error: said ? `${said} (--team)` : 'name the team (--team)' }

@@ -113,7 +113,7 @@ test('a list of projects is read without its odd entries, and a page in its plac
   await cloud.rule({ path: '/api/me/shares', times: 1, status: 200, json })
   expect(await fetchShares('credential')).toEqual({ projects: [notes], received: [] })
   await cloud.rule({ path: '/api/me/shares', status: 200, html: '<p>sign in to the hotel</p>' })
-  await expect(fetchShares('credential')).rejects.toThrow('without a list')
+  await expect(fetchShares('credential')).rejects.toThrow('a web page came')
 })
 
 test('a key that was copied with a line break is sent whole, and one with other characters is not told', async () => {

@@ -1,5 +1,6 @@
 import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
+import { textOfAnswer } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
@@ -36,7 +37,7 @@ async function ask(ids: string[], credential: string): Promise<void> {
       body: JSON.stringify({ ids }),
     })
     // People choose their names themselves.
-    const said = plainDeep(fieldsOf(await answer.text()))
+    const said = plainDeep(fieldsOf(await textOfAnswer(answer)))
     if (!answer.ok) return
     const accounts = asFields(said.accounts)
     const gone = Array.isArray(said.gone) ? said.gone : []

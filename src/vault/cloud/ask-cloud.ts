@@ -7,15 +7,23 @@ export async function askCloud(address: string, request?: RequestInit): Promise<
   }
 }
 
-/** The text of an answer. One that was cut off tells nothing of what was asked for, as if there were none. */
+/**
+ * The text of an answer. One that was cut off tells nothing of what was asked for, as if there were none, and neither
+ * does a web page.
+ */
 export async function textOfAnswer(answer: Response): Promise<string> {
-  try {
-    return await answer.text()
-  } catch (error) {
-    // Its status has refused already.
-    if (!answer.ok) return ''
+  // Its status has refused already.
+  if (!answer.ok) return answer.text().catch(() => '')
+  const text = await answer.text().catch(error => {
     throw outOfReach(error as Error, 'its answer was cut off')
-  }
+  })
+  if (isWebPage(answer)) throw outOfReach(new Error('a web page'), 'a web page came in place of its answer')
+  return text
+}
+
+/** Whether an answer comes from somebody in between, such as a guest network or a filter: the cloud's are no web pages. */
+export function isWebPage({ headers }: Response): boolean {
+  return (headers.get('content-type') ?? '').startsWith('text/html')
 }
 
 function outOfReach(error: Error, otherwise: string): Error {

@@ -1,4 +1,4 @@
-import { asFields, fieldsOf, jsonOf, words } from '../../base/json-of.ts'
+import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { within } from '../../base/within.ts'
 import { askCloud, textOfAnswer } from './ask-cloud.ts'
@@ -28,12 +28,9 @@ export async function fetchShares(credential: string): Promise<Shares> {
     headers: signedHeaders(credential),
     signal: AbortSignal.timeout(SHARES_TIMEOUT_MS),
   })
-  const text = await textOfAnswer(answer)
   // Projects that others share are named by them.
-  const said = plainDeep(fieldsOf(text))
+  const said = plainDeep(fieldsOf(await textOfAnswer(answer)))
   if (!answer.ok) throw new Error(words(said.error) ?? `the site answered ${answer.status}`)
-  // A page comes from somebody in between. Taken for an empty list, it would hide every project.
-  if (jsonOf(text) === null) throw new Error('the site answered without a list of projects')
   return { projects: entriesIn(said.projects), received: entriesIn(said.received) }
 }
 

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { askCloud } from './ask-cloud.ts'
+import { askCloud, textOfAnswer } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { keptOrigins } from './origins.ts'
 import { staleWaitMs } from './stale-wait.ts'
@@ -38,7 +38,7 @@ async function postUsage(
         headers: { ...signedHeaders(token), 'content-type': 'application/json' },
         body: JSON.stringify(body),
       })
-      const text = await answer.text()
+      const text = await textOfAnswer(answer)
       if (attempt === 1 && answer.status === 401 && text.includes('token_stale')) {
         forgetVaultJwt()
         if (text.includes('changed since this token was minted')) await wait(staleWaitMs(text))

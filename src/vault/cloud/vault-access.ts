@@ -1,5 +1,5 @@
 import { asFields, words } from '../../base/json-of.ts'
-import { askCloud } from './ask-cloud.ts'
+import { askCloud, textOfAnswer } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
@@ -23,7 +23,7 @@ export async function setVaultAccess(
       body: JSON.stringify({ repositoryId: repository, ...fields, name }),
       signal: AbortSignal.timeout(MINT_TIMEOUT_MS),
     })
-    const said = asFields(JSON.parse(await answer.text()))
+    const said = asFields(JSON.parse(await textOfAnswer(answer)))
     if (answer.ok && said.ok) return { ok: true }
     const code = words(said.code)
     const error = words(said.error) ?? `private or public could not be confirmed (${answer.status})`

@@ -1,4 +1,5 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
+import { isWebPage } from './ask-cloud.ts'
 import { refusedByFloor } from './client-floor.ts'
 import { signedHeaders } from './client-identity.ts'
 import { mintComputer } from './computer-hash.ts'
@@ -168,7 +169,7 @@ async function askHub(body: MintBody, credential: string): Promise<Response | nu
       body: JSON.stringify('team' in body ? body : { ...body, ...(await mintComputer()) }),
       signal: AbortSignal.timeout(MINT_TIMEOUT_MS),
     })
-    return (await refusedByFloor(answer)) ? null : answer
+    return isWebPage(answer) || (await refusedByFloor(answer)) ? null : answer
   } catch {
     return null
   }

@@ -1,5 +1,5 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
-import { askCloud } from '../cloud/ask-cloud.ts'
+import { askCloud, textOfAnswer } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin } from '../cloud/origins.ts'
@@ -40,7 +40,7 @@ async function renameOnSite(repository: string, name: string): Promise<Renamed |
       body: JSON.stringify({ repository, name }),
       signal: AbortSignal.timeout(TIMEOUT_MS),
     })
-    const said = fieldsOf(await answer.text())
+    const said = fieldsOf(await textOfAnswer(answer))
     if (answer.ok && said.ok === true) return undefined
     const code = words(said.code)
     const error = words(said.error) ?? `the rename was refused (${answer.status})`

@@ -5,11 +5,13 @@ import { startCloud } from '../../../test/support/cloud.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { switchBranch } from '../copy/moves/branch-switch.ts'
 import { neverShareVerdict } from '../copy/saving/never-share-verdict.ts'
 import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { goneOnVault } from '../projects/gone-on-vault.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { markUnpushed } from '../projects/push-records.ts'
 import { resetForTests as forgetReachability } from '../projects/reachability.ts'
@@ -66,6 +68,20 @@ test('a copy that holds what the vault holds is up to date', async () => {
   expect(await projectFreshness(desk.root)).toMatchObject({ state: 'up-to-date', behind: 0, ahead: 0, branch: 'main' })
   expect(await refreshIncoming(desk.root)).toMatchObject({ ok: true, incoming: [] })
 })
+
+test.each([200, 403, 404])(
+  'a web page of somebody in between says nothing of the project, also with %i',
+  async status => {
+    clearVaultJwt()
+    // Only a 403 is to meet somebody who has no token yet.
+    if (status !== 403) await projectFreshness(desk.root)
+    await cloud.rule({ status, html: '<h1>Welcome to the hotel</h1>' })
+    expect(await projectFreshness(desk.root)).toMatchObject({ state: 'failed', behind: 0, ahead: 0 })
+    expect(await goneOnVault(desk.root)).toBe(false)
+    expect(loadProjects().projects.filter(({ remoteGoneAt }) => remoteGoneAt)).toEqual([])
+    await cloud.clear()
+  },
+)
 
 test('saves pushed from another copy are incoming, and a sync is pinned only to an older one', async () => {
   const second = await saveIn(laptop, 'second')

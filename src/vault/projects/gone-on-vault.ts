@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf, words } from '../../base/json-of.ts'
+import { isWebPage } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { TAKEN_DOWN_CODE } from '../cloud/gone-words.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
@@ -50,5 +51,7 @@ async function askTags(repository: string, token: string): Promise<{ status: num
     headers: signedHeaders(token),
     signal: AbortSignal.timeout(TIMEOUT_MS),
   })
-  return { status: answer.status, text: await answer.text() }
+  const text = await answer.text()
+  if (isWebPage(answer)) throw new Error('a web page')
+  return { status: answer.status, text }
 }

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { asFields, fieldsOf, jsonOf, words } from '../../base/json-of.ts'
-import { askCloud } from '../cloud/ask-cloud.ts'
+import { askCloud, textOfAnswer } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
@@ -51,7 +51,7 @@ async function askApi(route: string, credential: string): Promise<Record<string,
       headers: { ...signedHeaders(credential), origin: keptOrigins().auth },
       signal: AbortSignal.timeout(QUESTION_MS),
     })
-    const said = fieldsOf(await answer.text())
+    const said = fieldsOf(await textOfAnswer(answer))
     return answer.ok && said.ok !== false ? said : {}
   } catch {
     return {}
@@ -130,7 +130,7 @@ export async function declareIntent(
       body: JSON.stringify({ name: slug, team, publicLink: intent.publicLink === true, region }),
       signal: AbortSignal.timeout(INTENT_MS),
     })
-    const said = asFields(jsonOf(await answer.text()))
+    const said = asFields(jsonOf(await textOfAnswer(answer)))
     if (answer.ok && said.ok === true) return { ok: true, ...(isRegion(said.region) ? { region: said.region } : {}) }
     const { status } = answer
     const error = words(said.error) ?? `the project's team, who opens it and its region could not be set (${status})`

@@ -1,7 +1,7 @@
 import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { askCloud } from '../cloud/ask-cloud.ts'
+import { askCloud, textOfAnswer } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
@@ -30,7 +30,7 @@ export async function teamApi(
     ...(body !== undefined && { body: JSON.stringify(body) }),
     signal: AbortSignal.timeout(TIMEOUT_MS),
   })
-  return { status: answer.status, json: plainDeep(jsonOf(await answer.text())) }
+  return { status: answer.status, json: plainDeep(jsonOf(await textOfAnswer(answer))) }
 }
 
 /** The refusal of an answer, in the API's own words when it has some. */
