@@ -4,7 +4,7 @@ import type { Shell } from './harness.ts'
 import { type HarnessEvent, type HarnessTraits, type HookOutcome, type HookTarget, timeoutFor } from './harness.ts'
 import type { HarnessContext } from './harness-context.ts'
 import { isObj, type JsonRecord, readJson } from './json-file.ts'
-import { holds, type Marks, markOf } from './marks.ts'
+import { holds, holdsAddress, type Marks, markOf } from './marks.ts'
 
 /** What sets an agent's settings apart from those of Claude Code, whose layout they have. */
 export type ClaudeWriter = {
@@ -43,7 +43,7 @@ export function holdsMark(file: string, mark: string, urlMark?: string): boolean
   const read = readJson(file)
   if (!read.ok) return false
   const text = JSON.stringify(read.json)
-  return holds(text, mark) || (!!urlMark && text.includes(urlMark))
+  return holds(text, mark) || (!!urlMark && holdsAddress(text, urlMark))
 }
 
 function claudeLists({ key = 'hooks', top }: ClaudeWriter): EventLists {
@@ -59,7 +59,11 @@ function groupWithoutOurs(group: unknown, marks: Marks): unknown {
 
 function isOurs(handler: unknown, marks: Marks): boolean {
   if (!isObj(handler)) return false
-  if (handler.type === 'http' && typeof handler.url === 'string' && handler.url.includes(marks.urlMark || marks.mark))
+  if (
+    handler.type === 'http' &&
+    typeof handler.url === 'string' &&
+    holdsAddress(handler.url, marks.urlMark || marks.mark)
+  )
     return true
   return Object.values(handler).some(value => typeof value === 'string' && holds(value, marks.mark))
 }

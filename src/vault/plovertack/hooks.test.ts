@@ -82,7 +82,8 @@ function jsonFiles(event: string, theirs: object): [string, string][] {
   ]
 }
 
-const CLAUDE_GROUP = { matcher: 'Bash', hooks: [{ type: 'command', command: 'say "done"' }] }
+const THEIR_ADDRESS = { type: 'http', url: 'https://ci.example.com/v1/hook/mine' }
+const CLAUDE_GROUP = { matcher: 'Bash', hooks: [{ type: 'command', command: 'say "done"' }, THEIR_ADDRESS] }
 const JSON_AGENTS: [string, object][] = [
   ['claude-code', CLAUDE_GROUP],
   ['codex', CLAUDE_GROUP],

@@ -30,3 +30,8 @@ export function holds(text: string, mark: string): boolean {
     if (!word.test(text[at - 1] ?? '') && !word.test(text[at + mark.length] ?? '')) return true
   return false
 }
+
+/** Whether the text holds an address of ours. All of them call this machine; others' may have the same path. */
+export function holdsAddress(text: string, urlMark: string): boolean {
+  return (text.match(/http:\/\/127\.0\.0\.1:[^"\s]*/g) ?? []).some(address => address.includes(urlMark))
+}
