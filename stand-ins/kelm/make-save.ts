@@ -1,5 +1,5 @@
 import { fact, setFact, sql } from '../store/database.ts'
-import { editList, type FileEntry, fileAt, placeOf } from '../store/file-lists.ts'
+import { compareLists, editList, type FileEntry } from '../store/file-lists.ts'
 import { newId } from '../store/hashes.ts'
 import { makeSave, needSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
@@ -20,11 +20,11 @@ export function saveStaged(
   const { branch, save: working } = positionOf(copy)
   const incoming = waitingMerge(copy)?.incoming
   const parents = working && incoming ? mergeParents(copy, working.id, incoming) : working ? [working.id] : []
-  const known = parents.length > 1 ? needSave(store, parents[0]!).files : undefined
+  const ofBoth = parents.length > 1 ? idsOfBoth(copy, needSave(store, parents[0]!).files) : undefined
   const edits = staged.map(({ path, before, after }): [string, FileEntry | undefined] => {
     if (!after) return [path, undefined]
     const older = before ?? moves.get(path)?.before
-    const id = (known && before && idOfBoth(copy, known, path, before)) ?? after.id ?? older?.id ?? newId()
+    const id = ofBoth?.get(path) ?? after.id ?? older?.id ?? newId()
     const mark = (after.executable ?? older?.executable) ? { executable: true as const } : {}
     return [path, { hash: after.hash, id, size: after.size, ...mark }]
   })
@@ -51,12 +51,17 @@ export function saveStaged(
   return save
 }
 
-/** A file that both sides of a merge made stays the one that others know: their words and posts are about it. */
-function idOfBoth(copy: Copy, known: string, path: string, { id: mine }: FileEntry): string | undefined {
-  const theirs = fileAt(copy.store, known, path)?.id
-  if (theirs === undefined || theirs === mine) return undefined
+/**
+ * The ids of files that both sides of a merge made, by their paths: each stays the one that others know, as their words
+ * and posts are about it.
+ */
+function idsOfBoth(copy: Copy, known: string): Map<string, string> {
+  const differ = [...compareLists(copy.store, workingFiles(copy), known)]
   // The same file may have moved here, and another one be in its place.
-  return placeOf(copy.store, workingFiles(copy), known, theirs) === undefined ? theirs : undefined
+  const here = new Set(differ.map(({ before }) => before?.id))
+  return new Map(
+    differ.flatMap(({ path, before, after }) => (before && after && !here.has(after.id) ? [[path, after.id]] : [])),
+  )
 }
 
 export function tellSave(out: Output, { number, id }: Save): void {
