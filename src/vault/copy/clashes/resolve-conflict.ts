@@ -22,7 +22,7 @@ import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pushClashSave } from './push-clash-save.ts'
-import { clashingFiles } from './waiting-merge.ts'
+import { clashingFiles, editedAfterMerge } from './waiting-merge.ts'
 
 const NOTHING_CLASHES = 'nothing to resolve: no file here clashes'
 
@@ -76,7 +76,10 @@ export function abortMerge(root: string): Promise<Resolved> {
   return inTurn(root, async (runtime, scratch) => {
     const files = (await clashingFiles(root, runtime, scratch)) ?? []
     const sidecars = files.flatMap(file => sidecarsOf(root, file))
+    const clashing = new Set(files.map(file => file.path))
+    const edited = (await editedAfterMerge(root)).filter(path => !clashing.has(path))
     for (const file of files) keepEdits(root, file)
+    for (const path of edited) keepAsOwnFile(root, path)
     const run = await onlineWhenElsewhere(root, true, offline => kelm(root, ['branch', 'merge', 'abort'], { offline }))
     if (!run.ok) throw new Error(scrubKelm(run.out).slice(0, 200) || 'could not undo the merge')
     removeSidecars(sidecars)
@@ -117,9 +120,12 @@ function takeSide(root: string, file: ClashFile, side: string | null): void {
 
 /** What a person wrote into the marked file becomes a file of their own. */
 function keepEdits(root: string, file: ClashFile): void {
-  if (file.path === SUPERPOSED_FILE || !editedSinceMerge(root, file)) return
+  if (file.path !== SUPERPOSED_FILE && editedSinceMerge(root, file)) keepAsOwnFile(root, file.path)
+}
+
+function keepAsOwnFile(root: string, path: string): void {
   const swaps = readSwaps(root)
-  keepAsOwn(root, file.path, file.path, swaps, 'the merge ended otherwise')
+  keepAsOwn(root, path, path, swaps, 'the merge ended otherwise')
   writeSwaps(root, swaps)
 }
 

@@ -1,7 +1,12 @@
-import { copyStatus } from '../../engine/copy-status.ts'
+import { type CopyStatus, copyStatus } from '../../engine/copy-status.ts'
+import { unsavedHere } from '../../history/unsaved-here.ts'
+import { versionDiffQuiet } from '../../history/version-diff.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { type ClashFile, readClashFile } from '../merging/clash-file.ts'
+import { type ClashFile, type MergedSaves, readClashFile } from '../merging/clash-file.ts'
+import { tellsOfClashes } from '../record/clash-files.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
+import { savedHere } from '../record/saved-here.ts'
+import { readSwaps, shownFiles } from '../record/swaps-record.ts'
 
 /** Whether an engine merge waits with clashing files. */
 export async function waitingMerge(root: string): Promise<boolean> {
@@ -18,7 +23,8 @@ export async function clashingFiles(
   runtime: ProjectRuntime,
   scratch: string[],
 ): Promise<ClashFile[] | null> {
-  const { mergeWaits, clashing, here, incoming, vault } = await copyStatus(root)
+  const status = await copyStatus(root)
+  const { mergeWaits, clashing } = status
   if (!mergeWaits) {
     // Another process has ended the merge that this one remembers.
     if (runtime.status === 'conflict') runtime.status = 'ready'
@@ -26,12 +32,33 @@ export async function clashingFiles(
     return null
   }
   const paths = clashing.length > 0 ? clashing : (runtime.conflictFiles ?? [])
-  const other = incoming && incoming !== here ? incoming : vault
   if (paths.length === 0) return []
-  if (!here || !other)
-    throw new Error(`could not work out ${here ? "the other side's" : "this copy's"} version of ${paths[0]}`)
-  const saves = { here, other, base: await commonAncestor(root, here, other) }
+  const saves = await mergedSaves(root, status)
+  if (!saves)
+    throw new Error(`could not work out ${status.here ? "the other side's" : "this copy's"} version of ${paths[0]}`)
   const read: ClashFile[] = []
   for (const path of paths) read.push(await readClashFile(root, path, saves, scratch))
   return read
+}
+
+async function mergedSaves(root: string, { here, incoming, vault }: CopyStatus): Promise<MergedSaves | null> {
+  const other = incoming && incoming !== here ? incoming : vault
+  return here && other ? { here, other, base: await commonAncestor(root, here, other) } : null
+}
+
+/** The files that the waiting merge took from the other side and that a person has written to since. */
+export async function editedAfterMerge(root: string): Promise<string[]> {
+  const status = await copyStatus(root)
+  const saves = status.mergeWaits ? await mergedSaves(root, status) : null
+  const unsaved = (await unsavedHere(root))?.filter(({ change }) => change !== 'D')
+  if (!saves || unsaved?.length === 0) return []
+  const brought = await versionDiffQuiet(root, saves.base ?? saves.here, saves.other)
+  if (!unsaved || !brought.ok) throw new Error('could not read which files you have changed since the merge')
+  const isBrought = new Set(brought.files.flatMap(({ path, fromPath }) => [path, fromPath]))
+  // The text of a version shown at its path lies in its own file, too.
+  for (const path of shownFiles(readSwaps(root))) isBrought.delete(path)
+  const edited: string[] = []
+  for (const { rel } of unsaved)
+    if (isBrought.has(rel) && !tellsOfClashes(rel) && !(await savedHere(root, rel, saves.other))) edited.push(rel)
+  return edited
 }

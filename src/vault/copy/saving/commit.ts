@@ -72,6 +72,8 @@ async function commitNamed(
   if (odd.length > 0) return notMade(`${odd.join(', ')} can't be saved by name: save every change`)
   const status = await copyStatus(root, { timeoutMs: 60_000 })
   if (!status.ok) return notMade(`what is staged could not be read (${lastLine(status.out, 200)})`)
+  // A merge is saved whole or not at all, whatever a save names.
+  if (status.clashing.length > 0) return { ok: false, out: 'Commit failed: files are still in conflict' }
   const isNamed = underNamed(names)
   const others = status.staged.filter(path => !isNamed(path))
   if (others.length > 0) return { ok: false, out: stagedOthersWords(others) }
