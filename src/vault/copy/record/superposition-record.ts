@@ -109,7 +109,7 @@ export function entryProblem(path: string, entry: unknown): string | null {
   if (pathProblem) return `its path ${said(pathProblem)}`
   if (!isRecord(entry) || !isRecord(entry.kept) || !Array.isArray(entry.versions)) return 'it is not an entry'
   if (typeof entry.kept.save !== 'string') return 'it is not an entry'
-  const keptProblem = storedNameProblem(entry.kept.by)
+  const keptProblem = makerProblem(entry.kept.by)
   if (keptProblem) return `its kept version's maker ${said(keptProblem)}`
   return sinceProblem(entry.since) ?? firstProblem(entry.versions)
 }
@@ -125,12 +125,17 @@ function sinceProblem(since: unknown): string | null {
 function firstProblem(versions: unknown[]): string | null {
   for (const version of versions) {
     if (!isRecord(version) || typeof version.save !== 'string') return 'a version of it is not one'
-    const by = storedNameProblem(version.by)
+    const by = makerProblem(version.by)
     if (by) return `a version's maker ${said(by)}`
     const at = version.at === null || version.at === undefined ? undefined : asideProblem(version.at)
     if (at) return `a version's place ${said(at)}`
   }
   return null
+}
+
+/** A maker is one word, as a sentence would stand among words of ours. */
+function makerProblem(by: unknown): string | undefined {
+  return storedNameProblem(by) ?? (/\s/.test(String(by)) ? 'it is more than a word' : undefined)
 }
 
 function placeProblem(path: unknown): string | undefined {
