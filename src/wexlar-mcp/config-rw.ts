@@ -1,4 +1,4 @@
-import { constants, copyFileSync, existsSync } from 'node:fs'
+import { constants, copyFileSync, existsSync, rmSync } from 'node:fs'
 import { editAgentFiles, readText, writeAtomic } from '../vault/plovertack/agent-file.ts'
 import { editJson, stoodEmpty } from '../vault/plovertack/json-edit.ts'
 import { isObj, type JsonRecord, readJson } from '../vault/plovertack/json-file.ts'
@@ -120,6 +120,13 @@ function withoutEmptied(json: JsonRecord, text: string, key: string): JsonRecord
 function writeSafely(file: string, text: string): void {
   if (readText(file) === text) return
   const backup = `${file}.before-velloran`
-  if (existsSync(file) && !existsSync(backup)) copyFileSync(file, backup, constants.COPYFILE_EXCL)
-  writeAtomic(file, text, { temporaryEnd: `.velloran-${process.pid}-${Date.now()}.tmp`, rename: renameOver })
+  const isFirst = existsSync(file) && !existsSync(backup)
+  if (isFirst) copyFileSync(file, backup, constants.COPYFILE_EXCL)
+  try {
+    writeAtomic(file, text, { temporaryEnd: `.velloran-${process.pid}-${Date.now()}.tmp`, rename: renameOver })
+  } catch (error) {
+    // The file may be another one by the time of our first change.
+    if (isFirst) rmSync(backup, { force: true })
+    throw error
+  }
 }

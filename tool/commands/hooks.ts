@@ -45,7 +45,10 @@ function tellFirst(order: string): void {
 function failures({ results = [] }: HooksDone): string[] {
   return results
     .filter(({ outcome }) => outcome === 'failed' || outcome === 'skipped')
-    .map(({ name, file, note }: HookRow) => `${name} was not changed: ${shown(file)}: ${note}`)
+    .map(({ name, file, note = '' }: HookRow) => {
+      const where = note.includes(file) ? '' : `${shown(file)}: `
+      return `${name} was not changed: ${where}${note}`
+    })
 }
 
 function statusLines({ off, clients }: HooksDone, running: boolean): string[] {
