@@ -55,6 +55,9 @@ test.each([
   ['.git/config', false],
   ['lib/.GIT', false],
   ['.hg/hgrc', false],
+  ['.git./config', false],
+  ['.g\u200cit/config', false],
+  ['GIT~1/hooks/post-checkout', false],
 ])('a saved %s may be written: %s', (path, may) => {
   const place = () => savedPlace('/copy', path)
   if (may) expect(place()).toBe(`/copy/${path}`)

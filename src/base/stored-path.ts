@@ -1,5 +1,6 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
+import { foundName } from './found-name.ts'
 import { Refusal } from './refused.ts'
 
 const PATH_MAX = 4096
@@ -7,7 +8,8 @@ const NAME_MAX = 255
 const CONTROL = /[\u0000-\u001f\u007f]/
 const RESERVED = /^(?:con|prn|aux|nul|(?:com|lpt)[0-9¹²³])(?:\.|$)/i
 const LINKS_MAX = 40
-const VERSION_CONTROL = /(?:^|[\\/])\.(?:git|svn|hg)(?:[\\/]|$)/i
+/** Windows knows a folder by a short name, too. */
+const VERSION_CONTROL = /^(?:\.(?:git|svn|hg)|(?:git|svn|hg)~\d)$/
 
 /** A path or name that a record of the project stores and that nothing may be written or removed at. */
 export class RecordPathError extends Refusal {
@@ -33,7 +35,8 @@ export function insideCopy(root: string, stored: unknown, what = 'a path'): stri
  * folder of a version-control program: with a `.git` of somebody else's making, git would run that person's commands.
  */
 export function savedPlace(root: string, path: string, what = 'a path'): string {
-  if (VERSION_CONTROL.test(path)) throw new RecordPathError(what, path, 'a version-control program keeps its own there')
+  if (path.split(/[\\/]/).some(name => VERSION_CONTROL.test(foundName(name))))
+    throw new RecordPathError(what, path, 'a version-control program keeps its own there')
   const base = resolve(root)
   const target = resolve(base, ...path.split('/'))
   if (!isAtOrBelow(base, target)) throw new RecordPathError(what, path, "it resolves outside the project's folder")

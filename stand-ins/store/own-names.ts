@@ -1,17 +1,14 @@
+import { foundName } from '../../src/base/found-name.ts'
+
 /**
- * Folders that no save may bring into a copy, under every name by which some system finds them: Windows passes over dots
- * and blanks at the end and all that follows a colon, and knows a folder by a short name too; macOS passes over letters
- * that show nothing. Projects travel between systems, so every system refuses them all.
+ * Folders that no save may bring into a copy, under every name by which some system finds them: Windows knows a folder by a
+ * short name too. Projects travel between systems, so every system refuses them all.
  */
 const GUARDED = /^(?:\.(quarn|kelm|git|svn|hg)|(quarn|kelm|git|svn|hg)~\d)$/
 
 function guardedFolder(name: string): string | undefined {
   if (!MAY_BE_GUARDED.test(name)) return undefined
-  const plain = name
-    .replaceAll(/\p{Default_Ignorable_Code_Point}/gu, '')
-    .replace(/:.*$/s, '')
-    .replace(/[. ]+$/, '')
-  const [, long, short] = GUARDED.exec(plain.toLowerCase()) ?? []
+  const [, long, short] = GUARDED.exec(foundName(name)) ?? []
   return long ?? short
 }
 
