@@ -1,5 +1,5 @@
-import { readFileSync, writeFileSync } from 'node:fs'
-import { replaceFile } from './replace-file.ts'
+import { readFileSync } from 'node:fs'
+import { replaceOrOverwrite } from './replace-file.ts'
 
 /** What a JSON file holds, or the fallback when it is missing or unreadable. */
 export function readJsonOr<Value>(file: string, fallback: Value): Value {
@@ -12,10 +12,5 @@ export function readJsonOr<Value>(file: string, fallback: Value): Value {
 
 /** Writes a JSON file whole; where it cannot be replaced it is written in place. Its folder must exist. */
 export function writeJsonAtomic(file: string, value: unknown): void {
-  const text = JSON.stringify(value)
-  try {
-    replaceFile(file, text)
-  } catch {
-    writeFileSync(file, text)
-  }
+  replaceOrOverwrite(file, JSON.stringify(value))
 }

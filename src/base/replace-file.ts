@@ -6,20 +6,36 @@ export const RENAME_TRIES = 10
 const RENAME_WAIT_MS = 15
 const FOLDER_TRIES = 200
 
+/** `temporary` is where the new content is written first, on the same drive; without it that is beside the file. */
+type Options = { mode?: number; temporary?: string }
+
 /**
  * Writes a file whole: readers meet the old content or the new one, never a part. The folder must exist. Throws when
  * the file could not be replaced; the old content then still stands.
  */
-export function replaceFile(file: string, content: string | Uint8Array, options: { mode?: number } = {}): void {
-  const temporary = `${file}.${process.pid}.tmp`
+export function replaceFile(file: string, content: string | Uint8Array, options: Options = {}): void {
+  const { temporary = `${file}.${process.pid}.tmp`, mode } = options
   try {
     // One left by a process that crashed may be open to others, and a link of that name would lead elsewhere.
     rmSync(temporary, { force: true })
-    writeFileSync(temporary, content, { flag: 'wx', ...options })
+    writeFileSync(temporary, content, { flag: 'wx', mode })
     renameOver(temporary, file)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
+  }
+}
+
+/**
+ * Writes a file whole, and in place where it cannot be replaced, which throws when that fails too. On a full disk the
+ * old content stays: begun in place, the new one might lack the room.
+ */
+export function replaceOrOverwrite(file: string, text: string, options: Options = {}): void {
+  try {
+    replaceFile(file, text, options)
+  } catch (error) {
+    if (['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    writeFileSync(file, text, { mode: options.mode })
   }
 }
 
@@ -42,15 +58,8 @@ export function renameOver(from: string, to: string, tries = RENAME_TRIES, waitM
   }
 }
 
-/**
- * Writes a file whole for its owner alone, with its folder when that is missing. Where the file cannot be replaced it
- * is written in place, which throws when that fails too.
- */
+/** Writes a file for its owner alone, with its folder when that is missing. */
 export function writeFileAtomic(file: string, text: string): void {
   mkdirSync(dirname(file), { recursive: true })
-  try {
-    replaceFile(file, text, { mode: 0o600 })
-  } catch {
-    writeFileSync(file, text, { mode: 0o600 })
-  }
+  replaceOrOverwrite(file, text, { mode: 0o600 })
 }

@@ -1,6 +1,7 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { readRegularFile } from '../../../base/regular-file.ts'
+import { replaceOrOverwrite } from '../../../base/replace-file.ts'
 import { storedNameProblem, storedPathProblem } from '../../../base/stored-path.ts'
 import { KELM_DIR, QUARN_DIR } from '../../rules/never-share-rules.ts'
 
@@ -70,7 +71,9 @@ export function writeSuperposed(root: string, record: SuperpositionRecord): void
     return
   }
   mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(file, `${JSON.stringify(record, null, 2)}\n`)
+  // Saves take what lies beside the record, also what a killed process left there.
+  const temporary = join(root, QUARN_DIR, `velloran-superposed.${process.pid}.tmp`)
+  replaceOrOverwrite(file, `${JSON.stringify(record, null, 2)}\n`, { temporary })
 }
 
 export function emptyRecord(): SuperpositionRecord {

@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { replaceOrOverwrite } from '../../../base/replace-file.ts'
 import { noPaths, readSuperposed, type SuperpositionRecord } from './superposition-record.ts'
 
 /** This computer's own view of the clashes; never saved with the project. */
@@ -54,7 +55,7 @@ export function writeSwaps(root: string, swaps: SwapsRecord): void {
   if (kept.length > 0) record.kept = kept
   if (lifted && swaps.lifter) record.lifter = swaps.lifter
   mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(file, JSON.stringify(record, null, 2))
+  replaceOrOverwrite(file, JSON.stringify(record, null, 2))
 }
 
 /** The files that three-way views laid beside a clashing one. */
