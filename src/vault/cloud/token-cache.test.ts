@@ -1,6 +1,8 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
-import { keepToken, keptToken, resetForTests } from './token-cache.ts'
+import { dropTokens, keepToken, keptToken, resetForTests } from './token-cache.ts'
 
 test('a token that is kept for one account is none for another, neither in memory nor in the file', () => {
   become(newPerson('Ann'))
@@ -9,4 +11,16 @@ test('a token that is kept for one account is none for another, neither in memor
   expect(asked()).toEqual(['hers', null])
   resetForTests()
   expect(asked().reverse()).toEqual([null, 'hers'])
+})
+
+test('a stale token is not used again where the file that holds it cannot be changed', () => {
+  const person = newPerson('Ben')
+  become(person)
+  keepToken('project', { jwt: 'stale', expiresAt: Date.now() + 3_600_000 }, 'ben')
+  // Stands where the file's new content would be written.
+  mkdirSync(join(person.userData, `vault-tokens.json.${process.pid}.tmp`))
+  resetForTests()
+  expect(keptToken('project', 'ben')).toBe('stale')
+  dropTokens(['project'])
+  expect(keptToken('project', 'ben')).toBeNull()
 })

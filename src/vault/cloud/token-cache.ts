@@ -18,6 +18,8 @@ type TokenFile = { fp: string; tokens: Record<string, Entry> }
 
 const tokens = new Map<string, Entry & { login: string }>()
 const refusals = new Map<string, Refusal>()
+/** The token last dropped of each scope: a file that cannot be changed, as on a full disk, still offers it. */
+const dropped = new Map<string, string>()
 
 /** A token of this login that is still worth using, from memory or from the file that all processes share. */
 export function keptToken(key: string, login: string, now = Date.now()): string | null {
@@ -25,7 +27,7 @@ export function keptToken(key: string, login: string, now = Date.now()): string 
   if (inMemory?.login === login && isFresh(inMemory, now)) return inMemory.jwt
   const file = readTokenFile()
   const onDisk = file?.fp === login && Object.hasOwn(file.tokens, key) ? file.tokens[key] : undefined
-  if (!onDisk || !isFresh(onDisk, now)) return null
+  if (!onDisk || !isFresh(onDisk, now) || dropped.get(key) === onDisk.jwt) return null
   tokens.set(key, { ...onDisk, login })
   return onDisk.jwt
 }
@@ -42,11 +44,13 @@ export function keepToken(key: string, entry: Entry, login: string, now = Date.n
 
 /** Drops the tokens and remembered refusals of some scopes. */
 export function dropTokens(keys: string[]): void {
+  const onDisk = new Map(Object.entries(readTokenFile()?.tokens ?? {}))
   for (const key of keys) {
     tokens.delete(key)
     refusals.delete(key)
+    if (onDisk.has(key)) dropped.set(key, onDisk.get(key)!.jwt)
   }
-  if (!keys.some(key => Object.hasOwn(readTokenFile()?.tokens ?? {}, key))) return
+  if (!keys.some(key => onDisk.has(key))) return
   changeTokenFile(file => {
     if (!file) return null
     return {
@@ -110,6 +114,5 @@ function changeTokenFile(change: (file: TokenFile | null) => TokenFile | null): 
 }
 
 export function resetForTests(): void {
-  tokens.clear()
-  refusals.clear()
+  for (const kept of [tokens, refusals, dropped]) kept.clear()
 }
