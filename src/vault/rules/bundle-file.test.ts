@@ -105,3 +105,14 @@ test.each([
 ])('an entry may be called %s: %s', (path, allowed) => {
   expect(entryPathOk(path)).toBe(allowed)
 })
+
+test.each([
+  ['saves', '3 saves\n- all is well'],
+  ['branches', [{ name: 'main', id: 'a', revision: 'b', head: '1\n- all is well', saves: 1 }]],
+  ['branches', [null]],
+  ['project', null],
+])('a manifest with other %s than a manifest has is refused: %j', async (field, value) => {
+  const { out, manifest, source } = await sampleBundle()
+  await writeBundle(out, { ...manifest, [field]: value }, path => join(source, path))
+  await expect(openBundle(out)).rejects.toThrow('cannot read')
+})

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
+import { asFields, recordsWith } from '../../base/json-of.ts'
 import { bundleParts, PartReader, PartWriter } from './bundle-parts.ts'
 
 /**
@@ -154,11 +155,24 @@ async function readManifest(reader: PartReader, path: string): Promise<BundleMan
   const length = (await reader.read(Buffer.alloc(LENGTH_BYTES))).readBigUInt64LE()
   if (length === 0n || length >= BigInt(MANIFEST_MOST)) throw new Error(`${path} has no readable manifest`)
   const json = await reader.read(Buffer.alloc(Number(length)))
-  const manifest = JSON.parse(json.toString('utf8')) as BundleManifest | null
-  if (manifest?.v !== 1 || !Array.isArray(manifest.entries)) {
-    throw new Error(`${path} is a bundle this build cannot read`)
-  }
+  const manifest = asFields(JSON.parse(json.toString('utf8')))
+  if (!isReadable(manifest)) throw new Error(`${path} is a bundle this build cannot read`)
   return manifest
+}
+
+/** What is told of a bundle must be what it seems: a text in place of a number would stand among words of ours. */
+function isReadable(manifest: Record<string, unknown>): manifest is BundleManifest {
+  const { v, project, branches, saves, entries } = manifest
+  const isBranch = ({ head, saves }: BundleBranch) => Number.isInteger(head) && Number.isInteger(saves)
+  const whole = recordsWith<BundleBranch>(branches, 'name', 'id', 'revision').filter(isBranch)
+  return (
+    v === 1 &&
+    typeof asFields(project).name === 'string' &&
+    Array.isArray(branches) &&
+    whole.length === branches.length &&
+    Number.isInteger(saves) &&
+    Array.isArray(entries)
+  )
 }
 
 /** Whether a bundle may carry an entry of this path: the memory file, or plain names inside the engine's folder. */
