@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { Refusal } from '../../../base/refused.ts'
+import { shellWord } from '../../../base/shell-word.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
+import { viewVerdict } from '../../history/view-rules-file.ts'
 import { besidePath } from '../record/copy-names.ts'
 import { keptTo } from '../record/file-at.ts'
 import { markedPlaces, markedViews, passingText } from '../record/marked-views.ts'
@@ -87,6 +89,8 @@ export async function planSettling(
       ...Object.fromEntries([path, ...places].map(at => [at, passingText(root, path, swap, at)])),
     }),
   }
+  const isChanged = side ? side.kind === 'version' : marked.place !== undefined || plan.unsaved(path)
+  refuseOutOfView(root, [...(isChanged ? [onto ?? path] : []), ...both.map(({ to }) => to)])
   if (side?.kind === 'version' && !options.confirm) {
     const since =
       onto && movedBy
@@ -97,6 +101,17 @@ export async function planSettling(
   if (side?.kind === 'kept' && !side.deleted && (swap.at || marked.place !== undefined))
     plan.kept = await keptFile(root, path)
   return plan
+}
+
+/** Where a partial copy keeps nothing, the save that settles a clash would leave out what was chosen. */
+function refuseOutOfView(root: string, places: string[]): void {
+  const outside = places.find(place => !viewVerdict(root, place).inView)
+  if (outside === undefined) return
+  const add = `quarn sparse-checkout add ${shellWord(outside)}`
+  throw new Refusal(
+    `${outside} is outside what this copy keeps: take it in first (\`${add}\`), then settle`,
+    'out_of_view',
+  )
 }
 
 /** The save that moved the file to where the version is to go. */

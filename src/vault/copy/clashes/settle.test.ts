@@ -51,6 +51,9 @@ test('"both" leaves two files, and a copy saved elsewhere or a side that is not 
   const settling = () => settleSuperposition(copy.root, [], 'both')
   const whileSavedElsewhere = await withHeldFileLock(join(copy.root, '.quarn/velloran-save'), settling, 0)
   expect(whileSavedElsewhere).toMatchObject({ error: expect.stringMatching(/^busy/) })
+  process.env.VELLORAN_FREE_BYTES = '1000'
+  expect(await settling()).toMatchObject({ error: expect.stringContaining('Nothing was changed') })
+  delete process.env.VELLORAN_FREE_BYTES
   expect(await settleSuperposition(copy.root, [], 'other', { by: 'carol' })).toEqual({
     ok: false,
     error: 'no version of a.txt by carol',
@@ -175,6 +178,17 @@ test('marked lines moved to where a partial copy keeps nothing go, and the file 
   expect(copy.saved('a.txt')).toBe('his\n')
   expect(await settleSuperposition(copy.root, [], 'kept')).toMatchObject({ ok: true, open: 0 })
   expect([...texts(copy, 'a.txt', 'docs/a.txt'), copy.saved('a.txt')]).toEqual(['his\n', null, 'his\n'])
+})
+
+test('no version is settled on where a partial copy keeps nothing, since no save would take it', async () => {
+  const copy = clashingCopy(ann, 'clash out of view')
+  setViewRules(copy.root, ['/a*.txt'])
+  for (const choice of ['other', 'both'] as const)
+    expect(await settleSuperposition(copy.root, [], choice)).toMatchObject({ ok: false, code: 'out_of_view' })
+  copy.write({ 'a.txt': 'his and hers\n' })
+  expect(await settleSuperposition(copy.root, [], 'file')).toMatchObject({ ok: false, code: 'out_of_view' })
+  expect(await settleSuperposition(copy.root, [], 'kept')).toMatchObject({ ok: true, open: 0 })
+  expect(copy.saved('a.txt')).toBe('his\n')
 })
 
 test('marked lines put together where somebody moved them are saved there', async () => {
