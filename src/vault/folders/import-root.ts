@@ -4,6 +4,7 @@ import { lastLine } from '../../base/last-line.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { massDelete } from '../copy/cycle/mass-delete.ts'
+import { holdSwapped } from '../copy/record/swapped-edits.ts'
 import { commitFailDetail } from '../copy/saving/commit-words.ts'
 import { takeFirstVersionMessage } from '../copy/saving/first-save-message.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
@@ -109,6 +110,8 @@ async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<st
     await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: LONG_WORK_MS })
     return undefined
   }
+  // A folder that was a project before may show another version of a clashing file than everybody has.
+  await holdSwapped(root)
   const message = takeFirstVersionMessage(root) ?? 'initial version'
   const saved = await commitMaybeInParts(root, message, staged.out, LONG_WORK_MS, (part, of) => {
     entry.detail = `saving first version, part ${part} of ${of}`

@@ -11,10 +11,12 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { clashingCopy } from '../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { setQuietTime } from '../copy/cycle/quiet-time.ts'
+import { swapSuperposition } from '../copy/record/swap.ts'
 import { stopVault } from '../engine/stopping.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
 import { loadProjects } from '../projects/projects-file.ts'
@@ -181,6 +183,15 @@ test('a project whose folder was moved by other means goes on where it is added 
   cpSync(place, copy, { recursive: true })
   expect(await addFolder(copy, { name: 'Plans', awaitImport: true })).toEqual({ ok: true })
   expect(loadProjects().projects.map(record => record.path)).toEqual([place, copy])
+})
+
+test('a version of a clash that only this copy shows stays so when the folder is made a project again', async () => {
+  const copy = clashingCopy(ann, 'clashing')
+  await swapSuperposition(copy.root, 'a.txt')
+  await removeProject(copy.root)
+  copy.write({ 'b.txt': 'new' })
+  expect(await addFolder(copy.root, { awaitImport: true })).toEqual({ ok: true })
+  expect([copy.text('a.txt'), copy.saved('a.txt'), copy.saved('b.txt')]).toEqual(['hers\n', 'his\n', 'new'])
 })
 
 test('half a copy that is added saves no deletions of its own accord', async () => {
