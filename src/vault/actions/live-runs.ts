@@ -1,4 +1,4 @@
-import { asFields, words } from '../../base/json-of.ts'
+import { recordsWith, words } from '../../base/json-of.ts'
 import { askVault, type CloudAnswer } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 
@@ -51,17 +51,11 @@ export async function projectRuns(host: RunnerHost, repository: string): Promise
   for (let page = 1; page <= MOST_PAGES; page++) {
     const answer = await askVault(host, repository, next === undefined ? '/runs' : `/runs?after=${next}`)
     if (!answer.ok) return page === 1 ? (answer as LiveRuns) : { ...answer, runs }
-    runs.push(...recordsIn<LiveEntry>(answer.runs))
+    runs.push(...recordsWith<LiveEntry>(answer.runs, 'action', 'branch'))
     next = words(answer.next)
     if (next === undefined) return { ...answer, runs, next: null }
   }
   return { ok: true, runs }
-}
-
-/** The cloud's records of runs, as far as they say of which action and branch. */
-export function recordsIn<Told extends { action: string; branch: string }>(list: unknown): Told[] {
-  const told = Array.isArray(list) ? list.map(asFields) : []
-  return told.filter(({ action, branch }) => words(action) && words(branch)) as Told[]
 }
 
 export function runsOfProject(repository: string): Promise<LiveRuns> {

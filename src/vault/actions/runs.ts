@@ -1,5 +1,5 @@
-import { words } from '../../base/json-of.ts'
-import { type EndedRun, type LiveEntry, type LiveRun, projectRuns, recordsIn } from './live-runs.ts'
+import { recordsWith, words } from '../../base/json-of.ts'
+import { type EndedRun, type LiveEntry, type LiveRun, projectRuns } from './live-runs.ts'
 import { askAccount, type CloudRefusal } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 import { NOT_PUBLISHED, runProjectOf } from './runner-place.ts'
@@ -63,7 +63,7 @@ export async function runsOf(host: RunnerHost, repository: string): Promise<Runs
   return {
     ok: true,
     project: repository,
-    runs: laidTogether(recordsIn(history.runs), live.runs ?? []),
+    runs: laidTogether(recordsWith<RunRow>(history.runs, 'action', 'branch'), live.runs ?? []),
     behind: words(history.behind) ?? RUNS_BEHIND,
     ...(!history.ok && { history_error: history.error || 'the history could not be read' }),
     ...(!live.ok && { live_error: live.error || 'what is in flight could not be asked' }),
