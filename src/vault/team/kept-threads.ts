@@ -24,14 +24,8 @@ export function keepThread(
     mkdirSync(dir, { recursive: true })
     const kept = (more && readKept(keptFile(dir, thread.tk))?.entries) || []
     // Only what joins on without a gap.
-    const older = kept.slice(
-      0,
-      Math.max(
-        0,
-        kept.findIndex(({ id }) => id === entries[0]?.id),
-      ),
-    )
-    if (!writeKept(dir, thread, [...older, ...entries])) return
+    const joint = kept.findIndex(({ id }) => id === entries[0]?.id)
+    if (!writeKept(dir, thread, [...kept.slice(0, Math.max(0, joint)), ...entries])) return
     if (readTargets(dir)[target] === thread.tk) return
     const file = join(dir, TARGETS)
     withFileLock(file, () => writeJsonAtomic(file, { ...readTargets(dir), [target]: thread.tk }))
