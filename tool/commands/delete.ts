@@ -27,7 +27,7 @@ export function deleteProject(command: Command): void {
 async function deleteHere({ root, project: { remoteGoneAt } }: Asked, yes?: true): Promise<void> {
   const deleted = await uninstallLocal(root, yes)
   // The vault's words are for a window, too, which has a button for it.
-  const said = deleted.ok ? deleted : { ...deleted, error: deleted.error.replace(/\bforce\b/, 'say --yes') }
+  const said = deleted.ok ? deleted : { ...deleted, error: deleted.error.replace(/\bforce (to|if)\b/, 'say --yes $1') }
   answer(said, ({ cloudName }) => [
     `${shown(root)} is deleted`,
     cloudName && !remoteGoneAt ? `\`quarn clone ${shareLink(cloudName)}\` brings it back` : undefined,
