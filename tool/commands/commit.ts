@@ -41,8 +41,9 @@ export function commit(command: Command): void {
         })
         adviseOn(saved, asked)
         advise([
-          saved.code === 'not_changed' ? nowhereWords(asked.root, saved.unknown) : undefined,
-          saved.code === 'not_changed' ? messageHint(asked, message === undefined ? [] : [message]) : undefined,
+          ...(saved.code === 'not_changed'
+            ? [nowhereWords(asked.root, saved.unknown), messageHint(asked, message)]
+            : []),
           saved.heldBack,
           unheldWords(saved.unheld),
           await outsideWords(asked.root, asked.project.name),
@@ -71,8 +72,11 @@ async function undoneBySave(root: string): Promise<GoneBack | null> {
 }
 
 /** Words in the place of the paths are mostly meant as the message, or as the rest of it. */
-function messageHint({ root, rest }: Asked, message: string[]): string | undefined {
-  const text = [...message, ...rest].join(' ')
-  const isText = /\s/.test(text) && !rest.some(word => /[/\\]|\.\w/.test(word) || existsSync(join(root, word)))
+function messageHint({ root, rest }: Asked, message = ''): string | undefined {
+  const text = [message, ...rest].join(' ').trim()
+  const isText =
+    !/\s/.test(message) &&
+    /\s/.test(text) &&
+    !rest.some(word => /[/\\]|\.\w/.test(word) || existsSync(join(root, word)))
   return isText ? `  a message goes behind -m, in quotes: quarn commit -m ${shellWord(text)}` : undefined
 }
