@@ -6,7 +6,7 @@ import { answer, count, refuseCall, shown } from '../answers/answer.ts'
 import { drawProgress } from '../answers/progress-line.ts'
 import { inProject } from '../asked/project-named.ts'
 
-type Options = { remote?: string; output: string; save?: string; format: 'zip' | 'tar' }
+type Options = { remote?: string; output: string; save?: string; format?: 'zip' | 'tar' }
 
 export function archive(command: Command): void {
   command
@@ -14,12 +14,12 @@ export function archive(command: Command): void {
     .requiredOption('-o, --output <file>', 'the archive')
     .option('--remote <link>', 'of the project behind this link; no account is needed for a public one')
     .option('--save <save>', 'as of this save; else the newest')
-    .addOption(new Option('--format <format>').choices(['zip', 'tar']).default('zip'))
+    .addOption(new Option('--format <format>', 'else what its name says, or zip').choices(['zip', 'tar']))
     .addHelpText('after', '\nExample:\n  quarn archive plans -o plans.zip')
     .action(async (project: string | undefined, { remote, output, save, format }: Options) => {
       const wish = {
         out: resolve(output),
-        format,
+        format: format ?? (/\.tar$/i.test(output) ? 'tar' : 'zip'),
         ...(save && { save: save.replace(/^#/, '') }),
         onPlanning: () => drawProgress('the cloud gathers the files'),
         onProgress: (bytes: number, total: number) => drawProgress(`${formatBytes(bytes)} of ${formatBytes(total)}`),
