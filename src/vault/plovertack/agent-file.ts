@@ -44,7 +44,8 @@ function checkUnchanged(path: string, text: string | undefined): void {
 
 /**
  * The file's text, or nothing when there is no such file. Throws for one that is not UTF-8: written back, it would have
- * lost each letter that can't be read.
+ * lost each letter that can't be read. Throws for a pipe, whose end never comes, and for a device such as /dev/null,
+ * to which people link what is to stay empty: a file would replace it.
  */
 export function readText(path: string): string | undefined {
   const text = textAt(path)
@@ -56,6 +57,7 @@ export function readText(path: string): string | undefined {
 function textAt(path: string): string | undefined {
   let bytes: Buffer
   try {
+    if (!statSync(path).isFile()) throw new Error(`${path} is no ordinary file: left as it is`)
     bytes = readFileSync(path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined

@@ -190,7 +190,8 @@ test('every agent on the machine is visited, in order, and one that fails stops 
   ])
   expect(existsSync(at('.qwen'))).toBe(false)
   // What cannot be read is not taken for a file without hooks.
-  expect(remove(MARKS, one('claude-code'))).toMatchObject([{ outcome: 'failed' }])
+  const note = `${fileOf('claude-code')} is no ordinary file: left as it is`
+  expect(remove(MARKS, one('claude-code'))).toMatchObject([{ outcome: 'failed', note }])
 })
 
 test('permissions and links stay, and a file that holds a key is closed to others', () => {
