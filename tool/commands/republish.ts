@@ -1,6 +1,7 @@
 import type { Command } from 'commander'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { republishFresh } from '../../src/vault/index.ts'
-import { answer, refuse, shown } from '../answers/answer.ts'
+import { advise, answer, refuse, shown } from '../answers/answer.ts'
 import { agreed } from '../asked/agreed.ts'
 import { inProject } from '../asked/project-named.ts'
 import { intentOf, type Placing } from '../steps/publish.ts'
@@ -32,6 +33,13 @@ export function republish(command: Command): void {
             `it has no subproject any more at ${notLinked.map(shown).join(', ')}: you can't open what was there`,
         ])
         adviseOn(done, asked)
+        // The next try would set aside only what this one has begun, and name that.
+        if (!done.ok && done.archivedHistory) {
+          advise([
+            `its history so far is in ${shown(done.archivedHistory)}; what it has now goes to the cloud with`,
+            `  quarn push ${shellWord(record.name)}`,
+          ])
+        }
       }),
     )
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { isRecent } from '../../base/recent.ts'
+import { Refusal } from '../../base/refused.ts'
 import { fmtSize } from '../../base/sizes.ts'
 import { type Verb, writesDisk } from './verbs.ts'
 
@@ -42,12 +43,22 @@ export function freeSpacePathFor(path: string): string {
 
 /** Why a run that writes may not start on the drive of a folder, or null. */
 export async function diskRefusal(root: string, run: Verb): Promise<string | null> {
-  if (!writesDisk(run)) return null
+  return writesDisk(run) ? fullDriveRefusal(root) : null
+}
+
+/** The same for work of several steps, which asks before the first one: the engine would only refuse a later one. */
+export async function fullDriveRefusal(root: string): Promise<string | null> {
   const least = minFreeBytes()
   if (least <= 0) return null
   const free = await freeBytesFor(root)
   if (free === null || free >= least) return null
   return `this drive has ${fmtSize(free)} free and needs at least ${fmtSize(least)} to write safely. Nothing was changed. Clear some space and try again.`
+}
+
+/** Ends such work where it throws its refusals. */
+export async function needRoom(root: string): Promise<void> {
+  const full = await fullDriveRefusal(root)
+  if (full) throw new Refusal(full)
 }
 
 function minFreeBytes(): number {

@@ -111,6 +111,8 @@ test('no run that writes starts on a nearly full drive', async () => {
   })
   expect((await kelm(root, ['branch', 'list'], offline)).ok).toBe(true)
   expect((await kelm(root, ['status'], offline)).ok).toBe(true)
+  expect((await kelm(root, ['--json', 'file', 'history', 'a.txt'], offline)).ok).toBe(true)
+  expect((await kelm(root, ['--json', 'file', 'write', '--path', 'a.txt'], offline)).ok).toBe(false)
   measureAgain()
   process.env.VELLORAN_MIN_FREE_BYTES = '0'
   expect((await kelm(root, ['push'], offline)).ok).toBe(true)

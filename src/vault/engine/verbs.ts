@@ -6,6 +6,8 @@ export const FILTERING_VERBS: ReadonlySet<string> = new Set(['status', 'stage', 
 const CHANGING = ['commit', 'sync', 'push', 'pull', 'stage', 'unstage', 'reset', 'clone', 'restore', 'revert']
 const HISTORY_DIRTYING = new Set([...CHANGING, 'dirty'])
 const DISK_WRITING = new Set([...CHANGING, 'merge', 'branch', 'file'])
+/** What verbs that write otherwise only read with these: a full drive must not make a file's history look empty. */
+const READING = new Set(['branch list', 'file info', 'file history', 'file hash', 'file dump'])
 
 /** Where the engine's verb stands among the arguments, or -1. */
 export function verbIndex(args: readonly string[]): number {
@@ -32,7 +34,7 @@ export function movesHistory({ verb, sub }: Verb): boolean {
 
 /** A run that may need much room on the drive. */
 export function writesDisk({ verb, sub }: Verb): boolean {
-  return DISK_WRITING.has(verb) && !(verb === 'branch' && sub === 'list')
+  return DISK_WRITING.has(verb) && !READING.has(`${verb} ${sub}`)
 }
 
 /** A run that puts other files of the history into the copy. */

@@ -77,12 +77,13 @@ test('a history that cannot be read is not taken for a file never saved', async 
   copy.write({ 'fresh.txt': 'f' })
   expect(await fileHistoryQuiet(copy.root, 'fresh.txt')).toEqual([])
   rmSync(join(copy.root, 'fresh.txt'))
-  process.env.VELLORAN_FREE_BYTES = '1000'
+  const engine = process.env.VELLORAN_KELM_DIR
+  process.env.VELLORAN_KELM_DIR = join(copy.root, 'none')
   try {
-    await expect(fileHistoryQuiet(copy.root, 'plan.txt')).rejects.toThrow('needs at least')
+    await expect(fileHistoryQuiet(copy.root, 'plan.txt')).rejects.toThrow('binary')
     expect(await fileInCurrentSave(copy.root, 'plan.txt')).toBe('unread')
   } finally {
-    delete process.env.VELLORAN_FREE_BYTES
+    process.env.VELLORAN_KELM_DIR = engine
   }
   expect(await fileInCurrentSave(copy.root, '-odd.txt')).toBe('held')
   expect(await fileInCurrentSave(copy.root, 'a.txt')).toBe('absent')

@@ -128,6 +128,9 @@ test('a project is published anew with its history set aside, and goes on being 
   saveProjects(file)
   await cloud.rule({ path: '/token/scoped', times: 1, drop: true })
   expect(await republishFresh(folder)).toMatchObject({ error: expect.stringContaining('nothing was changed') })
+  process.env.VELLORAN_FREE_BYTES = '1000'
+  expect(await republishFresh(folder)).toMatchObject({ error: expect.stringContaining('Nothing was changed') })
+  delete process.env.VELLORAN_FREE_BYTES
   expect(repoIdOf(folder)).toBe(id)
   const list = join(ann.userData, 'vault/projects.json')
   const listed = readFileSync(list, 'utf8')

@@ -10,6 +10,7 @@ import { keptOrigins } from '../cloud/origins.ts'
 import type { PublishIntent } from '../cloud/publish-intent.ts'
 import { checkSignIn, clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { liftSwaps } from '../copy/record/lift-swaps.ts'
+import { fullDriveRefusal } from '../engine/free-space.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { engineSaid } from '../engine/said.ts'
@@ -75,7 +76,7 @@ export async function republishFresh(
   if (restorable) return { ok: false, code: 'restorable', error: restorable }
   // The history is not set aside for a publish that cannot begin.
   const hasHistory = existsSync(join(root, DOT))
-  const notReady = hasHistory ? await notReadyWords() : null
+  const notReady = hasHistory ? await notReadyWords(root) : null
   if (notReady) return notReady
   const watched = isWatched(root)
   try {
@@ -115,8 +116,10 @@ function restorableWords({ name, cloudDeletedAt, cloudDeletedUntil }: ProjectRec
   return `this project can still come back with its history: \`quarn restore ${shellWord(name)}\` (until ${dayOf(cloudDeletedUntil)}). Add --fresh to start a new history instead.`
 }
 
-/** Why nothing can be published now, as far as the cloud says so beforehand. */
-async function notReadyWords(): Promise<Refused | null> {
+/** Why nothing can be published now, as far as the drive and the cloud say so beforehand. */
+async function notReadyWords(root: string): Promise<Refused | null> {
+  const full = await fullDriveRefusal(root)
+  if (full) return { ok: false, error: full }
   if (currentShareCredential() === '') return { ok: false, error: 'sign in first' }
   const signedIn = await checkSignIn()
   if (signedIn === false) return { ok: false, code: SIGNED_OUT, error: SIGNED_OUT_WORDS }

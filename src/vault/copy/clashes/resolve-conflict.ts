@@ -1,6 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
+import { needRoom } from '../../engine/free-space.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
@@ -99,6 +100,7 @@ async function inTurn(root: string, operation: Operation): Promise<Resolved> {
   await awaitOurPush(root)
   const scratch: string[] = []
   const work = async (runtime: ProjectRuntime): Promise<Resolved> => {
+    await needRoom(root)
     await operation(runtime, scratch)
     return { ok: true }
   }

@@ -1,6 +1,7 @@
 import { Refusal, refusedBy } from '../../../base/refused.ts'
 import { myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
+import { needRoom } from '../../engine/free-space.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
@@ -71,6 +72,7 @@ async function settle(
   options: SettleOptions,
 ): Promise<SettleAnswer> {
   if (await filesMoving(root)) return { ok: false, error: BUSY }
+  await needRoom(root)
   // A waiting merge would refuse the save, with the clashes already gone from the folder.
   if (await waitingMerge(root)) throw new Refusal('a merge waits here: finish it first (quarn resolve), then settle')
   keepShownEdits(root, paths)

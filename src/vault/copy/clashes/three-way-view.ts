@@ -1,6 +1,7 @@
 import { copyFileSync, existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { insideCopy } from '../../../base/stored-path.ts'
+import { needRoom } from '../../engine/free-space.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
 import { fileAt, keptTo } from '../record/file-at.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
@@ -50,6 +51,7 @@ async function view(root: string, path: string, maker: string | undefined): Prom
   const { entry, version } = sidesOf(root, path, maker)
   const file = insideCopy(root, path, 'a superposed path')
   if (await filesMoving(root)) throw new Error('busy saving, try again in a moment')
+  await needRoom(root)
   carrySwappedEdits(root)
 
   const seen = fileStamp(file)

@@ -7,6 +7,7 @@ import type { Refused } from '../../../base/refused.ts'
 import { dayOf } from '../../cloud/cloud-words.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
 import { branchMemo } from '../../engine/copy-memos.ts'
+import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
@@ -74,6 +75,8 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
     const error = `${outside} is outside what this copy takes in, so no save would delete it: take it in first (\`quarn sparse-checkout add\`), then erase it`
     return { ok: false, code: 'out_of_view', error }
   }
+  const full = await fullDriveRefusal(root)
+  if (full) return { ok: false, error: full }
   const repository = isPublished(root) ? repoIdAt(root) : null
   const unreached = repository && (await unreachedRefusal(root))
   if (unreached) return unreached

@@ -5,6 +5,7 @@ import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { firstFew } from '../../../base/first-few.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { pathKey } from '../../../install/path-key.ts'
+import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { readPosition } from '../../history/position.ts'
 import { saveSignature } from '../../history/save-signature.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
@@ -34,6 +35,8 @@ export async function takePart(folder: string, save: string, paths: readonly str
 }
 
 async function take(root: string, save: string, paths: readonly string[]): Promise<PullResult> {
+  const full = await fullDriveRefusal(root)
+  if (full) return notPulled(full)
   const target = await saveSignature(root, save)
   if (!target) return notPulled(`no save ${save} in ${basename(root)}`)
   const here = (await readPosition(root))?.revision.toLowerCase()

@@ -5,6 +5,7 @@ import { refusedBy } from '../../../base/refused.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { isMineId, myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
+import { needRoom } from '../../engine/free-space.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
 import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { CONTENT_KEY_NAME } from '../../rules/never-share-rules.ts'
@@ -73,6 +74,7 @@ async function swap(root: string, path: string, { to, beside, all }: SwapOptions
   if (!entry) return { ok: false, error: refusedWords(record, path) ?? `${path} is not in superposition` }
   insideCopy(root, path, 'a superposed path')
   if (await filesMoving(root)) return { ok: false, error: 'busy saving, try again in a moment' }
+  await needRoom(root)
   if (mergeWaitsAt(root, path)) return { ok: false, error: `${path} clashes once more: resolve that first` }
   keepEdits(root, path)
   const shown = readSwaps(root).paths[path]?.at
