@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import {
   accessSync,
   chmodSync,
+  chownSync,
   constants,
   existsSync,
   lstatSync,
@@ -76,8 +77,8 @@ export type WriteOptions = {
 }
 
 /**
- * Replaces an agent's file whole, so that the agent never reads a part of it. The file keeps its permissions, and a
- * symbolic link stays one: the file it points to is replaced. Throws for a file that this person may not write.
+ * Replaces an agent's file whole, so that the agent never reads a part of it. The file keeps its owner and permissions,
+ * and a symbolic link stays one: the file it points to is replaced. Throws for a file that this person may not write.
  */
 export function writeAtomic(path: string, text: string, options: WriteOptions = {}): void {
   const landing = landingPath(path)
@@ -90,6 +91,7 @@ export function writeAtomic(path: string, text: string, options: WriteOptions = 
   rmSync(temporary, { force: true })
   try {
     writeFileSync(temporary, text, { flag: 'wx', ...(mode !== undefined && { mode }) })
+    if (process.getuid?.() === 0) giveToOwner(temporary, landing)
     // The process's creation mask may have narrowed them.
     if (mode !== undefined) chmodSync(temporary, mode)
     if (known?.has(path)) checkUnchanged(path, textAt(path))
@@ -99,6 +101,12 @@ export function writeAtomic(path: string, text: string, options: WriteOptions = 
     rmSync(temporary, { force: true })
     throw error
   }
+}
+
+/** Run by the administrator in somebody's home, we would lock the agent out of its own settings. */
+function giveToOwner(temporary: string, landing: string): void {
+  const { uid, gid } = statSync(existsSync(landing) ? landing : dirname(landing))
+  if (uid !== 0) chownSync(temporary, uid, gid)
 }
 
 /** Takes the rights of everybody but the owner from a file that holds a key. */
@@ -120,7 +128,7 @@ function landingPath(path: string): string {
     return realpathSync(path)
   } catch {
     // A link whose target is still to come stays a link too.
-    return isLink(path) ? resolve(dirname(path), readlinkSync(path)) : path
+    return isLink(path) ? resolve(realpathSync(dirname(path)), readlinkSync(path)) : path
   }
 }
 

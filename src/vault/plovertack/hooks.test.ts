@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  chownSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -198,8 +199,11 @@ test('permissions and links stay, and a file that holds a key is closed to other
   const real = at('dotfiles', 'claude.json')
   put(real, '{}')
   chmodSync(real, 0o640)
+  const isAdmin = process.getuid?.() === 0
+  if (isAdmin) chownSync(real, 1234, 1234)
   symlinkSync(real, fileOf('claude-code'))
   install(TARGET, one('claude-code'))
+  if (isAdmin) expect(statSync(real)).toMatchObject({ uid: 1234, gid: 1234 })
   expect(lstatSync(fileOf('claude-code')).isSymbolicLink()).toBe(true)
   expect(statSync(real).mode & 0o777).toBe(0o640)
 
@@ -234,10 +238,13 @@ test.skipIf(process.getuid?.() === 0)('a file that is closed to writing is left 
 })
 
 test('a link whose target is still to come stays a link', () => {
+  rmSync(at('.claude'), { recursive: true })
+  mkdirSync(at('dotfiles', 'claude'), { recursive: true })
+  symlinkSync(at('dotfiles', 'claude'), at('.claude'))
   symlinkSync('../later.json', fileOf('claude-code'))
   install(TARGET, one('claude-code'))
   expect(lstatSync(fileOf('claude-code')).isSymbolicLink()).toBe(true)
-  expect(read(at('later.json'))).toContain(MARK)
+  expect(read(at('dotfiles', 'later.json'))).toContain(MARK)
 })
 
 test("a person's hooks keep their places around ours", () => {
