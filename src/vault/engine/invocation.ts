@@ -48,9 +48,10 @@ export async function kelmInvocation(
   }
   const refusal = vaultRemoteRefusal(root, args)
   if (refusal) return { fail: `this project's vault cannot be reached from this build: ${refusal}` }
+  const { token, ...minting } = await tokenFor(root, run, options)
+  // Asked behind the token, whose refusal may be the first to tell it.
   const tooOld = await floorRefusal()
   if (tooOld) return { fail: tooOld.error }
-  const { token, ...minting } = await tokenFor(root, run, options)
   if (token) extra[TOKEN_VAR] = token
   return { ...ready, ...minting, env: kelmEnv(extra) }
 }

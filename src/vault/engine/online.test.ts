@@ -88,12 +88,14 @@ test('a run without a token says why when the engine asks for one, and is not re
   expect(out).toMatch(/^\[Error\] Not authenticated\n\n\(.*sign.*in.*\)\n$/i)
 })
 
-test('an online run is refused for a client that is too old, an offline one is not', async () => {
-  await cloud.switches({ clientFloor: { minimum: '99.0.0', message: null, how: null } })
+test.each([
+  ['asked', () => cloud.switches({ clientFloor: { minimum: '99.0.0', message: null, how: null } })],
+  ['minting', () => cloud.rule({ path: '/token/scoped', status: 426, json: { minimum: '99.0.0' } })],
+])('an online run is refused for a client that is too old, as told when %s; an offline one is not', async (_, tell) => {
+  await tell()
   process.env.VELLORAN_KELM_DIR = scriptedKelm(`out(JSON.stringify([argv, env.VELLORAN_VAULT_JWT ?? null]))`)
   const root = newCopy()
-  const online = await kelm(root, ['push'])
-  expect(online.ok).toBe(false)
+  expect(await kelm(root, ['push'])).toEqual({ ok: false, out: expect.stringContaining('version 99.0.0 or newer') })
   expect(await kelm(root, ['push'], { offline: true })).toEqual({
     ok: true,
     out: '[["--offline","--non-interactive","push"],null]\n',
