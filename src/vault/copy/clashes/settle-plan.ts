@@ -1,12 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { Refusal } from '../../../base/refused.ts'
-import { shellWord } from '../../../base/shell-word.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
-import { viewVerdict } from '../../history/view-rules-file.ts'
 import { besidePath } from '../record/copy-names.ts'
 import { keptTo } from '../record/file-at.ts'
 import { markedPlaces, markedViews, passingText } from '../record/marked-views.ts'
+import { refuseOutOfView } from '../record/refuse-out-of-view.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import type { ClashEntry } from '../record/superposition-record.ts'
 import { type PathSwap, readSwaps } from '../record/swaps-record.ts'
@@ -101,17 +100,6 @@ export async function planSettling(
   if (side?.kind === 'kept' && !side.deleted && (swap.at || marked.place !== undefined))
     plan.kept = await keptFile(root, path)
   return plan
-}
-
-/** Where a partial copy keeps nothing, the save that settles a clash would leave out what was chosen. */
-function refuseOutOfView(root: string, places: string[]): void {
-  const outside = places.find(place => !viewVerdict(root, place).inView)
-  if (outside === undefined) return
-  const add = `quarn sparse-checkout add ${shellWord(outside)}`
-  throw new Refusal(
-    `${outside} is outside what this copy keeps: take it in first (\`${add}\`), then settle`,
-    'out_of_view',
-  )
 }
 
 /** The save that moved the file to where the version is to go. */

@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { setViewRules } from '../../history/view-rules-file.ts'
 import { startVault } from '../../start.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
@@ -97,5 +98,9 @@ test('what others push after a file was settled is laid beside it again', async 
     expect(await bob.does(settleFirstPush)).toMatchObject({ code: 'would_clash', clashes: ['a.txt'] })
     if (text) await push(text)
   }
+  // The settled file would be in no save.
+  setViewRules(bob.root, ['/a.txt'])
+  expect(await bob.does(settleFirstPush)).toMatchObject({ ok: false, code: 'out_of_view' })
+  setViewRules(bob.root, [])
   expect(await bob.does(settleFirstPush)).toMatchObject({ ok: true, settled: ['a.txt'] })
 })

@@ -16,6 +16,7 @@ import { holdingCopy } from '../../turns/holding-copy.ts'
 import { besidePath } from '../record/copy-names.ts'
 import { fileAt } from '../record/file-at.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
+import { refuseOutOfView } from '../record/refuse-out-of-view.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import {
   endSettleFirst,
@@ -53,6 +54,7 @@ export async function settleFirstPush(root: string): Promise<SettleFirstAnswer> 
   try {
     const line = await readLine(root)
     const { clashes, settled, earlier } = await findClashes(root, line)
+    refuseOutOfView(root, [...clashes, ...settled])
     if (clashes.length > 0) return await layTheirs(root, line, clashes, settled, earlier)
     if (settled.length > 0) await saveSettled(root, line.newest, settled, earlier)
     const push = await pushNow(root)
