@@ -1,13 +1,8 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { harnessTable } from './harness-table.ts'
+import { harnessTable, TABLE_END, TABLE_START } from './harness-table.ts'
 
-test('the table for documents has a row for each agent', () => {
-  const lines = harnessTable().split('\n')
-  expect(lines).toHaveLength(18)
-  expect(lines[2]).toBe(
-    '| Claude Code | `~/.claude/settings.json` | start, prompt, tool, edit | at start | PowerShell |',
-  )
-  expect(lines[17]).toBe(
-    '| Goose | `~/.agents/plugins/mytool/hooks/hooks.json` | nothing (presence only) | never | sh |',
-  )
+test('the README holds the table of all agents as it is now', () => {
+  const readme = readFileSync(new URL('./README.md', import.meta.url), 'utf8')
+  expect(readme).toContain(`${TABLE_START}\n${harnessTable()}\n${TABLE_END}\n`)
 })
