@@ -233,7 +233,7 @@ test('a save of very many files, and very much output, still run and are told', 
   expect(log).toMatch(/the middle of this log was not kept.*\nx+\nlast\n$/)
 }, 120_000)
 
-test('names from the cloud that must not form a folder run nothing and delete nothing', async () => {
+test('names from the cloud that must not form a folder, or would steer the steps, run nothing and delete nothing', async () => {
   const kept = join(host.dataDir(), 'runner', 'kept.txt')
   writeAt(kept, 'mine')
   const claim = await claimed('waits')
@@ -243,5 +243,7 @@ test('names from the cloud that must not form a folder run nothing and delete no
     expect(result).toMatchObject({ outcome: 'failed', why: expect.stringContaining('nothing was run') })
   }
   expect(await runClaimed(host, '../'.repeat(3), claim, { finish })).toMatchObject({ outcome: 'failed' })
+  const steered = await runClaimed(host, id, { ...claim, secrets: { BASH_ENV: 'src/a.txt' } }, { finish })
+  expect(steered).toMatchObject({ outcome: 'failed', why: expect.stringContaining('the secret BASH_ENV') })
   expect(readFileSync(kept, 'utf8')).toBe('mine')
 }, 60_000)
