@@ -152,6 +152,14 @@ test('a run that fails, or whose save is refused, leaves the branch as it is', a
   expect(await tips()).toEqual(before)
 }, 60_000)
 
+test('the reason for which a run failed tells no secret', async () => {
+  const claim = await claimed('fails')
+  const def = { ...claim.ask.def, steps: [{ name: 'log in with tops3cret', run: 'exit 3' }] }
+  const finish: RunCalls['finish'] = report => finishRun(host, id, 'fails', 'default', report)
+  const telling = { ...claim, secrets: { KEY: 'tops3cret' }, ask: { ...claim.ask, def } }
+  expect(await runClaimed(host, id, telling, { finish })).toMatchObject({ why: 'step 1 (log in with ***) exited 3' })
+}, 60_000)
+
 test('a run is taken on, and its end told, also when the cloud has no answer at first', async () => {
   expect(await startAction(host, id, 'fails')).toMatchObject({ ok: true })
   await cloud.rule({ method: 'POST', path: '/claim', status: 503, times: 1 })
