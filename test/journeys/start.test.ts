@@ -58,7 +58,7 @@ test('a new person starts with nothing: a cloud, an account, and saves that are 
   expect(await ann.refused('push plans')).toContain('quarn start')
 }, 180_000)
 
-test('who starts after the cloud was lost is signed in to the new one, which takes their project again', async () => {
+test('who starts after the cloud was lost is signed in to the new one, unless they are at another one', async () => {
   const ann = atTerminal('Ann')
   writeAt(join(ann.home, 'plans/a.txt'), 'one\n')
   const whileStarted = async (work: () => Promise<void>) => {
@@ -76,4 +76,9 @@ test('who starts after the cloud was lost is signed in to the new one, which tak
     expect(await ann.refused('pull plans')).toContain('quarn republish plans')
     expect(await ann.quarn('republish plans --yes')).toContain('in the cloud again')
   })
+  // As an invitation to somebody else's cloud leaves it.
+  const invited = JSON.stringify({ token: 'a key', name: 'Ann', email: 'ann@example.org', userId: 'u' })
+  writeFileSync(join(ann.userData, 'cli-token.json'), invited)
+  await whileStarted(async () => {})
+  expect(readFileSync(join(ann.userData, 'cli-token.json'), 'utf8')).toBe(invited)
 }, 180_000)

@@ -14,8 +14,11 @@ import { autostartScript } from '../../src/vault/service/push-queued.ts'
 import { answer, count, refuse, shown } from '../answers/answer.ts'
 import { localCredential, startLocalCloud, usesLocalCloud } from '../local-cloud.ts'
 import { makeProject } from '../steps/make-project.ts'
-import { signInWith } from '../steps/sign-in.ts'
+import { signedInAs, signInWith } from '../steps/sign-in.ts'
 import { watchAll } from '../steps/watch-all.ts'
+
+/** How the address of an account of the cloud on this machine ends. */
+const HERE = '@localhost'
 
 export function start(command: Command): void {
   command
@@ -45,9 +48,11 @@ async function takeFolder(path: string): Promise<{ ok: true } | { ok: false; err
 /** A new person gets an account of the cloud on this machine, and so does one whose account went with an earlier cloud. */
 async function startOwnCloud(): Promise<void> {
   await startLocalCloud()
-  if (currentShareCredential() !== '' && (await checkSignIn()) !== false) return
+  // Who was invited to somebody else's cloud is unknown here, too, and stays signed in there.
+  const isLost = signedInAs().endsWith(HERE) && (await checkSignIn()) === false
+  if (currentShareCredential() !== '' && !isLost) return
   const { username } = userInfo()
-  const signedIn = await signInWith(localCredential(username, `${username}@localhost`))
+  const signedIn = await signInWith(localCredential(username, username + HERE))
   if (!signedIn.ok) throw new Error(`the new account cannot be used: ${signedIn.error}`)
 }
 

@@ -1,6 +1,8 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { readJsonOr } from '../../src/base/json-file.ts'
+import { asFields, words } from '../../src/base/json-of.ts'
 import { getBaseDataDir } from '../../src/install/base-data-folder.ts'
 import { type ApiAnswer, accountApi } from '../../src/vault/cloud/account-api.ts'
 import { writePrivate } from '../../src/vault/cloud/private-files.ts'
@@ -40,6 +42,11 @@ export async function signInWith(credential: string): Promise<SignedIn> {
   writePrivate(loginFile(), `${JSON.stringify({ token: credential, name, email, userId: id }, null, 2)}\n`)
   clearVaultJwt()
   return { ok: true, name, email }
+}
+
+/** The address of the account that is signed in on this machine; empty without one. */
+export function signedInAs(): string {
+  return words(asFields(readJsonOr<unknown>(loginFile(), null)).email) ?? ''
 }
 
 /** The tokens made from the sign-in go too: they would open its projects for a while yet. */
