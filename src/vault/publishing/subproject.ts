@@ -6,6 +6,7 @@ import { isInFolder } from '../../install/path-key.ts'
 import { tokenPayload } from '../cloud/token-payload.ts'
 import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { saveNow } from '../copy/cycle/save-cycle.ts'
+import { fullDriveRefusal } from '../engine/free-space.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { DOT, DOT_KELM, hasDot } from '../engine/vault-paths.ts'
 import { addFolder } from '../folders/add-folder.ts'
@@ -46,7 +47,7 @@ type Refused = { ok: false; error: string; copy?: string }
 export async function createSubproject(root: string, folder: string): Promise<SubprojectCreated> {
   const project = resolve(root)
   const at = linkFolder(folder)
-  const unfit = (await linkRefusal(project, at)) ?? folderRefusal(project, at)
+  const unfit = (await linkRefusal(project, at)) ?? folderRefusal(project, at) ?? (await fullDriveRefusal(project))
   if (unfit) return refused(unfit)
   const team = await teamOf(project)
   if (!team) {
