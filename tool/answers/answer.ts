@@ -26,6 +26,9 @@ const OTHER_CLOUD = 'is not the cloud that this program uses now'
 const SIGN_IN = /sign(ed)? (in|out)|not authenticated|HTTP 401/i
 const SIGN_IN_AGAIN = /^(.*: )?sign in first|^signed out$|not authenticated/i
 
+/** How many words a project's name has at most without looking like a sentence. */
+const NAME_WORDS = 6
+
 let asJson = false
 let lastNote = ''
 
@@ -118,11 +121,21 @@ export function shown(name: string): string {
   return /[\n\u2028\u2029]/.test(name) || plainText(name) !== name ? jsonText(name) : name
 }
 
-/** JSON without the characters that may stand in it as they are, but end a line, steer a terminal or turn its text. */
+/** A project's name, which others on it can change: one that could read as a sentence of ours stands in quotes. */
+export function projectShown(name: string): string {
+  return /[`;]|: /.test(name) || name.split(' ').length > NAME_WORDS ? jsonText(name) : shown(name)
+}
+
+/**
+ * JSON without the characters that may stand in it as they are, but end a line, steer a terminal, turn its text or show
+ * to AI agents alone.
+ */
 export function jsonText(value: unknown): string {
-  return JSON.stringify(value).replace(
-    /[\u007f-\u009f\u2028-\u202e\u2066-\u2069]/g,
-    character => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  return JSON.stringify(value).replace(/[\u007f-\u009f\u2028-\u202e\u2066-\u2069]|\udb40[\udc00-\udc7f]/g, letter =>
+    letter
+      .split('')
+      .map(unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
+      .join(''),
   )
 }
 

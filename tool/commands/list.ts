@@ -3,7 +3,7 @@ import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { getProjectsState, type ProjectEntry, type ProjectsState } from '../../src/vault/folders/projects-state.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
-import { advise, answer, shown } from '../answers/answer.ts'
+import { advise, answer, projectShown, shown } from '../answers/answer.ts'
 
 export function list(command: Command): void {
   command
@@ -29,13 +29,13 @@ function withLinks(state: ProjectsState): ProjectsState {
 }
 
 function linesOf({ projects, cloudOnly }: ProjectsState): string[] {
-  const width = Math.max(0, ...projects.map(({ name }) => shown(name).length))
+  const width = Math.max(0, ...projects.map(({ name }) => projectShown(name).length))
   const here = projects.map(
-    project => `${shown(project.name).padEnd(width)}  ${shown(project.path)}  ${state(project)}`,
+    project => `${projectShown(project.name).padEnd(width)}  ${shown(project.path)}  ${state(project)}`,
   )
   // A project is cloned by its address, which two of one name do not share.
   const away = (cloudOnly ?? []).map(({ name, slug, received }) => {
-    return `  ${shown(slug)}  ${shown(name)}${received ? ', shared with you' : ''}`
+    return `  ${shown(slug)}  ${projectShown(name)}${received ? ', shared with you' : ''}`
   })
   return [
     ...(here.length > 0 ? here : ['no project is on this computer yet: `quarn init <folder>` makes one']),

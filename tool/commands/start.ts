@@ -11,7 +11,7 @@ import { vaultDir } from '../../src/vault/engine/vault-paths.ts'
 import { checkSignIn, linkToService, resumeProjects, whoAmI } from '../../src/vault/index.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { autostartScript } from '../../src/vault/service/push-queued.ts'
-import { answer, count, refuse, shown } from '../answers/answer.ts'
+import { answer, count, projectShown, refuse, shown } from '../answers/answer.ts'
 import { localCredential, startLocalCloud, usesLocalCloud } from '../local-cloud.ts'
 import { makeProject } from '../steps/make-project.ts'
 import { signedInAs, signInWith } from '../steps/sign-in.ts'
@@ -67,7 +67,7 @@ async function untilStopped(): Promise<void> {
     projects.length > 0
       ? `watching ${count(projects.length, 'project')}; each is saved once you have changed nothing for a while (\`quarn config quiet-time\`):`
       : `no project yet: \`${tool} init <folder>\`, in another terminal, makes one`,
-    ...projects.map(({ name, path }) => `  ${shown(name)}  ${shown(path)}`),
+    ...projects.map(({ name, path }) => `  ${projectShown(name)}  ${shown(path)}`),
     usesLocalCloud()
       ? `your cloud runs on this computer, and you are ${shown(whoAmI().split('<', 1)[0]!.trim())} there`
       : undefined,

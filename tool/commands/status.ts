@@ -15,7 +15,7 @@ import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
 import { unreadHistory } from '../../src/vault/history/unread-history.ts'
-import { answer, count, refuse, shown } from '../answers/answer.ts'
+import { answer, count, projectShown, refuse, shown } from '../answers/answer.ts'
 import { goneBackWords } from '../answers/gone-back-words.ts'
 import { leftOutWords } from '../answers/left-out-words.ts'
 import { outsideWords } from '../answers/outside-words.ts'
@@ -60,7 +60,7 @@ export function status(command: Command): void {
           freshness,
         }
         answer(read, () => [
-          `${shown(name)}  ${shown(root)}`,
+          `${projectShown(name)}  ${shown(root)}`,
           place(position, sent, unpushedAt !== undefined, freshness),
           ...changed(changes, heldOut),
           notHere,

@@ -13,7 +13,7 @@ import {
 } from '../../src/vault/index.ts'
 import type { ProjectLink } from '../../src/vault/projects/links.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { advise, answer, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { advise, answer, projectShown, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { type Asked, inProject, projectPaths } from '../asked/project-named.ts'
 
 type Options = { source?: string; pin?: string }
@@ -84,7 +84,7 @@ export function subprojects(command: Command): void {
 
 function line({ path, project, source, pin, locked }: ProjectLink): string {
   const known = projectsNow().projects.find(({ path }) => repoIdAt(path) === project)
-  const name = known ? shown(known.name) : project
+  const name = known ? projectShown(known.name) : project
   const from = source === '/' ? name : `${name} ${shown(source)}`
   return `${shown(path)}  from ${from}${pin ? ` at ${pin.slice(0, 12)}` : ''}${locked ? '  (no access: empty)' : ''}`
 }

@@ -4,7 +4,7 @@ import { forgetProjectCaches } from '../../src/vault/folders/forget-project.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { runtime } from '../../src/vault/turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../../src/vault/watching/folder-watch.ts'
-import { shown } from '../answers/answer.ts'
+import { projectShown } from '../answers/answer.ts'
 import { unheldWords } from '../answers/unheld-words.ts'
 
 const LOOK_MS = 2000
@@ -55,5 +55,5 @@ function tellTroubles(names: Map<string, string>): void {
 }
 
 function tell(name = 'a project', what: string): void {
-  console.log(`${new Date().toTimeString().slice(0, 5)}  ${shown(name)}: ${plainLine(what)}`)
+  console.log(`${new Date().toTimeString().slice(0, 5)}  ${projectShown(name)}: ${plainLine(what)}`)
 }

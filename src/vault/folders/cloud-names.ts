@@ -1,3 +1,4 @@
+import { plainLine } from '../../base/plain-text.ts'
 import type { Shares } from '../cloud/cloud-list.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { uniqueNameIn } from '../projects/project-names.ts'
@@ -11,9 +12,10 @@ import { writeManifest } from './write-manifest.ts'
  */
 export function takeCloudNames(shares: Shares): void {
   const names = new Map(
-    [...(shares.projects ?? []), ...(shares.received ?? [])].flatMap(({ repositoryId, displayName }) =>
-      repositoryId && displayName ? [[repositoryId, displayName] as const] : [],
-    ),
+    [...(shares.projects ?? []), ...(shares.received ?? [])].flatMap(({ repositoryId, displayName }) => {
+      const name = plainLine(displayName)
+      return repositoryId && name !== '' ? [[repositoryId, name] as const] : []
+    }),
   )
   if (names.size === 0) return
   const file = loadProjects()
