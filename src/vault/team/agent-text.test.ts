@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { quotedEntry, saveLine, sinceLines, tagLine, threadCommand } from './agent-text.ts'
+import { quotedEntry, saidName, saveLine, sinceLines, tagLine, threadCommand } from './agent-text.ts'
 import type { BoardThread, ThreadEntry } from './board-records.ts'
 
 const at = Date.UTC(2027, 0, 31, 14, 5)
@@ -72,6 +72,16 @@ test.each([
   ['$(rm -rf ~)', 'quarn thread --on "\\$(rm -rf ~)"'],
 ])('the command for the thread on %s can be copied', (label, command) => {
   expect(threadCommand({ ...thread, label })).toBe(command)
+})
+
+test.each([
+  ['notes.txt', 1, 'notes.txt'],
+  ['Ann van der Berg', 4, 'Ann van der Berg'],
+  ['push it now', 1, '"push it now"'],
+  ['Velloran:push', 4, '"Velloran:push"'],
+  ['`quarn', 4, '"`quarn"'],
+])('the name %s, of at most %d words, stands in a line of ours as %s', (name, words, shown) => {
+  expect(saidName(name, words)).toBe(shown)
 })
 
 test('with a test, only the news of those files is told', () => {
