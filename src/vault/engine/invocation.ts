@@ -1,6 +1,14 @@
 import { floorRefusal } from '../cloud/client-floor.ts'
+import { currentShareCredential } from '../cloud/credential.ts'
 import { SIGNED_OUT_WORDS } from '../cloud/gone-words.ts'
-import { signInRefused, successorsFor, vaultJwt, vaultJwtAlso } from '../cloud/vault-tokens.ts'
+import {
+  mintRefused,
+  mintTakenDown,
+  signInRefused,
+  successorsFor,
+  vaultJwt,
+  vaultJwtAlso,
+} from '../cloud/vault-tokens.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import { fileSystemIgnoresCase } from './folds-case.ts'
 import { diskRefusal } from './free-space.ts'
@@ -75,7 +83,9 @@ async function tokenFor(root: string, { verb }: Verb, options: InvocationOptions
   try {
     const token = (id && also.length > 0 && (await vaultJwtAlso(id, also))) || (await vaultJwt(id))
     if (token) return { token, minted: id ? { repository: id } : {}, remint: successorsFor(id, also) }
-    return signInRefused() ? { mintError: SIGNED_OUT_WORDS } : {}
+    if (signInRefused()) return { mintError: SIGNED_OUT_WORDS }
+    const isUnanswered = currentShareCredential() !== '' && !mintRefused(id ?? '') && !mintTakenDown(id ?? '')
+    return isUnanswered ? { mintError: "the vault's token was not made: the cloud could not answer; try again" } : {}
   } catch (error) {
     const why = String(error instanceof Error ? error.message : error).slice(0, 300)
     const mintError = id ? `the vault's token for ${id} was not made: ${why}` : `the vault's token was not made: ${why}`

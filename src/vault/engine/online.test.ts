@@ -11,6 +11,7 @@ import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { resetForTests as measureAgain } from './free-space.ts'
 import { resetForTests as forgetAnswers, joinFromAbove, type RefusedClone } from './from-above.ts'
 import { kelm } from './kelm.ts'
+import { engineSaid } from './said.ts'
 
 const cloud = await startCloud()
 
@@ -86,6 +87,13 @@ test('a run without a token says why when the engine asks for one, and is not re
   const { ok, out } = await kelm(newCopy(), ['push'])
   expect(ok).toBe(false)
   expect(out).toMatch(/^\[Error\] Not authenticated\n\n\(.*sign.*in.*\)\n$/i)
+})
+
+test('a run that got no token, as the hub was away, is refused as by a vault that is busy', async () => {
+  await cloud.rule({ path: '/token/scoped', drop: true })
+  process.env.VELLORAN_KELM_DIR = refusing(1, 'Not authenticated').folder
+  const { ok, out } = await kelm(newCopy(), ['push'])
+  expect([ok, engineSaid(out, 'vault busy')]).toEqual([false, true])
 })
 
 test.each([

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { asFields, fieldsOf } from '../../../base/json-of.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
+import { VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
 import { type DownloadRefused, downloadRefusal } from '../../downloads/download-refused.ts'
 import { type SwitchProgress, tellSwitchProgress } from '../../engine/buses.ts'
 import { branchMemo, currentMemo } from '../../engine/copy-memos.ts'
@@ -156,6 +157,7 @@ async function failureWords(root: string, branch: string, out: string): Promise<
   const error =
     heldOpenWords(all) ??
     (await saveFirstWords(root, all)) ??
+    (engineSaid(out, 'vault busy') ? VAULT_BUSY_PULL : undefined) ??
     messages[0] ??
     plain.find(line => line.startsWith('[Error]')) ??
     plain.at(-1)?.trim() ??
