@@ -6,6 +6,7 @@ import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } fro
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { type Answer, advise, answer, refuseCall, shown } from '../answers/answer.ts'
 import { type Asked, inProject } from '../asked/project-named.ts'
+import { tellingOfRules } from '../steps/dropped-rules.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
 
 type Options = { message?: string; yes?: true }
@@ -30,7 +31,7 @@ const ACTIONS: Record<string, Work> = {
     adviseOn(deleted, asked)
   },
   async merge(asked, name, { message }) {
-    const merged = asBranch(await mergeBranch(asked.root, name, message), name)
+    const merged = asBranch(await tellingOfRules(asked.root, () => mergeBranch(asked.root, name, message)), name)
     answer(merged, ({ target, superposed = [], detail = '' }) => {
       if (engineSaid(detail, 'already there')) return `nothing to merge: ${shown(target)} holds all of ${shown(name)}`
       return [

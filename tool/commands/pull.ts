@@ -75,7 +75,7 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   const from = revision ?? (only && (await vaultTipOf(asked.root))) ?? undefined
   const pulled = await syncNow(asked.root, { revision: from, changed, only, yes })
   answer(pulled, () => [pulledWords(pulled, revision), pulled.waiting])
-  advise([erasedWords(pulled), ...keptWords(pulled)])
+  advise([erasedWords(pulled), keptWords(pulled)])
   adviseOn(pulled, asked)
   if (pulled.ok) advise(await leftOutWords(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)
@@ -88,14 +88,10 @@ function pulledWords({ changed, taken, erased }: PullResult, revision?: string):
   return revision ? `the files are as in save ${revision} now` : 'up to date with the cloud now'
 }
 
-function keptWords({
-  keptNeverShare = [],
-  droppedNeverShare = [],
-}: Pick<PullResult, 'keptNeverShare' | 'droppedNeverShare'>): string[] {
-  return [
-    keptNeverShare.length > 0 ? `still never shared, though that save shares it: ${keptNeverShare.join(', ')}` : '',
-    droppedNeverShare.length > 0 ? `no longer on the never-share list: ${droppedNeverShare.join(', ')}` : '',
-  ]
+function keptWords({ keptNeverShare = [] }: Pick<PullResult, 'keptNeverShare'>): string | undefined {
+  return keptNeverShare.length > 0
+    ? `still never shared, though that save shares it: ${keptNeverShare.join(', ')}`
+    : undefined
 }
 
 /** A copy without files is up to date too; its owner wonders where they are. */
