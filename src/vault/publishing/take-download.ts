@@ -54,8 +54,7 @@ async function takePaths(
 ): Promise<Taken> {
   const named = paths.map(path => pathInProject(path.trim())).filter(path => path !== '')
   if (named.length === 0) return refused(`which ${kind}? name them`)
-  const got = await getPaths(folder, named, yes)
-  return got.ok ? { ...got, written: got.written ?? 0, bytes: got.bytes ?? 0 } : got
+  return getPaths(folder, named, yes)
 }
 
 type Failure = { error?: string; code?: string; bytes?: number; limit?: number | null; free?: number | null }

@@ -190,6 +190,7 @@ test('a path in view is fetched when it is gone and left alone when it is change
     fetched: ['docs/d.txt'],
     kept: ['art'],
     missing: ['never.txt'],
+    written: 1,
   })
   expect(textOf('docs/d.txt')).toBe('doc')
   expect(textOf('art/a.psd')).toBe('edited')

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { pathArg } from '../../engine/path-arg.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
@@ -17,11 +18,11 @@ import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { fileOnTheWay } from '../record/file-on-the-way.ts'
 import { changeViewNow, type ViewChange, type ViewRefused } from './change-view.ts'
 import { pathKinds } from './saved-files.ts'
-import { setAsideWords } from './set-aside.ts'
+import { type SetAsideRun, setAsideWords } from './set-aside.ts'
 import { viewInTurn } from './view-turns.ts'
 
 export type PathsGot =
-  | ({
+  | {
       ok: true
       /** Paths on disk because of this call. */
       fetched: string[]
@@ -30,7 +31,10 @@ export type PathsGot =
       /** Paths that the copy's save does not hold. */
       missing: string[]
       note?: string
-    } & Pick<Extract<ViewChange, { ok: true }>, 'written' | 'bytes' | 'setAside'>)
+      written: number
+      bytes: number
+      setAside?: SetAsideRun
+    }
   | (ViewRefused & { fetched?: string[] })
 
 type Folders = ReadonlyMap<string, boolean>
@@ -61,24 +65,20 @@ async function getPathsNow(root: string, paths: string[], yes: boolean): Promise
   const fetched = outside.filter(isHere)
   const missing = outside.filter(path => !isHere(path))
   const kept = await unsavedAmong(root, inside.filter(isHere))
+  let { written = 0, bytes = 0 } = change ?? {}
   for (const path of inside.filter(path => !isHere(path))) {
     const failure = await bringBack(root, path)
     if (failure === 'not in the save') missing.push(path)
     else if (failure !== undefined) return { ok: false, error: failure, fetched }
-    else fetched.push(path)
+    else {
+      fetched.push(path)
+      const back = sizeOnDisk(join(root, path))
+      written += back.files
+      bytes += back.bytes
+    }
   }
   const note = noteOf(kept, missing, change)
-  const { written, bytes, setAside } = change ?? {}
-  return {
-    ok: true,
-    fetched,
-    kept,
-    missing,
-    note,
-    ...(written === undefined ? {} : { written }),
-    ...(bytes === undefined ? {} : { bytes }),
-    setAside,
-  }
+  return { ok: true, fetched, kept, missing, note, written, bytes, setAside: change?.setAside }
 }
 
 function isFolder(path: string, folders: Folders): boolean {
