@@ -84,5 +84,7 @@ test('loose files move into the project chosen, and the first that cannot is nam
   expect(readdirSync(plans).sort()).toEqual(['a.txt', 'b.txt'])
   expect(await projectFromPaths(' ', [])).toEqual({ ok: false, error: 'choose a folder for this project first' })
   expect(await projectFromPaths(join(plans, 'a.txt'), [])).toEqual({ ok: false, error: 'that is a file, not a folder' })
+  expect(await projectFromPaths(join(plans, 'new'), [])).toMatchObject({ error: expect.stringMatching(/^overlaps/) })
+  expect(existsSync(join(plans, 'new'))).toBe(false)
   expect(await projectFromPaths(plans, [join(place, 'missing')])).toMatchObject({ ok: false, path: plans })
 })

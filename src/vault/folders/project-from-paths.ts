@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
 import { makeFolders } from '../../base/make-folders.ts'
 import { refused } from '../../base/refused.ts'
@@ -17,12 +18,13 @@ export type FromPaths =
 export async function projectFromPaths(folder: string, paths: string[], name?: string): Promise<FromPaths> {
   const path = realPlace(folder.trim())
   if (folder.trim() === '' || dirname(path) === path) return refused('choose a folder for this project first')
-  const made = makeFolder(path)
-  if (made) return refused(made)
-  const adopted = !projectOf(loadProjects(), path)
+  if (existsSync(path) && !isFolder(path)) return refused('that is a file, not a folder')
+  const file = loadProjects()
+  const adopted = !projectOf(file, path)
+  // Before the folder is made, which would stay in the other project.
+  const refusal = (adopted && rootClash(file, path)) || makeFolder(path)
+  if (refusal) return refused(refusal)
   if (adopted) {
-    const clash = rootClash(loadProjects(), path)
-    if (clash) return refused(clash)
     const added = await addFolder(path)
     if (!added.ok) return added
     if (name?.trim()) await renameProject(path, name)
@@ -34,13 +36,11 @@ export async function projectFromPaths(folder: string, paths: string[], name?: s
 }
 
 function makeFolder(path: string): string | undefined {
-  if (isFolder(path)) return undefined
   try {
     makeFolders(path)
     return undefined
   } catch (error) {
-    const { code, message } = error as NodeJS.ErrnoException
-    return code === 'EEXIST' ? 'that is a file, not a folder' : `could not make ${basename(path)}: ${message}`
+    return `could not make ${basename(path)}: ${(error as Error).message}`
   }
 }
 
