@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { folderWith, member, writeAt } from '../../../test/support/member.ts'
@@ -91,6 +91,15 @@ test('a first publish makes the cloud copy as it was chosen, and its link serves
   expect(await asked('/api/vault/rename')).toEqual([expect.objectContaining({ name: 'Field Notes' })])
   expect([...new Set(phases.map(({ phase }) => phase))]).toEqual(['saving', 'pushing', 'linking', 'checking', 'done'])
   expect(runtimeOf(notes)).toMatchObject({ status: 'ready', busy: false })
+})
+
+test('who changes their mind while the first push runs is heard', async () => {
+  const folder = await project('Secrets')
+  const publishing = publishToVault(folder, { publicLink: true })
+  await vi.waitFor(async () => expect(await asked('/api/projects/intent')).toHaveLength(1), 20_000)
+  expect(await setVisibility(folder, 'private')).toEqual({ ok: true, publicLink: false })
+  expect(await publishing).toMatchObject({ ok: true })
+  expect(await hostedAccess(folder)).toEqual({ publicLink: false })
 })
 
 test('an address that somebody else holds is given up, unless it came from a link', async () => {

@@ -1,21 +1,40 @@
 import { resolve } from 'node:path'
+import { refused } from '../../base/refused.ts'
 import { setVaultAccess } from '../cloud/vault-access.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { holdingCopy } from '../turns/holding-copy.ts'
 import { setHome } from './placement.ts'
 
 export type VisibilitySet =
   { ok: true; publicLink: boolean; changed?: true } | { ok: false; error: string; code?: string }
 
+const PUBLISH_MS = 15_000
+
 /** Switches a project between private and public, on the cloud or for when it is published. */
 export async function setVisibility(root: string, visibility: 'public' | 'private'): Promise<VisibilitySet> {
   const publicLink = visibility === 'public'
-  const repository = isPublished(resolve(root)) ? repoIdAt(root) : null
-  if (!repository) {
-    const kept = setHome(root, { ...projectOf(projectsNow(), root)?.home, publicLink })
-    return kept.ok ? { ok: true, publicLink, changed: true } : kept
+  const set = async () => {
+    const repository = hostedId(root)
+    return repository ? setOnCloud(repository, publicLink) : choose(root, publicLink)
   }
+  if (hostedId(root)) return set()
+  // A first push that is under way has read the choice already.
+  const chosen = await holdingCopy(root, set, PUBLISH_MS)
+  return chosen ?? refused('it is being saved or sent right now: say it again once that is done')
+}
+
+function hostedId(root: string): string | null {
+  return isPublished(resolve(root)) ? repoIdAt(root) : null
+}
+
+function choose(root: string, publicLink: boolean): VisibilitySet {
+  const kept = setHome(root, { ...projectOf(projectsNow(), root)?.home, publicLink })
+  return kept.ok ? { ok: true, publicLink, changed: true } : kept
+}
+
+async function setOnCloud(repository: string, publicLink: boolean): Promise<VisibilitySet> {
   const set = await setVaultAccess(repository, { publicLink })
   if (!set.ok) return set
   forgetVaultJwt(repository)
