@@ -7,6 +7,7 @@ import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import { makeFolders } from '../../base/make-folders.ts'
 import type { Refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
+import { textOfAnswer } from './ask-cloud.ts'
 import { clientHeaders } from './client-identity.ts'
 import { parseShareUrl, type ShareLink, vaultRouteOf, webLinkRefusal } from './share-links.ts'
 import { shareRead } from './share-read.ts'
@@ -74,7 +75,7 @@ export async function linkSave(
     return { ok: false, error: `no save named ${named.trim()}: give its number (from quarn log) or its id` }
   }
   const answer = await shareRead(share.slug, vaultRouteOf(share, 'history.json'))
-  const { revisions } = fieldsOf(await answer.text())
+  const { revisions } = fieldsOf(await textOfAnswer(answer))
   if (!answer.ok) return { ok: false, error: `the link's history could not be read (HTTP ${answer.status})` }
   const saves = Array.isArray(revisions) ? revisions.map(asFields) : []
   const revision = words(saves.find(({ number }) => Number(number) === Number(save))?.revision)
@@ -91,12 +92,12 @@ async function planned(
 ): Promise<Plan | Refused> {
   const route = `${vaultRouteOf(share, 'zip.json')}${revision ? `?at=${revision}` : ''}`
   let answer = await shareRead(share.slug, route)
-  let said = fieldsOf(await answer.text())
+  let said = fieldsOf(await textOfAnswer(answer))
   while (answer.status === 202 && said.code === 'planning') {
     onPlanning?.(plannedEntries(said))
     await wait(PLANNING_MS)
     answer = await shareRead(share.slug, route)
-    said = fieldsOf(await answer.text())
+    said = fieldsOf(await textOfAnswer(answer))
   }
   if (!answer.ok || said.ok !== true) return unplanned(answer.status, said)
   const archive = format === 'tar' ? asFields(said.tar) : said
@@ -180,7 +181,7 @@ async function download(
     const range: Record<string, string> = start > 0 && etag !== '' ? { range: `bytes=${start}-`, 'if-range': etag } : {}
     const answer = await shareRead(share.slug, address, { ...clientHeaders(), 'accept-encoding': 'identity', ...range })
     if (answer.status !== 200 && answer.status !== 206) {
-      const said = fieldsOf(await answer.text())
+      const said = fieldsOf(await textOfAnswer(answer))
       if (said.code === 'planning') onPlanning?.(plannedEntries(said))
       if (answer.status !== 202 || said.code !== 'planning' || planningWaits >= MOST_PLANNING_WAITS) {
         return refused(said, `the archive could not be read (HTTP ${answer.status})`)

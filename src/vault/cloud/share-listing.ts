@@ -1,4 +1,5 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
+import { textOfAnswer } from './ask-cloud.ts'
 import { parseShareUrl, vaultRouteOf, webLinkRefusal } from './share-links.ts'
 import { shareRead } from './share-read.ts'
 
@@ -48,7 +49,7 @@ export async function fetchShareIndex(link: string, revision?: string, level: Le
   if (level.depth !== undefined) query.set('depth', String(level.depth))
   try {
     const answer = await shareRead(share.slug, withQuery(vaultRouteOf(share, 'index.json'), query))
-    const text = await answer.text()
+    const text = await textOfAnswer(answer)
     if (!answer.ok) return unread(answer.status)
     const index = asFields(jsonOf(text))
     if (index.ok !== true || !Array.isArray(index.files)) {
