@@ -1,5 +1,14 @@
+import { InvalidArgumentError } from 'commander'
+
 /** Reads an option that names several things: "a,b", or said more than once. */
 export function listOption(text: string, before: string[] = []): string[] {
   const named = text.split(',').map(part => part.trim())
   return [...before, ...named.filter(Boolean)]
+}
+
+/** The same where no names would mean everything: a script whose variable is empty means nothing. */
+export function someOption(text: string, before?: string[]): string[] {
+  const named = listOption(text, before)
+  if (named.length === 0) throw new InvalidArgumentError('it names nothing.')
+  return named
 }

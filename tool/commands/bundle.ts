@@ -4,7 +4,7 @@ import { formatBytes, parseSize } from '../../src/base/sizes.ts'
 import { bundleClone, bundleCreate, bundleListHeads, bundleVerify, projectExport } from '../../src/vault/index.ts'
 import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
 import { drawProgress } from '../answers/progress-line.ts'
-import { listOption } from '../asked/list-option.ts'
+import { someOption } from '../asked/list-option.ts'
 import { inProject } from '../asked/project-named.ts'
 import { wholeNumber } from '../asked/whole-number.ts'
 
@@ -52,7 +52,7 @@ export function bundle(command: Command): void {
     .usage('create|memory [project] [options]\n       quarn bundle verify|heads|clone <file> [options]')
     .argument('<words...>')
     .option('-o, --output <file>', 'with create and memory: the file to write')
-    .option('--branches <a,b>', 'with create: only these branches', listOption)
+    .option('--branches <a,b>', 'with create: only these branches', someOption)
     .option('--since <save>', 'with create: the history from this save on', wholeNumber)
     .option('--split <size>', 'with create: in parts of this size, as in 700MB')
     .option('--into <folder>', 'with clone: the new project')

@@ -6,7 +6,7 @@ import { addFromLink, installFromVault, takeDownload } from '../../src/vault/ind
 import { managedRoot } from '../../src/vault/projects/project-names.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
 import { leftOutWords } from '../answers/left-out-words.ts'
-import { listOption } from '../asked/list-option.ts'
+import { someOption } from '../asked/list-option.ts'
 
 type Options = {
   into?: string
@@ -29,8 +29,8 @@ export function clone(command: Command): void {
     .option('--branch <branch>', 'start on this branch')
     .option('--at <save>', 'start at this save')
     .option('--all', 'with every file; else only its history and file list come, and `quarn pull` brings files')
-    .option('--folders <a,b>', 'with these folders', listOption)
-    .option('--files <x,y>', 'with these files', listOption)
+    .option('--folders <a,b>', 'with these folders', someOption)
+    .option('--files <x,y>', 'with these files', someOption)
     .option('-y, --yes', 'also more than the download limit')
     .addHelpText('after', '\nExample:\n  quarn clone plans --into ~/second --all')
     .action(async (project: string, options: Options) => {

@@ -9,7 +9,7 @@ import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
 import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
 import { erasedWords } from '../answers/erased-words.ts'
 import { leftOutWords } from '../answers/left-out-words.ts'
-import { listOption } from '../asked/list-option.ts'
+import { someOption } from '../asked/list-option.ts'
 import { type Asked, inProjectWith } from '../asked/project-named.ts'
 import { tellingOfClashes } from '../steps/new-clashes.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
@@ -30,11 +30,11 @@ export function pull(command: Command): void {
     .usage('[project] [save] [options]')
     .argument('[words...]')
     .option('--all', 'every file, into a copy that holds none or only some')
-    .option('--folders <a,b>', 'only these folders, into such a copy', listOption)
-    .option('--files <x,y>', 'only these files, into such a copy', listOption)
+    .option('--folders <a,b>', 'only these folders, into such a copy', someOption)
+    .option('--files <x,y>', 'only these files, into such a copy', someOption)
     .option('--changed', 'only what the save named changed')
-    .option('--only <a,b>', 'only these files and folders of the save', listOption)
-    .option('--extract <a,b>', 'write these outside the project instead, which stays as it is', listOption)
+    .option('--only <a,b>', 'only these files and folders of the save', someOption)
+    .option('--extract <a,b>', 'write these outside the project instead, which stays as it is', someOption)
     .option('--to <folder>', 'with --extract: where to')
     .option('-y, --yes', 'also more than the download limit')
     .addHelpText('after', '\nExample:\n  quarn pull plans --folders drawings,notes')

@@ -3,7 +3,7 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import { bringBackNow, pushNow, pushTo, settleFirstPush, waitForVerdict } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, type Lines, refuseCall, shown } from '../answers/answer.ts'
-import { listOption } from '../asked/list-option.ts'
+import { someOption } from '../asked/list-option.ts'
 import { type Asked, inProject } from '../asked/project-named.ts'
 import { tellingOfClashes } from '../steps/new-clashes.ts'
 import { type Placing, publish } from '../steps/publish.ts'
@@ -28,10 +28,10 @@ export function push(command: Command): void {
     .option('--wait', 'until the vault has merged what it took')
     .option('--settle-first', 'bring what others changed too beside your files, before anything is sent')
     .option('--to <branch>', 'save what has changed onto another branch, and stay on this one')
-    .option('--only <a,b>', 'with --to: only these files', listOption)
+    .option('--only <a,b>', 'with --to: only these files', someOption)
     .option('-m, --message <text>', 'with --to: what that save is about')
     .option('--revert', 'with --to: take the changes back here')
-    .option('--bring-back <a,b>', 'also these files, which were erased from the history', listOption)
+    .option('--bring-back <a,b>', 'also these files, which were erased from the history', someOption)
     .option('--team <team>', 'at the first push: the team it goes to')
     .option('--public', 'at the first push: anyone with the link may open it')
     .option('--region <code>', 'at the first push: where it is kept')
