@@ -47,6 +47,7 @@ test.each([
   ['a name that none has', ['pumps'], '.', 'no project is named pumps (did you mean Pump?)'],
   ['the name that only the first copy had', ['big'], '.', 'no project is named big (did you mean "big (second)"?)'],
   ['no name, outside of all', [], '.', 'in no project'],
+  ['an empty name', ['pump', ''], '.', 'one of the names is empty'],
 ])('%s is not guessed at', (_, words, here, why) => {
   expect(projectFor(words, join(work, here), true)).toContain(why)
 })

@@ -76,6 +76,8 @@ async function onlyWhenFound(found: Asked | string, work: (asked: Asked) => Prom
 
 /** The project that the words ask for, or why there is none. */
 export function projectFor(words: string[], here = process.cwd(), paths = false): Asked | string {
+  // A script whose variable is empty does not mean the whole folder.
+  if (paths && words.includes('')) return 'one of the names is empty: name a file, or . for all of them'
   const [first, ...rest] = words
   const around = projectAround(here)
   const isPath = paths && around !== undefined && first !== undefined && isPathHere(first, around, here)
