@@ -36,6 +36,11 @@ export function isInFolder(path: string, folder: string, platform: NodeJS.Platfo
   return key === above || key.startsWith(above.endsWith(separator) ? above : above + separator)
 }
 
+/** Where a path is once the folder was moved; one outside it stays where it is. */
+export function movedAlong(path: string, from: string, to: string): string {
+  return isInFolder(path, from) ? to + path.slice(from.length) : path
+}
+
 function foldsCase(platform: NodeJS.Platform): boolean {
   return platform === 'win32' || platform === 'darwin'
 }

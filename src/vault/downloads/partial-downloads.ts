@@ -7,7 +7,7 @@ import { readJsonOr } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
 import { moveFolder, replaceFile } from '../../base/replace-file.ts'
 import { systemProgram } from '../../base/system-program.ts'
-import { pathKey } from '../../install/path-key.ts'
+import { isInFolder, movedAlong, pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import type { RefusedClone } from '../engine/from-above.ts'
 import { sizeOnDisk } from './size-on-disk.ts'
@@ -63,6 +63,18 @@ export function rememberPartial(entry: PartialDownload): void {
 export function forgetPartial(path: string): void {
   if (readPartials().some(entry => isSame(entry.path, path)))
     changePartials(list => list.filter(entry => !isSame(entry.path, path)))
+}
+
+/** Knows what was set aside in a folder that was moved by where it is now. */
+export function movePartials(from: string, to: string): void {
+  if (!readPartials().some(({ path }) => isInFolder(path, from))) return
+  changePartials(list =>
+    list.map(({ project, ...entry }) => ({
+      ...entry,
+      path: movedAlong(entry.path, from, to),
+      ...(project !== undefined && { project: movedAlong(project, from, to) }),
+    })),
+  )
 }
 
 /** What a folder set aside was recorded to hold. */

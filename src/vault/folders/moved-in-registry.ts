@@ -1,18 +1,23 @@
 import { existsSync } from 'node:fs'
+import { movedAlong } from '../../install/path-key.ts'
+import { movePartials } from '../downloads/partial-downloads.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, type ProjectsSaved, projectsNow, saveProjects } from '../projects/projects-file.ts'
-import { isInside } from './root-clash.ts'
+import { movePins } from '../tags/save-pins.ts'
 
-/** Lists a project, and those inside it, at the place where its folder is now. */
+/** Lists a project, and those inside it, at the place where its folder is now, with all that is kept here by its place. */
 export function movedInRegistry(from: string, to: string): ProjectsSaved {
-  // A project inside it moved along.
-  const placeNow = (path: string) => (path === from || isInside(path, from) ? to + path.slice(from.length) : path)
   const file = loadProjects()
-  for (const record of file.projects) record.path = placeNow(record.path)
-  if (file.lastOpen) file.lastOpen = { path: placeNow(file.lastOpen.path) }
-  return saveProjects(file)
+  for (const record of file.projects) record.path = movedAlong(record.path, from, to)
+  if (file.lastOpen) file.lastOpen = { path: movedAlong(file.lastOpen.path, from, to) }
+  const saved = saveProjects(file)
+  if (saved.ok) {
+    movePins(from, to)
+    movePartials(from, to)
+  }
+  return saved
 }
 
 /**

@@ -3,7 +3,9 @@ import { cp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { readPartials, rememberPartial } from '../downloads/partial-downloads.ts'
 import { loadProjects, resetForTests } from '../projects/projects-file.ts'
+import { changeProjectPins, projectPins } from '../tags/save-pins.ts'
 import { resetForTests as stopWatching } from '../watching/folder-watch.ts'
 import { registerProject } from './register.ts'
 import { relocateProject } from './relocate-project.ts'
@@ -27,6 +29,9 @@ test('a project that moves to another drive is listed there before its old folde
   mkdirSync(join(from, '.quarn'), { recursive: true })
   writeFileSync(join(from, 'a.txt'), 'one')
   registerProject(from, 'Plans')
+  changeProjectPins(from, { op: 'toggle', sig: 'a1', by: 'person', who: 'you' })
+  const aside = '.quarn/velloran-set-aside/a1-b2'
+  rememberPartial({ path: join(from, aside), kind: 'set-aside', project: from, repository: '', bytes: 1, at: 1 })
 
   const place = vi.mocked(renameSync).getMockImplementation()!
   vi.mocked(renameSync).mockImplementation((path, target) => {
@@ -46,6 +51,8 @@ test('a project that moves to another drive is listed there before its old folde
   expect(await relocateProject(from, to)).toEqual({ ok: true, path: to })
   expect(listed).toEqual([to])
   expect([existsSync(from), readFileSync(join(to, 'a.txt'), 'utf8')]).toEqual([false, 'one'])
+  expect(projectPins(to).pins).toHaveLength(1)
+  expect(readPartials()).toMatchObject([{ path: join(to, aside), project: to }])
 })
 
 test('a project whose copying to another drive fails stays, and so does one of a like name', async () => {

@@ -2,7 +2,7 @@ import { type FSWatcher, mkdirSync, watch } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
-import { pathKey } from '../../install/path-key.ts'
+import { isInFolder, movedAlong, pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 
 const PINS_FILE = 'pins.json'
@@ -54,6 +54,20 @@ export function changeProjectPins(root: string, change: PinChange): PinsAnswer {
     answer = { ok: true, pins }
   })
   return answer
+}
+
+/** Keeps the pins of a folder's projects when it was moved. */
+export function movePins(from: string, to: string): void {
+  const isThere = (key: string) => isInFolder(key, from)
+  if (!Object.keys(read().projects).some(isThere)) return
+  try {
+    withFileLock(pinsFile(), () => {
+      const moved = Object.entries(read().projects).map(([key, pins]) => [keyOf(movedAlong(key, from, to)), pins])
+      writeJsonAtomic(pinsFile(), { v: 1, projects: Object.fromEntries(moved) } satisfies PinsFile)
+    })
+  } catch (error) {
+    console.warn(`[pins] the pins of ${to} could not be kept: ${(error as Error).message}`)
+  }
 }
 
 /** The change that the page asks for, or null when it is none. */
