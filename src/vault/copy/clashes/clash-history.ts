@@ -54,15 +54,17 @@ export type ClashesWithSaves = { open: Row[]; settled: Row[]; read: number; more
 /** The open clashes of a project and, when asked, its past ones. */
 export async function superposedClashes(root: string, options: ClashHistoryOptions = {}): Promise<ClashHistory> {
   const { open, settled, read, more } = await clashesWithSaves(root, options)
-  const [openClashes, past] = await Promise.all([label(root, open), label(root, settled)])
+  const [openClashes, past] = await Promise.all([label(root, await withSince(root, open)), label(root, settled)])
   return { ok: true, open: openClashes, settled: past, read, more }
 }
 
-/** The same without the labels of the sides, which take more reads than all the rest. */
+/** The same without what takes a read for each clash: the labels of its sides, and what became of its path since. */
 export async function clashesWithSaves(root: string, options: ClashHistoryOptions = {}): Promise<ClashesWithSaves> {
   const only = options.path?.replaceAll('\\', '/').replace(/^\.\//, '')
   const considered = (path: string) => only === undefined || path === only
-  const open = await openRows(root, considered)
+  const open = Object.entries(readSuperposed(root).paths).flatMap(([path, { kept, versions, since }]): Row[] =>
+    considered(path) ? [{ path, kept, versions, opened: null, settled: null, ...(since && { since }) }] : [],
+  )
   const past = options.all
     ? await pastRows(root, considered, options)
     : { opened: new Map(), settled: [], read: 0, more: false }
@@ -70,12 +72,11 @@ export async function clashesWithSaves(root: string, options: ClashHistoryOption
   return { open, settled: past.settled.reverse(), read: past.read, more: past.more }
 }
 
-async function openRows(root: string, considered: (path: string) => boolean): Promise<Row[]> {
+function withSince(root: string, open: Row[]): Promise<Row[]> {
   const swaps = readSwaps(root)
-  const entries = Object.entries(readSuperposed(root).paths).filter(([path]) => considered(path))
-  return fewAtATime(entries, READS_AT_ONCE, async ([path, { kept, versions, since }]) => {
-    const became = since ?? (swaps.paths[path]?.at ? null : await sinceOf(root, path, kept))
-    return { path, kept, versions, opened: null, settled: null, ...(became ? { since: became } : {}) }
+  return fewAtATime(open, READS_AT_ONCE, async row => {
+    const since = row.since ?? (swaps.paths[row.path]?.at ? null : await sinceOf(root, row.path, row.kept))
+    return since ? { ...row, since } : row
   })
 }
 
