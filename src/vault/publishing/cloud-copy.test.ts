@@ -7,6 +7,7 @@ import { member, writeAt } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { fetchShareIndex } from '../cloud/share-listing.ts'
+import { readPartials, rememberPartial } from '../downloads/partial-downloads.ts'
 import { kelm } from '../engine/kelm.ts'
 import { setViewRules } from '../history/view-rules-file.ts'
 import { myRung } from '../projects/access.ts'
@@ -138,12 +139,15 @@ test('a project is published anew with its history set aside, and goes on being 
   expect(await republishFresh(folder)).toMatchObject({ ok: false, error: expect.stringContaining('newer') })
   writeFileSync(list, listed)
   expect(repoIdOf(folder)).toBe(id)
+  const aside = join(folder, '.quarn/velloran-set-aside/a1-b2')
+  rememberPartial({ path: aside, kind: 'set-aside', project: folder, repository: id, bytes: 1, at: 1 })
   const anew = await republishFresh(folder, { publicLink: true })
   expect(anew).toMatchObject({ ok: true, previousId: id, publicLink: true })
   expect(repoIdOf(folder)).not.toBe(id)
   expect(anew.ok && anew.url).not.toBe(url)
   expect(loadProjects().slugs?.[id], "another copy's address").toEqual(expect.any(String))
   expect(anew.archivedHistory && existsSync(join(anew.archivedHistory, 'id'))).toBe(true)
+  expect(readPartials()).toMatchObject([{ path: join(anew.archivedHistory!, 'velloran-set-aside/a1-b2') }])
   expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
   // As if the last one had been cut short after it had set the history aside.
   rmSync(join(folder, '.quarn'), { recursive: true })

@@ -10,6 +10,7 @@ import { keptOrigins } from '../cloud/origins.ts'
 import type { PublishIntent } from '../cloud/publish-intent.ts'
 import { checkSignIn, clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { liftSwaps } from '../copy/record/lift-swaps.ts'
+import { movePartials } from '../downloads/partial-downloads.ts'
 import { fullDriveRefusal } from '../engine/free-space.ts'
 import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -176,7 +177,7 @@ async function comeBack(
 ): Promise<Refused> {
   await deleteFolder(join(root, DOT))
   if (!archivedHistory) return refusal
-  await moveOut(archivedHistory, join(root, DOT))
+  await moveHistory(archivedHistory, join(root, DOT))
   const file = loadProjects()
   const record = projectOf(file, root)
   if (record) {
@@ -200,7 +201,7 @@ async function leaveOldCopy({ path: root, name, repoId }: ProjectRecord): Promis
     const archivedHistory = existsSync(history) ? await archive(history) : null
     const forgotten = forgetCloudCopy(root, previousId)
     if (forgotten.ok) return { previousId, archivedHistory }
-    if (archivedHistory) await moveOut(archivedHistory, history)
+    if (archivedHistory) await moveHistory(archivedHistory, history)
     return forgotten
   } catch (error) {
     return { ok: false, error: `the history of ${name} could not be set aside: ${(error as Error).message}` }
@@ -215,8 +216,14 @@ async function archive(history: string): Promise<string> {
   const place = join(archives, freeName(archives, `${basename(join(history, '..'))}-${time}`))
   mkdirSync(place)
   const moved = join(place, DOT)
-  await moveOut(history, moved)
+  await moveHistory(history, moved)
   return moved
+}
+
+/** What was set aside in the copy lies in there, too. */
+async function moveHistory(from: string, to: string): Promise<void> {
+  await moveOut(from, to)
+  movePartials(from, to)
 }
 
 function forgetCloudCopy(root: string, previousId: string | null): ProjectsSaved {
