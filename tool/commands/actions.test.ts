@@ -25,8 +25,17 @@ test('the run that was shown is approved and no other, also on a branch called "
   const anns = atTerminal('Ann', ann.env)
   const shown = await anns.refused(`actions ${id} approve build --branch default`)
   expect(shown).toContain('  $ make\nwith the inputs:\n  what=for default\n')
+
+  // Meanwhile the run got other inputs.
+  const list = `/v1/repositories/${id}/runs`
+  const changed = JSON.stringify((await ask(his, 'GET', list)).json).replace('for default', 'for ben')
+  await cloud.rule({ path: list, times: 1 })
+  await cloud.rule({ path: list, times: 1, status: 200, json: JSON.parse(changed) })
+  const refused = await anns.refused(`actions ${id} approve build --branch default --yes`)
+  expect(refused).toContain('another run of build waits by now: look at that one first')
+
   await anns.quarn(`actions ${id} approve build --branch default --yes`)
-  const { runs } = (await ask(his, 'GET', `/v1/repositories/${id}/runs`)).json as { runs: Json[] }
+  const { runs } = (await ask(his, 'GET', list)).json as { runs: Json[] }
   const needed = runs.map(({ branch_name, current }) => [branch_name, ((current as Json).approval as Json).needed])
   expect(Object.fromEntries(needed)).toEqual({ default: false, main: true })
 })
