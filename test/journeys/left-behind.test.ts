@@ -44,6 +44,17 @@ test('whoever deleted a folder and saved so is told which save still has it', as
   expect(existsSync(join(ann.home, 'pump', 'drawings', 'a.txt'))).toBe(true)
 }, 60_000)
 
+test('a file is not told as restored while a folder has its place', async () => {
+  const ann = atTerminal('Ann')
+  const plan = join(ann.home, 'pump', 'plan.txt')
+  writeAt(plan, 'pump\n')
+  await ann.quarn('init pump')
+  rmSync(plan)
+  writeAt(join(plan, 'new.txt'), 'new\n')
+  for (const path of ['plan.txt', '.'])
+    expect(await ann.refused(`restore pump ${path}`)).toContain('plan.txt is a folder now')
+}, 60_000)
+
 test('a new project names what its first save leaves out', async () => {
   const ann = atTerminal('Ann')
   writeAt(join(ann.home, 'site', 'package.json'), '{}')

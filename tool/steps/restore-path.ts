@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { statAt } from '../../src/base/stat-at.ts'
 import { isErasedAt } from '../../src/vault/copy/record/file-at.ts'
 import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
@@ -15,7 +16,7 @@ import {
   vaultPosition,
 } from '../../src/vault/index.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { advise, answer, count, shown } from '../answers/answer.ts'
+import { advise, answer, count, refuse, shown } from '../answers/answer.ts'
 import { erasedWords } from '../answers/erased-words.ts'
 import { isFolder } from '../asked/is-folder.ts'
 import type { Asked } from '../asked/project-named.ts'
@@ -72,8 +73,10 @@ function savedWords(root: string, position: Position | null): string {
 async function undoChanges({ root }: Asked, folder: string): Promise<void> {
   const status = await projectStatus(root)
   if (!status.ok) return answer(status, () => [])
-  const isWithin = (path: string) => folder === '.' || path.startsWith(`${folder}/`)
+  const isWithin = (path: string) => folder === '.' || path === folder || path.startsWith(`${folder}/`)
   const gone = status.files.flatMap(({ rel, change, from }) => (change === 'D' ? [rel] : (from ?? []))).filter(isWithin)
+  const taken = gone.find(path => statAt(join(root, path))?.isDirectory())
+  if (taken) return refuse(`${shown(taken)} is a folder now: move it away, then restore the file`)
   const got = gone.length > 0 ? await getPaths(root, highestMissing(root, gone)) : undefined
   if (got && !got.ok) return answer(got, () => [])
   const edited = status.files.filter(({ rel, change, from }) => change === 'M' && from === undefined && isWithin(rel))
