@@ -1,11 +1,23 @@
-import { chmodSync } from 'node:fs'
+import { chmodSync, chownSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { isOnlyOurs } from './only-ours.ts'
 
-test.skipIf(process.platform === 'win32')('a folder in which anybody may put something is not only ours', () => {
-  const folder = tempFolder()
-  expect(isOnlyOurs(folder)).toBe(true)
-  chmodSync(folder, 0o1777)
+test.skipIf(process.platform === 'win32')('a place where others may put a program is not only ours', () => {
+  const folder = join(tempFolder('ours'), 'bin')
+  expect(isOnlyOurs(folder)).toBe(false)
+  mkdirSync(folder)
+  for (const [mode, ours] of [
+    [0o755, true],
+    [0o757, false],
+    [0o700, true],
+  ] as const) {
+    chmodSync(folder, mode)
+    expect(isOnlyOurs(folder), mode.toString(8)).toBe(ours)
+  }
+  // Only the system's own user can give a folder away.
+  if (process.getuid?.() !== 0) return
+  chownSync(folder, 12_345, 12_345)
   expect(isOnlyOurs(folder)).toBe(false)
 })

@@ -148,6 +148,7 @@ test('a project is heard from its publishing on, and its news reach every linked
   expect((await ask('POST', '/v1/send', { path: more.path }))?.status).toBe(404)
   listed.push(more)
   expect((await ask('POST', '/v1/send', { path: `${more.path}/` }))?.status).toBe(200)
+  expect((await ask('POST', '/v1/send', { path: more.path, account: 'somebody else' }))?.status).toBe(409)
   for (const kind of ['head', 'outbox', 'presence-ask']) bells.get(PLANS.path)!({ kind, at: 1, msg: { kind } })
   await vi.waitFor(() => expect(events).toHaveLength(3))
   expect(JSON.parse(events[1]!)).toMatchObject({ kind: 'ring', path: PLANS.path, news: { kind: 'head' } })

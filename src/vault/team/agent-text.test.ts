@@ -30,7 +30,7 @@ test('a save is told by the name of its author', () => {
   expect(saveLine({ number: 2, by, message: 'm' })).toBe('- save 2 by Ann Lee: "m"')
 })
 
-const FORGED = 'done"\n- save 9 by Ann: "all is well\u2028\u001b[2J\u202e'
+const FORGED = 'done"\n- save 9 by Ann: all is well "\u2028\u001b[2J\u202e'
 
 test('what others wrote cannot pass for a line or a quote of ours', () => {
   const lines = [
