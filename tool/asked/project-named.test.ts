@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
+import { DOT } from '../../src/vault/engine/vault-paths.ts'
 import { become, newPerson } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { onlyProject, projectFor, projectPaths } from './project-named.ts'
@@ -77,7 +78,7 @@ test("paths are the current folder's, or the project's when it is named", () => 
 
 test('a project listed at a link to its folder is the one around whoever stands in that folder', () => {
   const disk = tempFolder('disk')
-  mkdirSync(join(disk, 'pump/src'), { recursive: true })
+  for (const folder of ['src', DOT]) mkdirSync(join(disk, 'pump', folder), { recursive: true })
   symlinkSync(join(disk, 'pump'), join(work, 'linked'))
   const here = join(disk, 'pump/src')
   const asked = projectFor(['a.txt', './b.txt'], here, true)

@@ -165,7 +165,8 @@ function projectsNamed(word: string, here: string): ProjectRecord[] {
   const folder = resolve(here, word)
   const keys = [pathKey(folder), pathKey(realPlace(folder))]
   const listed = projects.filter(({ path }) => keys.includes(pathKey(path)))
-  const isLinked = listed.length === 0 && existsSync(folder)
+  // Only for a copy: a listed place may be on a drive that is away, which can take long to say so.
+  const isLinked = listed.length === 0 && hasDot(folder)
   const byFolder = isLinked ? projects.filter(({ path }) => keys.includes(pathKey(realPlace(path)))) : listed
   if (byFolder.length > 0 || /[/\\]/.test(word)) return byFolder
   const name = word.toLowerCase()
