@@ -4,6 +4,7 @@ import { SIGN_IN_FIRST } from '../cloud/vault-requests.ts'
 import { signInKnown } from '../cloud/vault-tokens.ts'
 import type { Position } from '../engine/history-records.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { cutKelm } from '../engine/scrub.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { goneOnVault } from '../projects/gone-on-vault.ts'
 import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
@@ -86,7 +87,7 @@ async function judge(root: string, position: Position, onVault: Awaited<ReturnTy
   if ('why' in onVault) {
     // Who is signed in and gets no token is not on the project.
     const error = onVault.why === SIGN_IN_FIRST && signInKnown() ? KEPT_OFF_WORDS : onVault.why
-    return { state: (await vaultReachable(root)) ? 'failed' : 'offline', error: error.slice(0, 200) }
+    return { state: (await vaultReachable(root)) ? 'failed' : 'offline', error: cutKelm(error, 0, 200) }
   }
   if ((onVault.status === 404 || onVault.status === 410) && (await goneOnVault(root))) {
     markRemoteGone(root, askedAt)
