@@ -8,6 +8,7 @@ import {
   projectParentCounts,
   projectTagCounts,
   projectTagMarks,
+  refreshProjectTags,
   sendWaitingTags,
 } from '../../src/vault/index.ts'
 import type { TagQuery } from '../../src/vault/tags/filter-tags.ts'
@@ -66,6 +67,7 @@ async function read(asked: Asked, options: Options): Promise<void> {
   const { root, rest } = asked
   const [prefix, ...more] = projectPaths(asked, rest)
   if (more.length > 0) return refuseCall('one folder at a time')
+  if (options.fresh) await refreshProjectTags(root)
   if (options.send) {
     answer(await sendWaitingTags(root), ({ sent, left }) => [
       left > 0 ? `${count(left, 'change')} still wait` : `${count(sent, 'change')} sent`,
@@ -86,7 +88,7 @@ async function read(asked: Asked, options: Options): Promise<void> {
     ])
   } else if (prefix !== undefined || QUERY.some(field => options[field] !== undefined)) {
     const query: TagQuery = { ...queryIn(options), ...(prefix && prefix !== '.' && { prefix }) }
-    answer(await filterProjectTags(root, query, { fresh: options.fresh === true }), ({ answer: found }) => [
+    answer(await filterProjectTags(root, query), ({ answer: found }) => [
       ...found.folders.map(folder => `${shown(folder.path)}/: ${tagWords(folder)}`),
       ...found.files.map(file => `${shown(file.path)}${tagWords(file) && `: ${tagWords(file)}`}`),
       found.files.length + found.folders.length === 0 ? nothingWords(root, prefix) : undefined,
