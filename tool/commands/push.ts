@@ -63,7 +63,10 @@ function unfitOptions({ root, project }: Asked, options: Options): string | unde
 
 async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
   const forUs = wait || bringBack ? undefined : await pushThroughService(asked.root)
-  if (forUs) return answer(forUs, ({ outcome }) => (outcome ? sentWords({ outcome }) : GOES_ON))
+  if (forUs) {
+    answer(forUs, ({ outcome }) => (outcome ? sentWords({ outcome }) : GOES_ON))
+    return adviseOn(forUs, asked)
+  }
   const sent = await (bringBack ? bringBackNow(asked.root, bringBack) : pushNow(asked.root))
   const verdict = wait && sent.accepted && sent.save ? await waitForVerdict(asked.root, sent.save) : undefined
   answer({ ...sent, verdict }, () => [

@@ -24,8 +24,16 @@ export function adviseOn(given: Answer & { code?: string; rung?: string | null }
   if (given.error?.endsWith('changed here and on the other side')) advise(waitingMergeWords(project.name))
   if (given.error?.endsWith('list its blocks and stage them again'))
     advise(`  quarn diff ${shellWord(project.name)} --blocks`)
+  if (/ erased from history/.test(given.error ?? '')) advise(erasedAdvice(project.name))
   // A save that was killed leaves its files staged.
   if (/^save first: |staged state/.test(given.error ?? '')) advise(`  quarn commit ${shellWord(project.name)}`)
+}
+
+function erasedAdvice(name: string): string[] {
+  return [
+    `  take them away here, too:  quarn pull ${shellWord(name)}`,
+    `  or have them for everybody again:  quarn push ${shellWord(name)} --bring-back <path>`,
+  ]
 }
 
 /** What was to be sent is sent after the sign-in; anything else is asked for again. */
