@@ -48,12 +48,13 @@ async function restoreOne(asked: Asked, path: string, save: string): Promise<voi
     advise(`  the whole project as at save ${path}: quarn restore --save ${path.replace('#', '')}`)
   }
   const isOutside = 'code' in restored && restored.code === 'out_of_view'
-  if (isOutside) {
-    const how = `quarn sparse-checkout ${shellWord(asked.project.name)} add ${shellWord(path)}`
-    advise(`\`${how}\` takes it in, and then it can be restored`)
-  } else if (!restored.ok && (await pathKinds(asked.root, [path]))?.has(path) === false)
-    await adviseEarlier(asked, path)
+  if (isOutside) advise(`${takesIn(asked, path)}, and then it can be restored`)
+  else if (!restored.ok && (await pathKinds(asked.root, [path]))?.has(path) === false) await adviseEarlier(asked, path)
   adviseOn(restored, asked)
+}
+
+function takesIn({ project }: Asked, path: string): string {
+  return `\`quarn sparse-checkout ${shellWord(project.name)} add ${shellWord(path)}\` takes it in`
 }
 
 /** Who deleted something and saved so may not know which save still has it. */
@@ -70,13 +71,17 @@ function savedWords(root: string, position: Position | null): string {
 }
 
 /** Takes back what has happened to a folder since the last save; new files stay, and moved ones where they are now. */
-async function undoChanges({ root }: Asked, folder: string): Promise<void> {
+async function undoChanges(asked: Asked, folder: string): Promise<void> {
+  const { root } = asked
   const status = await projectStatus(root)
   if (!status.ok) return answer(status, () => [])
   const isWithin = (path: string) => folder === '.' || path === folder || path.startsWith(`${folder}/`)
   const gone = status.files.flatMap(({ rel, change, from }) => (change === 'D' ? [rel] : (from ?? []))).filter(isWithin)
   const taken = gone.find(path => statAt(join(root, path))?.isDirectory())
   if (taken) return refuse(`${shown(taken)} is a folder now: move it away, then restore the file`)
+  // A folder that is missing without having been deleted.
+  if (gone.length === 0 && !existsSync(join(root, folder)))
+    return refuse(`${shown(folder)} is outside what this copy keeps: ${takesIn(asked, folder)}`)
   const got = gone.length > 0 ? await getPaths(root, highestMissing(root, gone)) : undefined
   if (got && !got.ok) return answer(got, () => [])
   const edited = status.files.filter(({ rel, change, from }) => change === 'M' && from === undefined && isWithin(rel))
