@@ -1,6 +1,6 @@
 import { type ExecFileException, execFile } from 'node:child_process'
 import { startable } from './find-kelm.ts'
-import { type KelmResult, notRun, type ReadyInvocation } from './kelm-result.ts'
+import { BROKEN_OFF, type KelmResult, notRun, type ReadyInvocation } from './kelm-result.ts'
 
 const OUTPUT_MOST = 8 * 1024 ** 2
 
@@ -14,7 +14,8 @@ export function childRun(invocation: ReadyInvocation, cwd: string, timeoutMs: nu
       const out = stdout + stderr
       // An engine that is stopped after its time may still end with status 0.
       if (!error) return answer({ ok: !child.killed, out })
-      answer({ ok: false, out: withMintError(out || notStarted(error), invocation.mintError) })
+      const last = error.signal && !child.killed ? `${BROKEN_OFF}\n` : ''
+      answer({ ok: false, out: withMintError(out + last || notStarted(error), invocation.mintError) })
     })
   })
   // Arguments that no process can be given, too many among them, are refused by throwing.

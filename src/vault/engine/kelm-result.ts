@@ -5,6 +5,9 @@ export type KelmResult = {
   out: string
 }
 
+/** The last word of an engine that ended in the middle of a run, as one does that the system stops for want of memory. */
+export const BROKEN_OFF = 'kelm stopped before it answered'
+
 /** A run that came to nothing before the engine could say why. */
 export function notRun(error: unknown): KelmResult {
   return { ok: false, out: error instanceof Error ? error.message : String(error) }

@@ -1,7 +1,7 @@
 import { connect, type Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { lineCutter } from '../../base/line-cutter.ts'
-import type { KelmResult } from './kelm-result.ts'
+import { BROKEN_OFF, type KelmResult } from './kelm-result.ts'
 import { ownPipe } from './pipe-address.ts'
 import type { ResidentOptions } from './resident-pool.ts'
 import { DONE_MARK, doneStatus } from './resident-process.ts'
@@ -43,10 +43,7 @@ export function pipeCall(
       const bound = once === true ? connected : once && heard
       settle(bound ? { ok: false, out: textWith([why]) } : undefined)
     }
-    const timer = setTimeout(
-      () => breakOff(`kelm stopped before it answered (over ${Math.round(timeoutMs / 1000)} s)`),
-      timeoutMs,
-    )
+    const timer = setTimeout(() => breakOff(`${BROKEN_OFF} (over ${Math.round(timeoutMs / 1000)} s)`), timeoutMs)
     const watch = setInterval(async () => {
       if (await isAwake(address)) return
       asleep = address

@@ -1,7 +1,7 @@
 import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
-import type { KelmResult, RingRecord } from './kelm-result.ts'
+import { BROKEN_OFF, type KelmResult, type RingRecord } from './kelm-result.ts'
 import { lockedProjects } from './locked-links.ts'
 import {
   endCall,
@@ -231,7 +231,7 @@ function loseResident(resident: Resident, outOfTime = false): void {
   if (busy?.status !== undefined) endCall(resident, busy)
   else if (busy && (busy.once === true || (busy.once && busy.told))) {
     const after = outOfTime ? ` (over ${Math.round(busy.timeoutMs / 1000)} s)` : ''
-    busy.settle({ ok: false, out: `${textOf(busy)}kelm stopped before it answered${after}\n` })
+    busy.settle({ ok: false, out: `${textOf(busy)}${BROKEN_OFF}${after}\n` })
   } else busy?.settle(undefined)
   for (const call of resident.queue.splice(0)) call.settle(undefined)
 }

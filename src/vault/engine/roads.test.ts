@@ -119,6 +119,13 @@ describe('a run that cannot go on', () => {
     expect(await kelm(root, ['push'])).toEqual({ ok: false, out: 'kelm stopped before it answered\n' })
   })
 
+  test('says so when the system ended the engine', async () => {
+    process.env.VELLORAN_KELM_DIR = scriptedKelm(`process.kill(process.pid, 'SIGKILL'); await sleep(5000)`)
+    take('child')
+    for (const run of [kelm, kelmStream])
+      expect((await run(newCopy(), ['sync'], { offline: true })).out.trim()).toBe('kelm stopped before it answered')
+  })
+
   test.each(['child', 'resident', 'pipe'] as const)('is stopped after its time: %s', async road => {
     const root = newCopy()
     setRunToken(root, TOKEN)

@@ -2,8 +2,9 @@ import { updateRequired } from '../cloud/client-floor.ts'
 import { heldOpenWords, STACK_LINE } from './held-open.ts'
 import { detailSaid, ERROR_MARK, OLDER_FORMAT_WORDS } from './older-saves.ts'
 
-/** What every online run tells first, also when it fails then. */
-const VAULTS_NEWEST = /^Remote latest revision is [0-9a-f]{64}\s*$/gim
+/** What online runs tell first, also when they fail then. */
+const BEGINNING =
+  /^(?:Remote latest revision is [0-9a-f]{64}|\d+ revision\(s\) ahead of remote|Pushing \d+ fragment\(s\))\s*$/gim
 
 /** The engine's error text as one line for a person. */
 export function scrubKelm(text: string): string {
@@ -15,7 +16,7 @@ export function scrubKelm(text: string): string {
 export function cutKelm(text: string, start: number, end?: number): string {
   const tooOld = updateRequired()
   if (tooOld && text.includes(tooOld.message)) return `${tooOld.message} ${tooOld.how}`
-  return scrubKelm(text.replace(VAULTS_NEWEST, '')).slice(start, end).trim()
+  return scrubKelm(text.replace(BEGINNING, '')).slice(start, end).trim()
 }
 
 function plainLines(text: string): string[] {

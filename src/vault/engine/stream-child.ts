@@ -7,7 +7,7 @@ import type { Readable } from 'node:stream'
 import { type LineCutter, lineCutter } from '../../base/line-cutter.ts'
 import { errorLineCutter } from './error-lines.ts'
 import { startable } from './find-kelm.ts'
-import { type KelmResult, notRun, type ReadyInvocation, type RingRecord } from './kelm-result.ts'
+import { BROKEN_OFF, type KelmResult, notRun, type ReadyInvocation, type RingRecord } from './kelm-result.ts'
 import { lineTail } from './line-tail.ts'
 import { OVER_LIMIT, type StopOptions, streamStops } from './stream-stops.ts'
 
@@ -48,11 +48,11 @@ export function streamChild(root: string, invocation: ReadyInvocation, run: Run)
     }
     listen(child.stdout, output)
     listen(child.stderr, errors)
-    child.on('close', code => {
+    child.on('close', (code, signal) => {
       output.end()
       errors.end()
       const reason = stops.end()
-      if (reason) tail.add(reason)
+      if (reason || signal) tail.add(reason ?? BROKEN_OFF)
       if (code !== 0 && invocation.mintError && tail.has(/not authenticated/i)) tail.add(`(${invocation.mintError})`)
       answer({ ok: code === 0 && !reason, out: tail.text() })
     })
