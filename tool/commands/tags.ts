@@ -70,7 +70,7 @@ async function read(asked: Asked, options: Options): Promise<void> {
   if (options.fresh) await refreshProjectTags(root)
   if (options.send) {
     answer(await sendWaitingTags(root), ({ sent, left }) => [
-      left > 0 ? `${count(left, 'change')} still wait` : `${count(sent, 'change')} sent`,
+      left > 0 ? `${count(left, 'change')} still to be sent` : `${count(sent, 'change')} sent`,
     ])
   } else if (options.hidden) {
     answer(await projectHiddenTags(root), ({ hidden }) =>
