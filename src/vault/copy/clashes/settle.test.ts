@@ -9,10 +9,12 @@ import { withHeldFileLock } from '../../../base/file-lock.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { commitPaths } from '../cycle/commit-paths.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
+import { restoreFile } from '../moves/restore-file.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { readSuperposed, writeSuperposed } from '../record/superposition-record.ts'
 import { swapSuperposition } from '../record/swap.ts'
+import { unstagePaths } from '../saving/staging-list.ts'
 import { settleSuperposition } from './settle.ts'
 import { resolveThree } from './three-way-view.ts'
 
@@ -178,6 +180,28 @@ test('marked lines moved to where a partial copy keeps nothing go, and the file 
   expect(copy.saved('a.txt')).toBe('his\n')
   expect(await settleSuperposition(copy.root, [], 'kept')).toMatchObject({ ok: true, open: 0 })
   expect([...texts(copy, 'a.txt', 'docs/a.txt'), copy.saved('a.txt')]).toEqual(['his\n', null, 'his\n'])
+})
+
+test('a copy behind its branch is told to catch up, which nothing left staged keeps it from', async () => {
+  const copy = clashingCopy(ann, 'behind')
+  const earlier = copy.save('five', { 'b.txt': '5', 'c.txt': '5' })
+  const here = copy.save('six', { 'b.txt': '6', 'c.txt': '6' })
+  copy.save('seven', { 'b.txt': '7' })
+  copy.kelm('sync', here)
+  const behind = { ok: false, error: expect.stringContaining('Catch up to v7 first') }
+  expect(await settleSuperposition(copy.root, [], 'other')).toMatchObject(behind)
+  expect([...texts(copy, 'a.txt', ASIDE), readSuperposed(copy.root).paths['a.txt']]).toMatchObject([
+    'his\n',
+    'hers\n',
+    {},
+  ])
+  expect(await restoreFile(copy.root, 'c.txt', earlier)).toMatchObject(behind)
+  expect(() => copy.kelm('branch', 'switch', 'main')).not.toThrow()
+
+  copy.write({ 'd.txt': 'staged by a save that was cut short' })
+  copy.kelm('stage', 'd.txt')
+  await unstagePaths(copy.root, ['.'])
+  expect(() => copy.kelm('sync', here)).not.toThrow()
 })
 
 test('no version is settled on where a partial copy keeps nothing, since no save would take it', async () => {

@@ -4,6 +4,7 @@ import { tellTreeChanged } from '../../engine/buses.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
+import { readPositionNow } from '../../history/position.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
@@ -22,7 +23,7 @@ import {
 import { carrySwappedEdits, holdSwapped } from '../record/swapped-edits.ts'
 import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
 import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
-import { commitRefusal } from '../saving/commit-words.ts'
+import { behindWords, commitRefusal } from '../saving/commit-words.ts'
 import { pushClashSave } from './push-clash-save.ts'
 import { applySettling } from './settle-apply.ts'
 import { SETTLED_WORDS, type SettleChoice } from './settle-choice.ts'
@@ -75,6 +76,9 @@ async function settle(
   await needRoom(root)
   // A waiting merge would refuse the save, with the clashes already gone from the folder.
   if (await waitingMerge(root)) throw new Refusal('a merge waits here: finish it first (quarn resolve), then settle')
+  // The engine would refuse the save, with the files settled already.
+  const position = await readPositionNow(root)
+  if (position?.tip && position.tip !== position.revision) throw new Refusal(await behindWords(root))
   keepShownEdits(root, paths)
   const plans: SettlePlan[] = []
   try {

@@ -21,6 +21,7 @@ import { fileAt, isErasedAt } from '../record/file-at.ts'
 import { fileOnTheWay } from '../record/file-on-the-way.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { unstageByName } from '../record/stage-by-name.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
 import { liveSwaps } from '../record/swaps-record.ts'
 import { unsavedFiles } from '../record/unsaved-files.ts'
@@ -147,8 +148,11 @@ async function saveRestored(root: string, project: ProjectRuntime, file: string)
   const startedAt = Date.now()
   const staged = await kelm(root, ['stage', pathArg(file)], { offline: true, timeoutMs: COMMIT_MS })
   const saved = await commitVersion(root, `restored ${file}`, { offline: true, timeoutMs: COMMIT_MS })
-  if (!saved.ok && !engineSaid(saved.out, 'nothing to save'))
+  if (!saved.ok && !engineSaid(saved.out, 'nothing to save')) {
+    // What is staged would keep the copy from moving on, which may be what it needs.
+    await unstageByName(root, [file])
     return { ok: false, error: await commitFailDetail(root, saved.out) }
+  }
   if (!saved.ok)
     return staged.ok ? { ok: true } : { ok: false, error: refusalLine(staged.out, 'the save of the restore') }
   if (isPublished(root)) project.pushPending = !(await pushMade(root, project, startedAt - 1000)).ok

@@ -8,7 +8,11 @@ import { saveAt } from '../../history/save-at.ts'
 
 /** A failed commit in words for the person. */
 export async function commitFailDetail(root: string, out: string): Promise<string> {
-  if (!engineSaid(out, 'branch moved on meanwhile')) return commitRefusal(out)
+  return engineSaid(out, 'branch moved on meanwhile') ? behindWords(root) : commitRefusal(out)
+}
+
+/** Why a copy that stands behind its branch can't save. */
+export async function behindWords(root: string): Promise<string> {
   const ahead = await branchAheadWords(root).catch(() => undefined)
   return (
     ahead ??

@@ -1,7 +1,11 @@
 import { resolve } from 'node:path'
 import { tellTreeChanged } from '../../engine/buses.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
+import { kelm } from '../../engine/kelm.ts'
+import type { KelmResult } from '../../engine/kelm-result.ts'
 import type { Unheld } from '../../engine/unheld.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { namedChanges } from './named-changes.ts'
 import { readPick, writePick } from './pick.ts'
 
@@ -81,6 +85,13 @@ async function unstageAll(root: string): Promise<{ ok: true; unstaged: number } 
     unstaged += readPick(folder).length
     writePick(folder, [])
   }
+  await holdingCopy(root, () => dropLeftStaged(root), 0)
   if (unstaged > 0) tellTreeChanged(root)
   return { ok: true, unstaged }
+}
+
+/** What a save that was cut short left staged in the engine keeps the copy from moving on. */
+async function dropLeftStaged(root: string): Promise<KelmResult> {
+  const status = await copyStatus(root)
+  return status.staged.length > 0 && !status.mergeWaits ? kelm(root, ['unstage', '.'], { offline: true }) : status
 }
