@@ -26,6 +26,13 @@ export function needsManifest(root: string): boolean {
   return !manifest || 'attached' in manifest || 'files' in manifest
 }
 
+/** The text of a manifest that says nothing but the project's name, as we write it. */
+export function onlyNames(root: string): string | undefined {
+  const manifest = readManifest(root)
+  const isOurs = manifest !== undefined && Object.keys(manifest).join() === 'name'
+  return isOurs ? JSON.stringify(manifest, null, 2) : undefined
+}
+
 function readManifest(root: string): Record<string, unknown> | undefined {
   try {
     const read: unknown = JSON.parse(readRegularFile(join(root, MANIFEST_FILE)).toString('utf8'))

@@ -46,6 +46,19 @@ test('never-share rules go along from branch to branch, and stop no switch', asy
   expect(copy.text('.quarnignore')).toBe(`${list}# a note\n`)
 })
 
+test('a new name of the project, which no list of changes shows, stops no switch', async () => {
+  const copy = await twoBranches()
+  const named = (name: string) => JSON.stringify({ name }, null, 2)
+  copy.save('renamed', { '.velloran.json': named('two') })
+  copy.write({ '.velloran.json': named('three'), 'a.txt': 'my edit' })
+  const error = 'save first: you have unsaved changes to a.txt, which the incoming version also changes'
+  expect(await switchBranch(copy.root, 'main')).toEqual({ ok: false, error })
+  expect(copy.text('.velloran.json')).toBe(named('three'))
+  copy.write({ 'a.txt': 'draft' })
+  expect(await switchBranch(copy.root, 'main')).toMatchObject({ ok: true })
+  expect(copy.text('.velloran.json')).toBeNull()
+})
+
 test('unsaved edits in the way hold a switch up, others go along', async () => {
   const copy = await twoBranches()
   copy.write({ 'a.txt': 'my edit', 'new.txt': 'new' })

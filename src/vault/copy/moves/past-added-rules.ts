@@ -6,6 +6,7 @@ import { DOT_IGNORE, ignoreText } from '../../never-share/ignore-file.ts'
 import { keptTo } from '../record/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { movingCopy } from './moving-copy.ts'
+import { pastNewName } from './past-new-name.ts'
 
 /**
  * Makes a run that takes the copy to another save. Rules that were only added to the end of the never-share list, as an
@@ -13,7 +14,7 @@ import { movingCopy } from './moving-copy.ts'
  * rules are put back after it.
  */
 export async function pastAddedRules<Run extends KelmResult>(root: string, run: () => Promise<Run>): Promise<Run> {
-  const first = await run()
+  const first = await pastNewName(root, run)
   if (first.ok || editsInTheWay(first.out)?.join() !== DOT_IGNORE) return first
   const scratch = tmpIn(root, 'rules')
   try {
@@ -25,7 +26,7 @@ export async function pastAddedRules<Run extends KelmResult>(root: string, run: 
       const list = join(root, DOT_IGNORE)
       if (saved === 'written') moveInto(scratch, list)
       else rmSync(list)
-      return run()
+      return pastNewName(root, run)
     })
   } finally {
     dropTmp(scratch)
