@@ -80,6 +80,7 @@ test('two people work on one project for a week', async () => {
   write(bob, 'costs.txt', 'oh no\n')
   await bob.quarn('commit pump -m "a slip"')
   const changes = await bob.quarn('log pump costs.txt')
+  expect(await bob.refused('log pump --before 1')).toBe('no save is before #1\n')
   const [, before] = /a slip\n +(?:#\d+ +)?(\w{12}) /.exec(changes)!
   expect(await bob.quarn(`diff pump costs.txt --from ${before}`)).toContain('-100\n+oh no')
   expect(await bob.quarn(`show pump costs.txt ${before}`)).toBe('100\n')

@@ -6,7 +6,7 @@ import { historyPage } from '../../src/vault/history/history-page.ts'
 import { getHistoryWindow } from '../../src/vault/history/history-window.ts'
 import { unreadHistory } from '../../src/vault/history/unread-history.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { answer, refuse, shown } from '../answers/answer.ts'
+import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { localTime } from '../answers/local-time.ts'
 import { mergedBelow } from '../answers/merged-below.ts'
 import { isFolder } from '../asked/is-folder.ts'
@@ -31,9 +31,11 @@ export function log(command: Command): void {
           const page = await fileHistoryPage(root, path, { limit: number, before, gone: true, merged: true })
           const { entries: saves, ...about } = page
           if (saves.length > 0) answer({ ok: true, ...about, saves }, () => saves.map(entryLine))
-          else refuse((await unreadHistory(root)) ?? (await noHistoryWords(root, path)))
+          else refuse((await unreadHistory(root)) ?? (await noHistoryWords(root, path, before)))
           return
         }
+        if (all && before) return refuseCall('--all or --before: each branch has numbers of its own')
+        if (before === 1) return refuse('no save is before #1')
         // What others have begun since is known once the cloud was asked.
         if (all) await branchesOf(root, isPublished(root))
         const page = all
@@ -47,10 +49,9 @@ export function log(command: Command): void {
     )
 }
 
-async function noHistoryWords(root: string, path: string): Promise<string> {
-  return (await isFolder(root, path))
-    ? `${shown(path)} is a folder: name one of its files`
-    : `no save holds ${shown(path)}`
+async function noHistoryWords(root: string, path: string, before: number | undefined): Promise<string> {
+  if (await isFolder(root, path)) return `${shown(path)} is a folder: name one of its files`
+  return before ? `no save before #${before} changed ${shown(path)}` : `no save holds ${shown(path)}`
 }
 
 function saveLine(row: SaveRow, withBranch = false): string {
