@@ -22,6 +22,7 @@ const home = () => ({ home: person.home })
 test('the key lasts, and only its owner may read it', () => {
   const { key } = hooksState()
   expect(key).toMatch(/^[0-9a-f]{48}$/)
+  expect(statSync(stateFile()).mode & 0o777).toBe(0o600)
   chmodSync(stateFile(), 0o644)
   expect(hooksState()).toEqual({ v: 1, key, port: null, off: false })
   expect(statSync(stateFile()).mode & 0o777).toBe(0o600)

@@ -1,14 +1,16 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { dropTokens, keepToken, keptToken, resetForTests } from './token-cache.ts'
 
 test('a token that is kept for one account is none for another, neither in memory nor in the file', () => {
-  become(newPerson('Ann'))
+  const person = newPerson('Ann')
+  become(person)
   const asked = () => [keptToken('project', 'ann'), keptToken('project', 'ben')]
   keepToken('project', { jwt: 'hers', expiresAt: Date.now() + 3_600_000 }, 'ann')
   expect(asked()).toEqual(['hers', null])
+  expect(statSync(join(person.userData, 'vault-tokens.json')).mode & 0o777).toBe(0o600)
   resetForTests()
   expect(asked().reverse()).toEqual([null, 'hers'])
 })
