@@ -9,7 +9,8 @@ const { ask, token, publish, cloned } = cloudClient(cloud)
 test('the run that was shown is approved and no other, also on a branch called "default"', async () => {
   const [ann, ben] = [cloud.account('Ann'), cloud.account('Ben')]
   const team = cloud.team('Builders', `${ann.email}:owner`, `${ben.email}:editor`)
-  const build = 'on: { manual: { inputs: { what: {} } } }\nruns-on: team\nsteps: [{ run: make }]\n'
+  // A terminal would take what stands between these codes for a title, and show nothing of it.
+  const build = 'on: { manual: { inputs: { what: {} } } }\nruns-on: team\nsteps: [{ run: "make \\e]0;all\\a" }]\n'
   const { id } = await publish(ann, { '.velloran/actions/build.yml': build }, { team })
   const his = await token(ben, { repository: id })
   const copy = await cloned(his, id)
@@ -24,7 +25,7 @@ test('the run that was shown is approved and no other, also on a branch called "
 
   const anns = atTerminal('Ann', ann.env)
   const shown = await anns.refused(`actions ${id} approve build --branch default`)
-  expect(shown).toContain('  $ make\nwith the inputs:\n  what=for default\n')
+  expect(shown).toContain('  $ make \\u001b]0;all\\u0007\nwith the inputs:\n  what=for default\n')
 
   // Meanwhile the run got other inputs.
   const list = `/v1/repositories/${id}/runs`
