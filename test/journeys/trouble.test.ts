@@ -56,6 +56,9 @@ test('a full disk: nothing is half done, and the same command works once there i
   await eve.quarn('push plans')
   await eve.quarn('clone plans --into second --all')
   expect(read(eve, 'second/plans/a.txt')).toBe('two\n')
+  const [link] = /http\S+/.exec(await eve.quarn('visibility plans'))!
+  await eve.quarn('config download-limit 1b')
+  expect(await eve.quarn(`clone ${link} --into third --all`)).toContain('over your download limit')
 })
 
 test('a staged file without a change left does not pass for a folder without changes', async () => {

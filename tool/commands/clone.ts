@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { fmtSize } from '../../src/base/sizes.ts'
 import { onTransfers } from '../../src/vault/engine/buses.ts'
 import { addFromLink, installFromVault, takeDownload } from '../../src/vault/index.ts'
 import { managedRoot } from '../../src/vault/projects/project-names.ts'
@@ -57,8 +58,9 @@ export function clone(command: Command): void {
             yes,
           }))
       if (!cloned.ok || !(folders || files)) {
-        answer(cloned, ({ path, note, accessOnly }) => [
+        answer(cloned, ({ path, note, accessOnly, ...more }) => [
           `copied to ${shown(path)}`,
+          'limited' in more ? limitedWords(path, more.limited) : undefined,
           note,
           accessOnly && `\`quarn show ${shellWord(path)}\` lists them`,
         ])
@@ -87,6 +89,13 @@ function beforeWords({ into, all, folders, files }: Options): string[] {
     ...(into === undefined ? [`it goes into ${shown(managedRoot())}: --into <folder> chooses another one`] : []),
     ...(isBare ? ['it comes without its files: --all brings them too'] : []),
   ]
+}
+
+/** Every file was asked for, and none came. */
+function limitedWords(path: string, limited?: { bytes: number; limit: number }): string | undefined {
+  if (!limited) return undefined
+  const sizes = `${fmtSize(limited.bytes)}, over your download limit of ${fmtSize(limited.limit)}`
+  return `without its files: they are ${sizes}; \`quarn pull ${shellWord(path)} --all --yes\` brings them`
 }
 
 function wayOn(error: string): string | undefined {
