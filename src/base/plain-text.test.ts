@@ -26,6 +26,8 @@ test('text to be judged hides nothing', () => {
   expect(visibleText('make #\x1b]\r\nwipe\n#\x07\tone\rtwo \u202e')).toBe(
     'make #\\u001b]\nwipe\n#\\u0007\tone\\u000dtwo \\u202e',
   )
+  const england = '\u{1f3f4}\u{e0067}\u{e0062}\u{e0065}\u{e006e}\u{e0067}\u{e007f}'
+  expect(visibleText(`agent "sum up\u{e0021}" ${england}`)).toBe(`agent "sum up\\udb40\\udc21" ${england}`)
 })
 
 test('every text inside a value is made plain and the shape stays', () => {

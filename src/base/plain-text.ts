@@ -19,13 +19,19 @@ export function plainText(given: unknown): string {
 
 /**
  * Text of other people that is read to be judged, such as a command or a change of a file: nothing of it is left out, and
- * the characters that would steer a terminal stand there by their codes.
+ * the characters that would steer a terminal, or that an AI agent reads and nobody sees, stand there by their codes.
  */
-export function visibleText(text: string): string {
+export function visibleText(given: string): string {
+  const text = given.includes('\udb40')
+    ? given.replace(UNSEEN, (letters: string, flag?: string) => flag ?? inCodes(letters))
+    : given
   if (text.search(CONTROLS) < 0) return text
-  return text
-    .replaceAll('\r\n', '\n')
-    .replace(CONTROLS, control => `\\u${control.charCodeAt(0).toString(16).padStart(4, '0')}`)
+  return text.replaceAll('\r\n', '\n').replace(CONTROLS, inCodes)
+}
+
+/** Each character as JSON can write it. */
+export function inCodes(text: string): string {
+  return text.replace(/[^]/g, unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
 }
 
 /** Plain text on one line, as a name is shown. */

@@ -1,4 +1,4 @@
-import { plainText, visibleText } from '../../src/base/plain-text.ts'
+import { inCodes, plainText, visibleText } from '../../src/base/plain-text.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { signInKnown, signInRefused } from '../../src/vault/cloud/vault-tokens.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
@@ -131,12 +131,7 @@ export function projectShown(name: string): string {
  * to AI agents alone.
  */
 export function jsonText(value: unknown): string {
-  return JSON.stringify(value).replace(/[\u007f-\u009f\u2028-\u202e\u2066-\u2069]|\udb40[\udc00-\udc7f]/g, letter =>
-    letter
-      .split('')
-      .map(unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
-      .join(''),
-  )
+  return JSON.stringify(value).replace(/[\u007f-\u009f\u2028-\u202e\u2066-\u2069]|\udb40[\udc00-\udc7f]/g, inCodes)
 }
 
 /** "1 file", "3 files". */
