@@ -44,6 +44,7 @@ export function commit(command: Command): void {
           ...(saved.code === 'not_changed'
             ? [nowhereWords(asked.root, saved.unknown), messageHint(asked, message)]
             : []),
+          saved.notSent,
           saved.heldBack,
           unheldWords(saved.unheld),
           await outsideWords(asked.root, asked.project.name),

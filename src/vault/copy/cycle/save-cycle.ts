@@ -29,6 +29,8 @@ export type SaveResult = {
   staged?: number
   number?: number
   signature?: string
+  /** Why it was not sent, where the project sends its saves by itself. */
+  notSent?: string
   /** Which private keys stayed out of it. */
   heldBack?: string
   heldOut?: HeldOut[]
@@ -163,6 +165,7 @@ async function resultOf(root: string, cycle: CycleOutcome, { by, paths }: Asked)
     ...(isSaved && cycle.parts > 1 && { parts: cycle.parts }),
     ...(paths && { staged: paths.length }),
     ...(isSaved && cycle.save),
+    ...(isSaved && cycle.notSent !== undefined && { notSent: cycle.notSent }),
     heldBack,
     ...(unheld.length > 0 && { unheld }),
   }

@@ -137,6 +137,9 @@ test('a save made while the vault is away counts as waiting for it', async () =>
   expect(await versionCycle(copy.root, null, 'away')).toMatchObject({ outcome: 'saved' })
   expect(project.pushPending).toBe(true)
   expect(lastPushOf(copy.root).unsentSince).toBeGreaterThan(0)
+  copy.write({ 'a.md': 'b' })
+  const notSent = 'saved here, uploads when the vault is reachable'
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, notSent })
 })
 
 test('a folder that is gone is said to be unreachable', async () => {
