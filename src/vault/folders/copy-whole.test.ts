@@ -1,7 +1,8 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { cp } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { foldingFolder } from '../../../test/support/folding-folder.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { copyWhole } from './copy-whole.ts'
 
@@ -9,6 +10,8 @@ vi.mock('node:fs/promises', async original => {
   const real = await original<typeof import('node:fs/promises')>()
   return { ...real, cp: vi.fn(real.cp) }
 })
+
+const folding = foldingFolder()
 
 test('what is written in a folder while it is copied comes along', async () => {
   const [from, to] = [join(tempFolder(), 'from'), join(tempFolder(), 'to')]
@@ -23,4 +26,14 @@ test('what is written in a folder while it is copied comes along', async () => {
   await copyWhole(from, to)
   expect(readdirSync(to, { recursive: true }).sort()).toEqual(['a.txt', 'b.txt', 'docs', 'docs/new.txt'])
   expect(readFileSync(join(to, 'a.txt'), 'utf8')).toBe('edited')
+})
+
+test('a drive that takes two files for one gets neither, so that the original is not deleted after it', async context => {
+  const from = join(tempFolder(), 'from')
+  mkdirSync(from)
+  for (const name of ['Read.me', 'read.me']) writeFileSync(join(from, name), name)
+  if (!folding || readdirSync(from).length === 1) return context.skip()
+  const target = join(folding, 'to')
+  await expect(copyWhole(from, target)).rejects.toThrow("that drive can't hold")
+  expect(existsSync(target)).toBe(false)
 })

@@ -3,13 +3,16 @@ import { cp, rm } from 'node:fs/promises'
 
 const COPYING = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true }
 
-/** Copies a file or folder; nothing stays of a copy that failed, or that the process was stopped in. */
+/**
+ * Copies a file or folder to where nothing is yet; nothing stays of a copy that failed, or that the process was stopped
+ * in. Two names that are one on the other drive end it, as only one of the texts would arrive.
+ */
 export async function copyWhole(from: string, target: string): Promise<void> {
   const startedAt = Date.now()
   const drop = () => rmSync(target, { recursive: true, force: true, maxRetries: 5 })
   process.once('exit', drop)
   try {
-    await cp(from, target, COPYING)
+    await cp(from, target, { ...COPYING, force: false, errorOnExist: true }).catch(tellNamesakes)
     // The original is often deleted next: what was written there while its copy was made comes along.
     await cp(from, target, { ...COPYING, filter: path => isFolderOrNew(path, startedAt) })
   } catch (error) {
@@ -18,6 +21,11 @@ export async function copyWhole(from: string, target: string): Promise<void> {
   } finally {
     process.off('exit', drop)
   }
+}
+
+function tellNamesakes(error: NodeJS.ErrnoException): never {
+  if (error.code !== 'ERR_FS_CP_EEXIST') throw error
+  throw new Error(`that drive can't hold ${error.path} beside a file whose name is the same there: rename one first`)
 }
 
 function isFolderOrNew(path: string, since: number): boolean {
