@@ -31,7 +31,7 @@ export function visibleText(given: string): string {
 
 /** Each character as JSON can write it. */
 export function inCodes(text: string): string {
-  return text.replace(/[^]/g, unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
+  return text.replace(/./gs, unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
 }
 
 /** Plain text on one line, as a name is shown. */
