@@ -8,6 +8,7 @@ import { accessWords } from '../../src/vault/publishing/access-words.ts'
 import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
 import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
 import { erasedWords } from '../answers/erased-words.ts'
+import { keptWords } from '../answers/kept-words.ts'
 import { leftOutWords } from '../answers/left-out-words.ts'
 import { someOption } from '../asked/list-option.ts'
 import { type Asked, inProjectWith } from '../asked/project-named.ts'
@@ -86,12 +87,6 @@ function pulledWords({ changed, taken, erased }: PullResult, revision?: string):
   if (taken) return erased ? 'nothing was taken' : 'nothing of it differs from here'
   if (!changed) return 'everything is here already'
   return revision ? `the files are as in save ${revision} now` : 'up to date with the cloud now'
-}
-
-function keptWords({ keptNeverShare = [] }: Pick<PullResult, 'keptNeverShare'>): string | undefined {
-  return keptNeverShare.length > 0
-    ? `still never shared, though that save shares it: ${keptNeverShare.join(', ')}`
-    : undefined
 }
 
 /** A copy without files is up to date too; its owner wonders where they are. */

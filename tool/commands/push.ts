@@ -1,4 +1,5 @@
 import type { Command } from 'commander'
+import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { bringBackNow, pushNow, pushTo, settleFirstPush, waitForVerdict } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
@@ -97,6 +98,8 @@ async function sendTo(asked: Asked, to: string, { only, message, revert }: Optio
     const where = created ? `the new branch ${shown(branch)}` : shown(branch)
     return `${count(files.length, 'file')} saved onto ${where}${number ? `, as #${number}` : ''}`
   })
+  const left = sent.ok && revert ? sent.files.filter(file => !sent.reverted.includes(file)) : []
+  if (left.length > 0) advise(`not taken back here: ${firstFew(left.map(shown))}`)
   adviseOn(sent, asked)
 }
 

@@ -12,6 +12,7 @@ import {
 } from '../../src/vault/index.ts'
 import { advise, answer, count, refuse, shown } from '../answers/answer.ts'
 import { erasedWords } from '../answers/erased-words.ts'
+import { keptWords } from '../answers/kept-words.ts'
 import { noSaveWords } from '../answers/no-save-words.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
@@ -69,7 +70,7 @@ async function restoreAll(asked: Asked, signature: string): Promise<void> {
     if (!saved) return erased || outside ? 'nothing was restored' : 'nothing differs from that save'
     return `${count(files.length, 'file')} as at save #${number} again, as a new save${pushed ? ', and sent' : ''}`
   })
-  if (restored.ok) advise([erasedWords(restored), outsideWords(asked, restored.outside)])
+  if (restored.ok) advise([erasedWords(restored), outsideWords(asked, restored.outside), keptWords(restored)])
   adviseOn(restored, asked)
   // What a person deleted since the last save is no difference between saves.
   const status = restored.ok ? await projectStatus(asked.root) : undefined
@@ -90,5 +91,6 @@ async function moveTo(asked: Asked, signature: string): Promise<void> {
   const moved = await restoreVersion(asked.root, signature)
   answer(moved, () => 'the files are as at that save now: `quarn pull` moves on to the newest')
   if ('setAside' in moved && moved.setAside) advise(setAsideWords(moved.setAside))
+  if (moved.ok) advise(keptWords(moved))
   adviseOn(moved, asked)
 }
