@@ -138,7 +138,7 @@ test('a save made while the vault is away counts as waiting for it', async () =>
   expect(project.pushPending).toBe(true)
   expect(lastPushOf(copy.root).unsentSince).toBeGreaterThan(0)
   copy.write({ 'a.md': 'b' })
-  const notSent = 'saved here, uploads when the vault is reachable'
+  const notSent = expect.stringMatching(/^saved here, but .* cannot be reached/)
   expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, notSent })
 })
 
