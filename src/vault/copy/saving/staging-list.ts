@@ -85,7 +85,8 @@ async function unstageAll(root: string): Promise<{ ok: true; unstaged: number } 
     unstaged += readPick(folder).length
     writePick(folder, [])
   }
-  await holdingCopy(root, () => dropLeftStaged(root), 0)
+  // A full disk refuses the lock for it, and the list is empty all the same.
+  await holdingCopy(root, () => dropLeftStaged(root), 0).catch(() => {})
   if (unstaged > 0) tellTreeChanged(root)
   return { ok: true, unstaged }
 }
