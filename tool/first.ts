@@ -21,9 +21,15 @@ async function throughService(command: ListedCommand): Promise<void> {
   if (!done) return runHere(command)
   // Ending by itself, with everything cleared away, takes the platform a while.
   const end = () => process.exit(done.code)
-  // Whoever reads the output may stop before its end.
-  process.stdout.on('error', end)
-  process.stdout.write(done.stdout, () => (done.stderr ? process.stderr.write(done.stderr, end) : end()))
+  // The write itself is told what went wrong.
+  process.stdout.on('error', () => {})
+  process.stdout.write(done.stdout, error => {
+    // Whoever reads the output may stop before its end.
+    const notWritten = error && (error as NodeJS.ErrnoException).code !== 'EPIPE'
+    if (notWritten) process.stderr.write(`the answer could not be written: ${error.message}\n`, () => process.exit(1))
+    else if (done.stderr) process.stderr.write(done.stderr, end)
+    else end()
+  })
 }
 
 function runHere(command: ListedCommand | undefined): void {

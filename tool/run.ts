@@ -5,7 +5,7 @@ import { plainText } from '../src/base/plain-text.ts'
 import { keepStartEnvironment } from '../src/install/start-environment.ts'
 import { stopVault } from '../src/vault/engine/stopping.ts'
 import { isServiceProcess } from '../src/vault/service-calls/service-process.ts'
-import { answerAsJson, noteOnce, refuse, refuseCall } from './answers/answer.ts'
+import { advise, answerAsJson, noteOnce, refuse, refuseCall } from './answers/answer.ts'
 import { clearProgress } from './answers/progress-line.ts'
 import { tellVerdicts } from './answers/verdicts.ts'
 import { wordsAsked } from './asked/words-asked.ts'
@@ -22,9 +22,10 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
   process.env.VELLORAN_CLIENT_SURFACE ||= 'cli'
   keepNotesPlain()
   // Whoever reads the output may stop before its end.
-  process.stdout.on('error', error => {
-    if ((error as NodeJS.ErrnoException).code === 'EPIPE') process.exit()
-    throw error
+  process.stdout.on('error', ({ code, message }: NodeJS.ErrnoException) => {
+    if (code === 'EPIPE') process.exit()
+    advise(`the answer could not be written: ${message}`)
+    process.exit(1)
   })
   const words = wordsToParse(wordsAsked())
   const program = quarn(commands, words[0]).hook('preAction', async (_, command) => {
