@@ -57,7 +57,7 @@ function wayOn(error: string): string {
   if (usesLocalCloud() && error.includes(OTHER_CLOUD))
     return '  a project that you were invited to needs the `export` lines of its invitation in each terminal\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
   if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'
-  if (/quarn auth login|could not answer; try again/.test(error)) return ''
+  if (/could not answer; try again|quarn auth login/.test(error)) return ''
   const signsIn = currentShareCredential() === '' ? SIGN_IN : SIGN_IN_AGAIN
   if (!signsIn.test(error)) return ''
   if (signInKnown()) return '  with an account that is on the project: yours is not'
