@@ -47,6 +47,12 @@ test('a list of put-backs alone is refused, since the engine would take everythi
   expect(cleanViewRules(['/dist/'])).toMatchObject({ ok: true })
 })
 
+test('a list too long for a view is refused, not cut', () => {
+  const names = (count: number) => Array.from({ length: count }, (_, at) => `/file ${at}`)
+  expect(cleanViewRules(names(2000))).toEqual({ ok: true, cleaned: names(2000) })
+  expect(cleanViewRules(names(2001))).toMatchObject({ ok: false, error: expect.stringContaining('at most 2,000') })
+})
+
 describe('writing lists', () => {
   test('ticked names are kept as they stand, whatever characters they hold', () => {
     const text = viewRulesFor([{ path: 'app/[slug].tsx' }, { path: '\\docs\\', dir: true }, { path: '../x' }])

@@ -22,6 +22,8 @@ export type ViewRules = {
 }
 
 const MOST_LINES = 2000
+const TOO_MANY =
+  'a copy can name at most 2,000 files and folders to keep or leave out: name folders in place of their files'
 const PUT_BACKS_ALONE =
   'a list of things to keep needs `**` first, or kelm reads it as no filter at all and takes everything'
 
@@ -54,10 +56,9 @@ export function readViewText(text: string): ViewRules {
 
 /** The lines to write, or why they must not be written. */
 export function cleanViewRules(lines: string[]): { ok: true; cleaned: string[] } | { ok: false; error: string } {
-  const cleaned = lines
-    .map(line => String(line).trim())
-    .filter(line => line !== '')
-    .slice(0, MOST_LINES)
+  const cleaned = lines.map(line => String(line).trim()).filter(line => line !== '')
+  // Cut off, the last ones would take files out of the view that nobody named.
+  if (cleaned.length > MOST_LINES) return { ok: false, error: TOO_MANY }
   const meaning = cleaned.filter(line => !line.startsWith('#'))
   if (meaning.length > 0 && meaning.every(line => line.startsWith('!'))) return { ok: false, error: PUT_BACKS_ALONE }
   return { ok: true, cleaned }
