@@ -1,5 +1,6 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { isDiskFull } from './disk-full.ts'
 import { sleepSync } from './sleep-sync.ts'
 
 export const RENAME_TRIES = 10
@@ -34,7 +35,7 @@ export function replaceOrOverwrite(file: string, text: string, options: Options 
   try {
     replaceFile(file, text, options)
   } catch (error) {
-    if (['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    if (isDiskFull(error)) throw error
     writeFileSync(file, text, { mode: options.mode })
   }
 }

@@ -2,6 +2,7 @@ import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDiskFull } from '../../base/disk-full.ts'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import { makeFolders } from '../../base/make-folders.ts'
@@ -245,7 +246,8 @@ async function append(
       onBytes(bytes)
       if (bytes > total) break
     }
-  } catch {
+  } catch (error) {
+    if (isDiskFull(error)) throw error
   } finally {
     await file.close()
   }
