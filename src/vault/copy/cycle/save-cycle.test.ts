@@ -2,8 +2,10 @@ import { createHash } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
+import { swapSuperposition } from '../record/swap.ts'
 import { diffBlocks } from '../saving/block-listing.ts'
 import { readPick } from '../saving/pick.ts'
 import { stagePick } from '../saving/stage-pick.ts'
@@ -175,4 +177,11 @@ test('a copy kept with edits is saved only when it is named by its own path', as
   expect(copy.saved('docs/a~kept.md')).toBe(null)
   expect(await commitPaths(copy.root, ['./docs/A~kept.md'])).toMatchObject({ saved: true, staged: 1 })
   expect(copy.saved('docs/a~kept.md')).toBe('edits')
+})
+
+test('a file that was deleted while another version was shown there is said to be left out', async () => {
+  const copy = clashingCopy(ann, 'deleted')
+  await swapSuperposition(copy.root, 'a.txt')
+  copy.write({ 'a.txt': null })
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: false, heldOut: [{ path: 'a.txt' }] })
 })

@@ -1,15 +1,18 @@
-import { resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import type { Unheld } from '../../engine/unheld.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
+import { viewVerdict } from '../../history/view-rules-file.ts'
 import { heldBackOf, heldBackWords } from '../../never-share/held-back.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { CYCLE_BUSY } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { markedViews } from '../record/marked-views.ts'
+import { liveSwaps } from '../record/swaps-record.ts'
 import { type HeldOut, heldOutWhy } from '../saving/held-out.ts'
 import { readParts, readPick, writePick } from '../saving/pick.ts'
 import type { CycleOutcome } from './cycle-outcome.ts'
@@ -118,7 +121,10 @@ async function filesAsked(root: string, only: readonly string[] = []): Promise<A
   const pick = readPick(root)
   if (pick.length === 0) {
     const marked = (await markedViews(root)).map(({ at }) => at)
-    return { by: 'none', heldOut: await heldOutWhy(root, marked) }
+    // A file deleted while another version is shown there would come back with the next pull, without a word.
+    const shown = Object.entries(liveSwaps(root).paths).flatMap(([path, { at }]) => (at ? [path] : []))
+    const deleted = shown.filter(path => !existsSync(join(root, path)) && viewVerdict(root, path).inView)
+    return { by: 'none', heldOut: await heldOutWhy(root, [...marked, ...deleted]) }
   }
   const held = new Set((await heldOutOfSaves(root)).map(path => path.toLowerCase()))
   const isHeld = (path: string) => held.has(path.toLowerCase())
