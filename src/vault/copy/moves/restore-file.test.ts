@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
@@ -9,7 +9,7 @@ import { outgoing } from '../../history/outgoing.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { changeProject } from '../../projects/projects-file.ts'
 import { swapSuperposition } from '../record/swap.ts'
-import { restoreFile } from './restore-file.ts'
+import { type FileRestored, restoreFile } from './restore-file.ts'
 import { restoreLastSaved } from './restore-last-saved.ts'
 
 const ann = newPerson('Ann')
@@ -47,6 +47,18 @@ test('what somebody types while a file is restored is never written over', async
   const { typed, answer } = await whileTyping(join(copy.root, 'a.txt'), restoreFile(copy.root, 'a.txt', first))
   const { setAside } = answer as { setAside: { folder: string } }
   expect([copy.text('a.txt'), readFileSync(join(setAside.folder, 'a.txt'), 'utf8')]).toContain(typed)
+})
+
+test('a restore that fails writes over nothing that somebody typed where the file was', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'a.txt': 'a1' })
+  copy.write({ 'new.txt': 'draft' })
+  const restoring = restoreFile(copy.root, 'new.txt', first)
+  await vi.waitFor(() => expect(copy.text('new.txt')).toBeNull(), { timeout: 10_000, interval: 1 })
+  copy.write({ 'new.txt': 'typed meanwhile' })
+  const { ok, setAside } = (await restoring) as FileRestored
+  expect([ok, copy.text('new.txt')]).toEqual([false, 'typed meanwhile'])
+  expect(readFileSync(join(setAside!.folder, 'new.txt'), 'utf8')).toBe('draft')
 })
 
 test('the save of a restored file that could not be sent is counted as waiting', async () => {

@@ -136,12 +136,14 @@ async function resetFile(root: string, file: string, save: string, known: string
     kelm(root, ['reset', pathArg(file), '--revision', save], { offline, timeoutMs: RESET_MS }),
   )
   if (run.ok && existsSync(join(root, file))) return setAside ? { ok: true, setAside } : { ok: true }
-  if (setAside) restoreSetAside(root, setAside, new Set())
-  if (!run.ok) return { ok: false, error: refusalLine(run.out, 'the restore') }
+  // What stands there now was written meanwhile.
+  const taken = existsSync(join(root, file)) ? [file] : []
+  const left = setAside && restoreSetAside(root, setAside, new Set(taken))
+  if (!run.ok) return { ok: false, error: refusalLine(run.out, 'the restore'), ...(left && { setAside: left }) }
   const error = (await isErasedAt(root, file, save))
     ? `the text of ${file} was erased from the history: no save brings it back`
     : `the engine answered, but ${file} is not on disk afterwards; nothing was restored`
-  return { ok: false, code: 'not_written', error }
+  return { ok: false, code: 'not_written', error, ...(left && { setAside: left }) }
 }
 
 async function saveRestored(root: string, project: ProjectRuntime, file: string): Promise<FileRestored> {
