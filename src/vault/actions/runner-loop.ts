@@ -1,5 +1,5 @@
 import { words } from '../../base/json-of.ts'
-import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
+import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/doorbell.ts'
 import { projectRuns } from './live-runs.ts'
 import { type RunResult, runOne } from './run-claimed.ts'
 import type { RunnerHost } from './runner-host.ts'
@@ -9,8 +9,6 @@ import { whileAway } from './while-away.ts'
 
 /** How often in a row a run is claimed whose branch moves on meanwhile. */
 const MOST_IN_A_ROW = 5
-/** How long after a project went it is listened for again. */
-const GONE_MS = 30_000
 const NOT_YOURS = 'not_yours'
 /** Claims that come to nothing because another machine was faster, or the run is not this machine's. */
 const PASSED_OVER = ['nothing', 'taken', NOT_YOURS]
@@ -133,10 +131,7 @@ export function runnerLoop(
       onOpen: () => void sweep(repository),
       onMessage(message) {
         heard(message, repository)
-        if (message.kind !== 'gone') return
-        // This socket has ended for good, and the project may be brought back.
-        host.forgetJwt(repository)
-        setTimeout(listen, GONE_MS, repository).unref()
+        if (message.kind === 'gone') setTimeout(listen, GONE_MS, repository).unref()
       },
     })
     bells.push(bell)

@@ -13,6 +13,8 @@ const RESTART_MS = 2000
 const BACKOFF_MS = [5, 10, 30, 60, 120, 300].map(seconds => seconds * 1000)
 const RECONNECT_MS = 500
 const HANDSHAKE_MS = 30_000
+/** How long after a project went it may be listened for again, as it may be brought back. */
+export const GONE_MS = 30_000
 
 export type BellMessage = { kind?: unknown } & Record<string, unknown>
 
@@ -147,6 +149,8 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
       hangUp(now, 1000, 'reconnecting')
     } else if (message.kind === 'gone') {
       closedForGood = true
+      // With its last token the next socket would only hear the same again.
+      quietly(options.forgetToken)
       quietly(() => options.onMessage(message))
       hangUp(now, 1000, 'gone')
     } else {

@@ -103,8 +103,6 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
     if (kind === 'tags') return void tagsRang(ring)
     if (kind === 'head') syncOnRing(path, words(ring.save), words(ring.head))
     if (kind === 'presence') noteNumbersHere(project, ring)
-    // With its last token the next socket would only hear the same again.
-    if (kind === 'gone') forgetVaultJwt(repository)
     tell({ kind, msg: ring })
   }
 

@@ -1,5 +1,5 @@
 import { words } from '../../base/json-of.ts'
-import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
+import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/doorbell.ts'
 import { foreignAddressRefusal, vaultHttpsBase } from '../cloud/origins.ts'
 import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
@@ -16,9 +16,6 @@ import { postsNotSent, sendWaitingPosts } from '../team/waiting-posts.ts'
 import { isTaken, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { followOnOpen, noteRingBefore, syncOnRing } from './ring-sync.ts'
 import { watches } from './watched.ts'
-
-/** How long after a project's cloud copy went it is listened for again. */
-const GONE_MS = 30_000
 
 /** A project's bell. It is here before its socket is, which asks at once whether it is still wanted. */
 type Bell = { repository: string; socket?: Doorbell }
@@ -88,8 +85,6 @@ function heard(root: string, ring: BellMessage): void {
   else if (ring.kind === 'claims' || ring.kind === 'run') tellLiveChanged(root)
   else if (ring.kind === 'gone') {
     bells.delete(root)
-    // The cloud copy may be brought back. With its last token the next socket would only hear the same again.
-    forgetVaultJwt(repoIdAt(root))
     setTimeout(startDoorbell, GONE_MS, root).unref()
   }
 }
