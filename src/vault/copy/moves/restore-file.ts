@@ -124,8 +124,7 @@ async function resetFile(root: string, file: string, save: string, known: string
     if (read === 'written' && existsSync(join(root, file))) {
       const aside = isUnsaved(file) ? putEditsAside(root, [{ path: file, text: scratch }]) : undefined
       if (!aside) moveInto(scratch, join(root, file))
-      const setAside = keepEditsAside(root, aside)
-      return setAside ? { ok: true, setAside } : { ok: true }
+      return { ok: true, setAside: keepEditsAside(root, aside) }
     }
   } finally {
     dropTmp(scratch)
@@ -135,15 +134,15 @@ async function resetFile(root: string, file: string, save: string, known: string
   const run = await onlineWhenElsewhere(root, true, offline =>
     kelm(root, ['reset', pathArg(file), '--revision', save], { offline, timeoutMs: RESET_MS }),
   )
-  if (run.ok && existsSync(join(root, file))) return setAside ? { ok: true, setAside } : { ok: true }
+  if (run.ok && existsSync(join(root, file))) return { ok: true, setAside }
   // What stands there now was written meanwhile.
   const taken = existsSync(join(root, file)) ? [file] : []
   const left = setAside && restoreSetAside(root, setAside, new Set(taken))
-  if (!run.ok) return { ok: false, error: refusalLine(run.out, 'the restore'), ...(left && { setAside: left }) }
+  if (!run.ok) return { ok: false, error: refusalLine(run.out, 'the restore'), setAside: left }
   const error = (await isErasedAt(root, file, save))
     ? `the text of ${file} was erased from the history: no save brings it back`
     : `the engine answered, but ${file} is not on disk afterwards; nothing was restored`
-  return { ok: false, code: 'not_written', error, ...(left && { setAside: left }) }
+  return { ok: false, code: 'not_written', error, setAside: left }
 }
 
 async function saveRestored(root: string, project: ProjectRuntime, file: string): Promise<FileRestored> {
