@@ -1,4 +1,5 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { mkdtempSync, realpathSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll } from 'vitest'
@@ -14,6 +15,7 @@ export function tempFolder(name = 'velloran'): string {
   return folder
 }
 
-function removeAll(): void {
-  for (const folder of made.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+async function removeAll(): Promise<void> {
+  // Only this one looks again for what a process wrote meanwhile.
+  for (const folder of made.splice(0)) await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 }

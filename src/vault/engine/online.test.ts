@@ -1,4 +1,5 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -69,7 +70,7 @@ test('a refused clone is cleared before it is made again', async () => {
   joinFromAbove({
     clearRefusedClone: async refused => {
       cleared.push(refused)
-      rmSync(refused.destination, { recursive: true, maxRetries: 10 })
+      await rm(refused.destination, { recursive: true, maxRetries: 10 })
     },
   })
   process.env.VELLORAN_KELM_DIR = refusing(1, 'token_stale').folder

@@ -9,6 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { clashingCopy } from '../../../test/support/clashing-copy.ts'
@@ -244,7 +245,7 @@ test('a new project gets a folder of its own name, and an empty one has no save'
   expect(createProject('Plans')).toEqual(next)
   await until(() => runtime.get(next.path)?.status === 'ready')
   await renameProject(next.path, 'Old')
-  rmSync(next.path, { recursive: true, maxRetries: 10 })
+  await rm(next.path, { recursive: true, maxRetries: 10 })
   expect(createProject('Plans')).toEqual(next)
   expect(loadProjects().projects.map(({ name }) => name)).toEqual(['Plans'])
   await until(() => runtime.get(`${made.path}-2`)?.status === 'ready')

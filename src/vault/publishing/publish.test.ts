@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
@@ -163,7 +163,7 @@ test('a public publish that was cut short leaves nothing public for one that doe
 test('a project that is gone from the cloud or from this computer is not published', async () => {
   changeProject(stubborn, record => void (record.remoteGoneAt = Date.now()))
   expect(await publishToVault(stubborn)).toMatchObject({ ok: false, code: 'remote_gone' })
-  rmSync(stubborn, { recursive: true, maxRetries: 10 })
+  await rm(stubborn, { recursive: true, maxRetries: 10 })
   changeProject(stubborn, record => void delete record.remoteGoneAt)
   expect(await publishToVault(stubborn)).toMatchObject({ error: "this project's folder is not reachable right now" })
 })

@@ -1,4 +1,5 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -144,7 +145,7 @@ test('a save made while the vault is away counts as waiting for it', async () =>
 
 test('a folder that is gone is said to be unreachable', async () => {
   const { copy, project } = quietCopy('gone')
-  rmSync(copy.root, { recursive: true, maxRetries: 10 })
+  await rm(copy.root, { recursive: true, maxRetries: 10 })
   await versionCycle(copy.root, null, 'x')
   expect(project).toMatchObject({ status: 'error', detail: expect.stringContaining('Nothing was deleted.') })
 })
