@@ -11,6 +11,7 @@ import {
   refreshProjectTags,
   sendWaitingTags,
 } from '../../src/vault/index.ts'
+import { lastPushOf } from '../../src/vault/projects/push-records.ts'
 import type { TagQuery } from '../../src/vault/tags/filter-tags.ts'
 import { takeRefusedWords } from '../../src/vault/tags/refused-calls.ts'
 import type { TagCount } from '../../src/vault/tags/tag-counts.ts'
@@ -54,10 +55,12 @@ export function tags(command: Command): void {
       inProjectAt(words, async asked => {
         await read(asked, options)
         const waiting = pendingTagCalls(asked.root)
-        if (waiting > 0)
-          advise(
-            `${count(waiting, 'change')} of tags ${waiting === 1 ? 'waits' : 'wait'} to be sent: \`quarn tags --send\` tries now`,
-          )
+        if (waiting > 0) {
+          // Words on new files go behind these.
+          const first = lastPushOf(asked.root).unsentSince === null ? '' : '`quarn push`, and then '
+          const wait = waiting === 1 ? 'waits' : 'wait'
+          advise(`${count(waiting, 'change')} of tags ${wait} to be sent: ${first}\`quarn tags --send\` tries now`)
+        }
         advise(takeRefusedWords(asked.root))
       }),
     )

@@ -8,6 +8,7 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { saveNow } from '../copy/cycle/save-cycle.ts'
 import { switchBranch } from '../copy/moves/branch-switch.ts'
+import { pushNow } from '../copy/transfer/push-now.ts'
 import { createBranch } from '../history/create-branch.ts'
 import { startVault } from '../start.ts'
 import { fileIdsAt } from './file-ids.ts'
@@ -144,4 +145,16 @@ test.each([
 test('a path that the vault names cannot ask the engine for another file', async () => {
   const ids = await fileIdsAt(root, ['a.txt', 'x\na.txt', '../a.txt', '/etc/passwd', ''])
   expect([...ids.keys()]).toEqual(['a.txt'])
+})
+
+test('words on a new file wait for its save, and are told as waiting', async () => {
+  expect(await switchBranch(root, 'main')).toMatchObject({ ok: true })
+  writeAt(`${root}/fresh.txt`, 'fresh')
+  expect(await saveNow(root, 'a new file')).toMatchObject({ saved: true })
+  await cloud.rule({ path: '/tags', times: 2, status: 503 })
+  expect(await setProjectTags(root, ['fresh.txt'], ['fresh'], [])).toMatchObject({ ok: true, queued: true })
+  expect(await sendWaitingTags(root)).toMatchObject({ sent: 0, left: 1 })
+  expect(await pushNow(root)).toMatchObject({ ok: true })
+  expect(await sendWaitingTags(root)).toMatchObject({ sent: 1, left: 0 })
+  expect(await pathTags(root, 'fresh.txt')).toMatchObject({ tags: ['fresh'] })
 })

@@ -91,7 +91,7 @@ export async function drainTagSpool(
   const before = pendingTagCalls(io.root)
   if (before === 0) return { sent: 0, left: 0, offline: false, refused: [] }
   const startedAt = Date.now()
-  for (let batch = 0; batch < maxBatches && pendingTagCalls(io.root) > 0; batch++) {
+  for (let batch = 0; batch < maxBatches && callsToSend(io.root).length > 0; batch++) {
     let sent = false
     const led = await tryLead(spool, async () => {
       sent = await lead(io, spool, gapMs)
@@ -159,12 +159,12 @@ async function tryLead(spool: string, work: () => Promise<unknown>): Promise<boo
 
 /** Sends one batch and leaves each call its answer; whether there was one, and the vault for it. */
 async function lead(io: TagIO, spool: string, gapMs: number): Promise<boolean> {
-  if (waitingCalls(io.root).length === 0) return false
+  if (callsToSend(io.root).length === 0) return false
   const { at = 0 } = readJsonOr<{ at?: number }>(join(spool, 'last-sent'), {})
   // After a change of the clock the last batch may lie in the future.
   await wait(Math.min(gapMs, Math.max(0, at + gapMs - Date.now())))
   sweepUnread(spool)
-  const waiting = waitingCalls(io.root)
+  const waiting = callsToSend(io.root)
   const calls = firstBatch(waiting)
   if (calls.length === 0) return false
   replaceFile(join(spool, 'last-sent'), JSON.stringify({ at: Date.now(), calls: calls.length }))
@@ -251,14 +251,20 @@ function sweepUnread(spool: string): void {
   }
 }
 
+/** Those that wait for nothing but the vault. */
+function callsToSend(root: string): TagCall[] {
+  const { unsentSince } = lastPushOf(root)
+  return waitingCalls(root).flatMap(({ behind, ...call }) => (behind && behind === unsentSince ? [] : [call]))
+}
+
 /** Every call that waits for whoever is signed in, in the order in which they were made. */
-function waitingCalls(root: string): TagCall[] {
+function waitingCalls(root: string): Omit<SpooledCall, 'account'>[] {
   const spool = tagSpoolOf(root)
   // Those of another account would go out in the wrong name.
   const mine = accountInForce()
   return waitingFiles(spool).flatMap(({ name }) => {
-    const { account = mine, behind, ...call } = callIn(join(spool, name)) ?? {}
-    if (!('op' in call) || (behind !== undefined && behind === lastPushOf(root).unsentSince)) return []
+    const { account = mine, ...call } = callIn(join(spool, name)) ?? {}
+    if (!('op' in call)) return []
     // Its caller sends it as long as they wait for the answer.
     return account === mine || (sendsFor(account) && existsSync(markOf(spool, call.op))) ? [call] : []
   })
