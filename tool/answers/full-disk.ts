@@ -3,24 +3,12 @@ import { vaultHost } from '../../src/install/vault-host.ts'
 
 const FULL = /(?:ENOSPC|EDQUOT): [^,]*(?:, \w+)?(?: '[^']*')?|no space left on this disk/g
 
-const LITTLE_BYTES = 1024 ** 2
-
 /** A text in which the system's words for a full disk are a person's, with what to do. */
 export function fullDiskPlain(text: string): string {
   return text.replace(
     FULL,
     () => `the disk${isDataFull() ? ` that holds ${dataFolder()}` : ''} is full: make room there`,
   )
-}
-
-/** Whether a disk has so little room that what fails there fails for that, whatever it says. */
-export function isNearlyFull(folder: string): boolean {
-  try {
-    const { bavail, bsize } = statfsSync(folder)
-    return bavail * bsize < LITTLE_BYTES
-  } catch {
-    return false
-  }
 }
 
 /** Whether the disk is meant that keeps what we know of the projects, which people don't think of. */

@@ -11,7 +11,6 @@ import {
 } from '../../src/vault/index.ts'
 import { answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { type Asked, inProject, projectFor, projectPaths } from '../asked/project-named.ts'
-import { adviseOn } from '../steps/refusal-advice.ts'
 
 const CHOICES = ['mine', 'theirs', 'both', 'file', 'kept', 'other', 'abort', 'three']
 
@@ -62,10 +61,14 @@ function exampleFor(words: string[]): string {
   return [...(isNamed ? [first, 'mine', ...rest] : ['mine', ...words])].map(word => shellWord(word)).join(' ')
 }
 
-async function end(asked: Asked, choice: string, paths: string[], { by, onto, yes }: Options): Promise<void> {
-  const { root, project } = asked
+async function end(
+  { root, project }: Asked,
+  choice: string,
+  paths: string[],
+  { by, onto, yes }: Options,
+): Promise<void> {
   if (choice === 'abort') return answer(await abortMerge(root), () => 'the merge is undone')
-  if (choice === 'three') return layBeside(asked, paths, by)
+  if (choice === 'three') return layBeside(root, paths, by)
   if (['mine', 'theirs', 'file'].includes(choice) && (await waitingMerge(root))) {
     const whole = `quarn resolve ${shellWord(project.name)} ${choice}`
     if (paths.length > 0) return refuse(`a merge is waiting, and ends for all its files at once: \`${whole}\``)
@@ -80,14 +83,13 @@ async function end(asked: Asked, choice: string, paths: string[], { by, onto, ye
     `settled ${done.map(shown).join(', ')}${pushed ? ', and sent' : ''}`,
     open > 0 ? `${count(open, 'file')} still in two versions` : undefined,
   ])
-  adviseOn(settled, asked)
 }
 
-async function layBeside(asked: Asked, paths: string[], maker?: string): Promise<void> {
+async function layBeside(root: string, paths: string[], maker?: string): Promise<void> {
   const [path, ...more] = paths
   if (!path) return refuseCall('which file?')
   if (more.length > 0) return refuseCall('one file at a time: each is put together by hand')
-  const view = await resolveThree(asked.root, path, { maker })
+  const view = await resolveThree(root, path, { maker })
   answer(view, ({ sides, merged, conflicts }) => [
     // Whose they are differs: one's own may be the one set aside.
     sides.branch
@@ -97,5 +99,4 @@ async function layBeside(asked: Asked, paths: string[], maker?: string): Promise
     sides.base ? `both come from: ${shown(sides.base)}` : undefined,
     merged ? `${shown(path)} holds both, with ${count(conflicts ?? 0, 'place')} to decide` : undefined,
   ])
-  adviseOn(view, asked)
 }

@@ -3,7 +3,6 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import { superposedClashes, superpositionsLabelled, swapSuperposition } from '../../src/vault/index.ts'
 import { answer, shown } from '../answers/answer.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
-import { adviseOn } from '../steps/refusal-advice.ts'
 
 type Options = { to?: string; beside?: true; all?: true; settled?: true }
 
@@ -32,7 +31,6 @@ export function swap(command: Command): void {
             ? `${shown(path)} is the version that everybody has`
             : `${shown(path)} shows ${shown(here)} here`
         })
-        adviseOn(swapped, asked)
       }),
     )
 }

@@ -3,7 +3,6 @@ import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { KEPT_OFF_WORDS } from '../../src/vault/cloud/gone-words.ts'
 import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow } from '../../src/vault/index.ts'
 import { type Answer, advise } from '../answers/answer.ts'
-import { isNearlyFull } from '../answers/full-disk.ts'
 import { waitingMergeWords } from '../answers/waiting-merge-words.ts'
 import type { Asked } from '../asked/project-named.ts'
 import { wordsAsked } from '../asked/words-asked.ts'
@@ -11,8 +10,6 @@ import { wordsAsked } from '../asked/words-asked.ts'
 /** After a refusal of the cloud, tells the ways on from there. */
 export function adviseOn(given: Answer & { code?: string; rung?: string | null }, { project }: Asked): void {
   if (given.ok) return
-  if (isNearlyFull(project.path) && !/\bdisk\b|ENOSPC/.test(given.error ?? ''))
-    advise('  the disk that holds the project is full: make room there first')
   if (given.code === REMOTE_GONE) {
     const isKeptOff = given.error === KEPT_OFF_WORDS
     advise(isKeptOff ? notOnItHow(project.name) : remoteGoneHow(project.name, project.cloudDeletedUntil))
