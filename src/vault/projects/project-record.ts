@@ -30,6 +30,8 @@ export type ProjectRecord = {
   region?: string
   /** Where an unpublished project is meant to go. */
   home?: PublishIntent
+  /** A first publish began that opens the project to everybody, and has not ended. */
+  openedByPublish?: true
   /** The access level the site last reported for this person. */
   rung?: { role: 'read' | 'write' | null; manages: boolean; may: May; at: number }
   /** Since when saves made here wait to be pushed. */

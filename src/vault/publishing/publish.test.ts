@@ -13,6 +13,7 @@ import { mintSlug, recordAddress, slugFor } from '../projects/cloud-address.ts'
 import { changeProject, loadProjects, projectsNow } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
 import { runtimeOf } from '../turns/runtime.ts'
+import { disconnectFromCloud } from './disconnect.ts'
 import { placementNames, setHome } from './placement.ts'
 import { publishToVault } from './publish.ts'
 import { publishToHosted } from './publish-hosted.ts'
@@ -158,6 +159,15 @@ test('a public publish that was cut short leaves nothing public for one that doe
   expect(await hostedAccess(secret)).toEqual({ publicLink: true })
   expect(await publishToVault(secret)).toMatchObject({ ok: true })
   expect(await hostedAccess(secret)).toEqual({ publicLink: false })
+})
+
+test('a project that was kept as a local one for a while stays open to everybody when it is published again', async () => {
+  const atlas = await project('Atlas')
+  expect(await publishToVault(atlas)).toMatchObject({ ok: true })
+  expect(await setVisibility(atlas, 'public')).toMatchObject({ ok: true })
+  expect(await disconnectFromCloud(atlas)).toMatchObject({ ok: true })
+  expect(await publishToVault(atlas)).toMatchObject({ ok: true })
+  expect(await hostedAccess(atlas)).toEqual({ publicLink: true })
 })
 
 test('a project that is gone from the cloud or from this computer is not published', async () => {

@@ -98,12 +98,16 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
   if (!address.ok) return address
   let region = isRegion(record.region) ? record.region : undefined
   if (first) {
+    if (intent.publicLink) {
+      const noted = changeProject(root, project => void (project.openedByPublish = true))
+      if (!noted.ok) return noted
+    }
     const declared = await declareIntent(address.slug, intent)
     if (!declared.ok) return refused(declared.error)
     region = declared.region ?? region
     const made = await createOnVault(root, repository, address)
     if (!made.ok) return made
-    const stillOpen = made.publicLink && !intent.publicLink && !record.sharedAt
+    const stillOpen = made.publicLink && !intent.publicLink && record.openedByPublish
     const notClosed = stillOpen ? await closeToOthers(repository, record) : null
     if (notClosed) return refused(notClosed)
   }
@@ -115,6 +119,7 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
     project.vaultAt = Date.now()
     delete project.unpushedAt
     delete project.home
+    delete project.openedByPublish
     if (region) project.region = region
   })
   if (!kept.ok) return refused(`everything was sent, but this computer could not note it: ${kept.error}`)
