@@ -21,6 +21,11 @@ export async function textOfAnswer(answer: Response): Promise<string> {
   return text
 }
 
+/** Whether a status says only that the cloud cannot answer now, being out of order or asked too much: later it may. */
+export function isBusyStatus(status: number): boolean {
+  return status === 429 || status >= 500
+}
+
 /** Whether an answer comes from somebody in between, such as a guest network or a filter: the cloud's are no web pages. */
 export function isWebPage({ headers }: Response): boolean {
   return (headers.get('content-type') ?? '').startsWith('text/html')

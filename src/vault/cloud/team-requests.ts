@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { asFields, jsonOf } from '../../base/json-of.ts'
-import { plainLine } from '../../base/plain-text.ts'
 import { withTimeLimit } from '../../base/time-limit.ts'
-import { askCloud, textOfAnswer } from './ask-cloud.ts'
+import { answeredWords, ownWords } from './answered-words.ts'
+import { askCloud, isBusyStatus, textOfAnswer } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { vaultHttpsBase } from './origins.ts'
@@ -44,12 +44,9 @@ export function projectFetch(repository: string, request: TeamRequest & { route:
   })
 }
 
-/** The words of an answer that refuses, in one line: they may name people and what they wrote. */
-export function threadError({ status, json, text }: TeamAnswer): string {
-  const { message, error } = asFields(json)
-  // What stands before a vault that is away answers with a page.
-  const said = /^\s*</.test(text) ? '' : plainLine(text).slice(0, 200)
-  return plainLine(message) || plainLine(error) || said || `the vault answered ${status}`
+/** The words of an answer that refuses, in one line. */
+export function threadError(answer: TeamAnswer): string {
+  return ownWords(answer.text) || answeredWords(answer)
 }
 
 /** The word for programs in an answer that refuses, when it has one. */
@@ -99,5 +96,5 @@ export function isShutOut(error: string): boolean {
 
 /** Whether the vault did not answer the question: it cannot now, or a page or half an answer came in its place. */
 export function isUnavailable({ status, json }: Pick<TeamAnswer, 'status' | 'json'>): boolean {
-  return status === 502 || status === 503 || status === 504 || (status === 200 && json === null)
+  return isBusyStatus(status) || (status === 200 && json === null)
 }

@@ -1,3 +1,4 @@
+import { answeredWords } from '../cloud/answered-words.ts'
 import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { SIGN_IN_FIRST } from '../cloud/vault-requests.ts'
@@ -94,7 +95,7 @@ async function judge(root: string, position: Position, onVault: Awaited<ReturnTy
     return gone(root)
   }
   if (onVault.status === 404) return { state: 'failed', error: 'the vault has no such branch, or you cannot open it' }
-  if (onVault.status !== 200) return { state: 'failed', error: `the vault answered ${onVault.status}` }
+  if (onVault.status !== 200) return { state: 'failed', error: answeredWords(onVault) }
   const { latest } = onVault
   if (!latest) return { state: 'ahead', ahead: topNumber(position) }
   const apart = await savesApart(root, position.tip.toLowerCase(), latest)

@@ -51,7 +51,7 @@ test('an export says why it cannot be made', async () => {
   await cloud.rule({ path: '/tags', times: 1, status: 500, json: { message: 'not now' } })
   expect(await projectExport(project.root)).toEqual({
     ok: false,
-    error: 'the vault answered 500 reading the tags: {"message":"not now"}',
+    error: 'the vault answered 500 reading the tags: not now',
   })
   const local = tempFolder('local')
   mkdirSync(join(local, 'notes'))

@@ -2,6 +2,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
+import { answeredWords } from '../cloud/answered-words.ts'
 import { boardFetch, threadError } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
@@ -27,9 +28,7 @@ export async function projectExport(root: string, { out }: { out?: string } = {}
   const file = resolve(out ?? join(dirname(folder), `${basename(folder)}-memory-${now.slice(0, 10)}.json`))
   try {
     const read = await vaultGet(id, 'tags')
-    if (read.status !== 200) {
-      return refused(`the vault answered ${read.status} reading the tags: ${read.text.slice(0, 200)}`)
-    }
+    if (read.status !== 200) return refused(answeredWords(read, 'reading the tags'))
     const tags = fieldsOf(read.text)
     const kept = await projectThreads(project)
     if (!kept.ok) return kept

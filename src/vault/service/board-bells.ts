@@ -29,7 +29,7 @@ export function holdBoardBell(team: string, holder: string, onNews: OnNews): voi
     token: () => boardJwt(team),
     forgetToken: () => forgetBoardJwt(team),
     wanted: () => boardBells.get(team) === bell,
-    onOpen: () => sendBoardOutbox(team, tell),
+    onOpen: () => sendBoardOutbox(team, tell, true),
     onMessage: message => {
       if (message.kind === 'threads') void threadsRang(team, message, tell)
     },

@@ -3,6 +3,7 @@ import { boardDirOf } from '../team/team-board.ts'
 import { postsNotSent } from '../team/waiting-posts.ts'
 import { outboxFailed, outboxNews } from './outbox-news.ts'
 import type { RingNews } from './service-host.ts'
+import { type Slowing, slowing } from './slowing.ts'
 
 /** Every project of a team looks for its board's posts at the same moments; a post just handed over waits longer. */
 const LOOK_MS = 500
@@ -10,19 +11,27 @@ const LOOK_MS = 500
 /** The boards whose posts are being sent now. */
 const sending = new Set<string>()
 const lookedAt = new Map<string, number>()
+const paces = new Map<string, Slowing>()
 
-/** Sends the posts that wait for a team's board, and tells how that went when there is anything to tell. */
-export function sendBoardOutbox(team: string, tell: (news: RingNews) => void): void {
-  if (sending.has(team) || performance.now() - (lookedAt.get(team) ?? -LOOK_MS) < LOOK_MS) return
+/**
+ * Sends the posts that wait for a team's board, and tells how that went when there is anything to tell. `hurry` says
+ * that the vault may be back.
+ */
+export function sendBoardOutbox(team: string, tell: (news: RingNews) => void, hurry = false): void {
+  const pace = paces.get(team) ?? slowing()
+  paces.set(team, pace)
+  if (hurry) pace.hurry()
+  if (sending.has(team) || !pace.isDue() || performance.now() - (lookedAt.get(team) ?? -LOOK_MS) < LOOK_MS) return
   lookedAt.set(team, performance.now())
   const dir = boardDirOf(team)
-  if (pendingThreadCalls(dir) > 0) void send(dir, team, tell)
+  if (pendingThreadCalls(dir) > 0) void send(dir, team, tell, pace)
 }
 
-async function send(dir: string, team: string, tell: (news: RingNews) => void): Promise<void> {
+async function send(dir: string, team: string, tell: (news: RingNews) => void, pace: Slowing): Promise<void> {
   sending.add(team)
   try {
     const drained = await drainThreadSpool(dir, team)
+    pace.note(drained.left > 0)
     // A post that the board refused is kept nowhere else: its text goes into the log.
     if (drained.dropped.length > 0) for (const line of postsNotSent(drained)) console.warn(`[board] ${team}: ${line}`)
     const news = outboxNews(drained, 'posts waiting')
@@ -35,6 +44,7 @@ async function send(dir: string, team: string, tell: (news: RingNews) => void): 
 }
 
 export function resetForTests(): void {
+  paces.clear()
   sending.clear()
   lookedAt.clear()
 }

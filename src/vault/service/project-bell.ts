@@ -22,6 +22,7 @@ import { sendBoardOutbox } from './board-outbox.ts'
 import { outboxFailed, outboxNews } from './outbox-news.ts'
 import { presencePost } from './presence-post.ts'
 import type { RingNews, ServiceBell, ServiceProject } from './service-host.ts'
+import { slowing } from './slowing.ts'
 import { sendsOf, socketTagIO } from './socket-tag-io.ts'
 import { tagJournal } from './tag-journal.ts'
 
@@ -37,22 +38,27 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
   let team: string | undefined
   let gathering: NodeJS.Timeout | undefined
   let drainingTags = false
+  const tagPace = slowing()
 
   const tell = (news: Omit<RingNews, 'at'>) => {
     if (!closed) onNews({ ...news, at: Date.now() })
   }
 
-  function drain(): void {
+  /** `hurry` when somebody waits for it, or the vault may be back. */
+  function drain(hurry = false): void {
     if (closed) return
-    if (team !== undefined) sendBoardOutbox(team, tell)
+    if (team !== undefined) sendBoardOutbox(team, tell, hurry)
+    if (hurry) tagPace.hurry()
     // Most projects never had a call.
-    if (!drainingTags && existsSync(spool) && pendingTagCalls(path) > 0) void drainTags()
+    if (!drainingTags && tagPace.isDue() && existsSync(spool) && pendingTagCalls(path) > 0) void drainTags()
   }
 
   async function drainTags(): Promise<void> {
     drainingTags = true
     try {
-      const news = outboxNews(await drainTagSpool(socketTagIO(project, () => socket)), 'waiting')
+      const drained = await drainTagSpool(socketTagIO(project, () => socket))
+      tagPace.note(drained.left > 0)
+      const news = outboxNews(drained, 'waiting')
       if (news) tell(news)
     } catch (error) {
       tell(outboxFailed(error))
@@ -65,7 +71,7 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
     if (closed) return false
     gathering ??= setTimeout(() => {
       gathering = undefined
-      drain()
+      drain(true)
     }, SERVICE_GATHER_MS).unref()
     return true
   }
@@ -79,7 +85,7 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
   }
 
   async function opened(): Promise<void> {
-    drain()
+    drain(true)
     void findTeam()
     void followOnOpen(path).catch(() => {})
     const refreshed = await settled(refreshTags(tagIO(path, repository), localFiles(path)))

@@ -72,7 +72,7 @@ test('a vault that does not answer is asked once a minute, unless the answer mus
 })
 
 test('a change waits for a busy vault, also while nobody is signed in, who is told so', async () => {
-  await cloud.rule({ path: '/tags', times: 2, status: 503 })
+  await cloud.rule({ path: '/tags', times: 2, status: 500 })
   expect(await setProjectTags(root, ['docs'], ['busy'], [])).toMatchObject({ ok: true, queued: true })
   const { VELLORAN_TOKEN } = process.env
   process.env.VELLORAN_TOKEN = ''

@@ -1,4 +1,6 @@
 import { asFields, fieldsOf, jsonOf, recordsWith, words } from '../../base/json-of.ts'
+import { answeredWords } from '../cloud/answered-words.ts'
+import { isBusyStatus } from '../cloud/ask-cloud.ts'
 import { isStaleAnswer, SIGN_IN_FIRST, type TaggedAnswer, vaultAsk } from '../cloud/vault-requests.ts'
 import { mintTakenDown } from '../cloud/vault-tokens.ts'
 import { stopSignal } from '../engine/stopping.ts'
@@ -11,7 +13,6 @@ import { changesIn, wholeTags, withWords } from './tags-told.ts'
 
 const SEND_MS = 60_000
 const REFUSED_TOKEN = 'the vault refused a fresh token'
-const OUT_OF_REACH = new Set([502, 503, 504])
 
 /** A project's tags on the vault, and its files' ids in the engine. */
 export function tagIO(root: string, repository: string): TagIO {
@@ -44,7 +45,7 @@ async function fetchTags(
   const fields = fieldsOf(text)
   // An answer about something else, taken for the tags, would leave none of them here.
   if (status < 200 || status > 299 || !Number.isInteger(fields.version)) {
-    return { status: 'error', error: words(fields.message) ?? `the vault answered ${status}` }
+    return { status: 'error', error: words(fields.message) ?? answeredWords({ status }) }
   }
   if (Array.isArray(fields.changes)) {
     const [since, version] = [number(fields.since), number(fields.version)]
@@ -72,10 +73,12 @@ async function postTagCalls(repository: string, calls: TagCall[]): Promise<TagAn
 /** What the vault answered to each call of a batch, or why it took none. */
 export function tagAnswersOf(status: number, body: unknown): TagAnswer[] | BatchFailure {
   const { answers, message } = asFields(body)
-  const answered = `the vault answered ${status}`
+  const answered = answeredWords({ status })
   const isFine = status >= 200 && status <= 299
   // An answer that was cut off tells nothing of the calls, which may be sent again.
-  if (OUT_OF_REACH.has(status) || (isFine && body === null)) return { error: answered, unreachable: true }
+  if (isBusyStatus(status) || (isFine && body === null)) {
+    return { error: answered, unreachable: true, defect: status === 500 }
+  }
   return isFine && Array.isArray(answers) ? answers.map(asFields).map(tagAnswer) : { error: words(message) ?? answered }
 }
 

@@ -82,7 +82,8 @@ export type TagAnswer =
     }
   | { ok: false; error: string }
 
-export type BatchFailure = { error: string; unreachable?: true }
+/** `defect`: the vault is there, and failed on it. */
+export type BatchFailure = { error: string; unreachable?: true; defect?: boolean }
 
 export type FetchedTags =
   | { status: 304 }

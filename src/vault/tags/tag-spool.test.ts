@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { signInAs } from '../../../test/support/sign-in-as.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -121,6 +121,17 @@ test('the refusal of a call whose caller has gone is told once to the next who a
   expect(await drainTagSpool(io, { gapMs: 0 })).toMatchObject({ left: 0, refused: ['no such branch'] })
   expect(takeRefusedCalls(root)).toMatchObject([{ paths: ['a.txt'], add: ['late'], error: 'no such branch' }])
   expect(takeRefusedCalls(root)).toEqual([])
+})
+
+test('a call on which the vault itself fails waits for a day, and then no longer holds up the others', async () => {
+  const { io } = scripted(() => ({ error: 'the vault answered 500', unreachable: true, defect: true }))
+  vi.useFakeTimers({ toFake: ['Date'] })
+  expect(await batchedTagCall(io, call('odd'), 0)).toMatchObject({ queued: true })
+  vi.setSystemTime(Date.now() + 3_600_000)
+  expect(await drainTagSpool(io, { gapMs: 0 })).toMatchObject({ left: 1, offline: true })
+  vi.setSystemTime(Date.now() + 86_400_000)
+  expect(await drainTagSpool(io, { gapMs: 0 })).toMatchObject({ left: 0, refused: ['the vault answered 500'] })
+  vi.useRealTimers()
 })
 
 test('what a write was answered is in the kept tags, also when many are written at once', async () => {

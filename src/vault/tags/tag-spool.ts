@@ -23,6 +23,7 @@ const MAX_BATCH_PATHS = 20_000
 const LOOK_MS = 15
 const AGAIN_MS = 500
 const UNREAD_MS = 600_000
+const GIVE_UP_MS = 86_400_000
 
 const NOT_SIGNED_IN = /sign in|refused a fresh token/i
 const LASTING = /sign in|refused a fresh token|no such project/i
@@ -30,7 +31,7 @@ const QUEUED: TagAnswer = { ok: true, changed: 0, items: [], missing: [], queued
 
 /** A call with the account that made it, and since when the saves wait that it must follow. */
 type SpooledCall = TagCall & { account?: string; behind?: number }
-type Offline = { at: number; error: string; ops: string[] }
+type Offline = { at: number; error: string; ops: string[]; failsSince?: number | undefined }
 
 /**
  * Sends a call of tags with those of every other process of this machine, and waits for its answer. Out of reach of the
@@ -186,12 +187,15 @@ function failBatch(
   spool: string,
   waiting: TagCall[],
   batch: TagCall[],
-  { error, unreachable }: BatchFailure,
+  { error, unreachable, defect }: BatchFailure,
 ): boolean {
-  if (unreachable) {
+  const at = Date.now()
+  const failsSince = defect ? (offlineIn(spool)?.failsSince ?? at) : undefined
+  // Calls on which the vault itself fails all day would hold up those behind them for ever.
+  if (unreachable && at - (failsSince ?? at) < GIVE_UP_MS) {
     // The calls behind the batch can't land before it does.
     const ops = waiting.map(({ op }) => op)
-    replaceFile(join(spool, 'offline.json'), JSON.stringify({ at: Date.now(), error, ops } satisfies Offline))
+    replaceFile(join(spool, 'offline.json'), JSON.stringify({ at, error, ops, failsSince } satisfies Offline))
     return false
   }
   // Who was told that a call waits was promised that it lands: it goes on waiting for the next sign-in.

@@ -1,4 +1,5 @@
 import { asFields, jsonOf, recordsWith } from '../../base/json-of.ts'
+import { answeredWords } from '../cloud/answered-words.ts'
 import { fileAtRevisionRemote } from '../cloud/read-by-id.ts'
 import { boardFetch } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
@@ -122,7 +123,7 @@ function must({ status, text }: Answered, what: string): Record<string, unknown>
   if (status === 404) {
     throw new Error(`the vault has no such project, or you cannot open it (reading ${what}: ${text.slice(0, 160)})`)
   }
-  if (status >= 400) throw new Error(`the vault answered ${status} reading ${what}: ${text.slice(0, 200)}`)
+  if (status >= 400) throw new Error(answeredWords({ status, text }, `reading ${what}`))
   const said = jsonOf(text)
   if (said === null) throw new Error(`the answer for ${what} was not JSON`)
   return asFields(said)

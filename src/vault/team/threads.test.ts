@@ -97,7 +97,7 @@ test('while the vault is out of reach for longer than a token lives, posts wait 
   for (const text of ['long before', 'before']) await posted(target, text)
   expect(texts(await threadRead(root, target))).toEqual(['long before', 'before'])
   expect(texts(await threadRead(root, target, { limit: 1 }))).toEqual(['before'])
-  await cloud.rule({ path: '/board', times: 1, status: 503 })
+  await cloud.rule({ path: '/board', times: 1, status: 429 })
   expect(await threadWrite(root, target, 'to a busy vault')).toMatchObject({ queued: true, waiting: 1 })
   await cloud.rule({ path: '/board', times: 1, html: '<h1>Welcome to the hotel</h1>' })
   expect(await threadRead(root, target)).toMatchObject({ offline: {} })

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { asFields, fieldsOf, words } from '../../../base/json-of.ts'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
+import { answeredWords } from '../../cloud/answered-words.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
 import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -85,7 +86,7 @@ async function deleteOnVault(
   const { status, text } = await vaultSend(repository, 'DELETE', `branches/${encodeURIComponent(found.id)}`)
   if (status === 200) return { ok: true, vault: true }
   const { message, error } = fieldsOf(text)
-  const reason = words(message) ?? words(asFields(error).message) ?? text.slice(0, 200)
+  const reason = words(message) ?? words(asFields(error).message) ?? answeredWords({ status, text })
   const code = /default branch/i.test(reason) ? 'default' : /protect/i.test(reason) ? 'protected' : undefined
   return { ok: false, vault: false, error: `the vault kept ${branch}: ${reason}`, code }
 }

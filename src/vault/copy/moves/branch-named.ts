@@ -1,4 +1,5 @@
 import { asFields, fieldsOf, words } from '../../../base/json-of.ts'
+import { answeredWords } from '../../cloud/answered-words.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 
 /** Asks the vault for a branch by its name; no `id` when it has none. Throws what the request throws. */
@@ -7,7 +8,6 @@ export async function branchNamed(
   name: string,
 ): Promise<{ ok: true; id: string | undefined } | { ok: false; error: string }> {
   const { status, text } = await vaultGet(repository, `branches?name=${encodeURIComponent(name)}`)
-  if (status !== 200 && status !== 404)
-    return { ok: false, error: `the vault answered ${status}: ${text.slice(0, 200)}` }
+  if (status !== 200 && status !== 404) return { ok: false, error: answeredWords({ status, text }) }
   return { ok: true, id: status === 200 ? words(asFields(fieldsOf(text).branch).id) : undefined }
 }

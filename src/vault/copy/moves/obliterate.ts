@@ -4,6 +4,7 @@ import { fileSize } from '../../../base/file-size.ts'
 import { fieldsOf, words } from '../../../base/json-of.ts'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
 import type { Refused } from '../../../base/refused.ts'
+import { answeredWords } from '../../cloud/answered-words.ts'
 import { dayOf } from '../../cloud/cloud-words.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
 import { branchMemo } from '../../engine/copy-memos.ts'
@@ -112,7 +113,7 @@ async function obliterateOnVault(
   const { run, code, message } = fieldsOf(asked.text)
   if (asked.status !== 200 || typeof run !== 'string' || run === '') {
     const refusal = words(code) ?? (asked.status === 403 ? 'needs_manage' : undefined)
-    const error = words(message) ?? `the vault answered ${asked.status}`
+    const error = words(message) ?? answeredWords(asked)
     return { ok: false, error, code: refusal }
   }
   const job = await vaultJob<ObliterateReport>(repository, run, POLL)

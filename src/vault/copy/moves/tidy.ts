@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { fieldsOf, words } from '../../../base/json-of.ts'
+import { answeredWords } from '../../cloud/answered-words.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -43,10 +44,7 @@ export async function tidyProject(
   if (unreached) return unreached
   const asked = await vaultSend(repository, 'POST', 'tidy', options.dry ? {} : { apply: true })
   const { run, off, message } = fieldsOf(asked.text)
-  if (asked.status !== 200 || typeof run !== 'string' || run === '') {
-    const why = words(message) ?? asked.text.slice(0, 200)
-    return { ok: false, error: `the vault answered ${asked.status}: ${why}` }
-  }
+  if (asked.status !== 200 || typeof run !== 'string' || run === '') return { ok: false, error: answeredWords(asked) }
   const isOff = off ? { off: true as const, ...(words(message) ? { message: words(message)! } : {}) } : {}
   const about = { run, dry: options.dry === true || Boolean(off), ...isOff }
   if (!options.wait) return { ok: true, ...about, status: 'queued' }
