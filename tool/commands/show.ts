@@ -2,6 +2,7 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { pipeline } from 'node:stream/promises'
 import type { Command } from 'commander'
 import { visibleText } from '../../src/base/plain-text.ts'
+import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import { fileAtRevision } from '../../src/vault/history/shadow-cache.ts'
@@ -37,7 +38,7 @@ export function show(command: Command): void {
           // Copying would delete a device or a pipe that takes no copy.
           if (file.ok && output) await pipeline(createReadStream(file.path), createWriteStream(output))
           answer(
-            file.ok ? file : { ...file, error: whyNot(file.error, path) },
+            file.ok ? file : { ...file, error: await whyNot(root, file.error, path, save) },
             () => `${shown(path)} as of ${save.slice(0, 12)}: ${shown(output ?? '')}`,
           )
         } else if (process.stdout.isTTY)
@@ -47,8 +48,10 @@ export function show(command: Command): void {
     })
 }
 
-function whyNot(error: string, path: string): string {
-  return error === 'not in that version' ? `${shown(path)} is not in that save` : error
+async function whyNot(root: string, error: string, path: string, save: string): Promise<string> {
+  if (error !== 'not in that version') return error
+  const isFolder = (await pathKinds(root, [path], save))?.get(path)
+  return `${shown(path)} is ${isFolder ? 'a folder at that save: name one of its files' : 'not in that save'}`
 }
 
 const end = { end: false }

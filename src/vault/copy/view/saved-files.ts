@@ -54,12 +54,16 @@ export async function diskHashes(root: string, paths: string[]): Promise<Hashes>
   return hashesByPath(root, rows)
 }
 
-/** Which of these paths the copy's save holds, and whether each is a folder there; null when it could not be read. */
-export async function pathKinds(root: string, paths: string[]): Promise<Map<string, boolean> | null> {
+/**
+ * Which of these paths a save (the copy's current one when none is named) holds, and whether each is a folder there; null
+ * when it could not be read.
+ */
+export async function pathKinds(root: string, paths: string[], save?: string): Promise<Map<string, boolean> | null> {
   const kinds = new Map<string, boolean>()
   for (let at = 0; at < paths.length; at += PATHS_A_RUN) {
     const named = paths.slice(at, at + PATHS_A_RUN).map(path => join(root, path))
-    const run = await kelm(root, ['--json', 'file', 'info', ...named], { offline: true, timeoutMs: 60_000 })
+    const args = ['--json', 'file', 'info', ...(save ? ['--revision', save] : []), ...named]
+    const run = await kelm(root, args, { offline: true, timeoutMs: 60_000 })
     if (!run.ok) return null
     for (const info of kelmRows<FileInfo>(run.out, 'fileInfo'))
       if (info.isDir || info.isFile) kinds.set(normalViewPath(String(info.path ?? '')), info.isDir === true)
