@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { entriesOf } from '../../src/base/folder-entries.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { isInFolder, pathKey, realPlace } from '../../src/install/path-key.ts'
-import { hasDot } from '../../src/vault/engine/vault-paths.ts'
+import { copyAround, hasDot } from '../../src/vault/engine/vault-paths.ts'
 import type { ProjectRecord } from '../../src/vault/projects/project-record.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { nearest } from '../../src/vault/rules/nearest-word.ts'
 import { refuse, shown } from '../answers/answer.ts'
+import { spelledOnDisk } from './spelled-on-disk.ts'
 
 /** The project a command is about, and the words that are left of its arguments. */
 export type Asked = {
@@ -102,9 +102,9 @@ function unknownWords(word: string): string {
 }
 
 function noProjectWords(here: string): string {
-  let folder = here
-  while (!hasDot(folder) && dirname(folder) !== folder) folder = dirname(folder)
-  if (!hasDot(folder)) return 'this folder is in no project: name one (`quarn list`), or make it one (`quarn init`)'
+  const folder = copyAround(here)
+  if (folder === undefined)
+    return 'this folder is in no project: name one (`quarn list`), or make it one (`quarn init`)'
   return `${shown(folder)} holds a project's history, but is not on your list, as after a move by hand: \`quarn init ${shellWord(folder)}\` takes it up with all its saves`
 }
 
@@ -128,36 +128,20 @@ function placeIn(root: string, place: string): string {
   return join(root, relative(realPlace(root), join(realPlace(dirname(place)), basename(place))))
 }
 
-/** Names from a Mac may hold their accents in another Unicode form than keyboards write, and look just the same. */
-function spelledOnDisk(root: string): (names: string[]) => string[] {
-  // A shell may name every file of a large folder.
-  const read = new Map<string, Map<string, string>>()
-  const spellingsIn = (folder: string) => {
-    const names = entriesOf(folder).map(entry => entry.name)
-    const spellings = new Map([
-      ...names.map(name => [name.normalize(), name] as const),
-      ...names.map(name => [name, name] as const),
-    ])
-    read.set(folder, spellings)
-    return spellings
-  }
-  return names => {
-    let folder = root
-    return names.map(name => {
-      const isOneForm = name.normalize('NFD') === name.normalize()
-      const alike = isOneForm ? undefined : (read.get(folder) ?? spellingsIn(folder))
-      const there = alike?.get(name) ?? alike?.get(name.normalize()) ?? name
-      folder = join(folder, there)
-      return there
-    })
-  }
+function projectAround(folder: string): ProjectRecord | undefined {
+  const around = projectsNow().projects.filter(({ path }) => isInFolder(folder, path))
+  if (around.length > 0) return around.sort((a, b) => b.path.length - a.path.length)[0]
+  const copy = copyAround(folder)
+  return copy === undefined ? undefined : projectsLinkedTo(copy)[0]
 }
 
-function projectAround(folder: string): ProjectRecord | undefined {
-  const { projects } = projectsNow()
-  const listed = projects.filter(({ path }) => isInFolder(folder, path))
-  const around = listed.length > 0 ? listed : projects.filter(({ path }) => isInFolder(folder, realPlace(path)))
-  return around.sort((a, b) => b.path.length - a.path.length)[0]
+/**
+ * The projects whose listed places lead to a copy through links. Only asked for a copy that is there: a listed place may
+ * be on a drive that is away, which can take long to say so.
+ */
+function projectsLinkedTo(copy: string): ProjectRecord[] {
+  const key = pathKey(realPlace(copy))
+  return projectsNow().projects.filter(({ path }) => pathKey(realPlace(path)) === key)
 }
 
 function projectsNamed(word: string, here: string): ProjectRecord[] {
@@ -165,9 +149,7 @@ function projectsNamed(word: string, here: string): ProjectRecord[] {
   const folder = resolve(here, word)
   const keys = [pathKey(folder), pathKey(realPlace(folder))]
   const listed = projects.filter(({ path }) => keys.includes(pathKey(path)))
-  // Only for a copy: a listed place may be on a drive that is away, which can take long to say so.
-  const isLinked = listed.length === 0 && hasDot(folder)
-  const byFolder = isLinked ? projects.filter(({ path }) => keys.includes(pathKey(realPlace(path)))) : listed
+  const byFolder = listed.length === 0 && hasDot(folder) ? projectsLinkedTo(folder) : listed
   if (byFolder.length > 0 || /[/\\]/.test(word)) return byFolder
   const name = word.toLowerCase()
   const byName = projects.filter(project => project.name.toLowerCase() === name)

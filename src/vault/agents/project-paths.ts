@@ -1,5 +1,6 @@
 import { join, relative, resolve, sep } from 'node:path'
 import { FOLDS_CASE, isInFolder, realPlace } from '../../install/path-key.ts'
+import { copyAround } from '../engine/vault-paths.ts'
 
 /** A file's path below a project's root, with forward slashes; null for one outside, and for the root itself. */
 export function pathUnder(root: string, file: string): string | null {
@@ -18,7 +19,8 @@ export function pathUnder(root: string, file: string): string | null {
  * it, such as that of a home folder moved to another disk.
  */
 export function placeAsListed(place: string, roots: readonly string[]): string {
-  if (roots.some(root => isInFolder(place, root))) return place
+  // Only in a copy: a listed place may be on a drive that is away, which can take long to say so.
+  if (roots.some(root => isInFolder(place, root)) || !copyAround(place)) return place
   const root = roots.find(root => isInFolder(place, realPlace(root)))
   return root === undefined ? place : join(root, relative(realPlace(root), place))
 }

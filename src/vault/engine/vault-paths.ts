@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { vaultHost } from '../../install/vault-host.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { remotesInConfig } from '../rules/engine-config.ts'
@@ -13,6 +13,13 @@ export const DOT_KELM = KELM_DIR
 /** Whether a folder is a copy. */
 export function hasDot(root: string): boolean {
   return existsSync(join(root, DOT))
+}
+
+/** The innermost copy that a place lies in, or is. */
+export function copyAround(place: string): string | undefined {
+  let folder = place
+  while (!hasDot(folder) && dirname(folder) !== folder) folder = dirname(folder)
+  return hasDot(folder) ? folder : undefined
 }
 
 export function vaultDir(): string {

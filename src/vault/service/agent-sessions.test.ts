@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, symlinkSync } from 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DOT } from '../engine/vault-paths.ts'
 import type { HookAnswer } from '../plovertack/hook-answer.ts'
 import { agentsHeard, answerHookCommand, answerHttpHook, hearMcpSession } from './agent-sessions.ts'
 import type { HeldProject, RunningService } from './running-service.ts'
@@ -81,7 +82,7 @@ test('a file is new to an agent once', async () => {
 
 test('an agent in a project that is listed at a link works in that project', async () => {
   const [root, disk] = [join(dataDir, 'home'), join(dataDir, 'disk')]
-  mkdirSync(disk)
+  mkdirSync(join(disk, DOT), { recursive: true })
   symlinkSync(disk, root)
   service.projects.set(root, { p: { path: root } } as HeldProject)
   const cwd = realpathSync(disk)
