@@ -42,7 +42,7 @@ export function commit(command: Command): void {
         adviseOn(saved, asked)
         advise([
           ...(saved.code === 'not_changed'
-            ? [nowhereWords(asked.root, saved.unknown), messageHint(asked, message)]
+            ? [nowhereWords(asked.root, saved.unknown), messageHint(asked, paths, message)]
             : []),
           saved.notSent,
           saved.heldBack,
@@ -73,11 +73,10 @@ async function undoneBySave(root: string): Promise<GoneBack | null> {
 }
 
 /** Words in the place of the paths are mostly meant as the message, or as the rest of it. */
-function messageHint({ root, rest }: Asked, message = ''): string | undefined {
+function messageHint({ root, rest }: Asked, paths: string[] = [], message = ''): string | undefined {
   const text = [message, ...rest].join(' ').trim()
-  const isText =
-    !/\s/.test(message) &&
-    /\s/.test(text) &&
-    !rest.some(word => /[/\\]|\.\w/.test(word) || existsSync(join(root, word)))
-  return isText ? `  a message goes behind -m, in quotes: quarn commit -m ${shellWord(text)}` : undefined
+  const arePaths = rest.some(word => /[/\\]|\.\w/.test(word)) || paths.some(path => existsSync(join(root, path)))
+  return /\s/.test(text) && !/\s/.test(message) && !arePaths
+    ? `  a message goes behind -m, in quotes: quarn commit -m ${shellWord(text)}`
+    : undefined
 }
