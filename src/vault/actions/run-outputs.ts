@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { closeSync, constants, openSync, readSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, readSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { openToRead } from '../../base/regular-file.ts'
 
 /** Outputs are a few short values; whatever else a step writes there is not held in memory. */
 const MOST_BYTES = 1_048_576
@@ -31,8 +32,8 @@ export function readOutputs(file: string): RunOutputs {
 function beginningOf(file: string): string {
   let open: number | undefined
   try {
-    // A step may have put a pipe there, which nobody writes to: opening it would wait for ever.
-    open = openSync(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+    // A step may have put a pipe there.
+    open = openToRead(file)
     const bytes = Buffer.alloc(MOST_BYTES)
     return bytes.toString('utf8', 0, readSync(open, bytes, 0, MOST_BYTES, 0))
   } catch {

@@ -1,8 +1,9 @@
-import { closeSync, openSync, readSync } from 'node:fs'
+import { closeSync, fstatSync, readSync } from 'node:fs'
 import { join } from 'node:path'
+import { openToRead } from '../../base/regular-file.ts'
 import { KEY_HEAD_BYTES } from '../rules/never-share-rules.ts'
 
-/** Not there, or a folder: nothing that could hold a key. */
+/** Nothing is there that could hold a key. */
 const NO_FILE = new Set(['ENOENT', 'ENOTDIR', 'EISDIR'])
 
 /** How far a file is read that holds certificates: its key may stand behind all of them. */
@@ -12,7 +13,8 @@ const PEM_MOST_BYTES = 1024 * 1024
 export function keyHeadAt(root: string, path: string): 'key' | 'not' | 'unread' {
   let file: number | undefined
   try {
-    file = openSync(join(root, path), 'r')
+    file = openToRead(join(root, path))
+    if (!fstatSync(file).isFile()) return 'not'
     const head = textFrom(file, KEY_HEAD_BYTES)
     const isCutOff = head.length === KEY_HEAD_BYTES && head.includes('-----BEGIN')
     return isPrivateKeyHead(isCutOff ? textFrom(file, PEM_MOST_BYTES) : head) ? 'key' : 'not'

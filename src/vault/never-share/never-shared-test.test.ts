@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -53,6 +54,12 @@ test('a key file that cannot be read is kept out', () => {
   const root = project({})
   symlinkSync('loop.key', join(root, 'loop.key'))
   expect(neverSharedTest(root)('loop.key', false)).toBe(true)
+})
+
+test.skipIf(process.platform === 'win32')('a pipe with the name of a key holds nobody up', () => {
+  const root = project({})
+  execFileSync('mkfifo', [join(root, 'pipe.pem')])
+  expect(neverSharedTest(root)('pipe.pem', false)).toBe(false)
 })
 
 test('rules that a rewind took are put back, "!" lines are not', () => {

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
-import { closeSync, existsSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
+import { closeSync, existsSync, fstatSync, readSync, statSync } from 'node:fs'
+import { openToRead } from '../../../base/regular-file.ts'
 
 const PIECE = 1024 * 1024
 
@@ -7,7 +8,8 @@ const PIECE = 1024 * 1024
 export function fileSha256(path: string): string | null {
   let file: number | undefined
   try {
-    file = openSync(path, 'r')
+    file = openToRead(path)
+    if (!fstatSync(file).isFile()) return null
     const hash = createHash('sha256')
     // Clashes come by the hundred, and most files are small.
     const piece = Buffer.allocUnsafe(Math.min(Math.max(fstatSync(file).size, 1), PIECE))
