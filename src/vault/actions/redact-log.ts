@@ -19,6 +19,9 @@ export function redactLog(text: string, secrets: Iterable<unknown>): string {
 export function redactorOf(secrets: Iterable<unknown>): Redactor {
   const forms = formsOf(secrets)
   const longest = Math.max(0, ...forms.map(form => form.length))
+  // A key of many lines has hundreds of forms, and each piece of a log is searched for the beginning of one.
+  const byLetter = new Map<string, string[]>()
+  for (const form of forms) byLetter.set(form[0]!, [...(byLetter.get(form[0]!) ?? []), form])
   let waiting = ''
   /** How much of what waits belongs to a secret that is blanked out already. */
   let blanked = 0
@@ -44,7 +47,7 @@ export function redactorOf(secrets: Iterable<unknown>): Redactor {
     push(piece) {
       if (forms.length === 0) return piece
       waiting += piece
-      return settle(beginningOfForm(forms, waiting, longest))
+      return settle(beginningOfForm(byLetter, waiting, longest))
     },
     end: () => settle(waiting.length),
   }
@@ -110,10 +113,10 @@ function placesOf(forms: readonly string[], text: string): [from: number, end: n
 }
 
 /** The first place near the end from which the text could go on to be one of the forms. */
-function beginningOfForm(forms: readonly string[], text: string, longest: number): number {
+function beginningOfForm(byLetter: ReadonlyMap<string, string[]>, text: string, longest: number): number {
   for (let at = Math.max(0, text.length - longest + 1); at < text.length; at++) {
     const rest = text.slice(at)
-    if (forms.some(form => form.length > rest.length && form.startsWith(rest))) return at
+    if (byLetter.get(rest[0]!)?.some(form => form.length > rest.length && form.startsWith(rest))) return at
   }
   return text.length
 }
