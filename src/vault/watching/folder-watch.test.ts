@@ -9,10 +9,12 @@ import { isFollowed } from './follow-tick.ts'
 
 let path: string
 
-beforeEach(() => {
+beforeEach(async () => {
   vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
   path = tempFolder()
   for (const folder of ['src', 'node_modules', 'src/node_modules']) mkdirSync(join(path, folder))
+  // What was made a moment before the watch began counts as changed.
+  await new Promise(done => setTimeout(done, 50))
 })
 afterEach(() => {
   resetForTests()

@@ -93,6 +93,19 @@ test('a file changed while the first look still runs is heard, those before it a
   expect([...heard]).toEqual(['f1999'])
 })
 
+test('what is deleted, or moved in, while the first look still runs is heard as a change of its folder', async () => {
+  const root = tempFolder()
+  mkdirSync(join(root, 'a/b'), { recursive: true })
+  mkdirSync(join(root, 'c'))
+  for (const path of ['a/b/old', 'c/old']) writeFileSync(join(root, path), '')
+  await new Promise(resolve => setTimeout(resolve, 50))
+  const heard = watched(root)
+  rmSync(join(root, 'a/b/old'))
+  renameSync(join(root, 'c'), join(root, 'a/c'))
+  await until(() => heard.has('a/b') && heard.has('a'))
+  expect([...heard]).toEqual(expect.arrayContaining(['a', 'a/b', 'c']))
+})
+
 test('the watch of systems that have one for whole trees tells the same paths', async () => {
   const root = tempFolder()
   mkdirSync(join(root, 'src'))

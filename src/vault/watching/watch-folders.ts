@@ -1,0 +1,108 @@
+import { type FSWatcher, lstatSync, type Stats, watch } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { OnTreeChange, SkipTest, TreeWatch } from './watch-tree.ts'
+
+/** The file system's clock runs a little behind the process's own. */
+const CLOCK_STEP_MS = 20
+
+/** The first look lets the process do its other things this often. */
+const LOOK_MS = 10
+
+/** One watched folder; `path` is its place in the tree, "" for the topmost. */
+type Folder = { path: string; inside: Map<string, Folder>; watch?: FSWatcher; ended?: boolean }
+
+/** Watches each folder of a tree by itself, as Linux has no watch for whole trees. */
+export function watchFolders(top: string, skip: SkipTest, onChange: OnTreeChange): TreeWatch {
+  const startedAt = Date.now() - CLOCK_STEP_MS
+  const tree: Folder = { path: '', inside: new Map() }
+  let hasWarned = false
+  let turnAt = performance.now()
+  void look(tree, startedAt)
+  return { close: () => end(tree) }
+
+  /** Watches a folder and what is below it, and tells of the files in it that changed since then. */
+  async function look(folder: Folder, since: number): Promise<void> {
+    const place = join(top, folder.path)
+    try {
+      // Before it is read, so that nothing falls between the two.
+      folder.watch = watch(place, { persistent: false }, (event, name) => heard(folder, event, name))
+      folder.watch.on('error', error => lost(error))
+      // What was deleted in it, or moved into it, has no other trace.
+      if (folder !== tree && changedSince(place, since)) onChange(folder.path)
+      const entries = await readdir(place, { withFileTypes: true })
+      for (const entry of entries) {
+        if (performance.now() - turnAt > LOOK_MS) {
+          await nextTurn()
+          turnAt = performance.now()
+        }
+        if (folder.ended) return
+        const path = pathIn(folder, entry.name)
+        if (folder === tree && skip(entry.name)) continue
+        if (entry.isDirectory()) await enter(folder, entry.name, since)
+        else if (changedSince(join(top, path), since)) onChange(path)
+      }
+    } catch (error) {
+      // One that is gone again is told by the folder it was in.
+      if (!folder.ended && (error as NodeJS.ErrnoException).code !== 'ENOENT') lost(error as Error)
+    }
+  }
+
+  /** A folder made while the one above it is looked through is met twice. */
+  async function enter(above: Folder, name: string, since: number): Promise<void> {
+    if (above.inside.has(name)) return
+    const folder: Folder = { path: pathIn(above, name), inside: new Map() }
+    above.inside.set(name, folder)
+    await look(folder, since)
+  }
+
+  function heard(folder: Folder, event: string, name: string | null): void {
+    // Linux always names what changed.
+    if (folder.ended || name === null || (folder === tree && skip(name))) return
+    const path = pathIn(folder, name)
+    if (isOwnEvent(folder, event, name)) return
+    onChange(path)
+    if (event !== 'rename') return
+    // Whatever had this name is gone; a folder that has it now is another one, and everything in it is news.
+    const before = folder.inside.get(name)
+    if (before) end(before)
+    folder.inside.delete(name)
+    if (foundAt(join(top, path))?.isDirectory()) void enter(folder, name, 0)
+  }
+
+  /** What befalls the folder itself comes under its own name, as if it were in itself; the folder above tells it, too. */
+  function isOwnEvent(folder: Folder, event: string, name: string): boolean {
+    const place = join(top, folder.path)
+    return name === basename(place) && !foundAt(event === 'rename' ? place : join(place, name))
+  }
+
+  function lost(error: Error): void {
+    if (!hasWarned) console.warn(`[watch] ${top} is not watched whole: ${error.message}`)
+    hasWarned = true
+    onChange(undefined)
+  }
+}
+
+function pathIn(folder: Folder, name: string): string {
+  return folder.path === '' ? name : `${folder.path}/${name}`
+}
+
+function changedSince(file: string, since: number): boolean {
+  return since === 0 || (foundAt(file)?.ctimeMs ?? 0) >= since
+}
+
+/** What can't be looked at is nothing here: whoever saves the project tells why. */
+function foundAt(path: string): Stats | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false })
+  } catch {
+    return undefined
+  }
+}
+
+function end(folder: Folder): void {
+  folder.ended = true
+  folder.watch?.close()
+  for (const below of folder.inside.values()) end(below)
+}
