@@ -79,14 +79,12 @@ test('while files are staged no save is made by itself, and afterwards none of i
   copy.write({ 'a.md': 'a', 'b.md': 'b' })
   writePick(copy.root, ['a.md'])
   scheduleCycle(copy.root, ['b.md'])
-  await vi.waitFor(() => expect(quietTimeNow(copy.root).timer).toBe(false))
-  expect(quietTimeNow(copy.root).waiting).toBe(1)
   await saveChangesWhileAway(copy.root)
+  expect(quietTimeNow(copy.root).waiting).toBe(1)
   expect(project.lastSave).toBeUndefined()
   writePick(copy.root, [])
-  scheduleCycle(copy.root, ['a.md'])
   await vi.waitFor(() => expect(project.lastSave).toBeDefined(), 20_000)
-  expect(copy.saved('b.md')).toBe('b')
+  expect(['a.md', 'b.md'].map(copy.saved)).toEqual(['a', 'b'])
 })
 
 test('a staged file without a change left keeps no other from being saved by itself', async () => {

@@ -32,7 +32,11 @@ export function scheduleCycle(root: string, names: Iterable<string>): void {
 
 /** Saves what changed, unless a staging list says what the next save takes. */
 export async function fireCheckpoint(root: string): Promise<void> {
-  if (await isStaging(root)) return
+  if (await isStaging(root)) {
+    // Nobody may change anything after the list was emptied, or saved by another process.
+    if (runtime.has(root)) armTimer(root, () => fireCheckpoint(root))
+    return
+  }
   const tellAll = namesTellAll(root)
   const changes = takeChanges(root)
   await saveChanges(root, changes, tellAll ? changes.names : null)
