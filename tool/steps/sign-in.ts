@@ -2,36 +2,42 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { readJsonOr } from '../../src/base/json-file.ts'
-import { asFields, words } from '../../src/base/json-of.ts'
+import { asFields, fieldsOf, words } from '../../src/base/json-of.ts'
 import { getBaseDataDir } from '../../src/install/base-data-folder.ts'
-import { type ApiAnswer, accountApi } from '../../src/vault/cloud/account-api.ts'
+import { type ApiAnswer, type ApiOptions, accountApi } from '../../src/vault/cloud/account-api.ts'
+import { isBusyStatus } from '../../src/vault/cloud/ask-cloud.ts'
 import { writePrivate } from '../../src/vault/cloud/private-files.ts'
 import { clearVaultJwt } from '../../src/vault/cloud/vault-tokens.ts'
 
 export type SignedIn = { ok: true; name: string; email: string } | { ok: false; error: string }
 
+/** What the account's answer is before it is read; `message` says why there is none. */
+type RawAnswer = { status?: number; text?: string; message?: string }
 type Account = { ok: true; id: string; name: string; email: string } | { ok: false; error: string }
 
 /** How long a person waits for the account's answer; the request itself has no limit. */
 const ANSWER_MS = 10_000
 
 /** Reads from the account what a command needs to go on. */
-export async function readAccount(path: string, token?: string): Promise<ApiAnswer> {
+export async function readAccount(path: string, options: ApiOptions = {}): Promise<ApiAnswer> {
   const message = 'the cloud cannot be reached right now (no answer in time)'
   const silence = sleep(ANSWER_MS, { ok: false as const, error: 'unreachable', message }, { ref: false })
-  return Promise.race([accountApi(path, token ? { token } : {}), silence])
+  return Promise.race([accountApi(path, options), silence])
 }
 
 /** Whose a credential is, by default the one in force. */
 export async function accountOf(credential?: string): Promise<Account> {
-  const said = (await readAccount('/api/auth/get-session', credential)) as {
-    error?: string
-    message?: string
-    user?: { id: string; name: string; email: string }
+  const asked = { raw: true, ...(credential && { token: credential }) }
+  const answer = (await readAccount('/api/auth/get-session', asked)) as RawAnswer
+  const { status = 0, text = '', message: unasked } = answer
+  if (unasked) return { ok: false, error: unasked }
+  const { user, message } = fieldsOf(text)
+  if (user) return { ok: true, ...(user as Omit<Extract<Account, { ok: true }>, 'ok'>) }
+  // A page comes from somebody in between: that tells as little of who has signed in as a cloud in trouble.
+  if (isBusyStatus(status) || /^\s*</.test(text)) {
+    return { ok: false, error: 'the cloud cannot answer right now: try again shortly' }
   }
-  if (said.user) return { ok: true, ...said.user }
-  const isUnknown = credential && said.error !== 'unreachable'
-  return { ok: false, error: isUnknown ? 'the cloud does not know this key' : (said.message ?? 'signed out') }
+  return { ok: false, error: credential ? 'the cloud does not know this key' : (words(message) ?? 'signed out') }
 }
 
 /** Makes a credential the sign-in of every program of this person on this machine, once the cloud knows it. */

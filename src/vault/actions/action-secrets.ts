@@ -1,5 +1,6 @@
 import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
+import { tryLater } from '../cloud/answered-words.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
@@ -68,13 +69,13 @@ async function secretsCall(route: string, body?: Record<string, unknown>): Promi
     })
     const value = jsonOf(await answer.text())
     if (value === null || typeof value !== 'object')
-      return { ok: false, error: `${route} answered ${answer.status} with no JSON` }
+      return { ok: false, error: `${route} answered ${answer.status} with no JSON${tryLater(answer.status)}` }
     const said = asFields(value)
     if (answer.ok && said.ok !== false) return { ...said, ok: true }
     return {
       ...said,
       ok: false,
-      error: words(said.message) ?? words(said.error) ?? `${route} answered ${answer.status}`,
+      error: words(said.message) ?? words(said.error) ?? `${route} answered ${answer.status}${tryLater(answer.status)}`,
     }
   } catch (error) {
     return {

@@ -1,4 +1,5 @@
 import { asFields, jsonOf, words } from '../../base/json-of.ts'
+import { answeredWords, tryLater } from '../cloud/answered-words.ts'
 import { bearerHeader } from '../cloud/client-identity.ts'
 import { PRODUCTION } from '../cloud/origins.ts'
 import { whyNoToken } from '../cloud/vault-requests.ts'
@@ -20,10 +21,14 @@ export async function askAccount(host: RunnerHost, route: string, body?: object)
     const answer = await request(host, host.apiOrigin() + route, headers, body)
     const value = jsonOf(await answer.text())
     if (value === null || typeof value !== 'object')
-      return { ok: false, error: `${route} answered ${answer.status} and no JSON` }
+      return { ok: false, error: `${route} answered ${answer.status} and no JSON${tryLater(answer.status)}` }
     const said = asFields(value)
     if (answer.ok && said.ok !== false) return { ...said, ok: true }
-    return { ...said, ok: false, error: words(said.error) ?? `${route} answered ${answer.status}` }
+    return {
+      ...said,
+      ok: false,
+      error: words(said.error) ?? `${route} answered ${answer.status}${tryLater(answer.status)}`,
+    }
   } catch (error) {
     return { ok: false, code: 'offline', error: `the api could not be reached: ${failureWords(error)}` }
   }
@@ -42,11 +47,11 @@ export async function askVault(
   const text = await answer.text().catch(unreached)
   if (typeof text !== 'string') return text
   const value = jsonOf(text)
-  if (value === null || typeof value !== 'object') return { ok: false, status, error: `the vault answered ${status}` }
+  if (value === null || typeof value !== 'object') return { ok: false, status, error: answeredWords({ status }) }
   const said = asFields(value)
   if (answer.ok && said.ok !== false) return { ...said, ok: true, status }
   const code = words(said.code) ?? words(said.error) ?? ''
-  const error = (words(said.error) && words(said.message)) ?? words(said.error) ?? `the vault answered ${status}`
+  const error = (words(said.error) && words(said.message)) ?? words(said.error) ?? answeredWords({ status })
   return { ...said, ok: false, status, error, code }
 }
 

@@ -6,8 +6,8 @@ const MOST = 200
 
 /** "the vault answered 503 reading the tags: it cannot answer right now, try again shortly". */
 export function answeredWords({ status, text = '' }: { status: number; text?: string }, doing = ''): string {
-  const why = ownWords(text) || (isBusyStatus(status) ? 'it cannot answer right now, try again shortly' : '')
-  return `the vault answered ${status}${doing && ` ${doing}`}${why && `: ${why}`}`
+  const said = ownWords(text)
+  return `the vault answered ${status}${doing && ` ${doing}`}${said ? `: ${said}` : tryLater(status)}`
 }
 
 /** What an answer that refuses says for people, in one line: it may name them and what they wrote. */
@@ -16,4 +16,9 @@ export function ownWords(text: string): string {
   // What stands before a vault that is away answers with a page.
   const isForPeople = !/^\s*[<{[]/.test(text)
   return plainLine(message) || plainLine(error) || (isForPeople ? plainLine(text).slice(0, MOST) : '')
+}
+
+/** Ends the sentence that names a status, which few people can read. */
+export function tryLater(status: number): string {
+  return isBusyStatus(status) ? ': it cannot answer right now, try again shortly' : ''
 }

@@ -1,6 +1,7 @@
 import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { within } from '../../base/within.ts'
+import { tryLater } from './answered-words.ts'
 import { askCloud, textOfAnswer } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
@@ -30,7 +31,7 @@ export async function fetchShares(credential: string): Promise<Shares> {
   })
   // Projects that others share are named by them.
   const said = plainDeep(fieldsOf(await textOfAnswer(answer)))
-  if (!answer.ok) throw new Error(words(said.error) ?? `the site answered ${answer.status}`)
+  if (!answer.ok) throw new Error(words(said.error) ?? `the site answered ${answer.status}${tryLater(answer.status)}`)
   return { projects: entriesIn(said.projects), received: entriesIn(said.received) }
 }
 

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
+import { tryLater } from './answered-words.ts'
 import { askCloud, textOfAnswer } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { keptOrigins } from './origins.ts'
@@ -47,7 +48,8 @@ async function postUsage(
       const said = fieldsOf(text)
       if (answer.ok && said.ok) return { ok: true, said }
       const code = words(said.code)
-      const error = words(said.message) ?? words(said.error) ?? `${what} answered ${answer.status}`
+      const error =
+        words(said.message) ?? words(said.error) ?? `${what} answered ${answer.status}${tryLater(answer.status)}`
       return { ok: false, error, ...(code === undefined ? {} : { code }) }
     }
   } catch (error) {

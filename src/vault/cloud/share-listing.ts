@@ -1,4 +1,5 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
+import { tryLater } from './answered-words.ts'
 import { textOfAnswer } from './ask-cloud.ts'
 import { parseShareUrl, vaultRouteOf, webLinkRefusal } from './share-links.ts'
 import { shareRead } from './share-read.ts'
@@ -75,7 +76,7 @@ function unread(status: number): IndexRead {
     const error = 'this project is too big to list in one answer; it is read a folder at a time'
     return { ok: false, tooBig: true, error }
   }
-  return { ok: false, error: `could not read the index (HTTP ${status})` }
+  return { ok: false, error: `could not read the index (HTTP ${status})${tryLater(status)}` }
 }
 
 /** Lists all files of a link, folder by folder when it is too big for one answer. */

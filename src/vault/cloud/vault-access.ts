@@ -1,4 +1,5 @@
 import { asFields, words } from '../../base/json-of.ts'
+import { tryLater } from './answered-words.ts'
 import { askCloud, textOfAnswer } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
@@ -26,7 +27,8 @@ export async function setVaultAccess(
     const said = asFields(JSON.parse(await textOfAnswer(answer)))
     if (answer.ok && said.ok) return { ok: true }
     const code = words(said.code)
-    const error = words(said.error) ?? `private or public could not be confirmed (${answer.status})`
+    const error =
+      words(said.error) ?? `private or public could not be confirmed (${answer.status})${tryLater(answer.status)}`
     return { ok: false, error, ...(code === undefined ? {} : { code }) }
   } catch (error) {
     return { ok: false, error: `could not reach the share service: ${(error as Error).message}` }

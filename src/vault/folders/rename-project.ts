@@ -1,4 +1,5 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
+import { tryLater } from '../cloud/answered-words.ts'
 import { askCloud, textOfAnswer } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
@@ -43,7 +44,7 @@ async function renameOnSite(repository: string, name: string): Promise<Renamed |
     const said = fieldsOf(await textOfAnswer(answer))
     if (answer.ok && said.ok === true) return undefined
     const code = words(said.code)
-    const error = words(said.error) ?? `the rename was refused (${answer.status})`
+    const error = words(said.error) ?? `the rename was refused (${answer.status})${tryLater(answer.status)}`
     return { ok: false, error, code }
   } catch (error) {
     return { ok: false, error: `could not reach the site: ${(error as Error).message.slice(0, 140)}` }

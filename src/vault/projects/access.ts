@@ -1,7 +1,8 @@
 import { resolve } from 'node:path'
 import { asFields, words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
-import { askCloud } from '../cloud/ask-cloud.ts'
+import { tryLater } from '../cloud/answered-words.ts'
+import { askCloud, textOfAnswer } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
@@ -204,15 +205,16 @@ type Asked = { ok: true; said: Record<string, unknown> } | { ok: false; error: s
 async function askSite(address: string, request: RequestInit, errorMost = 160): Promise<Asked> {
   try {
     const answer = await askCloud(address, request)
-    const text = await answer.text()
+    const text = await textOfAnswer(answer)
+    const answered = `the site answered ${answer.status}${tryLater(answer.status)}`
     if (!(answer.headers.get('content-type') ?? '').includes('application/json')) {
       const notThere = answer.status === 404
-      return { ok: false, error: notThere ? 'this needs the website deployed' : `the site answered ${answer.status}` }
+      return { ok: false, error: notThere ? 'this needs the website deployed' : answered }
     }
     const said = asFields(JSON.parse(text))
     if (answer.ok && said.ok !== false) return { ok: true, said }
     const code = words(said.code)
-    return { ok: false, error: words(said.error) ?? String(answer.status), ...(code === undefined ? {} : { code }) }
+    return { ok: false, error: words(said.error) ?? answered, ...(code === undefined ? {} : { code }) }
   } catch (error) {
     return { ok: false, error: (error as Error).message.slice(0, errorMost) }
   }

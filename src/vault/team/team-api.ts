@@ -1,6 +1,7 @@
 import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
+import { tryLater } from '../cloud/answered-words.ts'
 import { askCloud, textOfAnswer } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
@@ -35,7 +36,7 @@ export async function teamApi(
 
 /** The refusal of an answer, in the API's own words when it has some. */
 export function teamApiRefusal({ status, json }: TeamApiAnswer, what: string): Refused {
-  return refused(words(asFields(json).error) ?? `${what} (${status})`)
+  return refused(words(asFields(json).error) ?? `${what} (${status})${tryLater(status)}`)
 }
 
 /** Why this is no team to ask about, or undefined. An id that is a path's "..", say, would reach another route. */
