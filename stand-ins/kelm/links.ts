@@ -1,10 +1,10 @@
 import { fact, setFact } from '../store/database.ts'
 import { takeRecords } from '../store/exchange.ts'
-import { compareLists, EMPTY_LIST, folderAt } from '../store/file-lists.ts'
+import { compareLists, EMPTY_LIST, type FileEntry, filesBelow, folderAt } from '../store/file-lists.ts'
 import { type Link, needSave } from '../store/saves.ts'
 import type { Learnt } from '../store/vault-asks.ts'
 import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
-import { contentRules, inView } from './content-rules.ts'
+import { contentRules, inView, isInView, viewRules, viewText } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
 import { isErased } from './missing.ts'
@@ -15,8 +15,11 @@ import { isOnline, type Run } from './run.ts'
 import { answerIn, bringPieces, OutOfReach, onlyAnswer, withVault } from './vault.ts'
 import { changing } from './with-copy.ts'
 
-/** What lies in a link's folder now: the save that filled it, and which of its folders; or that it is locked. */
-type Filled = { project: string; save?: string; source: string; locked?: true }
+/**
+ * What lies in a link's folder now: the save that filled it, and which of its folders, as far as the copy's view of then
+ * took it in (no text for all of it); or that it is locked.
+ */
+type Filled = { project: string; save?: string; source: string; view?: string; locked?: true }
 
 export function filledLinks(copy: Copy): Record<string, Filled> {
   return JSON.parse(fact(copy.store, 'filled-links') ?? '{}') as Record<string, Filled>
@@ -66,26 +69,33 @@ export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Li
   const after = folderAt(store, needSave(store, save).files, link.source)?.list
   // Callers take "not found" for a project that the person may not open.
   if (after === undefined) throw new Failure(`the linked project has no folder ${link.source}`)
-  const changes = [...compareLists(store, before, after, `${link.path}/`)]
-  await bringPieces(
-    run,
-    copy,
-    vault,
-    changes.flatMap(({ after }) => after?.hash ?? []),
-    link.project,
-  )
+  const changes = () => [...changesIn(copy, link.path, before, after, known?.save ? known.view : undefined)]
+  const hashes = changes().flatMap(change => change.after?.hash ?? [])
+  await bringPieces(run, copy, vault, hashes, link.project)
   await changing(run, copy, () => {
-    const rules = contentRules(copy)
+    const view = viewText(copy)
     const plan = planChanges(
       copy,
-      changes.filter(({ path, after }) => inView(rules, path) && !(after && isErased(copy, after.hash))),
+      changes().filter(change => !(change.after && isErased(copy, change.after.hash))),
     )
     if (!known?.save) stopAtEdits(plan.edited)
-    replaceFiles(copy, plan.files, () =>
-      keepFilled(copy, link.path, { project: link.project, source: link.source, save }),
-    )
+    const filled = { project: link.project, source: link.source, save, ...(view && { view }) }
+    replaceFiles(copy, plan.files, () => keepFilled(copy, link.path, filled))
   })
   return true
+}
+
+type Change = { path: string; before: FileEntry | undefined; after: FileEntry | undefined }
+
+/** What is to change in a link's folder: what the project changed there, and what has come into view since. */
+function* changesIn(copy: Copy, folder: string, before: string, after: string, view = ''): Generator<Change> {
+  const rules = contentRules(copy)
+  const shown = view === viewText(copy) ? rules.view : viewRules(view)
+  for (const change of compareLists(copy.store, before, after, `${folder}/`))
+    if (inView(rules, change.path) && isInView(shown, change.path)) yield change
+  if (shown === rules.view) return
+  for (const [path, file] of filesBelow(copy.store, after, `${folder}/`))
+    if (inView(rules, path) && !isInView(shown, path)) yield { path, before: undefined, after: file }
 }
 
 function isSent(copy: Copy, { path, project }: Link): boolean {

@@ -342,6 +342,14 @@ test('a new copy gets only the linked project where this one had files of its ow
   const token = await vaultToken(cloud, ann, id, [library.id])
   const cloned = await kelm(folder, ['clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy'], { token })
   expect([cloned.status, engineCopy(join(folder, 'copy')).names('lib')]).toEqual([0, ['a.c']])
+  // A copy that was made without files gets it with them.
+  writeFileSync(join(folder, 'nothing'), '**\n')
+  writeFileSync(join(folder, 'all'), '')
+  const clone = ['clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'bare', '--view', 'nothing']
+  expect((await kelm(folder, clone, { token })).status).toBe(0)
+  const bare = engineCopy(join(folder, 'bare'))
+  expect([bare.names(), (await bare.online(token, 'sync', '--view', join(folder, 'all'))).status]).toEqual([[], 0])
+  expect([bare.names('lib'), bare.read('lib/a.c')]).toEqual([['a.c'], 'theirs'])
   // Who may not open the other project has nothing there any more.
   expect((await theirs.online(await vaultToken(cloud, bob, id), 'sync')).out).toContain('lib is locked')
   expect(theirs.names()).toEqual(['a.txt'])

@@ -22,6 +22,7 @@ export async function sync(run: Run): Promise<void> {
   await inCopy(run, async copy => {
     if (values.has('--view')) {
       await syncView(run, copy)
+      if (!flags.has('--dry-run')) await fillLinks(run, copy)
       return
     }
     const named = words[0] === '@LATEST' ? undefined : words[0]
