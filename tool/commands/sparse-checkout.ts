@@ -60,8 +60,8 @@ async function bring(root: string, paths: string[], yes?: true): Promise<void> {
 async function prune(root: string, yes?: true): Promise<void> {
   const pruned = await pruneOutOfView(root, yes)
   answer(pruned, ({ entries, bytes, deleted, failed, unsaved }) => {
-    if (entries.length === 0) return 'nothing lies here that the list leaves out'
-    const all = entries.map(({ name }) => name).filter(name => !unsaved.includes(name))
+    if (entries.length === 0 && unsaved.length === 0) return 'nothing lies here that the list leaves out'
+    const all = entries.map(({ name }) => name)
     const names = deleted ? firstOf(all) : all.map(shown).join(', ')
     return [
       all.length > 0 ? `${deleted ? 'deleted' : '--yes deletes'} ${names} (${fmtSize(bytes)})` : undefined,

@@ -64,10 +64,13 @@ export async function pruneOutOfView(root: string, yes = false): Promise<Pruned>
   if (drift.stillOnDisk.length === 0) return { ok: true, mode: drift.mode, ...nothing, deleted: yes }
   const outside = await unsavedOutside(root)
   if (!outside.ok) return { ...nothing, mode: drift.mode, ...outside }
-  const entries = drift.stillOnDisk.map(name => ({ name, ...sizeOnDisk(join(root, name)) }))
+  const topOf = (path: string) => path.split('/', 1)[0] ?? ''
+  const unsaved = outside.unsaved.filter(path => drift.stillOnDisk.includes(topOf(path)))
+  const replaceable = new Set(outside.replaceable.map(topOf))
+  // Where all that lies in a folder is in no save, nothing of it can go.
+  const canGo = drift.stillOnDisk.filter(name => replaceable.has(name) || !unsaved.some(path => topOf(path) === name))
+  const entries = canGo.map(name => ({ name, ...sizeOnDisk(join(root, name)) }))
   const bytes = entries.reduce((sum, entry) => sum + entry.bytes, 0)
-  const isListed = (path: string) => drift.stillOnDisk.includes(path.split('/', 1)[0] ?? '')
-  const unsaved = outside.unsaved.filter(isListed)
   const answer: Pruned = { ok: true, mode: drift.mode, entries, bytes, deleted: yes, failed: [], unsaved }
   if (!yes) return answer
   for (const { name, isDir } of entries) {
