@@ -132,7 +132,7 @@ function keepAsOwnFile(root: string, path: string): void {
 }
 
 /** Neither side's clashes may drop out of the record, whichever side's files are taken. */
-function joinRecords(root: string, { here, other }: ClashFile): void {
-  const [mine, theirs] = [here, other].map(side => parseRecord(side && readFileSync(side, 'utf8')))
-  writeSuperposed(root, mergeRecords(mine!, theirs!))
+function joinRecords(root: string, { here, other, base }: ClashFile): void {
+  const recordIn = (side: string | null) => parseRecord(side && readFileSync(side, 'utf8'))
+  writeSuperposed(root, mergeRecords(recordIn(here), recordIn(other), { base: recordIn(base) }))
 }

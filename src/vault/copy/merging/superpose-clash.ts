@@ -7,7 +7,7 @@ import { copyStatus, statusIn } from '../../engine/copy-status.ts'
 import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
 import { numberedSibling, versionPath } from '../record/copy-names.ts'
-import { textAtRevision } from '../record/file-at.ts'
+import { recordAt } from '../record/record-at.ts'
 import { mergeRecords } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { lastMakerOf, makerOf, unknownMaker } from '../record/save-maker.ts'
@@ -17,7 +17,6 @@ import {
   type ClashEntry,
   entryProblem,
   type OtherVersion,
-  parseRecord,
   SUPERPOSED_FILE,
   type SuperpositionRecord,
   VERSIONS_DIR,
@@ -85,6 +84,8 @@ type Sides = {
   /** The other side is the vault's branch: its version wins the path, for everybody. */
   withVault: boolean
   ancestor: string | null
+  /** The record that both sides come from. */
+  base: SuperpositionRecord
 }
 
 async function sidesOf(root: string, status: string): Promise<Sides> {
@@ -97,12 +98,13 @@ async function sidesOf(root: string, status: string): Promise<Sides> {
     sideOf(root, other),
     commonAncestor(root, here, other).catch(() => null),
   ])
-  return { here: mine, other: theirs, me: usable(selfMaker(), { by: 'me' }), withVault: other === vault, ancestor }
+  const [me, base] = [usable(selfMaker(), { by: 'me' }), await recordAt(root, ancestor)]
+  return { here: mine, other: theirs, me, withVault: other === vault, ancestor, base }
 }
 
 async function sideOf(root: string, save: string): Promise<Side> {
-  const [maker, record] = await Promise.all([makerOf(root, save), textAtRevision(root, SUPERPOSED_FILE, save)])
-  return { save, maker: usable(maker, unknownMaker(save)), record: parseRecord(record) }
+  const [maker, record] = await Promise.all([makerOf(root, save), recordAt(root, save)])
+  return { save, maker: usable(maker, unknownMaker(save)), record }
 }
 
 /** Who last changed a file on either side. */
@@ -142,7 +144,7 @@ function planSuperposition(root: string, sides: Sides, files: MadeFile[], clashi
     writes.push({ from: other, to })
   }
 
-  const record = mergeRecords(sides.here.record, sides.other.record, moves)
+  const record = mergeRecords(sides.here.record, sides.other.record, { base: sides.base, moves })
   const paths: string[] = []
   const makers = new Set<string>()
   for (const file of files.filter(file => !isVersion(file) && (file.here || file.other))) {

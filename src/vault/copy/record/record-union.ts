@@ -1,5 +1,6 @@
 import {
   type ClashEntry,
+  emptyRecord,
   noPaths,
   type OtherVersion,
   SETTLED_KEPT,
@@ -15,81 +16,59 @@ export function unionSettled(...records: SuperpositionRecord[]): string[] {
   return [...new Set(records.flatMap(record => record.settled ?? []))].slice(-SETTLED_KEPT)
 }
 
-/**
- * The record without the versions that were settled; the kept version of a path is never taken out. One merge may leave
- * many files in two versions, all of the same two saves: a record that still has a file open did not settle that one.
- */
-function withSettled(record: SuperpositionRecord, keys: string[], from: SuperpositionRecord[]): SuperpositionRecord {
-  if (keys.length === 0) return record
-  const isSettled = (path: string, key: string) =>
-    from.some(
-      ({ settled = [], paths }) =>
-        settled.includes(key) && !paths[path]?.versions.some(version => settledKey(version) === key),
-    )
-  const paths = noPaths<ClashEntry>()
-  for (const [path, entry] of Object.entries(record.paths)) {
-    const versions = entry.versions.filter(version => !isSettled(path, settledKey(version)))
-    if (versions.length > 0) paths[path] = { ...entry, versions }
-  }
-  return { ...record, paths, settled: keys }
+type Joining = {
+  /** The record that both come from, when it is known. */
+  base?: SuperpositionRecord
+  /** Where set-aside files of the second record lie now. */
+  moves?: ReadonlyMap<string, string>
 }
 
-/** Everything that either record holds. `moves` tells where set-aside files of `b` lie now. */
+/** Every version that either record holds, but for those that the other one settled. */
 export function mergeRecords(
   a: SuperpositionRecord,
   b: SuperpositionRecord,
-  moves: ReadonlyMap<string, string> = new Map(),
+  { base = emptyRecord(), moves = new Map() }: Joining = {},
 ): SuperpositionRecord {
   const paths = noPaths<ClashEntry>()
   for (const path of new Set([...Object.keys(a.paths), ...Object.keys(b.paths)])) {
-    const mine = a.paths[path]
-    const theirs = b.paths[path]
-    const moved = (theirs?.versions ?? []).map(version => atNewPlace(version, moves))
-    paths[path] = { kept: (mine ?? theirs)!.kept, versions: distinct([...(mine?.versions ?? []), ...moved]) }
+    const mine = openStill(path, a, b, base)
+    const theirs = openStill(path, b, a, base)
+    const versions = distinct([...mine, ...theirs.map(version => atNewPlace(version, moves))])
+    // Where more versions wait the file clashed last, and that clash said what stays at the path.
+    const entry = (theirs.length > mine.length ? b : a).paths[path]
+    if (entry && versions.length > 0) paths[path] = { ...entry, versions }
   }
-  return withSettled({ ...b, ...a, v: 1, paths }, unionSettled(a, b), [a, b])
+  const settled = unionSettled(a, b)
+  return { ...b, ...a, v: 1, paths, ...(settled.length > 0 && { settled }) }
+}
+
+/** Whether a record lists every version that another one does. */
+export function listsEvery(record: SuperpositionRecord, { paths }: SuperpositionRecord): boolean {
+  return Object.entries(paths).every(([path, { versions }]) => versions.every(version => lists(record, path, version)))
 }
 
 /**
- * The record after an engine merge of its file: what only one side changed since `base` is taken from that side, what
- * both changed is joined. `gone` tells set-aside files that exist no more.
+ * A file's versions in one record that the other did not settle. The settled list names saves and not files, and a save
+ * may have clashed there in another file alone: it tells of this one when both records come from one that had the clash,
+ * or when it names the other side of the clash, too.
  */
-export function threeWayRecord(
-  base: SuperpositionRecord,
-  mine: SuperpositionRecord,
-  now: SuperpositionRecord,
-  gone: (place: string) => boolean,
-): SuperpositionRecord {
-  const paths = noPaths<ClashEntry>()
-  for (const path of new Set([base, mine, now].flatMap(record => Object.keys(record.paths)))) {
-    const entry = threeWayEntry(path, base, mine, now)
-    const versions = entry?.versions.filter(version => !version.at || !gone(version.at)) ?? []
-    if (entry && versions.length > 0) paths[path] = { ...entry, versions }
-  }
-  return withSettled({ ...now, paths }, unionSettled(base, mine, now), [base, mine, now])
-}
-
-function threeWayEntry(
+function openStill(
   path: string,
+  { paths }: SuperpositionRecord,
+  other: SuperpositionRecord,
   base: SuperpositionRecord,
-  mine: SuperpositionRecord,
-  now: SuperpositionRecord,
-): ClashEntry | undefined {
-  const [before, here, merged] = [base.paths[path], mine.paths[path], now.paths[path]]
-  if (same(here, before)) return merged
-  if (same(merged, before)) return here
-  if (!here || !merged) return here ?? merged
-  return mergeRecords(only(path, here), only(path, merged)).paths[path]
+): OtherVersion[] {
+  const { kept, versions = [] } = paths[path] ?? {}
+  const { settled = [] } = other
+  const names = (save: string | undefined) => settled.some(key => key.startsWith(`${save}|`))
+  const knew = (version: OtherVersion) => lists(base, path, version) || names(version.against) || names(kept?.save)
+  return versions.filter(
+    version => lists(other, path, version) || !settled.includes(settledKey(version)) || !knew(version),
+  )
 }
 
-function only(path: string, entry: ClashEntry): SuperpositionRecord {
-  const paths = noPaths<ClashEntry>()
-  paths[path] = entry
-  return { v: 1, paths }
-}
-
-function same(a: ClashEntry | undefined, b: ClashEntry | undefined): boolean {
-  return JSON.stringify(a ?? null) === JSON.stringify(b ?? null)
+function lists({ paths }: SuperpositionRecord, path: string, version: OtherVersion): boolean {
+  return paths[path]?.versions.some(one => settledKey(one) === settledKey(version)) ?? false
 }
 
 function atNewPlace(version: OtherVersion, moves: ReadonlyMap<string, string>): OtherVersion {

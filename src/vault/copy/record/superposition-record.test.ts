@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mergeRecords, settledKey, threeWayRecord } from './record-union.ts'
+import { mergeRecords } from './record-union.ts'
 import {
   type ClashEntry,
   emptyRecord,
@@ -54,27 +54,51 @@ test('what a newer version wrote stays in the record, and of the settled sides t
   expect(read).toEqual({ v: 1, paths: {}, later: [1], settled: settled.slice(100) })
 })
 
-test('two records join with every version once, without those that one of them settled', () => {
-  const stillOpen = entry('ann', 'bob')
-  const a = record({ a: entry('ann', 'bob'), b: entry('ann', 'bob'), c: stillOpen })
-  const b = record({ a: entry('bob', 'carol'), c: stillOpen }, [settledKey({ save: SAVE, by: 'bob' })])
+test('two records join with every version once, and what a newer version wrote in either', () => {
   const moved = new Map([['.velloran/versions/a~carol', '.velloran/versions/a~carol-2']])
-  expect(mergeRecords(a, b, moved)).toEqual({
+  const a = { ...record({ a: entry('ann', 'bob'), b: entry('ann', 'bob') }), later: 1 }
+  const b = record({ a: entry('ann', 'bob', 'carol') }, ['x|y'])
+  const [bob, carol] = b.paths.a!.versions
+  expect(mergeRecords(a, b, { moves: moved })).toEqual({
     v: 1,
     paths: {
-      a: { kept: a.paths.a!.kept, versions: [{ by: 'carol', save: SAVE, at: '.velloran/versions/a~carol-2' }] },
-      c: stillOpen,
+      a: { ...a.paths.a, versions: [bob, { ...carol, at: '.velloran/versions/a~carol-2' }] },
+      b: a.paths.b,
     },
-    settled: b.settled,
+    settled: ['x|y'],
+    later: 1,
   })
 })
 
+const [OURS, THEIRS, LATER] = ['1', '2', '3'].map(digit => digit.repeat(64)) as [string, string, string]
+
+/** Carol's version of a file, which clashed with what Ann had saved there. */
+function clash(against: string): ClashEntry {
+  const version = { by: 'carol', save: THEIRS, at: '.velloran/versions/a~carol', against }
+  return { kept: { by: 'ann', save: against }, versions: [version] }
+}
+
+/** What settling any file in which these two saves clashed notes. */
+const SETTLED = [`${OURS}|ann`, `${THEIRS}|carol`]
+
 test.each([
-  ['added here, dropped by the merge', {}, { a: entry('ann', 'bob') }, {}, ['a']],
-  ['settled there', { a: entry('ann', 'bob') }, { a: entry('ann', 'bob') }, {}, []],
-  ['settled here', { a: entry('ann', 'bob') }, {}, { a: entry('ann', 'bob') }, []],
-  ['its files are gone', {}, { a: entry('ann', 'gone') }, {}, []],
-])('a clash through an engine merge: %s', (_, base, mine, now, left) => {
-  const merged = threeWayRecord(record(base), record(mine), record(now), place => place.endsWith('~gone'))
-  expect(Object.keys(merged.paths)).toEqual(left)
+  ['settled there', { a: clash(OURS) }, {}, SETTLED, []],
+  ['settled there after both of us had found it', {}, {}, SETTLED, []],
+  ['settled there in another file alone', { a: clash(OURS) }, { a: clash(OURS) }, SETTLED, ['a']],
+  ['of a save that had been settled there in another clash', {}, {}, [`${LATER}|ann`, `${THEIRS}|carol`], ['a']],
+  [
+    'known to us both, and settled there after it had clashed once more',
+    { a: clash(OURS) },
+    {},
+    [`${LATER}|ann`, SETTLED[1]!],
+    [],
+  ],
+  ['that the other record does not know', {}, {}, [], ['a']],
+])('a clash that is open here, %s', (_, base, there, settled, left) => {
+  const [here, other] = [record({ a: clash(OURS) }), record(there, settled)]
+  for (const sides of [
+    [here, other],
+    [other, here],
+  ] as const)
+    expect(Object.keys(mergeRecords(...sides, { base: record(base) }).paths)).toEqual(left)
 })

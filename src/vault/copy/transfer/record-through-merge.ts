@@ -4,13 +4,18 @@ import type { EngineRun } from '../../engine/around-runs.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { positionRecord } from '../../engine/position-record.ts'
 import { verbIndex } from '../../engine/verbs.ts'
-import { keptTo, textAtRevision } from '../record/file-at.ts'
-import { threeWayRecord } from '../record/record-union.ts'
+import { readSaves } from '../../history/read-saves.ts'
+import { commonAncestor } from '../record/common-ancestor.ts'
+import { keptTo } from '../record/file-at.ts'
+import { recordAt } from '../record/record-at.ts'
+import { listsEvery, mergeRecords } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import {
-  parseRecord,
+  type ClashEntry,
+  noPaths,
+  type OtherVersion,
   readSuperposed,
   recordText,
   SUPERPOSED_FILE,
@@ -21,41 +26,39 @@ import { localRevision, markFollowing, syncedAt } from '../record/synced-mark.ts
 import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
 
-/** The record's text here, and the one both sides started from when it is known. */
-export type RecordBefore = { mine: string; base: string | null }
-
 /**
- * The superposition record before a run in which the engine may merge it as an ordinary file, and so drop clashes that
- * one side added. Null when nothing can be lost; a sync that only follows the vault is marked as such.
+ * The copy's newest save before a run in which the engine may merge the superposition record as an ordinary file, and so
+ * drop clashes that one side added. Null when nothing can be lost; a sync that only follows the vault is marked as such.
  */
-export async function recordBeforeMerge(run: EngineRun): Promise<RecordBefore | null> {
-  const { root, verb, offline } = run
-  const mine = recordText(root)
-  if (mine === null || !mayMerge(run)) return null
-  if (verb !== 'sync') return { mine, base: null }
+export async function recordBeforeMerge(run: EngineRun): Promise<string | null> {
+  const { root, verb } = run
+  if (recordText(root) === null || !mayMerge(run)) return null
   const here = await localRevision(root)
-  if (here !== null && here === syncedAt(root)) {
-    markFollowing(root)
-    return null
-  }
-  const vault = await positionRecord(root, { offline, timeoutMs: 8000 })
-  if (vault.ahead === 0) {
-    markFollowing(root)
-    return null
-  }
-  return { mine, base: vault.newestThere ? await textAtRevision(root, SUPERPOSED_FILE, vault.newestThere) : null }
+  if (verb !== 'sync' || !(await onlyFollows(run, here))) return here
+  markFollowing(root)
+  return null
+}
+
+async function onlyFollows({ root, offline }: EngineRun, here: string | null): Promise<boolean> {
+  if (here !== null && here === syncedAt(root)) return true
+  return (await positionRecord(root, { offline, timeoutMs: 8000 })).ahead === 0
 }
 
 /** Brings back into the record what the engine's merge of it dropped, as a save of its own. Never throws. */
-export async function keepEveryRecord(root: string, before: RecordBefore | null): Promise<void> {
+export async function keepEveryRecord(root: string, before: string | null): Promise<void> {
   if (!before) return
   try {
     if ((await copyStatus(root)).mergeWaits) return
+    const { rows } = await readSaves(root, { count: 1 }, { offline: true, timeoutMs: 30_000 })
+    const [one, other] = rows[0]?.parents ?? []
+    if (!one || !other || ![one, other].includes(before)) return
     const now = readSuperposed(root)
-    const [base, mine] = [before.base, before.mine].map(parseRecord) as [SuperpositionRecord, SuperpositionRecord]
-    const gone = await goneFiles(root, [mine, now])
-    const merged = threeWayRecord(base, mine, now, place => gone.has(place))
-    if (entriesText(merged) !== entriesText(now)) await saveRecord(root, merged)
+    const sides = await Promise.all([recordAt(root, one), recordAt(root, other)])
+    if (sides.every(side => listsEvery(now, side))) return
+    const base = await recordAt(root, await commonAncestor(root, one, other))
+    const joined = sides.reduce((record, side) => mergeRecords(record, side, { base }), now)
+    const merged = await withoutGone(root, joined)
+    if (!listsEvery(now, merged)) await saveRecord(root, merged)
   } catch (error) {
     console.warn(`[superposition] ${root}: ${(error as Error).message}`)
   }
@@ -69,19 +72,28 @@ function mayMerge({ args, verb }: EngineRun): boolean {
   return !rest.some(arg => !arg.startsWith('-') || arg === '--reset' || arg === '--view')
 }
 
-/** Set-aside files that are neither on disk nor in the copy's save. A file may be missing only because the view leaves it out. */
-async function goneFiles(root: string, records: SuperpositionRecord[]): Promise<Set<string>> {
-  const places = records.flatMap(record =>
-    Object.values(record.paths).flatMap(entry => entry.versions.flatMap(version => version.at ?? [])),
-  )
-  const gone = new Set<string>()
-  for (const place of new Set(places)) {
-    if (existsSync(join(root, place))) continue
-    const scratch = tmpIn(root, 'gone')
-    if ((await keptTo(root, place, scratch)) === 'absent') gone.add(place)
+/**
+ * The record without versions whose file is neither on disk nor in the copy's save. A file may be missing only because the
+ * view leaves it out.
+ */
+async function withoutGone(root: string, record: SuperpositionRecord): Promise<SuperpositionRecord> {
+  const paths = noPaths<ClashEntry>()
+  for (const [path, entry] of Object.entries(record.paths)) {
+    const versions: OtherVersion[] = []
+    for (const version of entry.versions) if (!version.at || (await isHere(root, version.at))) versions.push(version)
+    if (versions.length > 0) paths[path] = { ...entry, versions }
+  }
+  return { ...record, paths }
+}
+
+async function isHere(root: string, place: string): Promise<boolean> {
+  if (existsSync(join(root, place))) return true
+  const scratch = tmpIn(root, 'gone')
+  try {
+    return (await keptTo(root, place, scratch)) !== 'absent'
+  } finally {
     dropTmp(scratch)
   }
-  return gone
 }
 
 async function saveRecord(root: string, record: SuperpositionRecord): Promise<void> {
@@ -97,8 +109,4 @@ async function saveRecord(root: string, record: SuperpositionRecord): Promise<vo
   await unstageByName(root, [SUPERPOSED_FILE], { timeoutMs: 120_000 })
   if (earlier === null) rmSync(join(root, SUPERPOSED_FILE), { force: true })
   else writeFileSync(join(root, SUPERPOSED_FILE), earlier)
-}
-
-function entriesText({ paths }: SuperpositionRecord): string {
-  return JSON.stringify(Object.entries(paths).sort(([a], [b]) => (a < b ? -1 : 1)))
 }
