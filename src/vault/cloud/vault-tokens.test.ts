@@ -74,6 +74,12 @@ test('a token about to end is minted anew, a forgotten one too', async () => {
   expect(await vaultJwt()).not.toBe(second)
 })
 
+test('a computer whose clock is two hours ahead uses a token as long as others do', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 3_600_000 })
+  expect(await vaultJwt()).toBe(await vaultJwt())
+  expect(await mints()).toBe(1)
+})
+
 test("one account's token is never served to another", async () => {
   const anns = await vaultJwt()
   process.env.VELLORAN_TOKEN = ben.VELLORAN_TOKEN

@@ -181,8 +181,10 @@ async function mintedIn(answer: Response, begun: number): Promise<Minted | null>
   const said = fieldsOf(await answer.text().catch(() => ''))
   const jwt = words(said.token)
   if (!said.ok || !jwt) return null
-  const expiresAt = typeof said.expiresAt === 'number' ? said.expiresAt * 1000 : begun + USUAL_LIFE_MS
-  return { jwt, expiresAt, said }
+  // It ends by the hub's clock, and this computer's may be hours away from that.
+  const hubsNow = Date.parse(answer.headers.get('date') ?? '') || begun
+  const lifeMs = typeof said.expiresAt === 'number' ? said.expiresAt * 1000 - hubsNow : USUAL_LIFE_MS
+  return { jwt, expiresAt: begun + lifeMs, said }
 }
 
 function scopeOf(repository: string | null | undefined): string {

@@ -1,4 +1,5 @@
 import type { ActionDefinition } from '../../../src/vault/rules/action-words.ts'
+import type { BranchMove } from '../../store/vault-side.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { projectById } from '../state/projects.ts'
 import {
@@ -8,6 +9,7 @@ import {
   insertRun,
   keepRun,
   nextRunNumber,
+  openRuns,
   type Run,
   waitingRun,
 } from '../state/runs.ts'
@@ -70,6 +72,16 @@ export function endRun(cloud: Cloud, run: Run, end: RunEnd): void {
 /** Offers a run whose machine was not heard of any more to the others. */
 export function offerAgain(cloud: Cloud, { lease: _, ...run }: Run): void {
   offer(cloud, run)
+}
+
+/** What waits on a branch is for its newest save: for an older one it would end as soon as it began. */
+export function keepUp(cloud: Cloud, { repository, branch, head }: BranchMove): void {
+  for (const run of openRuns(cloud.state)) {
+    const isPending = run.state === 'offered' || run.state === 'waiting'
+    if (!isPending || run.project !== repository || run.branch !== branch || run.save === head) continue
+    // Whoever set it off still does, so that it waits for approval as before.
+    startAgain(cloud, { ...run, hands: [...run.hands, run.account] }, undefined)
+  }
 }
 
 /** A run that the branch has passed by is run for the branch's newest save, with all that changed since. */

@@ -6,7 +6,7 @@ import { type Cloud, now } from '../cloud-context.ts'
 import { type ChangedFile, keepRun, openRuns, type Run } from '../state/runs.ts'
 import { dueSchedules, keepSchedules, type Schedule } from '../state/schedules.ts'
 import { definitionsAt } from './definitions.ts'
-import { setOff, tellRun } from './run-line.ts'
+import { keepUp, setOff, tellRun } from './run-line.ts'
 
 /** Sets off what a branch's new save calls for, by that save's own definitions. */
 export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
@@ -35,6 +35,7 @@ export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
       ...(maker && { hands: [...maker.hands, move.account] }),
     })
   }
+  keepUp(cloud, move)
 }
 
 function noteMover(cloud: Cloud, { repository, branch }: BranchMove, movedBy: string): void {

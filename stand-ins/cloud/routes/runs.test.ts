@@ -142,6 +142,22 @@ test("a run started anew for a member's save waits for approval, whoever set the
   expect(again).toMatchObject({ code: 'not_yours', message: expect.stringContaining('approves what it runs') })
 })
 
+test('a run that waits for approval is for the newest save, and an old approval does not hold for that', async () => {
+  const { id, copy } = await publish(ann, { [BUILD]: action('manual', 'runs-on: team') }, { team })
+  await register(ann, { team }, HER_MACHINE, 'her-box')
+  const [hers, his] = [await token(ann, { repository: id }), await token(ben, { repository: id })]
+  const first = (await ask(his, 'POST', runRoute(id, 'start'), { inputs: {} })).json
+  expect((await ask(hers, 'POST', runRoute(id, 'approve'), { save: first.save })).status).toBe(200)
+  await copy.save('more', { 'a.txt': 'hers' })
+  expect(await copy.online(hers, 'push')).toMatchObject(DONE)
+  expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject({ code: 'not_yours' })
+  expect((await ask(hers, 'POST', runRoute(id, 'approve'), { save: first.save })).json.code).toBe('moved_on')
+  expect((await ask(hers, 'POST', runRoute(id, 'approve'), {})).status).toBe(200)
+  const claim = (await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json
+  const beat = await ask(hers, 'POST', runRoute(id, 'beat'), { run: claim.run, lease: claim.lease })
+  expect(claim.ask).toMatchObject({ save: beat.json.save, number: 2 })
+})
+
 test("an owner's save or run brings nothing of a member's to her machine that nobody approved", async () => {
   const after = 'on: { action: build }\nruns-on: team\nsteps: [{ run: sh out/do.sh }]\n'
   const takesInput = action(
