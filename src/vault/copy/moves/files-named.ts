@@ -48,7 +48,8 @@ export async function filesNamed(root: string, save: string, names: readonly str
   return { ok: true, paths: [...new Set([...single, ...(await heldBy(root, save, [...inFolders]))])].sort(), single }
 }
 
-async function deletedHere(root: string): Promise<string[]> {
+/** The saved files that a person deleted or moved away since the copy's save. */
+export async function deletedHere(root: string): Promise<string[]> {
   const status = await projectStatusQuiet(root)
   return status.ok ? status.files.flatMap(({ change, rel, from }) => (change === 'D' ? rel : (from ?? []))) : []
 }

@@ -3,6 +3,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { firstFew } from '../../../base/first-few.ts'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import { fullDriveRefusal } from '../../engine/free-space.ts'
@@ -20,6 +21,7 @@ import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { savedHere } from '../record/saved-here.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { heldOutWhy } from '../saving/held-out.ts'
+import { deletedHere } from './files-named.ts'
 import { inViewTest } from './in-view.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
 import { type UnsavedTest, unsavedTest } from './unsaved-test.ts'
@@ -47,7 +49,12 @@ async function take(root: string, save: string, paths: readonly string[]): Promi
   if (!diff.ok) return notPulled(diff.error || 'could not read what that save changes')
 
   const isNamed = namedTest(paths)
-  const named = diff.files
+  // What was deleted here since the copy's save, both saves may hold alike: no difference between them tells of it.
+  const between = new Set(diff.files.flatMap(pathsOf))
+  const gone = (await deletedHere(root))
+    .filter(path => !between.has(path))
+    .map(path => ({ path, change: 'A' as const }))
+  const named = [...diff.files, ...gone]
     .flatMap(apartFromClashes)
     .filter(({ path, fromPath }) => isNamed(path) || (fromPath && isNamed(fromPath)))
   // What is written there is in no save, and stays as it is whatever that project becomes.
@@ -63,7 +70,8 @@ async function take(root: string, save: string, paths: readonly string[]): Promi
   const left: DiffRow[] = []
   for (const row of rows) {
     // The person's own change may have left the file as that save has it. A moved one is never taken for that.
-    const isTaken = !row.fromPath && unsaved(row.path) && (await savedHere(root, row.path, target))
+    const isGone = row.change === 'D' && !lstatAt(join(root, row.path))
+    const isTaken = !row.fromPath && (isGone || (unsaved(row.path) && (await savedHere(root, row.path, target))))
     if (!isTaken) left.push(row)
   }
   if (left.length === 0) return nothing

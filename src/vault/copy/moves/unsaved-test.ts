@@ -1,5 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { readPosition } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { DOT_IGNORE, ignoreText } from '../../never-share/ignore-file.ts'
@@ -25,7 +26,8 @@ export async function unsavedTest(root: string, paths: readonly string[]): Promi
   const stamps = new Map(paths.map(path => [path, stampOf(path)]))
   const status = await projectStatusQuiet(root)
   if (!status.ok) return status.error || 'could not read what changed'
-  const changed = new Set(status.files.flatMap(({ rel, from }) => (from ? [rel, from] : [rel])))
+  const listed = status.files.flatMap(({ rel, from }) => (from ? [rel, from] : [rel]))
+  const changed = new Set(listed.filter(path => lstatAt(join(root, path))))
   // Never-shared files and never-share lists are in no list of changes, and may hold what no save has all the same.
   const isNeverShared = neverSharedByName(root)
   const isUnlisted = (path: string) =>
