@@ -45,9 +45,11 @@ test('what was deleted since the last save comes back as that save has it, wheth
   const copy = realCopy(ann)
   copy.save('first', { 'docs/a.txt': 'a1', 'docs/b.txt': 'b', 'docs/c.txt': 'c' })
   copy.save('second', { 'docs/a.txt': 'a2' })
-  copy.write({ 'docs/a.txt': null, 'docs/b.txt': null })
-  expect(await takePart(copy.root, '1', ['docs'])).toMatchObject({ ok: true, taken: ['docs/a.txt', 'docs/b.txt'] })
-  expect(['docs/a.txt', 'docs/b.txt'].map(copy.text)).toEqual(['a1', 'b'])
+  for (const named of ['docs', '.']) {
+    copy.write({ 'docs/a.txt': null, 'docs/b.txt': null })
+    expect(await takePart(copy.root, '1', [named])).toMatchObject({ ok: true, taken: ['docs/a.txt', 'docs/b.txt'] })
+    expect(['docs/a.txt', 'docs/b.txt'].map(copy.text)).toEqual(['a1', 'b'])
+  }
 })
 
 test('what is unsaved is refused, unless it is what that save has', async () => {

@@ -103,8 +103,9 @@ function pathsOf({ path, fromPath }: DiffRow): string[] {
   return fromPath ? [path, fromPath] : [path]
 }
 
-/** Whether a path is one of those named or lies below one. */
+/** Whether a path is one of those named or lies below one; "." is the whole project. */
 function namedTest(paths: readonly string[]): (path: string) => boolean {
+  if (paths.some(path => pathInProject(path) === '.')) return () => true
   // A backslash stands between names for some callers, and in a name for others.
   const forms = paths.flatMap(path => [pathInProject(path), pathInProject(path, sep)])
   const named = new Set(forms.filter(path => path !== ''))
