@@ -12,10 +12,12 @@ export default defineConfig({
     ],
     globalSetup: './test/support/one-temp-folder.ts',
     reporters: ['default', './tasks/closing-line.mjs'],
-    testTimeout: 120_000,
+    // Only for what hangs: a machine at its limit may need many times as long as usual.
+    testTimeout: 300_000,
     // Hundreds of real processes share one machine there, which may stall for a moment. Here a first failure counts.
     retry: process.env.CI ? 1 : 0,
-    hookTimeout: 120_000,
+    hookTimeout: 300_000,
+    expect: { poll: { timeout: 30_000 } },
     pool: 'forks',
   },
 })

@@ -39,49 +39,50 @@ type Writer = { child: ChildProcess; file: string; answers: { ok: boolean; queue
 test.each([
   { name: 'Ann', how: 'by themselves' },
   { name: 'Bob', how: 'beside the background service' },
-])(
-  'eight processes write tags $how while the cloud comes and goes: each call lands once, in order',
-  async given => {
-    const { name, how } = given
-    const files = Array.from({ length: WRITERS }, (_, number) => `${number}.txt`)
-    const ann = member(cloud, name)
-    const project = await hostedProject(cloud, ann, 'Words', Object.fromEntries(files.map(file => [file, file])))
-    const service = how.includes('service') && (await runningService(ann))
-    const program = compileModule(WRITER)
-    const writers = files.map(file => writer(startModule(program, [project.folder, file], ann.env), file))
-    const ended = Promise.all(writers.map(({ child }) => once(child, 'close')))
+])('eight processes write tags $how while the cloud comes and goes: each call lands once, in order', async given => {
+  const { name, how } = given
+  const files = Array.from({ length: WRITERS }, (_, number) => `${number}.txt`)
+  const ann = member(cloud, name)
+  const project = await hostedProject(cloud, ann, 'Words', Object.fromEntries(files.map(file => [file, file])))
+  const service = how.includes('service') && (await runningService(ann))
+  const program = compileModule(WRITER)
+  const writers = files.map(file => writer(startModule(program, [project.folder, file], ann.env), file))
+  const ended = Promise.all(writers.map(({ child }) => once(child, 'close')))
 
-    for (let outage = 0; outage < 3; outage++) {
-      await wait(2500)
-      await cloud.kill()
-      if (outage < KILLED) writers[outage]!.child.kill('SIGKILL')
-      await wait(1500)
-      await cloud.start()
-    }
-    await ended
-    if (service) service.kill()
+  const answers = () => writers.flatMap(({ answers }) => answers)
+  const queued = () => answers().filter(answer => answer.queued)
+  /** Waits until there are so many more. */
+  const more = (count: number, of: () => unknown[]) => {
+    const wanted = of().length + count
+    return vi.waitFor(() => expect(of().length).toBeGreaterThanOrEqual(wanted), 60_000)
+  }
+  for (let outage = 0; outage < 3; outage++) {
+    await more(6, answers)
+    await cloud.kill()
+    if (outage < KILLED) writers[outage]!.child.kill('SIGKILL')
+    await more(3, queued)
+    await cloud.start()
+  }
+  await ended
+  if (service) service.kill()
 
-    become(ann)
-    // The cloud has only just come back: what a first try finds out of reach goes with the next.
-    const allSent = async () =>
-      expect(await sendWaitingTags(project.folder)).toMatchObject({ ok: true, left: 0, offline: false })
-    await vi.waitFor(allSent, { timeout: 60_000, interval: 500 })
-    const { changes } = JSON.parse((await vaultGet(project.id, 'tags?since=0')).text) as {
-      changes: [string, { path: string; tags: string[] }][]
-    }
-    const queued = writers.flatMap(({ answers }) => answers.filter(answer => answer.queued))
-    expect(queued.length).toBeGreaterThan(0)
-    for (const [index, { file, answers, begun }] of writers.entries()) {
-      const landed = changes.filter(([, { path }]) => path === file).map(([, { tags }]) => tags.join())
-      expect(answers.every(({ ok }) => ok)).toBe(true)
-      expect(landed).toEqual(landed.map((_, call) => `n${call + 1}`))
-      // What a killed process had begun may have landed or not; nobody was told that it had.
-      if (index < KILLED) expect([answers.length, begun]).toContain(landed.length)
-      else expect(landed).toHaveLength(CALLS)
-    }
-  },
-  180_000,
-)
+  become(ann)
+  // The cloud has only just come back: what a first try finds out of reach goes with the next.
+  const allSent = async () =>
+    expect(await sendWaitingTags(project.folder)).toMatchObject({ ok: true, left: 0, offline: false })
+  await vi.waitFor(allSent, { timeout: 60_000, interval: 500 })
+  const { changes } = JSON.parse((await vaultGet(project.id, 'tags?since=0')).text) as {
+    changes: [string, { path: string; tags: string[] }][]
+  }
+  for (const [index, { file, answers, begun }] of writers.entries()) {
+    const landed = changes.filter(([, { path }]) => path === file).map(([, { tags }]) => tags.join())
+    expect(answers.every(({ ok }) => ok)).toBe(true)
+    expect(landed).toEqual(landed.map((_, call) => `n${call + 1}`))
+    // What a killed process had begun may have landed or not; nobody was told that it had.
+    if (index < KILLED) expect([answers.length, begun]).toContain(landed.length)
+    else expect(landed).toHaveLength(CALLS)
+  }
+})
 
 async function runningService(person: Person): Promise<ChildProcess> {
   const service = spawn(process.execPath, [join(HOUSE, 'bin', 'quarn'), 'service', 'run'], {

@@ -233,8 +233,9 @@ test('what was answered as taken is there after kills at any moment', async () =
       const answer = await ask(jwt, 'POST', `/v1/repositories/${id}/tags`, { calls })
       if (answer.status === 200) taken.push(word)
     }
+    const before = taken.length
     const writes = Array.from({ length: 200 }, (_, place) => write(`word ${kills} ${place}`).catch(() => {}))
-    await wait(5 + kills * 10)
+    while (taken.length < before + kills * 20) await wait(1)
     await cloud.kill()
     await Promise.all(writes)
     await cloud.start()

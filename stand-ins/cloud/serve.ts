@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -14,7 +14,7 @@ import { ROUTES } from './routes/index.ts'
 import { acceptedPushes } from './state/accepted-pushes.ts'
 import { openCloudState, putSetting, readSetting } from './state/cloud-state.ts'
 import { defaultSwitches } from './switches.ts'
-import { controlRoutes } from './test-control.ts'
+import { controlRoutes, newControl } from './test-control.ts'
 
 export type Running = { origin: string; env: Record<string, string>; close(): Promise<void> }
 
@@ -24,7 +24,7 @@ export async function serveCloud(data: string, options: { port?: number; forTest
   let cloud: Cloud
   let vault: Vault | undefined
   const bells = openBells(() => cloud)
-  const control = options.forTests ? { key: randomBytes(16).toString('hex'), rules: [], requests: [] } : undefined
+  const control = options.forTests ? newControl() : undefined
   const server = newListener(() => cloud, control ? [...ROUTES, ...controlRoutes(control)] : ROUTES)
   server.on('upgrade', bells.connect)
   cloud = {

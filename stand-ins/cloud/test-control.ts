@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import type { Cloud } from './cloud-context.ts'
 import { landPush } from './engine-access.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
@@ -14,6 +15,12 @@ export type TestControl = {
   key: string
   rules: Rule[]
   requests: Logged[]
+  /** Aborted when the requests that rules keep waiting are to go on. */
+  waits: AbortController
+}
+
+export function newControl(): TestControl {
+  return { key: randomBytes(16).toString('hex'), rules: [], requests: [], waits: new AbortController() }
 }
 
 /** What happens to the requests it fits. */
@@ -24,6 +31,7 @@ export type Rule = {
   path?: string
   /** How many requests it takes; without a number all, until the rules are cleared. */
   times?: number
+  /** How long the answer waits, unless the rules end before. */
   delayMs?: number
   /** The connection ends without an answer. */
   drop?: boolean
@@ -85,14 +93,24 @@ export function controlRoutes(control: TestControl): Route[] {
       Object.assign(cloud.switches, ask.body)
       return ok()
     }),
+    route('POST', 'go-on', () => {
+      endRules(control)
+      return ok()
+    }),
     route('POST', 'clear', cloud => {
       Object.assign(cloud.switches, defaultSwitches())
-      control.rules.length = 0
+      endRules(control)
       control.requests.length = 0
       return ok()
     }),
     route('POST', 'change/:change', (cloud, ask) => change(cloud, ask)),
   ]
+}
+
+function endRules(control: TestControl): void {
+  control.rules.length = 0
+  control.waits.abort()
+  control.waits = new AbortController()
 }
 
 type Change = (cloud: Cloud, ask: Ask) => string | undefined

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -15,9 +16,10 @@ test('a new person starts with nothing: a cloud, an account, and saves that are 
   let said = ''
   running.stdout!.on('data', chunk => (said += chunk))
   const stopped = ended(running)
-  const hears = async (words: string) => {
+  const hears = async (words: string, meanwhile = (_tries: number) => {}) => {
     for (let tries = 0; !said.includes(words); tries++, await wait(100)) {
-      if (tries > 600) throw new Error(`"${words}" is not among:\n${said}`)
+      if (tries > 900) throw new Error(`"${words}" is not among:\n${said}`)
+      meanwhile(tries)
     }
   }
   await hears('Ctrl+C ends it')
@@ -31,11 +33,13 @@ test('a new person starts with nothing: a cloud, an account, and saves that are 
   for (const project of ['plans', 'more']) await ann.quarn(`config quiet-time 15`, project)
   // The running one looks at the settings every two seconds.
   await wait(3000)
-  for (const project of ['plans', 'more']) writeFileSync(join(ann.home, project, 'a.txt'), 'two\n')
-  await hears('plans: saved #2')
-  await hears('made: saved #1')
+  // If it has not seen them yet, a change waits for minutes, unless another one follows.
+  const edits = (project: string) => (tries: number) => {
+    if (tries % 250 === 0) writeFileSync(join(ann.home, project, 'a.txt'), 'two\n')
+  }
+  await Promise.all([hears('plans: saved #2', edits('plans')), hears('made: saved #1', edits('more'))])
   for (let tries = 0; !(await ann.quarn('status plans --cloud')).includes('the same as in the cloud'); tries++)
-    expect(tries).toBeLessThan(20)
+    expect(tries).toBeLessThan(100)
 
   expect(await ann.refused('start')).toContain('runs already')
 
@@ -56,7 +60,7 @@ test('a new person starts with nothing: a cloud, an account, and saves that are 
   process.kill(running.pid!, 'SIGINT')
   expect((await stopped).status).toBe(0)
   expect(await ann.refused('push plans')).toContain('quarn start')
-}, 180_000)
+})
 
 test('who starts after the cloud was lost is signed in to the new one, unless they are at another one', async () => {
   const ann = atTerminal('Ann')
@@ -71,7 +75,7 @@ test('who starts after the cloud was lost is signed in to the new one, unless th
   }
   await ann.quarn('init plans')
   await whileStarted(async () => void (await ann.quarn('push plans')))
-  rmSync(join(ann.userData, 'local-cloud'), { recursive: true })
+  await rm(join(ann.userData, 'local-cloud'), { recursive: true, maxRetries: 10 })
   await whileStarted(async () => {
     expect(await ann.refused('pull plans')).toContain('quarn republish plans')
     expect(await ann.quarn('republish plans --yes')).toContain('in the cloud again')
@@ -81,4 +85,4 @@ test('who starts after the cloud was lost is signed in to the new one, unless th
   writeFileSync(join(ann.userData, 'cli-token.json'), invited)
   await whileStarted(async () => {})
   expect(readFileSync(join(ann.userData, 'cli-token.json'), 'utf8')).toBe(invited)
-}, 180_000)
+})

@@ -17,7 +17,7 @@ export type Listener = {
 
 /** What an engine's run gives that did its work. */
 export const DONE = { status: 0 }
-const HEARD_MS = 5000
+const HEARD_MS = 30_000
 
 /** Speaks to a cloud as its clients do: plain requests, scoped tokens, the engine, and sockets. */
 export function cloudClient(cloud: TestCloud) {

@@ -8,7 +8,7 @@ import { HOUSE } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
 
 const PROGRAM = join(HOUSE, 'bin', 'cloud')
-const START_MS = 20_000
+const START_MS = 60_000
 
 /** What a request to the cloud looked like; `service` is site, api, hub, share or vault. */
 export type SeenRequest = {
@@ -35,6 +35,8 @@ export type TestCloud = {
   rule(rule: Record<string, unknown>): Promise<void>
   switches(switches: Record<string, unknown>): Promise<void>
   change(change: string, fields: Record<string, unknown>): Promise<void>
+  /** Ends the rules, and has the requests go on that they keep waiting. */
+  goOn(): Promise<void>
   /** Undoes what rules and switches force, and forgets the requests seen. */
   clear(): Promise<void>
   requests(): Promise<SeenRequest[]>
@@ -104,6 +106,7 @@ export async function startCloud(): Promise<TestCloud> {
     rule: async rule => void (await control('rules', rule)),
     switches: async switches => void (await control('switches', switches)),
     change: async (change, fields) => void (await control(`change/${change}`, fields)),
+    goOn: async () => void (await control('go-on', {})),
     clear: async () => void (await control('clear', {})),
     requests: async () => (await control('requests')).requests as SeenRequest[],
     kill,

@@ -2,7 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as others } from 'node:timers/promises'
 import { afterAll } from 'vitest'
 import type { TestCloud } from './cloud.ts'
 import { HOUSE } from './person.ts'
@@ -51,8 +51,9 @@ function askResident(request: { argv: string[]; cwd: string }): Promise<Ended> {
     engine.stderr.on('data', onError)
     engine.stdin.write(`${JSON.stringify(request)}\n`)
     while (!DONE.test(out)) await once(engine.stdout, 'data')
-    // What the run said on the other stream was written before, and may still be on its way.
-    await wait(5)
+    // What the run said on the other stream was written before, and is there at the latest in the next turn of the loop.
+    await others()
+    await others()
     engine.stdout.off('data', onOut)
     engine.stderr.off('data', onError)
     const said = out.replace(DONE, '').replace(/^.*"kelmStdioReady".*\n/, '')

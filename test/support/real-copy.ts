@@ -1,7 +1,8 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { kelmSync } from './kelm-sync.ts'
 import { HOUSE, type Person } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
 
@@ -31,12 +32,7 @@ export function realCopy(person: Person, name = 'project', address = `vellorans:
   const root = join(tempFolder('copy'), name)
   mkdirSync(root)
   const kelm = (...args: string[]) =>
-    execFileSync(process.execPath, [PROGRAM, '--offline', '--non-interactive', ...args], {
-      cwd: root,
-      encoding: 'utf8',
-      env: { ...process.env, ...person.env },
-      stdio: 'pipe',
-    })
+    kelmSync(root, ['--offline', '--non-interactive', ...args], { ...process.env, ...person.env })
   const write = (files: Record<string, string | null>) => {
     for (const [path, text] of Object.entries(files)) {
       const file = join(root, path)

@@ -32,24 +32,26 @@ function options(more: Partial<DoorbellOptions> = {}): DoorbellOptions & { heard
 test('a vault that listens: news comes in, questions are answered by their id, a gone project ends it', async () => {
   server = new WebSocketServer({ port: 0 })
   const called = once(server, 'connection')
-  const given = options({ url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`, heartbeatMs: 20 })
+  const given = options({ url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`, heartbeatMs: 50 })
   const opened = new Promise<void>(resolve => void (given.onOpen = resolve))
   bell = openDoorbell(given)
   expect(bell.post({ kind: 'presence' })).toBe(false)
   const [socket, request] = (await called) as [WebSocket, { headers: Record<string, string> }]
   expect(request.headers.authorization).toBe('Bearer token-1')
   expect(request.headers['x-velloran-protocol']).toBe('1')
+  let pings = 0
   socket.on('message', data => {
     const text = String(data)
-    if (text === 'ping') socket.send('pong')
+    if (text === 'ping') socket.send('pong', () => pings++)
     else socket.send(JSON.stringify({ kind: 'tags-answer', id: JSON.parse(text).id, status: 200, body: { ok: true } }))
   })
   await opened
   expect(await bell.ask({ id: 'a', kind: 'tags' })).toEqual({ status: 200, body: { ok: true } })
   socket.send('no json')
   socket.send(JSON.stringify({ kind: 'head', save: 'x' }))
-  await vi.waitFor(() => expect(given.heard).toEqual([{ kind: 'head', save: 'x' }]))
-  await new Promise(resolve => setTimeout(resolve, 150))
+  await vi.waitFor(() => expect(given.heard).toEqual([{ kind: 'head', save: 'x' }]), 20_000)
+  // More than a vault may leave unanswered.
+  await vi.waitFor(() => expect(pings).toBeGreaterThan(3), 20_000)
   expect(bell.open).toBe(true)
   const closed = once(socket, 'close')
   socket.send(JSON.stringify({ kind: 'gone' }))

@@ -43,8 +43,12 @@ test('the tool starts a daemon that keeps the engine for the runs that follow', 
   const kelm = scriptedKelm(`out(process.ppid + (process.argv.includes('--stdio') ? ' stays' : ' is a child'))`)
   const env = { ...process.env, ...newPerson('Ann').env, VELLORAN_KELM_DIR: kelm }
   const tool = await builtTool()
-  const first = await run(process.execPath, [tool, root], { env })
-  expect(first.stdout).toMatch(/^\d+ stays\n$/)
+  // The first run is made without a daemon that takes long to start.
+  const first = await vi.waitFor(async () => {
+    const ran = await run(process.execPath, [tool, root], { env })
+    expect(ran.stdout).toMatch(/^\d+ stays\n$/)
+    return ran
+  }, 30_000)
   const daemon = Number.parseInt(first.stdout, 10)
   try {
     expect((await run(process.execPath, [tool, root], { env })).stdout).toBe(first.stdout)

@@ -21,9 +21,12 @@ type Road = 'child' | 'resident' | 'pipe'
 
 const TOKEN = 'a-token.that-is.long'
 const ANSWERS = `
-  const words = argv.slice(argv.findIndex(arg => ['status', 'push', 'diff', 'die', 'slow'].includes(arg)))
+  const words = argv.slice(argv.findIndex(arg => ['status', 'push', 'diff', 'die', 'slow', 'held'].includes(arg)))
   if (words[0] === 'die') process.exit(3)
   if (words[0] === 'slow') await sleep(Number(words[1]))
+  const fs = require('fs')
+  if (words[0] === 'held' && fs.existsSync(words[1])) fs.appendFileSync(words[1], '.')
+  while (words[0] === 'held' && fs.existsSync(words[1])) await sleep(20)
   const token = argv.includes('--access-token') ? argv[argv.indexOf('--access-token') + 1] : env.VELLORAN_VAULT_JWT
   for (const word of words) out(JSON.stringify({ tagName: 'word', data: { word, token } }))
   out('{"tagName":"ünï","data":{}}')
@@ -48,6 +51,8 @@ function newCopy(): string {
   mkdirSync(join(root, '.quarn'))
   return root
 }
+
+const isWorking = () => vi.waitFor(() => expect(residentsNow().working).toBe(true), 20_000)
 
 beforeEach(() => {
   become(newPerson('Ann'))
@@ -155,9 +160,10 @@ describe('a run that cannot go on', () => {
     setRunToken(root, TOKEN)
     take(road)
     const limit = new AbortController()
-    setTimeout(() => limit.abort(), 300)
-    const run = await kelmStream(root, ['slow', '30000'], { signal: limit.signal })
-    expect(run).toEqual({ ok: false, out: 'stopped: over the download limit' })
+    const run = kelmStream(root, ['slow', '30000'], { signal: limit.signal })
+    if (road === 'resident') await isWorking()
+    limit.abort()
+    expect(await run).toEqual({ ok: false, out: 'stopped: over the download limit' })
     expect((await kelmStream(root, ['push'], { signal: limit.signal })).ok).toBe(false)
   })
 
@@ -184,7 +190,7 @@ describe('a run that cannot go on', () => {
     process.env.VELLORAN_KELM_DIR = scriptedKelm('await sleep(30_000)')
     take('resident')
     void kelm(root, ['--json', 'history'], { offline: true })
-    await new Promise(later => setTimeout(later, 300))
+    await isWorking()
     const run = await kelmStream(root, ['--json', 'diff'], { offline: true, viaResident: true, idleMs: 200 })
     expect(run).toEqual({ ok: false, out: 'stopped: nothing moved for 0 minutes' })
   })
@@ -193,7 +199,7 @@ describe('a run that cannot go on', () => {
     const root = newCopy()
     take('resident')
     const running = kelm(root, ['--json', 'slow', '30000'], { offline: true })
-    await new Promise(later => setTimeout(later, 100))
+    await isWorking()
     stopPool()
     expect(await running).toEqual({ ok: false, out: 'kelm stopped: the process is ending\n' })
     expect(await kelm(root, ['status'], { offline: true })).toEqual({
@@ -207,10 +213,12 @@ describe('engines that stay', () => {
   test('are three at most; a read passes a long call in its folder, others wait', async () => {
     const root = newCopy()
     take('resident')
-    const three = (ms: string) => [1, 2, 3].map(() => kelm(root, ['--json', 'slow', ms], { offline: true }))
-    await Promise.all(three('1'))
-    const long = three('1500')
-    await new Promise(later => setTimeout(later, 200))
+    const holding = join(root, 'holding')
+    const three = () => [1, 2, 3].map(() => kelm(root, ['--json', 'held', holding], { offline: true }))
+    await Promise.all(three())
+    writeFileSync(holding, '')
+    const long = three()
+    await vi.waitFor(() => expect(readFileSync(holding, 'utf8')).toBe('...'), 20_000)
     const order: string[] = []
     const fourth = kelm(root, ['--json', 'die-not'], { offline: true }).then(() => order.push('queued'))
     const read = kelm(root, ['--json', 'diff'], { offline: true }).then(run => {
@@ -218,6 +226,7 @@ describe('engines that stay', () => {
       return run
     })
     expect((await read).out).toContain('"word":"diff"')
+    rmSync(holding)
     await Promise.all([...long, fourth])
     expect(order).toEqual(['read', 'queued'])
     expect(residentsNow().pids).toHaveLength(3)

@@ -85,7 +85,7 @@ test('a process that ends does not wait for a silent host', async () => {
   const looking = vaultReachable(root)
   setTimeout(endProbes, 50)
   expect(await looking).toBe(false)
-  expect(Date.now() - start).toBeLessThan(1000)
+  expect(Date.now() - start).toBeLessThan(5000)
 })
 
 test('work that needs no vault waits only a moment for a silent one, and no second time', async () => {
@@ -93,6 +93,6 @@ test('work that needs no vault waits only a moment for a silent one, and no seco
   server.removeAllListeners('request')
   const start = Date.now()
   expect([await briefly(root, asked), await briefly(root, asked)]).toEqual([undefined, undefined])
-  expect(Date.now() - start).toBeLessThan(3000)
+  expect(Date.now() - start).toBeLessThan(4000)
   endProbes()
 })

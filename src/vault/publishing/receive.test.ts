@@ -108,11 +108,14 @@ test('a project cloned by its name carries on from where it was cut short, too',
 test('a project over the download limit comes without its files; one that has no room not at all', async () => {
   const parent = tempFolder('limited')
   downloadLimitSet(1000)
-  await cloud.rule({ path: '/v1/engine/learn', delayMs: 1500 })
+  // The clone is stopped once it has been weighed.
+  const slowly = { path: '/v1/engine/learn', times: 1, delayMs: 60_000 }
+  await cloud.rule(slowly)
   const limited = await addFromLink(shared.link, parent, { take: 'all' })
   expect(limited).toMatchObject({ ok: true, limited: { limit: 1000 } })
   expect(limited.ok && filesIn(limited.path)).toEqual([])
   process.env.VELLORAN_FREE_BYTES = '5000'
+  await cloud.rule(slowly)
   try {
     const full = await addFromLink(shared.link, parent, { force: true })
     expect(full).toMatchObject({ ok: false, code: 'no_room', free: 5000 })

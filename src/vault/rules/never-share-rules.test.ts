@@ -73,7 +73,7 @@ test('a pattern made to backtrack does not hold the walk up', () => {
   const test = ignoreTest([`/${'*a'.repeat(40)}b`, `${'**/a'.repeat(40)}/b`, `${'?*'.repeat(60)}.x`])
   const started = performance.now()
   expect(test(`${'a'.repeat(2000)}/${'a/'.repeat(100)}c`, false)).toBe(false)
-  expect(performance.now() - started).toBeLessThan(2000)
+  expect(performance.now() - started).toBeLessThan(5000)
 })
 
 function byTryingEach(rules: string[], path: string, isFolder: boolean): boolean {

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
+import { cloudClient } from '../../../test/support/cloud-client.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { member, writeAt } from '../../../test/support/member.ts'
 import { become, type Person } from '../../../test/support/person.ts'
@@ -180,10 +181,18 @@ test('a wait ends with what somebody else wrote, within a second of it', async (
   await posted(target, 'from the helper')
   delete process.env.AI_AGENT
   expect(await threadWait(root, target, { forMs: 5000 })).toMatchObject({ entries: [{ text: 'from the helper' }] })
+  // Bob writes on a computer of his own from here on: this process goes on listening as Ann.
+  const { ask, token } = cloudClient(cloud)
+  const his = await token(cloud.account('Bob'), { team })
+  const on = { project: id, path: 'wait.txt' }
+  const call = { op: 'elsewhere too', on, by: 'person', text: 'another\u001b[2J', at: Date.now() }
+  await cloud.clear()
   const waiting = threadWait(root, target, { forMs: 20_000 })
-  await new Promise(resolve => setTimeout(resolve, 1000))
+  const listens = async () =>
+    expect((await cloud.requests()).some(({ path }) => path.endsWith('/board/bell'))).toBe(true)
+  await vi.waitFor(listens, 20_000)
+  expect(await ask(his, 'POST', `/v1/teams/${team}/board`, { calls: [call] })).toMatchObject({ status: 200 })
   const at = Date.now()
-  await bobWrites('another\u001b[2J')
   expect(await waiting).toMatchObject({ entries: [{ text: 'another', author: { name: 'Bob' } }] })
   expect(Date.now() - at).toBeLessThan(1000)
 })

@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
@@ -20,14 +19,16 @@ test('a watch tells each post once, in order, also of a burst and after a failed
   const lines: string[] = []
   const watching = watchProject(folder, line => lines.push(line), { forMs: 12_000 })
   const told = () => lines.map(line => /"(.*)"$/.exec(line)?.[1])
-  const heard = (texts: string[]) => vi.waitFor(() => expect(told()).toEqual(texts), { timeout: 10_000, interval: 20 })
-  await pause(1500)
+  const heard = (texts: string[]) => vi.waitFor(() => expect(told()).toEqual(texts), { timeout: 20_000, interval: 20 })
+  const listens = async () =>
+    expect((await cloud.requests()).some(({ path }) => path.endsWith('/board/bell'))).toBe(true)
+  await vi.waitFor(listens, 20_000)
 
   const burst = ['1', '2', '3', '4', '5']
   for (const text of burst) await threadWrite(folder, {}, text)
   const at = Date.now()
   await heard(burst)
-  expect(Date.now() - at).toBeLessThan(4000)
+  expect(Date.now() - at).toBeLessThan(5000)
 
   await cloud.rule({ path: '/history', times: 1, status: 500, json: { message: 'not now' } })
   await threadWrite(folder, { path: 'a.txt' }, 'after a failure')

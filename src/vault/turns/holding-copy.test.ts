@@ -15,8 +15,15 @@ test('a step waits for whoever has the copy, here or in another process', async 
     await wait(20)
     return { count: done.push(name) }
   }
-  const saving = withHeldFileLock(join(root, '.quarn/velloran-save'), step('another process'), 0)
+  let end = () => {}
+  const ended = new Promise<void>(resolve => void (end = resolve))
+  const saving = withHeldFileLock(
+    join(root, '.quarn/velloran-save'),
+    () => ended.then(() => done.push('another process')),
+    0,
+  )
   expect(await holdingCopy(root, step('at once'), 0)).toBe(undefined)
+  end()
   await Promise.all([holdingCopy(root, step('first')), holdingCopy(root, step('second'))])
   await saving
   expect(done).toEqual(['another process', 'first', 'second'])

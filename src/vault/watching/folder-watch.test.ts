@@ -31,10 +31,10 @@ test('what a person changes waits for its save, what tools leave does not', asyn
   await settled()
   for (const name of ['debug.log', 'src/x.tmp', 'node_modules/a', 'src/node_modules/a'])
     writeFileSync(join(path, name), '')
-  await vi.waitFor(() => expect(quietTimeNow(path).waiting).toBeGreaterThan(0), 5000)
+  await vi.waitFor(() => expect(quietTimeNow(path).waiting).toBeGreaterThan(0), 20_000)
   await settled()
   expect(takeChanges(path).names).toEqual(['src/node_modules/a'])
-  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 5000)
+  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 20_000)
   off()
 })
 
@@ -45,7 +45,7 @@ test('a project whose saves are made by hand only tells that its files changed, 
   expect([quietTimeNow(path).idleMs, isFollowed(path)]).toEqual([15_000, false])
   await settled()
   writeFileSync(join(path, 'a.txt'), '')
-  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(1), 5000)
+  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(1), 20_000)
   expect(quietTimeNow(path).waiting).toBe(0)
   stopWatcher(path)
   writeFileSync(join(path, 'b.txt'), '')
@@ -64,11 +64,15 @@ test('a folder whose drive went away and came back is heard again', async () => 
   renameSync(path, `${path}-away`)
   vi.advanceTimersByTime(5000)
   await settled()
-  mkdirSync(path)
-  vi.advanceTimersByTime(5000)
-  await settled()
   told.mockClear()
-  writeFileSync(join(path, 'a.txt'), '')
-  await vi.waitFor(() => expect(told).toHaveBeenCalled(), 5000)
+  mkdirSync(path)
+  await vi.waitFor(
+    () => {
+      vi.advanceTimersByTime(5000)
+      writeFileSync(join(path, 'a.txt'), String(Math.random()))
+      expect(told).toHaveBeenCalled()
+    },
+    { timeout: 20_000, interval: 1000 },
+  )
   off()
 })

@@ -1,4 +1,5 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -83,7 +84,7 @@ test('a watched project hears the vault’s news and follows its head', async ()
 
 test('a project that was published anew hears its new cloud copy', async () => {
   startWatcher({ path, autoVersion: false })
-  rmSync(join(path, '.quarn'), { recursive: true })
+  await rm(join(path, '.quarn'), { recursive: true, maxRetries: 10 })
   const address = `${cloud.env.VELLORAN_VAULT_URL}/anew-0123456789ab`
   await kelm(path, ['repository', 'create', address])
   await kelm(tempFolder(), ['repository', 'create', address, '--id', repoIdAt(path)!])
@@ -103,7 +104,7 @@ test('rings during a sync cause one more, for the latest of them', async () => {
   syncOnRing(path, undefined, 'A'.repeat(64))
   for (const save of ['one', 'two', 'three']) syncOnRing(path, save, 'b'.repeat(64))
   end()
-  await vi.waitFor(() => expect(syncNow).toHaveBeenCalledTimes(2))
+  await vi.waitFor(() => expect(syncNow).toHaveBeenCalledTimes(2), 20_000)
   await new Promise(done => setTimeout(done, 20))
   expect(vi.mocked(syncNow).mock.calls).toEqual([
     [path, { ringHead: 'a'.repeat(64) }],

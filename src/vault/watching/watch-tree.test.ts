@@ -19,7 +19,7 @@ function watched(root: string, platform?: NodeJS.Platform) {
 }
 
 async function until(condition: () => boolean): Promise<void> {
-  for (const end = Date.now() + 5000; !condition() && Date.now() < end; )
+  for (const end = Date.now() + 20_000; !condition() && Date.now() < end; )
     await new Promise(resolve => setTimeout(resolve, 20))
 }
 
@@ -111,10 +111,14 @@ test('the watch of systems that have one for whole trees tells the same paths', 
   mkdirSync(join(root, 'src'))
   mkdirSync(join(root, 'node_modules'))
   const heard = watched(root, 'darwin')
-  await new Promise(resolve => setTimeout(resolve, 200))
+  // It may take a moment until it hears anything.
+  await until(() => {
+    writeFileSync(join(root, 'src', 'a.txt'), '')
+    return heard.has('src/a.txt')
+  })
   writeFileSync(join(root, 'node_modules', 'x'), '')
-  writeFileSync(join(root, 'src', 'a.txt'), '')
-  await until(() => heard.has('src/a.txt'))
+  writeFileSync(join(root, 'src', 'b.txt'), '')
+  await until(() => heard.has('src/b.txt'))
   expect([...heard].filter(path => !path?.startsWith('src'))).toEqual([])
-  expect(heard).toContain('src/a.txt')
+  expect([...heard]).toEqual(expect.arrayContaining(['src/a.txt', 'src/b.txt']))
 })

@@ -36,7 +36,7 @@ async function serve(cloud: Cloud, find: FindRoute, request: IncomingMessage, re
   const service = isTransfer ? 'vault' : (found?.route.service ?? null)
   const seen: Logged = { service, method, path, query: Object.fromEntries(query), headers: { ...headers } }
   const rule = isSteered ? ruleFor(cloud.control!, seen) : undefined
-  if (rule?.delayMs) await wait(rule.delayMs)
+  if (rule?.delayMs) await wait(rule.delayMs, undefined, { signal: cloud.control?.waits.signal }).catch(() => {})
   if (rule?.drop) return void request.socket.destroy()
   for (const name of rule?.without ?? []) delete headers[name]
   const ruled = rule && ruledAnswer(rule)
