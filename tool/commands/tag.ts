@@ -63,7 +63,7 @@ async function work(asked: Asked, options: Options): Promise<void> {
   if (paths.length === 0) return refuse(`nothing here is named ${unmatched.map(shown).join(', ')}`)
   if (!changes(options)) {
     await tellTags(root, paths)
-    return advise(wordHint(root, paths))
+    return advise(wordHint(asked))
   }
   const { add = [], remove = [] } = options
   const set = await setProjectTags(root, paths, add, remove, options)
@@ -85,11 +85,11 @@ async function work(asked: Asked, options: Options): Promise<void> {
 }
 
 /** A word behind the file is mostly meant to be put on it. */
-function wordHint(root: string, [path = '', ...more]: string[]): string | undefined {
-  const isWord = more.length > 0 && !more.some(word => /[./\\]/.test(word) || existsSync(join(root, word)))
-  return isWord
-    ? `  words go on with --add: quarn tag ${shellWord(path)} --add ${shellWord(more.join(','))}`
-    : undefined
+function wordHint(asked: Asked): string | undefined {
+  const [path = '', ...words] = asked.rest
+  const arePaths = projectPaths(asked, words).some(place => existsSync(join(asked.root, place)))
+  if (words.length === 0 || arePaths || words.some(word => /[./\\]/.test(word))) return undefined
+  return `  words go on with --add: quarn tag ${shellWord(path)} --add ${shellWord(words.join(','))}`
 }
 
 function changes({ add, remove, set, clear }: Options): boolean {
