@@ -14,6 +14,7 @@ import { someOption } from '../asked/list-option.ts'
 import { type Asked, inProjectWith } from '../asked/project-named.ts'
 import { tellingOfClashes } from '../steps/new-clashes.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
+import { tellOfGoneBack } from '../steps/tell-of-gone-back.ts'
 
 type Options = {
   all?: true
@@ -80,6 +81,7 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   adviseOn(pulled, asked)
   if (pulled.ok) advise(await leftOutWords(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)
+  if (pulled.ok && revision && !pulled.taken) await tellOfGoneBack(asked)
 }
 
 function pulledWords({ changed, taken, erased }: PullResult, revision?: string): string {

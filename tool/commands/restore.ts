@@ -17,6 +17,7 @@ import { noSaveWords } from '../answers/no-save-words.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
 import { restorePath } from '../steps/restore-path.ts'
+import { tellOfGoneBack } from '../steps/tell-of-gone-back.ts'
 
 type Options = { save?: string; reset?: true }
 
@@ -89,8 +90,11 @@ function outsideWords({ project }: Asked, outside: string[] = []): string | unde
 
 async function moveTo(asked: Asked, signature: string): Promise<void> {
   const moved = await restoreVersion(asked.root, signature)
-  answer(moved, () => 'the files are as at that save now: `quarn pull` moves on to the newest')
+  answer(moved, () => 'the files are as at that save now')
   if ('setAside' in moved && moved.setAside) advise(setAsideWords(moved.setAside))
-  if (moved.ok) advise(keptWords(moved))
+  if (moved.ok) {
+    advise(keptWords(moved))
+    await tellOfGoneBack(asked)
+  }
   adviseOn(moved, asked)
 }
