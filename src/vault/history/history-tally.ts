@@ -10,11 +10,11 @@ export type HistoryTally = {
   since?: number
 }
 
-export async function historyTally(root: string, since?: number): Promise<HistoryTally | null> {
+export async function historyTally(root: string, since?: number | null): Promise<HistoryTally | null> {
   const index = await ensureNumberIndex(root)
   if (!index?.tally) return null
   const answer = { tip: index.hi, tally: index.tally }
-  if (since === undefined || !Number.isFinite(since)) return answer
+  if (typeof since !== 'number' || !Number.isFinite(since)) return answer
   const before = await saveAtTime(root, since - 1)
   return { ...answer, since: Math.max(0, index.hi - (before?.version ?? 0)) }
 }

@@ -17,7 +17,7 @@ export type SavesTagged = { ok: true; changed: number; tagged: string[]; missing
 /** Puts words on saves, named by number or id, and takes words off them. */
 export async function projectSaveTags(
   folder: string,
-  saves: string[],
+  saves: readonly (string | number)[],
   add: string[],
   remove: string[],
   { parents = [], expires, person }: SaveTagOptions = {},
@@ -50,11 +50,14 @@ export function missingSaves(missing: string[]): string[] {
 }
 
 /** The ids of saves that people named: by number, by id or by the beginning of an id. */
-export async function savesNamed(root: string, names: string[]): Promise<{ sigs: string[]; unknown: string[] }> {
+export async function savesNamed(
+  root: string,
+  names: readonly (string | number)[],
+): Promise<{ sigs: string[]; unknown: string[] }> {
   const sigs = new Set<string>()
   const unknown: string[] = []
   let newest: Promise<string[]> | undefined
-  for (const name of names) {
+  for (const name of names.map(String)) {
     const asked = name.trim().toLowerCase().replace(/^v/, '')
     let found: string | undefined
     if (/^\d+$/.test(asked)) found = (await saveAt(root, Number(asked)))?.signature

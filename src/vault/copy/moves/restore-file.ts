@@ -7,6 +7,7 @@ import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { pathArg } from '../../engine/path-arg.ts'
 import { engineSaid } from '../../engine/said.ts'
+import { hasDot } from '../../engine/vault-paths.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-id-text.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
@@ -67,6 +68,7 @@ async function restoreFileOnce(
 ): Promise<FileRestored> {
   if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
   const root = resolve(folder)
+  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
   const rel = rootFor(root, file, false)?.rel
   if (rel === undefined) return { ok: false, error: NOT_IN_PROJECT }
   if (!namesNeverShare([rel])) return restoreFileRun(root, rel, save, known)
