@@ -7,9 +7,9 @@ export function cache(command: Command): void {
   command
     .option('--drop <folder>', 'delete what is set aside there, or ALL of it')
     .addHelpText('after', '\nExample:\n  quarn cache --drop ALL')
-    .action(({ drop }: { drop?: string }) => {
+    .action(async ({ drop }: { drop?: string }) => {
       if (drop !== undefined) {
-        answer(dropPartialDownload(drop), ({ dropped }) => {
+        answer(await dropPartialDownload(drop), ({ dropped }) => {
           return `${fmtSize(dropped.reduce((sum, { bytes }) => sum + bytes, 0))} freed`
         })
         return

@@ -48,7 +48,7 @@ test('a refused clone with much in it waits under its view; one with little is c
   expect(readdirSync(small.parent)).toEqual([])
 })
 
-test('downloads set aside are dropped by name or all together, and no other folder ever', () => {
+test('downloads set aside are dropped by name or all together, and no other folder ever', async () => {
   const parent = tempFolder('kept')
   const entry = (path: string) => ({ path, repository: ID, bytes: 1, at: 1 })
   const [one, two] = ['1', '2'].map(key => partialClone(parent, ID, key)) as [string, string]
@@ -56,15 +56,15 @@ test('downloads set aside are dropped by name or all together, and no other fold
   for (const folder of [one, two, innocent]) mkdirSync(folder)
   for (const path of [one, two, innocent, partialClone(parent, ID, 'vanished')]) rememberPartial(entry(path))
   expect(readPartials()).toHaveLength(3)
-  expect(dropPartialDownload(innocent)).toEqual({
+  expect(await dropPartialDownload(innocent)).toEqual({
     ok: false,
     dropped: [],
     error: `no download set aside at ${innocent}: \`quarn cache\` lists them`,
   })
-  expect(dropPartialDownload(`${one}/`)).toEqual({ ok: true, dropped: [entry(one)] })
-  expect(dropPartialDownload(' ALL ')).toEqual({ ok: true, dropped: [entry(two)] })
+  expect(await dropPartialDownload(`${one}/`)).toEqual({ ok: true, dropped: [entry(one)] })
+  expect(await dropPartialDownload(' ALL ')).toEqual({ ok: true, dropped: [entry(two)] })
   expect(readdirSync(parent)).toEqual(['innocent'])
-  expect(dropPartialDownload('all')).toMatchObject({ error: 'no download is set aside on this computer' })
+  expect(await dropPartialDownload('all')).toMatchObject({ error: 'no download is set aside on this computer' })
 })
 
 test('processes that set something aside at once lose no entry', async () => {

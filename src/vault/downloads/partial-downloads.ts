@@ -5,6 +5,7 @@ import { dirname, join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { readJsonOr } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
+import { removeWhole } from '../../base/remove-whole.ts'
 import { moveFolder, replaceFile } from '../../base/replace-file.ts'
 import { systemProgram } from '../../base/system-program.ts'
 import { isInFolder, movedAlong, pathKey } from '../../install/path-key.ts'
@@ -93,7 +94,7 @@ export function partialDownloads(): PartialDownload[] {
 export type Dropped = { ok: true; dropped: PartialDownload[] } | { ok: false; dropped: []; error: string }
 
 /** Deletes one download set aside, or "all" of them. */
-export function dropPartialDownload(given: string): Dropped {
+export async function dropPartialDownload(given: string): Promise<Dropped> {
   const kept = partialDownloads()
   const target = given.trim()
   const selected =
@@ -105,7 +106,8 @@ export function dropPartialDownload(given: string): Dropped {
         : 'no download is set aside on this computer'
     return { ok: false, dropped: [], error }
   }
-  const dropped = selected.filter(({ path }) => deleted(path))
+  const dropped: typeof selected = []
+  for (const one of selected) if (await isDeleted(one.path)) dropped.push(one)
   if (dropped.length === 0) {
     return { ok: false, dropped: [], error: 'the set-aside copy could not be deleted (in use?)' }
   }
@@ -113,9 +115,9 @@ export function dropPartialDownload(given: string): Dropped {
   return { ok: true, dropped }
 }
 
-function deleted(path: string): boolean {
+async function isDeleted(path: string): Promise<boolean> {
   try {
-    rmSync(path, { recursive: true, force: true })
+    await removeWhole(path)
     return true
   } catch (error) {
     console.warn(`[clone] ${path} could not be dropped: ${(error as Error).message}`)
@@ -173,9 +175,7 @@ export async function clearRefusedClone({ destination, existedBefore, repository
       return
     }
   } catch {}
-  try {
-    rmSync(destination, { recursive: true, force: true })
-  } catch {}
+  await removeWhole(destination).catch(() => {})
 }
 
 function isSame(one: string, other: string): boolean {

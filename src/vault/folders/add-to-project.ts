@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { rename, rm } from 'node:fs/promises'
+import { rename } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
 import { refused } from '../../base/refused.ts'
+import { removeWhole } from '../../base/remove-whole.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { asTransfer } from '../engine/buses.ts'
 import { neverSharedByName } from '../never-share/never-shared-test.ts'
@@ -61,6 +62,6 @@ async function moveTo(target: string, from: string): Promise<void> {
     await rename(from, target)
   } catch {
     await copyWhole(from, target)
-    await rm(from, { recursive: true, force: true }).catch(() => {})
+    await removeWhole(from).catch(() => {})
   }
 }

@@ -1,5 +1,6 @@
 import { lstatSync, rmSync } from 'node:fs'
-import { cp, rm } from 'node:fs/promises'
+import { cp } from 'node:fs/promises'
+import { removeWhole } from '../../base/remove-whole.ts'
 
 const COPYING = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true }
 
@@ -16,7 +17,7 @@ export async function copyWhole(from: string, target: string): Promise<void> {
     // The original is often deleted next: what was written there while its copy was made comes along.
     await cp(from, target, { ...COPYING, filter: path => isFolderOrNew(path, startedAt) })
   } catch (error) {
-    await rm(target, { recursive: true, force: true }).catch(() => {})
+    await removeWhole(target).catch(() => {})
     throw error
   } finally {
     process.off('exit', drop)

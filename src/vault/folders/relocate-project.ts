@@ -2,6 +2,7 @@ import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { mkdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { refused } from '../../base/refused.ts'
+import { removeWhole } from '../../base/remove-whole.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { isOsClutter } from '../projects/os-clutter.ts'
@@ -100,7 +101,7 @@ async function moveFolder(path: string, to: string): Promise<Relocated> {
   // At once, and before the old folder goes: whoever stops the process here must not lose the project.
   const saved = movedInRegistry(path, to)
   if (!saved.ok) {
-    const undone = renamed ? isRenamed(to, from) : await succeeds(rm(to, { recursive: true }))
+    const undone = renamed ? isRenamed(to, from) : await succeeds(removeWhole(to))
     return undone ? leaveTarget(saved) : refused(`${saved.error}. The project's folder is at ${to} now`)
   }
   // The lock came along with the folder.
@@ -111,8 +112,8 @@ async function moveFolder(path: string, to: string): Promise<Relocated> {
 
 /** Its history goes first: what is left when this is cut short must not pass for a project whose files were deleted. */
 async function deleteOld(from: string): Promise<void> {
-  await rm(join(from, DOT), { recursive: true, force: true, maxRetries: 3 })
-  await rm(from, { recursive: true, maxRetries: 3 })
+  await removeWhole(join(from, DOT))
+  await removeWhole(from)
 }
 
 function isRenamed(from: string, to: string): boolean {

@@ -1,9 +1,10 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { jsonOf } from '../../base/json-of.ts'
 import { makeFolders } from '../../base/make-folders.ts'
 import type { Refused } from '../../base/refused.ts'
+import { removeWhole } from '../../base/remove-whole.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
@@ -127,7 +128,7 @@ async function fetchBranch(
 /** Brings a save's pieces into the store. The files that come along make room for those of the next. */
 async function fetchSave(root: string, revision: string, repository: string): Promise<KelmResult> {
   for (const name of await readdir(root)) {
-    if (name !== DOT) await rm(join(root, name), { recursive: true, force: true, maxRetries: 3 })
+    if (name !== DOT) await removeWhole(join(root, name))
   }
   return copyKelm(root, ['--cache', 'sync', revision, '--reset'], { timeoutMs: LONG_MS, repository })
 }

@@ -1,5 +1,5 @@
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { removeWhole } from '../../base/remove-whole.ts'
 import { DOT } from '../engine/vault-paths.ts'
 
 /**
@@ -7,6 +7,5 @@ import { DOT } from '../engine/vault-paths.ts'
  * what is left when this is cut short must not pass for a project whose files somebody deleted.
  */
 export async function deleteFolder(folder: string): Promise<void> {
-  for (const path of [join(folder, DOT), folder])
-    await rm(path, { recursive: true, force: true, maxRetries: 8, retryDelay: 150 })
+  for (const path of [join(folder, DOT), folder]) await removeWhole(path)
 }

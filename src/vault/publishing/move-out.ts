@@ -1,5 +1,6 @@
-import { rename, rm } from 'node:fs/promises'
+import { rename } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
+import { removeWhole } from '../../base/remove-whole.ts'
 import { copyWhole } from '../folders/copy-whole.ts'
 
 const TRIES = 20
@@ -19,5 +20,5 @@ export async function moveOut(from: string, to: string): Promise<void> {
     }
   }
   await copyWhole(from, to)
-  await rm(from, { recursive: true, force: true })
+  await removeWhole(from)
 }

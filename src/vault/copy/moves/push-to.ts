@@ -13,6 +13,7 @@ import { dirname, join, resolve } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
 import { type Refused, refused } from '../../../base/refused.ts'
+import { removeWhole } from '../../../base/remove-whole.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { vaultHost } from '../../../install/vault-host.ts'
 import { keptOrigins } from '../../cloud/origins.ts'
@@ -124,7 +125,7 @@ async function pushToOnce(folder: string, name: string, options: PushToOptions =
       reverted,
     }
   } finally {
-    rmSync(job.folder, { recursive: true, force: true })
+    await removeWhole(job.folder)
   }
 }
 

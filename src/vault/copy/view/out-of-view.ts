@@ -1,12 +1,16 @@
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
+import { fewAtATime } from '../../../base/few-at-a-time.ts'
+import { removeWhole } from '../../../base/remove-whole.ts'
 import { type SizeOnDisk, sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { viewRulesOf, viewVerdict } from '../../history/view-rules-file.ts'
 import { viewGlobToRegExp } from '../../rules/view-glob.ts'
 import type { ViewMode } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder, type ViewRule } from '../../rules/view-matcher.ts'
 import { unsavedOutside } from './unsaved-outside.ts'
+
+const FILES_AT_ONCE = 16
 
 export type ViewDrift = { ok: boolean; mode: ViewMode; stillOnDisk: string[]; error?: string }
 
@@ -79,8 +83,8 @@ export async function pruneOutOfView(root: string, yes = false): Promise<Pruned>
     if (!verdict.ok || verdict.inView) continue
     const isBelow = (path: string) => path === name || path.startsWith(`${name}/`)
     const isGone = unsaved.some(isBelow)
-      ? removeFiles(root, outside.replaceable.filter(isBelow))
-      : isRemoved(join(root, name))
+      ? await removeFiles(root, outside.replaceable.filter(isBelow))
+      : await isRemoved(join(root, name))
     if (!isGone) answer.failed.push(name)
   }
   return answer
@@ -111,16 +115,16 @@ function isFolder(path: string): boolean {
 }
 
 /** Deletes files and the folders that this empties. */
-function removeFiles(copy: string, files: string[]): boolean {
-  const areGone = files.map(file => isRemoved(join(copy, file))).every(Boolean)
+async function removeFiles(copy: string, files: string[]): Promise<boolean> {
+  const areGone = await fewAtATime(files, FILES_AT_ONCE, file => isRemoved(join(copy, file)))
   const root = resolve(copy)
   for (const file of files) dropEmptyFolders(root, dirname(join(root, file)))
-  return areGone
+  return areGone.every(Boolean)
 }
 
-function isRemoved(path: string): boolean {
+async function isRemoved(path: string): Promise<boolean> {
   try {
-    rmSync(path, { recursive: true, force: true })
+    await removeWhole(path)
     return !existsSync(path)
   } catch {
     return false
