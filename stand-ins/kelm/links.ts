@@ -1,6 +1,7 @@
 import { fact, setFact } from '../store/database.ts'
 import { takeRecords } from '../store/exchange.ts'
 import { compareLists, EMPTY_LIST, type FileEntry, filesBelow, folderAt } from '../store/file-lists.ts'
+import { missingPieces } from '../store/piece-transfer.ts'
 import { type Link, needSave } from '../store/saves.ts'
 import type { Learnt } from '../store/vault-asks.ts'
 import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
@@ -17,9 +18,13 @@ import { changing } from './with-copy.ts'
 
 /**
  * What lies in a link's folder now: the save that filled it, and which of its folders, as far as the copy's view of then
- * took it in (no text for all of it); or that it is locked.
+ * took it in (no text for all of it); or that it is locked. Away is what left the folder with the link, as at the switch to
+ * a branch without it.
  */
-type Filled = { project: string; save?: string; source: string; view?: string; locked?: true }
+type Filled = Pick<Link, 'project' | 'source' | 'pin'> & { save?: string; view?: string; locked?: true; away?: true }
+
+/** The linked project has nothing there any more that could fill the folder. */
+class NothingThere extends Failure {}
 
 export function filledLinks(copy: Copy): Record<string, Filled> {
   return JSON.parse(fact(copy.store, 'filled-links') ?? '{}') as Record<string, Filled>
@@ -32,8 +37,11 @@ export function filledLinks(copy: Copy): Record<string, Filled> {
 export async function fillLinks(run: Run, copy: Copy): Promise<boolean> {
   const links = linksNow(copy)
   const before = JSON.stringify(filledLinks(copy))
-  const gone = Object.keys(filledLinks(copy)).filter(path => !links.some(link => link.path === path))
-  for (const path of gone) await emptyLink(run, copy, path)
+  for (const [path, filled] of Object.entries(filledLinks(copy))) {
+    const link = links.find(one => one.path === path)
+    if (!link && !filled.away) await emptyLink(run, copy, path)
+    if (link && filled.away) await fillAgain(run, copy, link, filled)
+  }
   if (links.length > 0 && isOnline(run)) await fillAll(run, copy, links)
   return JSON.stringify(filledLinks(copy)) !== before
 }
@@ -42,7 +50,14 @@ async function fillAll(run: Run, copy: Copy, links: Link[]): Promise<void> {
   try {
     await withVault(run, copy, async vault => {
       for (const link of links) {
-        if (!(await fillLink(run, copy, vault, link))) run.out.line(`${link.path} is locked: no access to its project`)
+        try {
+          if (!(await fillLink(run, copy, vault, link)))
+            run.out.line(`${link.path} is locked: no access to its project`)
+        } catch (error) {
+          // Its owner may have renamed the folder: that must not keep this project from anybody.
+          if (!(error instanceof NothingThere)) throw error
+          run.out.line(`${link.path} stays as it is: ${error.message}`)
+        }
       }
     })
   } catch (error) {
@@ -68,21 +83,31 @@ export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Li
   const before = listOf(copy, known)
   const after = folderAt(store, needSave(store, save).files, link.source)?.list
   // Callers take "not found" for a project that the person may not open.
-  if (after === undefined) throw new Failure(`the linked project has no folder ${link.source}`)
+  if (after === undefined) throw new NothingThere(`the linked project has no folder ${link.source}`)
   const changes = () => [...changesIn(copy, link.path, before, after, known?.save ? known.view : undefined)]
   const hashes = changes().flatMap(change => change.after?.hash ?? [])
   await bringPieces(run, copy, vault, hashes, link.project)
   await changing(run, copy, () => {
     const view = viewText(copy)
-    const plan = planChanges(
-      copy,
-      changes().filter(change => !(change.after && isErased(copy, change.after.hash))),
-    )
+    const plan = planChanges(copy, changes())
     if (!known?.save) stopAtEdits(plan.edited)
-    const filled = { project: link.project, source: link.source, save, ...(view && { view }) }
+    const { project, source, pin } = link
+    const filled = { project, source, ...(pin && { pin }), save, ...(view && { view }) }
     replaceFiles(copy, plan.files, () => keepFilled(copy, link.path, filled))
   })
   return true
+}
+
+/** Brings back what left the folder with the link, without the vault: the next sync brings what is new. */
+async function fillAgain(run: Run, copy: Copy, link: Link, { away: _, ...filled }: Filled): Promise<void> {
+  const isSame = filled.project === link.project && filled.source === link.source && filled.pin === link.pin
+  if (!isSame || filled.locked) return
+  const changes = [...changesIn(copy, link.path, EMPTY_LIST, listOf(copy, filled), filled.view)]
+  const hashes = changes.flatMap(({ after }) => after?.hash ?? [])
+  if (missingPieces(copy.store, hashes).length > 0) return
+  await changing(run, copy, () => {
+    replaceFiles(copy, planChanges(copy, changes).files, () => keepFilled(copy, link.path, filled))
+  })
 }
 
 type Change = { path: string; before: FileEntry | undefined; after: FileEntry | undefined }
@@ -91,11 +116,12 @@ type Change = { path: string; before: FileEntry | undefined; after: FileEntry | 
 function* changesIn(copy: Copy, folder: string, before: string, after: string, view = ''): Generator<Change> {
   const rules = contentRules(copy)
   const shown = view === viewText(copy) ? rules.view : viewRules(view)
+  const comes = (path: string, file?: FileEntry) => inView(rules, path) && !(file && isErased(copy, file.hash))
   for (const change of compareLists(copy.store, before, after, `${folder}/`))
-    if (inView(rules, change.path) && isInView(shown, change.path)) yield change
+    if (comes(change.path, change.after) && isInView(shown, change.path)) yield change
   if (shown === rules.view) return
   for (const [path, file] of filesBelow(copy.store, after, `${folder}/`))
-    if (inView(rules, path) && !isInView(shown, path)) yield { path, before: undefined, after: file }
+    if (comes(path, file) && !isInView(shown, path)) yield { path, before: undefined, after: file }
 }
 
 function isSent(copy: Copy, { path, project }: Link): boolean {
@@ -151,7 +177,8 @@ async function linkedSave(
     await takeRecords(copy.store, answers)
     const found =
       link.pin === undefined ? learnt.branches.find(one => one.name === link.branch)?.latest : learnt.saves[0]
-    if (found === undefined) throw new Failure(`the linked project has no ${link.pin ? `save ${link.pin}` : 'saves'}`)
+    if (found === undefined)
+      throw new NothingThere(`the linked project has no ${link.pin ? `save ${link.pin}` : 'saves'}`)
     return found
   } catch (error) {
     if (isClosed(error)) return undefined
@@ -162,13 +189,16 @@ async function linkedSave(
 /** The files that a link brought leave the disk; those that were changed since stay. */
 export async function emptyLink(run: Run, copy: Copy, path: string): Promise<void> {
   await changing(run, copy, () => {
-    const changes = compareLists(copy.store, listOf(copy, filledLinks(copy)[path]), EMPTY_LIST, `${path}/`)
-    replaceFiles(copy, planChanges(copy, changes).files, () => keepFilled(copy, path, undefined))
+    const filled = filledLinks(copy)[path]
+    const changes = compareLists(copy.store, listOf(copy, filled), EMPTY_LIST, `${path}/`)
+    replaceFiles(copy, planChanges(copy, changes).files, () =>
+      keepFilled(copy, path, filled?.save ? { ...filled, away: true } : undefined),
+    )
   })
 }
 
 export function listOf(copy: Copy, filled: Filled | undefined): string {
-  if (filled?.save === undefined) return EMPTY_LIST
+  if (filled?.save === undefined || filled.away) return EMPTY_LIST
   return folderAt(copy.store, needSave(copy.store, filled.save).files, filled.source)?.list ?? EMPTY_LIST
 }
 

@@ -426,6 +426,28 @@ test('a linked project fills its folder for those who may open it, and is locked
   expect(mine.names('vendor/lib')).toEqual(['own.txt'])
 })
 
+test('a linked folder comes back with its branch, and a renamed one keeps nobody from the project', async () => {
+  const library = await published({ 'lib/a.c': 'a' })
+  const { mine, id } = await shared({ 'a.txt': 'a' })
+  const both = await vaultToken(cloud, ann, id, [library.id])
+  await mine.run('branch', 'create', 'before')
+  await mine.online(both, 'link', 'add', 'vendor', library.id, '/lib')
+  await mine.run('commit', 'linked')
+  expect((await mine.online(both, 'push')).status).toBe(0)
+  expect([(await mine.run('branch', 'switch', 'before')).status, mine.names()]).toEqual([0, ['a.txt']])
+  expect([(await mine.run('branch', 'switch', 'main')).status, mine.read('vendor/a.c')]).toEqual([0, 'a'])
+
+  await library.mine.save('renamed', { 'lib/a.c': null, 'source/a.c': 'a' })
+  expect((await library.mine.online(await vaultToken(cloud, ann, library.id), 'push')).status).toBe(0)
+  const folder = tempFolder('late')
+  const token = await vaultToken(cloud, ann, id, [library.id])
+  const cloned = await kelm(folder, ['clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, 'copy'], { token })
+  expect([cloned.status, engineCopy(join(folder, 'copy')).names()]).toEqual([0, ['a.txt']])
+  const synced = await mine.online(token, 'sync')
+  expect([synced.status, mine.read('vendor/a.c')]).toEqual([0, 'a'])
+  expect(synced.out).toContain('vendor stays as it is: the linked project has no folder /lib')
+})
+
 test('erased content leaves the stores, and comes back only when it is named', async () => {
   const { mine, id, annToken } = await shared({ 'secret.txt': 'a password', 'a.txt': 'a' })
   const route = (what: string, init = {}) =>

@@ -77,7 +77,7 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   const from = revision ?? (only && (await vaultTipOf(asked.root))) ?? undefined
   const pulled = await syncNow(asked.root, { revision: from, changed, only, yes })
   answer(pulled, () => [pulledWords(pulled, revision), pulled.waiting])
-  advise([erasedWords(pulled), keptWords(pulled)])
+  advise([erasedWords(pulled), keptWords(pulled), ...(pulled.unfilled ?? []).map(shown)])
   adviseOn(pulled, asked)
   if (pulled.ok) advise(await leftOutWords(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)

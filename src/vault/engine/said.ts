@@ -34,6 +34,7 @@ const WORDS = {
   'may have clashed': /staged state|conflict/i,
   'files clash': /\b[1-9]\d* conflicted/i,
   'links are locked': / is locked: no access to its project/,
+  'a link brings nothing': / stays as it is: the linked project has no /,
   // A branch.
   'unknown branch': /Invalid branch/i,
   'knows no vault': /no remote configured/i,

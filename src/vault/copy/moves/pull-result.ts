@@ -12,6 +12,8 @@ export type PullResult = {
   free?: number | null
   /** Tells of many clashes that wait to be settled. */
   waiting?: string
+  /** Says which folders the project linked there has nothing for any more. */
+  unfilled?: string[]
   /** The files taken. */
   taken?: string[]
   /** Files asked for whose text was erased from the history: they are left as they are. */

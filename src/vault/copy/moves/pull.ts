@@ -132,7 +132,8 @@ async function readSync(root: string, project: ProjectRuntime, sync: SyncResult)
     delete project.detail
   }
   if (clash.found === 'waiting') return { ok: false, changed, error: clash.words }
-  return { ok: true, changed: changed || clash.found === 'kept' }
+  const unfilled = out.split('\n').filter(line => engineSaid(line, 'a link brings nothing'))
+  return { ok: true, changed: changed || clash.found === 'kept', ...(unfilled.length > 0 && { unfilled }) }
 }
 
 async function readFailure(
