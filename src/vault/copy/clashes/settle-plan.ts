@@ -4,7 +4,7 @@ import { Refusal } from '../../../base/refused.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { besidePath } from '../record/copy-names.ts'
 import { keptTo } from '../record/file-at.ts'
-import { markedPlaces, markedViews, passingText } from '../record/marked-views.ts'
+import { type MarkedView, markedPlaces, passingText } from '../record/marked-views.ts'
 import { refuseOutOfView } from '../record/refuse-out-of-view.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import type { ClashEntry } from '../record/superposition-record.ts'
@@ -52,11 +52,11 @@ export async function planSettling(
   entry: ClashEntry,
   choice: SettleChoice,
   options: SettleOptions,
-  myIds: string[],
+  { myIds, views }: { myIds: string[]; views: MarkedView[] },
 ): Promise<SettlePlan> {
   const swap = readSwaps(root).paths[path] ?? {}
   const side = chooseSide(path, entry, choice, options.by, myIds)
-  const marked = markedPlaces(root, path, await markedViews(root))
+  const marked = markedPlaces(root, path, views)
   if (choice === 'file' && marked.place !== undefined && !options.confirm)
     throw new Refusal(
       `${marked.place} still has the marked lines in it, fix them first or pick a side (or say yes to keep them: quarn resolve ... --yes)`,

@@ -10,6 +10,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { filesMoving } from '../record/lift-swaps.ts'
+import { markedViews } from '../record/marked-views.ts'
 import { settledKey, unionSettled } from '../record/record-union.ts'
 import { dropTmp } from '../record/scratch.ts'
 import { stageByName } from '../record/stage-by-name.ts'
@@ -82,9 +83,11 @@ async function settle(
   keepShownEdits(root, paths)
   const plans: SettlePlan[] = []
   try {
-    const myIds = myIdentityIds()
-    for (const path of paths)
-      plans.push(await planSettling(root, path, readSuperposed(root).paths[path]!, choice, options, myIds))
+    const here = { myIds: myIdentityIds(), views: await markedViews(root) }
+    const record = readSuperposed(root)
+    // Another process may have settled one since they were named.
+    for (const path of clashesNamed(record, paths))
+      plans.push(await planSettling(root, path, record.paths[path]!, choice, options, here))
     const drops = plans.flatMap(plan => plan.drop ?? [])
     if (drops.length > 0) return { ok: false, code: 'drops_later_saves', drops, error: await dropWords(root, drops) }
     const staged = applyAll(root, plans)
@@ -109,13 +112,13 @@ function applyAll(root: string, plans: SettlePlan[]): string[] {
     plans.map(plan => plan.path),
   )
   const staged = [SUPERPOSED_FILE]
+  const record = readSuperposed(root)
   for (const plan of plans) {
     const swaps = readSwaps(root)
     staged.push(...applySettling(root, plan, swaps))
     delete swaps.paths[plan.path]
     writeSwaps(root, swaps)
 
-    const record = readSuperposed(root)
     const sides = [plan.entry.kept, ...plan.entry.versions].map(settledKey)
     record.settled = unionSettled(record, { v: 1, paths: {}, settled: sides })
     delete record.paths[plan.path]

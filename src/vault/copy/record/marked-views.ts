@@ -31,6 +31,7 @@ export type MarkedView = {
 /** Those of open clashes, at the clashing file's path and wherever somebody moved or copied them. */
 export async function markedViews(root: string): Promise<MarkedView[]> {
   const views = await everyMarkedView(root)
+  if (views.length === 0) return []
   const open = readSuperposed(root).paths
   return views.filter(({ clash }) => open[clash])
 }
