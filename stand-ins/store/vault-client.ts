@@ -148,7 +148,9 @@ async function refusalIn(answer: IncomingMessage): Promise<Error> {
   const { statusCode = 0 } = answer
   if (text.includes('token_stale')) return new VaultRefused({ kind: 'token_stale', message: text.slice(0, 400) })
   if (statusCode === 401) return new VaultRefused({ kind: 'unauthenticated' })
-  if (statusCode >= 500 || statusCode === 429) return new VaultRefused({ kind: 'busy' })
+  // A page to sign in at is a guest network's: the vault sends nobody elsewhere.
+  const isElsewhere = statusCode >= 300 && statusCode < 400
+  if (statusCode >= 500 || statusCode === 429 || isElsewhere) return new VaultRefused({ kind: 'busy' })
   return new VaultRefused({ kind: 'other', message: `the vault answered ${statusCode}` })
 }
 

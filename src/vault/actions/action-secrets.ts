@@ -1,6 +1,7 @@
 import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { tryLater } from '../cloud/answered-words.ts'
+import { textOfAnswer } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
@@ -67,7 +68,7 @@ async function secretsCall(route: string, body?: Record<string, unknown>): Promi
       ...(body && { method: 'POST', body: JSON.stringify(body) }),
       signal: AbortSignal.timeout(TIMEOUT_MS),
     })
-    const value = jsonOf(await answer.text())
+    const value = jsonOf(await textOfAnswer(answer))
     if (value === null || typeof value !== 'object')
       return { ok: false, error: `${route} answered ${answer.status} with no JSON${tryLater(answer.status)}` }
     const said = asFields(value)

@@ -1,4 +1,6 @@
 import { plainLine } from '../../base/plain-text.ts'
+import { tryLater } from '../cloud/answered-words.ts'
+import { textOfAnswer } from '../cloud/ask-cloud.ts'
 import { runRoute } from './run-claim.ts'
 import { type CloudRefusal, unreached, vaultAnswer } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
@@ -60,9 +62,10 @@ async function keptLog(host: RunnerHost, repository: string, run: RunRow): Promi
       : `${run.action} run ${run.run} kept no log (${run.state}${run.why ? `: ${plainLine(run.why)}` : ''})`
     return { ok: false, code: 'no_log', error, run }
   }
-  if (!answer.ok) return { ok: false, error: `the vault answered ${answer.status} for that log`, run }
+  if (!answer.ok)
+    return { ok: false, error: `the vault answered ${answer.status} for that log${tryLater(answer.status)}`, run }
   try {
-    return { ok: true, project: repository, run, log: await answer.text() }
+    return { ok: true, project: repository, run, log: await textOfAnswer(answer) }
   } catch (error) {
     return unreached(error)
   }

@@ -1,5 +1,6 @@
 import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import { answeredWords, tryLater } from '../cloud/answered-words.ts'
+import { textOfAnswer } from '../cloud/ask-cloud.ts'
 import { bearerHeader } from '../cloud/client-identity.ts'
 import { PRODUCTION } from '../cloud/origins.ts'
 import { whyNoToken } from '../cloud/vault-requests.ts'
@@ -19,7 +20,7 @@ export async function askAccount(host: RunnerHost, route: string, body?: object)
   try {
     const headers = { ...bearerHeader(session), origin: PRODUCTION.auth }
     const answer = await request(host, host.apiOrigin() + route, headers, body)
-    const value = jsonOf(await answer.text())
+    const value = jsonOf(await textOfAnswer(answer))
     if (value === null || typeof value !== 'object')
       return { ok: false, error: `${route} answered ${answer.status} and no JSON${tryLater(answer.status)}` }
     const said = asFields(value)
@@ -44,7 +45,7 @@ export async function askVault(
   const answer = await vaultAnswer(host, repository, route, 'write to', body)
   if (!(answer instanceof Response)) return answer
   const { status } = answer
-  const text = await answer.text().catch(unreached)
+  const text = await textOfAnswer(answer).catch(unreached)
   if (typeof text !== 'string') return text
   const value = jsonOf(text)
   if (value === null || typeof value !== 'object') return { ok: false, status, error: answeredWords({ status }) }

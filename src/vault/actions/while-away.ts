@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { isBusyStatus } from '../cloud/ask-cloud.ts'
 
 /** The cloud gives a run whose machine says nothing for about as long to another. */
 const AWAY_MS = 120_000
@@ -15,7 +16,7 @@ export async function whileAway<Given extends Answer>(
   const end = performance.now() + AWAY_MS
   for (let pause = FIRST_MS; ; pause = Math.min(2 * pause, MOST_MS)) {
     const answer = await ask()
-    const isAway = !answer.ok && (answer.code === 'offline' || Number(answer.status) >= 500)
+    const isAway = !answer.ok && (answer.code === 'offline' || isBusyStatus(Number(answer.status)))
     if (!isAway || !isWanted() || performance.now() + pause > end) return answer
     await wait(pause)
   }

@@ -1,3 +1,7 @@
+/** No list of the cloud comes near this; an answer without an end would fill the memory. */
+const MOST_BYTES = 256 * 1024 * 1024
+const A_PAGE = 'a web page came in place of its answer'
+
 /** `fetch` for the cloud's addresses: a failure says in plain words that nobody answered there. */
 export async function askCloud(address: string, request?: RequestInit): Promise<Response> {
   try {
@@ -13,12 +17,23 @@ export async function askCloud(address: string, request?: RequestInit): Promise<
  */
 export async function textOfAnswer(answer: Response): Promise<string> {
   // Its status has refused already.
-  if (!answer.ok) return answer.text().catch(() => '')
-  const text = await answer.text().catch(error => {
+  if (!answer.ok) return wholeText(answer).catch(() => '')
+  const text = await wholeText(answer).catch(error => {
     throw outOfReach(error as Error, 'its answer was cut off')
   })
-  if (isWebPage(answer)) throw outOfReach(new Error('a web page'), 'a web page came in place of its answer')
+  if (isWebPage(answer)) throw outOfReach(new Error(A_PAGE), A_PAGE)
   return text
+}
+
+async function wholeText({ body }: Response): Promise<string> {
+  const pieces: Uint8Array[] = []
+  let bytes = 0
+  for await (const piece of body ?? []) {
+    bytes += piece.length
+    if (bytes > MOST_BYTES) throw new Error('the answer is too long')
+    pieces.push(piece)
+  }
+  return new TextDecoder().decode(Buffer.concat(pieces))
 }
 
 /** Whether a status says only that the cloud cannot answer now, being out of order or asked too much: later it may. */

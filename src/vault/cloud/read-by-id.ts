@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
+import { isBusyStatus } from './ask-cloud.ts'
 import { bearerHeader, signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { apiOrigin, keptOrigins } from './origins.ts'
@@ -77,7 +78,7 @@ function readerOf(repository: string): { ok: true; credential: string } | Refuse
   return /^[0-9a-f]{32}$/.test(repository) ? { ok: true, credential } : { ok: false, error: 'bad repository id' }
 }
 
-/** Asks again after a failure or an answer from 500 on; anything else is final. */
+/** Asks again after a failure and when the cloud cannot answer; anything else is final. */
 async function fetchRetrying(
   address: string,
   request: RequestInit,
@@ -89,7 +90,7 @@ async function fetchRetrying(
     if (attempt > 1) await wait(RETRY_MS)
     try {
       const answer = await fetch(address, { ...request, signal: AbortSignal.timeout(VAULT_READ_TIMEOUT_MS) })
-      if (answer.status < 500) return answer
+      if (!isBusyStatus(answer.status)) return answer
       status = answer.status
       await answer.body?.cancel()
     } catch (error) {
@@ -103,6 +104,6 @@ async function fetchRetrying(
 function vaultUnreachable(status: number, otherwise?: string): string {
   if (status === 401 || status === 403) return 'sign in again to read this from the vault'
   if (status === 404) return 'the vault does not have this commit'
-  if (status === 0 || status >= 500) return 'the vault did not answer. It may be busy: try again in a moment'
+  if (status === 0 || isBusyStatus(status)) return 'the vault did not answer. It may be busy: try again in a moment'
   return otherwise || 'could not read this from the vault'
 }
