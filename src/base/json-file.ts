@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { replaceOrOverwrite } from './replace-file.ts'
+import { type Replacing, replaceOrOverwrite } from './replace-file.ts'
 
 /** What a JSON file holds, or the fallback when it is missing or unreadable. */
 export function readJsonOr<Value>(file: string, fallback: Value): Value {
@@ -11,6 +11,6 @@ export function readJsonOr<Value>(file: string, fallback: Value): Value {
 }
 
 /** Writes a JSON file whole; where it cannot be replaced it is written in place. Its folder must exist. */
-export function writeJsonAtomic(file: string, value: unknown): void {
-  replaceOrOverwrite(file, JSON.stringify(value))
+export function writeJsonAtomic(file: string, value: unknown, options?: Replacing): void {
+  replaceOrOverwrite(file, JSON.stringify(value), options)
 }

@@ -7,19 +7,24 @@ export const RENAME_TRIES = 10
 const RENAME_WAIT_MS = 15
 const FOLDER_TRIES = 200
 
-/** `temporary` is where the new content is written first, on the same drive; without it that is beside the file. */
-type Options = { mode?: number; temporary?: string }
+export type Replacing = {
+  mode?: number
+  /** Where the new content is written first, on the same drive; without it that is beside the file. */
+  temporary?: string
+  /** False for what is made again when it is lost: it spares the wait for the disk. */
+  flush?: boolean
+}
 
 /**
- * Writes a file whole: readers meet the old content or the new one, never a part. The folder must exist. Throws when
- * the file could not be replaced; the old content then still stands.
+ * Writes a file whole: readers meet the old content or the new one, never a part, and so they do after a power cut. The
+ * folder must exist. Throws when the file could not be replaced; the old content then still stands.
  */
-export function replaceFile(file: string, content: string | Uint8Array, options: Options = {}): void {
-  const { temporary = `${file}.${process.pid}.tmp`, mode } = options
+export function replaceFile(file: string, content: string | Uint8Array, options: Replacing = {}): void {
+  const { temporary = `${file}.${process.pid}.tmp`, mode, flush = true } = options
   try {
     // One left by a process that crashed may be open to others, and a link of that name would lead elsewhere.
     rmSync(temporary, { force: true })
-    writeFileSync(temporary, content, { flag: 'wx', mode })
+    writeFileSync(temporary, content, { flag: 'wx', mode, flush })
     renameOver(temporary, file)
   } catch (error) {
     rmSync(temporary, { force: true })
@@ -31,12 +36,12 @@ export function replaceFile(file: string, content: string | Uint8Array, options:
  * Writes a file whole, and in place where it cannot be replaced, which throws when that fails too. On a full disk the
  * old content stays: begun in place, the new one might lack the room.
  */
-export function replaceOrOverwrite(file: string, text: string, options: Options = {}): void {
+export function replaceOrOverwrite(file: string, text: string, options: Replacing = {}): void {
   try {
     replaceFile(file, text, options)
   } catch (error) {
     if (isDiskFull(error)) throw error
-    writeFileSync(file, text, { mode: options.mode })
+    writeFileSync(file, text, { mode: options.mode, flush: options.flush ?? true })
   }
 }
 

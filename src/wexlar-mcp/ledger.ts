@@ -92,6 +92,6 @@ function writeLedger(ledger: Ledger, context?: HarnessContext): void {
   const temporary = `${file}.${process.pid}-${Date.now()}.tmp`
   // Entries of other people's files may hold secrets, and numbers that JSON has no word for.
   const plain = (_key: string, value: unknown) => (typeof value === 'bigint' ? Number(value) : value)
-  writeFileSync(temporary, JSON.stringify(ledger, plain, 2), { mode: 0o600 })
+  writeFileSync(temporary, JSON.stringify(ledger, plain, 2), { mode: 0o600, flush: true })
   renameOver(temporary, file)
 }

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fieldsOf } from '../../base/json-of.ts'
+import { replaceFile } from '../../base/replace-file.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 
 export type RunnerMachine = { id: string; name: string }
@@ -19,7 +20,7 @@ export function machineOf(host: Pick<RunnerHost, 'dataDir'>, name?: string): Run
   }
   if (machine.id !== kept.id || machine.name !== kept.name) {
     mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(file, JSON.stringify(machine, null, 2))
+    replaceFile(file, JSON.stringify(machine, null, 2))
   }
   return machine
 }

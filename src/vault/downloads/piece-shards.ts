@@ -159,7 +159,7 @@ function takeLock(lock: string): boolean {
 function writeShard(index: string, prefix: string, shard: Shard): void {
   const file = shardFile(index, prefix)
   if (shard.files.length === 0) rmSync(file, { force: true })
-  else replaceFile(file, JSON.stringify(shard))
+  else replaceFile(file, JSON.stringify(shard), { flush: false })
 }
 
 function shardFile(index: string, prefix: string): string {
@@ -180,7 +180,7 @@ function readNote(root: string): Map<string, string[]> {
 function writeNote(root: string, note: Map<string, string[]>): void {
   if (!hasDot(root)) return
   try {
-    replaceFile(noteFile(root), JSON.stringify(Object.fromEntries(note)))
+    replaceFile(noteFile(root), JSON.stringify(Object.fromEntries(note)), { flush: false })
   } catch {
     // The files are indexed again when they change.
   }

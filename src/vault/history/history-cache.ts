@@ -35,7 +35,7 @@ export function historyCacheSave(root: string, cache: HistoryCache, branches: st
   const file = historyCacheFile(root)
   try {
     mkdirSync(dirname(file), { recursive: true })
-    replaceFile(file, JSON.stringify({ branches: Object.fromEntries(cache) }))
+    replaceFile(file, JSON.stringify({ branches: Object.fromEntries(cache) }), { flush: false })
   } catch {
     // The next read asks the engine again.
   }

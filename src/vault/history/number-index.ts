@@ -148,7 +148,7 @@ async function buildIndex(
   const file = cacheFile('numbers', key, '.json')
   try {
     mkdirSync(dirname(file), { recursive: true })
-    replaceFile(file, JSON.stringify(index))
+    replaceFile(file, JSON.stringify(index), { flush: false })
   } catch {
     // This process still has it.
   }

@@ -35,7 +35,7 @@ export async function revisionBytes(
   known.set(save, bytes)
   try {
     mkdirSync(dirname(file), { recursive: true })
-    replaceFile(file, JSON.stringify(Object.fromEntries(known)))
+    replaceFile(file, JSON.stringify(Object.fromEntries(known)), { flush: false })
   } catch {
     // This process still knows it.
   }

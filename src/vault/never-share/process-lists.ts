@@ -14,7 +14,7 @@ export function setProcessList(folder: string, id: string, texts: readonly strin
     return
   }
   mkdirSync(folder, { recursive: true })
-  replaceFile(file, JSON.stringify(texts))
+  replaceFile(file, JSON.stringify(texts), { flush: false })
 }
 
 /** What living processes have noted. A list whose process is gone is removed, unless `takeUp` answers false for it. */

@@ -90,7 +90,7 @@ export function writeAtomic(path: string, text: string, options: WriteOptions = 
   // One left by a process that crashed may be open to others.
   rmSync(temporary, { force: true })
   try {
-    writeFileSync(temporary, text, { flag: 'wx', ...(mode !== undefined && { mode }) })
+    writeFileSync(temporary, text, { flag: 'wx', flush: true, ...(mode !== undefined && { mode }) })
     if (process.getuid?.() === 0) giveToOwner(temporary, landing)
     // The process's creation mask may have narrowed them.
     if (mode !== undefined) chmodSync(temporary, mode)

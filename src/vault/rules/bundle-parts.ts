@@ -32,6 +32,8 @@ export class PartWriter {
   async close(): Promise<void> {
     const file = this.file
     this.file = undefined
+    // A bundle may be all that is left of a project.
+    await file?.sync()
     await file?.close()
   }
 }

@@ -70,7 +70,7 @@ async function knownIds(io: TagIO, paths: readonly string[], revision: string): 
   const ids = await io.fileIds(asked.map(([path]) => path))
   for (const entry of asked) entry[3] = ids.get(entry[0]) ?? ''
   try {
-    replaceFile(file, JSON.stringify({ v: 1, entries }))
+    replaceFile(file, JSON.stringify({ v: 1, entries }), { flush: false })
   } catch {}
   return new Map(entries.flatMap(([path, , , id]) => (id === '' ? [] : [[path, id]])))
 }

@@ -84,7 +84,7 @@ export function changeCopy(root: string, change: (now: TagCopy | null) => TagCop
   withFileLock(file, () => {
     const copy = change(readCopy(root))
     if (!copy) return
-    replaceFile(file, textOf(copy))
+    replaceFile(file, textOf(copy), { flush: false })
     // Nobody replaces it while the lock is held, so this is what a read would give.
     read.set(file, { mark: markOf(file) ?? '', copy })
   })

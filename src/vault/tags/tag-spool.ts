@@ -168,7 +168,7 @@ async function lead(io: TagIO, spool: string, gapMs: number): Promise<boolean> {
   const waiting = callsToSend(io.root)
   const calls = firstBatch(waiting)
   if (calls.length === 0) return false
-  replaceFile(join(spool, 'last-sent'), JSON.stringify({ at: Date.now(), calls: calls.length }))
+  replaceFile(join(spool, 'last-sent'), JSON.stringify({ at: Date.now(), calls: calls.length }), { flush: false })
   let answers = await io.postTagCalls(calls)
   if ('error' in answers && !LASTING.test(answers.error)) {
     await wait(AGAIN_MS)
@@ -213,7 +213,7 @@ function wasQueued(spool: string, op: string): boolean {
 
 /** Leaves a call its answer. A refusal that its caller no longer waits for is kept for whoever asks next. */
 function settle(root: string, spool: string, call: TagCall, answer: TagAnswer): void {
-  replaceFile(join(spool, `${call.op}.answer.json`), JSON.stringify(answer))
+  replaceFile(join(spool, `${call.op}.answer.json`), JSON.stringify(answer), { flush: false })
   if (existsSync(markOf(spool, call.op))) {
     if (!answer.ok) noteRefused(root, call, answer.error)
     else keepMissing(root, spool, call, answer.missing)

@@ -28,7 +28,7 @@ export function keepThread(
     if (!writeKept(dir, thread, [...kept.slice(0, Math.max(0, joint)), ...entries])) return
     if (readTargets(dir)[target] === thread.tk) return
     const file = join(dir, TARGETS)
-    withFileLock(file, () => writeJsonAtomic(file, { ...readTargets(dir), [target]: thread.tk }))
+    withFileLock(file, () => writeJsonAtomic(file, { ...readTargets(dir), [target]: thread.tk }, { flush: false }))
   } catch {}
 }
 
@@ -51,7 +51,7 @@ export function writeKept(dir: string, thread: BoardThread, entries: ThreadEntry
   const newest = [...entries].sort(threadOrder).slice(-KEPT_ENTRIES)
   const kept: KeptThread = { v: 1, fetchedAt: Date.now(), thread, entries: newest }
   try {
-    writeJsonAtomic(keptFile(dir, thread.tk), kept)
+    writeJsonAtomic(keptFile(dir, thread.tk), kept, { flush: false })
     return true
   } catch {
     return false

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { chmodSync, copyFileSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { renameOver } from '../../../base/replace-file.ts'
 
 const SCRATCH = '.quarn/velloran-tmp'
@@ -31,6 +32,8 @@ export function dropTmp(...paths: string[]): void {
  */
 export function moveInto(from: string, to: string): void {
   mkdirSync(dirname(to), { recursive: true })
+  // What it replaces may be a text that nobody has besides.
+  flushToDiskSync(from)
   const there = statSync(to, { throwIfNoEntry: false })
   if (there?.isFile()) {
     const readers = (there.mode & 0o444) >> 2

@@ -30,7 +30,7 @@ export async function outsideTold(root: string): Promise<string[]> {
   const outside = await unsavedOutside(root)
   if (!outside.ok) return []
   try {
-    replaceFile(record, JSON.stringify({ state, unsaved: outside.unsaved }))
+    replaceFile(record, JSON.stringify({ state, unsaved: outside.unsaved }), { flush: false })
   } catch {
     // It is told all the same, and worked out again next time.
   }
