@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { compileModule, runModule } from '../../../test/support/module-process.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -136,6 +136,21 @@ test('while the file cannot be read the last good read stands in and nothing is 
   expect(saveProjects(file)).toEqual({ ok: true })
   expect(onDisk().projects.length).toBe(1)
 })
+
+test.each(['', '\0'.repeat(200), '{"version": 8, "projects": [{"pa'])(
+  'a file that a power cut left as %j comes back whole with the next save',
+  damaged => {
+    layProjects({ vaultAt: 5 }, { path: '/b', name: 'b' })
+    changeProject('/a', record => void (record.name = 'new'))
+    lay(damaged)
+    resetForTests()
+    expect(projectsNow().projects.map(({ name }) => name)).toEqual(['new', 'b'])
+    expect(changeProject('/b', record => void (record.icon = 'x'))).toEqual({ ok: true })
+    expect(onDisk().projects).toMatchObject([{ name: 'new', vaultAt: 5 }, { icon: 'x' }])
+    const aside = readdirSync(dirname(projectsPath())).find(name => name.includes('unreadable'))!
+    expect(readFileSync(join(dirname(projectsPath()), aside), 'utf8')).toBe(damaged)
+  },
+)
 
 test('what is kept of projects is closed to the other people of the computer', () => {
   rmSync(dirname(projectsPath()), { recursive: true, force: true })

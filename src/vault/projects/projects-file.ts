@@ -1,6 +1,6 @@
-import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { withFileLock } from '../../base/file-lock.ts'
-import { RENAME_TRIES, renameOver } from '../../base/replace-file.ts'
+import { RENAME_TRIES, renameOver, replaceFile } from '../../base/replace-file.ts'
 import { sleepSync } from '../../base/sleep-sync.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { privateDir } from '../cloud/private-files.ts'
@@ -98,7 +98,8 @@ export function resetForTests(): void {
 
 function saveProjectsHeld(file: ProjectsFile): ProjectsSaved {
   memo = undefined
-  const disk = readProjectsFile()
+  let disk = readProjectsFile()
+  if (disk.from === 'last good read' && isPutBack()) disk = readProjectsFile()
   if (disk.from === 'last good read') return notSaved('it could not be read to merge with')
   if (newerVersion !== undefined)
     return notSaved(
@@ -107,9 +108,35 @@ function saveProjectsHeld(file: ProjectsFile): ProjectsSaved {
   // Without a file on disk nothing was written elsewhere, and nothing counts as removed there.
   if (disk.from === 'disk') mergeFromDisk(file, snapshots.get(file), disk.file)
   file.version = VERSION
-  const saved = writeProjectsFile(JSON.stringify(file, null, 2))
-  if (saved.ok) snapshots.set(file, snapshotOf(file))
+  const text = JSON.stringify(file, null, 2)
+  const saved = writeProjectsFile(text)
+  if (!saved.ok) return saved
+  snapshots.set(file, snapshotOf(file))
+  try {
+    replaceFile(copyPath(), text, { flush: false })
+  } catch {
+    // The last copy serves.
+  }
   return saved
+}
+
+/** What was last written, for when the file itself is damaged: nothing else tells which folders are projects. */
+function copyPath(): string {
+  return `${projectsPath()}.copy`
+}
+
+/** Has the copy take the place of a damaged file, which stays beside it. To be called while the lock is held. */
+function isPutBack(): boolean {
+  const damaged = textOf(projectsPath())
+  const copy = copyOnDisk()
+  if (typeof damaged !== 'object' || !copy) return false
+  renameSync(projectsPath(), `${projectsPath()}.unreadable-${Date.now()}`)
+  return writeProjectsFile(JSON.stringify(copy, null, 2)).ok
+}
+
+function copyOnDisk(): ProjectsFile | undefined {
+  const copy = textOf(copyPath())
+  return typeof copy === 'object' ? parsed(copy.text) : undefined
 }
 
 function notSaved(why: string): ProjectsSaved {
@@ -166,7 +193,8 @@ function readProjectsFile(): Read {
     return { file, from: 'disk' }
   }
   console.warn('[vault] projects.json could not be read; the last good read stands in')
-  return { file: lastGood ? structuredClone(lastGood) : { version: VERSION, projects: [] }, from: 'last good read' }
+  const standIn = copyOnDisk() ?? structuredClone(lastGood)
+  return { file: standIn ?? { version: VERSION, projects: [] }, from: 'last good read' }
 }
 
 function textOf(path: string): { text: string } | 'missing' | undefined {
