@@ -9,7 +9,7 @@ import { neverSharedByName } from '../never-share/never-shared-test.ts'
 import { freeName } from '../projects/project-names.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
 import { isFolder } from './add-folder.ts'
-import { copyWhole } from './copy-whole.ts'
+import { copyForGood, copyWhole } from './copy-whole.ts'
 
 export type Added = { ok: true; at: string; copied?: true; from?: string } | { ok: false; error: string }
 
@@ -61,7 +61,7 @@ async function moveTo(target: string, from: string): Promise<void> {
   try {
     await rename(from, target)
   } catch {
-    await copyWhole(from, target)
+    await copyForGood(from, target)
     await removeWhole(from).catch(() => {})
   }
 }

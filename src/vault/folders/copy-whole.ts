@@ -1,8 +1,18 @@
 import { lstatSync, rmSync } from 'node:fs'
-import { cp } from 'node:fs/promises'
+import { cp, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { flushToDisk } from '../../base/flush-to-disk.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
 
 const COPYING = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true }
+
+/** As `copyWhole`, for a caller that deletes the original next: a power cut may not take the copy then. */
+export async function copyForGood(from: string, target: string): Promise<void> {
+  await copyWhole(from, target)
+  const below = lstatSync(target).isDirectory() ? await readdir(target, { recursive: true, withFileTypes: true }) : []
+  const inside = below.filter(entry => entry.isFile() || entry.isDirectory())
+  await flushToDisk([target, ...inside.map(({ parentPath, name }) => join(parentPath, name))])
+}
 
 /**
  * Copies a file or folder to where nothing is yet; nothing stays of a copy that failed, or that the process was stopped

@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { cp, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { readPartials, rememberPartial } from '../downloads/partial-downloads.ts'
@@ -12,7 +12,12 @@ import { relocateProject } from './relocate-project.ts'
 
 vi.mock('node:fs', async original => {
   const real = await original<typeof import('node:fs')>()
-  return { ...real, renameSync: vi.fn(real.renameSync) }
+  // Every project here moves to another drive.
+  const renameSync: typeof real.renameSync = (from, to) => {
+    if (String(from).endsWith('/plans')) throw new Error('EXDEV')
+    real.renameSync(from, to)
+  }
+  return { ...real, renameSync }
 })
 vi.mock('node:fs/promises', async original => {
   const real = await original<typeof import('node:fs/promises')>()
@@ -33,11 +38,6 @@ test('a project that moves to another drive is listed there before its old folde
   const aside = '.quarn/velloran-set-aside/a1-b2'
   rememberPartial({ path: join(from, aside), kind: 'set-aside', project: from, repository: '', bytes: 1, at: 1 })
 
-  const place = vi.mocked(renameSync).getMockImplementation()!
-  vi.mocked(renameSync).mockImplementation((path, target) => {
-    if (path === from || String(path).endsWith('/plans')) throw new Error('EXDEV')
-    place(path, target)
-  })
   const listed: string[] = []
   const remove = vi.mocked(rm).getMockImplementation()!
   vi.mocked(rm).mockImplementation(async (path, options) => {
@@ -70,4 +70,29 @@ test('a project whose copying to another drive fails stays, and so does one of a
   expect([readFileSync(join(from, 'a.txt'), 'utf8'), existsSync(to)]).toEqual(['one', false])
   expect(await relocateProject(from, to)).toMatchObject({ ok: true })
   expect(loadProjects().projects.map(({ path }) => path)).toEqual([to, `${from}2`])
+})
+
+test('half a copy that a power cut left on another drive never has the name of the project, and goes with the next try', async () => {
+  vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
+  resetForTests()
+  const from = join(tempFolder(), 'plans')
+  const to = join(tempFolder(), 'plans')
+  mkdirSync(from)
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(join(from, name), name)
+  registerProject(from, 'Plans')
+  // The process is gone before it can clean up.
+  vi.mocked(cp).mockImplementationOnce(async (_, target) => {
+    mkdirSync(String(target))
+    writeFileSync(join(String(target), 'a.txt'), '')
+    throw new Error('cut')
+  })
+  const remove = vi.mocked(rm).getMockImplementation()!
+  vi.mocked(rm).mockImplementation(async () => {})
+  expect(await relocateProject(from, to)).toMatchObject({ ok: false })
+  expect([existsSync(to), readdirSync(dirname(to)).length]).toEqual([false, 1])
+
+  vi.mocked(rm).mockImplementation(remove)
+  expect(await relocateProject(from, to)).toEqual({ ok: true, path: to })
+  expect(readdirSync(dirname(to))).toEqual(['plans'])
+  expect(readFileSync(join(to, 'a.txt'), 'utf8')).toBe('a.txt')
 })

@@ -1,8 +1,11 @@
+import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { mkdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { flushToDisk } from '../../base/flush-to-disk.ts'
 import { refused } from '../../base/refused.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
+import { moveFolder } from '../../base/replace-file.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { isOsClutter } from '../projects/os-clutter.ts'
@@ -12,7 +15,7 @@ import { holdingCopy } from '../turns/holding-copy.ts'
 import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isFolder } from './add-folder.ts'
-import { copyWhole } from './copy-whole.ts'
+import { copyForGood } from './copy-whole.ts'
 import { renewProjectCaches } from './forget-project.ts'
 import { movedInRegistry } from './moved-in-registry.ts'
 import { isInside } from './root-clash.ts'
@@ -39,7 +42,7 @@ export async function relocateProject(path: string, target: string): Promise<Rel
   const moving = async () => {
     stopWatcher(record.path)
     renewProjectCaches(record.path)
-    return moveFolder(record.path, to)
+    return moveProject(record.path, to)
   }
   const moved = await holdingCopy(record.path, moving, SLOT_WAIT_MS).catch(notCopied)
   if (!moved) return refused(SAVING)
@@ -86,7 +89,7 @@ function occupied(blockers: string[]): Refused {
   }
 }
 
-async function moveFolder(path: string, to: string): Promise<Relocated> {
+async function moveProject(path: string, to: string): Promise<Relocated> {
   const from = resolve(path)
   const existed = existsSync(to)
   const refusal = existed ? await clearTarget(to) : undefined
@@ -132,19 +135,23 @@ function succeeds(work: Promise<void>): Promise<boolean> {
   )
 }
 
-/** Copies the project where its folder cannot be renamed to, as on another drive; answers why it could not. */
+/**
+ * Copies the project where its folder cannot be renamed to, as on another drive; answers why it could not. It has its name
+ * there once it is whole. What lies there of a copy that was cut short, as by a power cut, goes with the next try.
+ */
 async function copyTo(from: string, to: string): Promise<Refused | undefined> {
+  const name = createHash('sha256').update(from).digest('hex').slice(0, 16)
+  const coming = join(dirname(to), `.velloran-moving-${name}`)
   try {
-    // Fails when somebody made the folder meanwhile: the copy must not write over what is theirs.
-    await mkdir(to)
-  } catch (error) {
-    return targetRefusal(to) ?? notCopied(error)
-  }
-  try {
-    await copyWhole(from, to)
+    await removeWhole(coming)
+    await copyForGood(from, coming)
+    // Fails when somebody has put something there meanwhile.
+    moveFolder(coming, to)
+    await flushToDisk([dirname(to), join(to, DOT, 'id')])
     return undefined
   } catch (error) {
-    return notCopied(error)
+    await removeWhole(coming).catch(() => {})
+    return targetRefusal(to) ?? notCopied(error)
   }
 }
 

@@ -1,7 +1,7 @@
 import { rename } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { removeWhole } from '../../base/remove-whole.ts'
-import { copyWhole } from '../folders/copy-whole.ts'
+import { copyForGood } from '../folders/copy-whole.ts'
 
 const TRIES = 20
 const WAIT_MS = 150
@@ -19,6 +19,6 @@ export async function moveOut(from: string, to: string): Promise<void> {
       if (!BUSY.has(code)) throw error
     }
   }
-  await copyWhole(from, to)
+  await copyForGood(from, to)
   await removeWhole(from)
 }
