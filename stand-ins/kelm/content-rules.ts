@@ -9,8 +9,8 @@ import {
   type ViewRule,
   type ViewState,
 } from '../../src/vault/rules/view-matcher.ts'
-import { fact } from '../store/database.ts'
-import { fileAt } from '../store/file-lists.ts'
+import { fact, setFact } from '../store/database.ts'
+import { fileAt, filesBelow } from '../store/file-lists.ts'
 import { isInToolFolder, isToolName } from '../store/own-names.ts'
 import type { Link } from '../store/saves.ts'
 import { openClashes, SIDECARS } from './clashes.ts'
@@ -75,6 +75,17 @@ type Views = Pick<ContentRules, 'view' | 'shown'>
 /** The text of the copy's view file. */
 export function viewText(copy: Copy): string {
   return textOf(join(copy.dot, 'view'))
+}
+
+/**
+ * Notes a view that somebody narrowed in its file. Should a power cut take the file, what the view kept out was not deleted.
+ */
+export function noteNarrowed(copy: Copy): void {
+  const { view, shown } = viewsOf(copy)
+  if (!shown) return
+  for (const [path] of filesBelow(copy.store, workingFiles(copy)))
+    if (isInView(view, path) && !isInView(shown, path)) return
+  setFact(copy.store, 'view', viewText(copy))
 }
 
 function viewsOf(copy: Copy): Views {

@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { replaceFile } from '../../src/base/replace-file.ts'
 import { remotesInConfig } from '../../src/vault/rules/engine-config.ts'
-import { atomically, closeStore, openDatabase, openStore, type Store, setFact } from '../store/database.ts'
+import { atomically, closeStore, fact, openDatabase, openStore, type Store, setFact } from '../store/database.ts'
 import { type DiskNames, namesOfDisk } from './disk-names.ts'
 import { Failure } from './failure.ts'
 import type { ReadyFiles } from './ready-files.ts'
@@ -36,8 +37,31 @@ const TABLES = `
 export function openCopy(folder: string, open = openStore): Copy {
   const dot = join(folder, DOT)
   if (!existsSync(join(dot, 'id'))) throw new Failure(`there is no repository in ${folder}`)
-  const repository = readFileSync(join(dot, 'id')).subarray(0, 16).toString('hex')
-  return { folder, dot, repository, store: open(storeFile(dot), TABLES, VERSION), diskNames: namesOfDisk(dot) }
+  const store = open(storeFile(dot), TABLES, VERSION)
+  try {
+    mendSmallFiles(dot, store)
+    const repository = readFileSync(join(dot, 'id')).subarray(0, 16).toString('hex')
+    return { folder, dot, repository, store, diskNames: namesOfDisk(dot) }
+  } catch (error) {
+    closeStore(store)
+    throw error
+  }
+}
+
+/** The small files beside the store, and the facts by which it knows what they hold. */
+const SMALL_FILES = { id: 'repository', view: 'view' }
+
+/** A power cut may leave a small file empty or full of zeros. */
+function mendSmallFiles(dot: string, store: Store): void {
+  for (const [name, known] of Object.entries(SMALL_FILES)) {
+    const file = join(dot, name)
+    // An empty view is one that takes in everything.
+    const isLost = (bytes: Buffer) => bytes.every(byte => byte === 0) && (bytes.length > 0 || name !== 'view')
+    if (!existsSync(file) || !isLost(readFileSync(file))) continue
+    const text = fact(store, known)
+    if (text === undefined) throw new Failure(`${file} is damaged, and nothing tells what it held`)
+    replaceFile(file, name === 'id' ? Buffer.from(text, 'hex') : text)
+  }
 }
 
 /** A new copy's vault, view and first state. */
@@ -59,12 +83,13 @@ export function layCopy(folder: string, repository: string, beginning: Beginning
 
 function layIn(dot: string, folder: string, repository: string, { remote, view, state }: Beginning): void {
   mkdirSync(dot, { recursive: true })
-  if (remote !== undefined) writeFileSync(join(dot, 'config.toml'), `remote_url = ${JSON.stringify(remote)}\n`)
-  if (view !== undefined) writeFileSync(join(dot, 'view'), view)
-  writeFileSync(join(dot, 'id'), Buffer.from(repository, 'hex'))
+  if (remote !== undefined) replaceFile(join(dot, 'config.toml'), `remote_url = ${JSON.stringify(remote)}\n`)
+  if (view !== undefined) replaceFile(join(dot, 'view'), view)
+  replaceFile(join(dot, 'id'), Buffer.from(repository, 'hex'))
   const copy = { folder, dot, repository, store: openStore(storeFile(dot), TABLES, VERSION), diskNames: undefined }
   try {
     atomically(copy.store, () => {
+      setFact(copy.store, 'repository', repository)
       setFact(copy.store, 'view', view ?? '')
       state(copy)
     })
@@ -133,7 +158,6 @@ export function tryLockCopy(copy: Copy): Lock | undefined {
 
 /** Gives the copy another repository's id. */
 export function replaceIdFile(copy: Copy, repository: string): void {
-  const ready = join(copy.dot, 'id.new')
-  writeFileSync(ready, Buffer.from(repository, 'hex'))
-  renameSync(ready, join(copy.dot, 'id'))
+  setFact(copy.store, 'repository', repository)
+  replaceFile(join(copy.dot, 'id'), Buffer.from(repository, 'hex'))
 }

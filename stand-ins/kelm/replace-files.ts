@@ -1,5 +1,6 @@
-import { copyFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, readFileSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { replaceFile } from '../../src/base/replace-file.ts'
 import { atomically, fact, setFact, sql } from '../store/database.ts'
 import { hasPiece, PieceDamaged } from '../store/pieces.ts'
 import { type Copy, tryLockCopy } from './copy.ts'
@@ -166,7 +167,5 @@ function writeView(copy: Copy, text: string | undefined): void {
     rmSync(file, { force: true })
     return
   }
-  const ready = join(copy.dot, 'view.new')
-  writeFileSync(ready, text)
-  renameSync(ready, file)
+  replaceFile(file, text)
 }

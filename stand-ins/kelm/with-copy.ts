@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { branches } from '../store/branches.ts'
 import { openStore, openToRead } from '../store/database.ts'
+import { noteNarrowed } from './content-rules.ts'
 import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
 import { Failure } from './failure.ts'
 import { missingFrom } from './missing.ts'
@@ -43,6 +44,7 @@ export async function changing<T>(run: Run, copy: Copy, work: Work<T>): Promise<
     const lock = await lockCopy(copy)
     try {
       recoverLocked(copy)
+      noteNarrowed(copy)
       return await work(copy)
     } finally {
       lock.release()

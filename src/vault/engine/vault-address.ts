@@ -32,9 +32,14 @@ export function nameVaultInUse(root: string): void {
   writeFileAtomic(file, named)
 }
 
-/** Every address a configuration names as its remote; null for one in a spelling that only the engine may understand. */
+/**
+ * Every address a configuration names as its remote; null for one in a spelling that only the engine may understand. One
+ * that a power cut left empty or full of zeros names the vault in use again.
+ */
 function remotesIn(file: string): (string | null)[] {
   try {
+    const isLost = /^\0*$/.test(readFileSync(file, 'utf8'))
+    if (isLost) writeFileAtomic(file, `remote_url = "${keptOrigins().vault}"\n`)
     return remotesInConfig(readFileSync(file, 'utf8')) ?? [null]
   } catch {
     return []

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replaceOrOverwrite } from '../../../base/replace-file.ts'
+import { sameBytes } from './file-sha256.ts'
 import { noPaths, readSuperposed, type SuperpositionRecord } from './superposition-record.ts'
 
 /** This computer's own view of the clashes; never saved with the project. */
@@ -35,7 +36,17 @@ export function readSwaps(root: string): SwapsRecord {
     if (read?.v === 1 && read.paths && typeof read.paths === 'object')
       return { ...read, paths: Object.assign(noPaths<PathSwap>(), read.paths) }
   } catch {}
-  return { v: 1, paths: noPaths() }
+  return { v: 1, paths: existsSync(join(root, SWAPS_FILE)) ? versionsShown(root) : noPaths() }
+}
+
+/** What a record that a power cut took must have told: a version shown at its path would be saved over the kept one. */
+function versionsShown(root: string): Record<string, PathSwap> {
+  const paths = noPaths<PathSwap>()
+  for (const [path, { versions }] of Object.entries(readSuperposed(root).paths)) {
+    const shown = versions.find(({ at }) => at && sameBytes(join(root, path), join(root, at)))
+    if (shown?.at) paths[path] = { at: shown.at }
+  }
+  return paths
 }
 
 /** Writes the swaps without what no longer says anything; an empty record is no file. */
