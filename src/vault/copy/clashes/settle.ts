@@ -11,7 +11,7 @@ import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { filesMoving } from '../record/lift-swaps.ts'
 import { markedViews } from '../record/marked-views.ts'
-import { settledKey, unionSettled } from '../record/record-union.ts'
+import { settledSides, unionSettled } from '../record/record-union.ts'
 import { dropTmp } from '../record/scratch.ts'
 import { stageByName } from '../record/stage-by-name.ts'
 import {
@@ -119,8 +119,7 @@ function applyAll(root: string, plans: SettlePlan[]): string[] {
     delete swaps.paths[plan.path]
     writeSwaps(root, swaps)
 
-    const sides = [plan.entry.kept, ...plan.entry.versions].map(settledKey)
-    record.settled = unionSettled(record, { v: 1, paths: {}, settled: sides })
+    record.settled = unionSettled(record, { v: 1, paths: {}, settled: settledSides(plan.entry) })
     delete record.paths[plan.path]
     writeSuperposed(root, record)
   }

@@ -1,3 +1,4 @@
+import { unknownMaker } from './save-maker.ts'
 import {
   type ClashEntry,
   emptyRecord,
@@ -8,8 +9,17 @@ import {
 } from './superposition-record.ts'
 
 /** A side of a clash as the settled list names it. */
-export function settledKey(side: { save: string; by: string }): string {
+function settledKey(side: { save: string; by: string }): string {
   return `${side.save}|${side.by}`
+}
+
+/** What a settled clash leaves in that list: every side, also those whose place at the path a later clash gave away. */
+export function settledSides({ kept, versions }: ClashEntry): string[] {
+  const sides = [kept, ...versions]
+  const earlier = versions.flatMap(({ against }) =>
+    against && !sides.some(side => side.save === against) ? [{ ...unknownMaker(against), save: against }] : [],
+  )
+  return [...sides, ...earlier].map(settledKey)
 }
 
 export function unionSettled(...records: SuperpositionRecord[]): string[] {

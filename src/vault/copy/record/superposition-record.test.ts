@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mergeRecords } from './record-union.ts'
+import { mergeRecords, settledSides } from './record-union.ts'
 import {
   type ClashEntry,
   emptyRecord,
@@ -70,35 +70,30 @@ test('two records join with every version once, and what a newer version wrote i
   })
 })
 
-const [OURS, THEIRS, LATER] = ['1', '2', '3'].map(digit => digit.repeat(64)) as [string, string, string]
+const [ONE, TWO, THREE, FOUR] = ['1', '2', '3', '4'].map(digit => digit.repeat(64)) as [string, string, string, string]
 
-/** Carol's version of a file, which clashed with what Ann had saved there. */
-function clash(against: string): ClashEntry {
-  const version = { by: 'carol', save: THEIRS, at: '.velloran/versions/a~carol', against }
-  return { kept: { by: 'ann', save: against }, versions: [version] }
+/** Carol's version of a file clashes with what Ann had saved there. */
+const CLASH = clashOf(ONE, { by: 'carol', save: TWO, at: null, against: ONE })
+const OF_ANOTHER_MERGE = clashOf(THREE, { by: 'carol', save: TWO, at: null, against: THREE })
+const CLASHED_AGAIN = clashOf(THREE, ...CLASH.versions, { by: 'bob', save: FOUR, at: null, against: THREE })
+
+function clashOf(save: string, ...versions: ClashEntry['versions']): ClashEntry {
+  return { kept: { by: 'ann', save }, versions }
 }
 
-/** What settling any file in which these two saves clashed notes. */
-const SETTLED = [`${OURS}|ann`, `${THEIRS}|carol`]
-
 test.each([
-  ['settled there', { a: clash(OURS) }, {}, SETTLED, []],
-  ['settled there after both of us had found it', {}, {}, SETTLED, []],
-  ['settled there in another file alone', { a: clash(OURS) }, { a: clash(OURS) }, SETTLED, ['a']],
-  ['of a save that had been settled there in another clash', {}, {}, [`${LATER}|ann`, `${THEIRS}|carol`], ['a']],
-  [
-    'known to us both, and settled there after it had clashed once more',
-    { a: clash(OURS) },
-    {},
-    [`${LATER}|ann`, SETTLED[1]!],
-    [],
-  ],
-  ['that the other record does not know', {}, {}, [], ['a']],
-])('a clash that is open here, %s', (_, base, there, settled, left) => {
-  const [here, other] = [record({ a: clash(OURS) }), record(there, settled)]
-  for (const sides of [
-    [here, other],
-    [other, here],
-  ] as const)
-    expect(Object.keys(mergeRecords(...sides, { base: record(base) }).paths)).toEqual(left)
+  ['goes when it was settled there', {}, CLASH, []],
+  ['goes when it was settled there after one more in its file', {}, CLASHED_AGAIN, []],
+  ['stays when another file of its merge was settled there', { a: CLASH }, CLASH, ['a']],
+  ['stays when its save was settled there for another merge', {}, OF_ANOTHER_MERGE, ['a']],
+])('a clash that is open in one of two records %s', (_, there, settled, left) => {
+  const [here, other] = [record({ a: CLASH }), record(there, settledSides(settled))]
+  const merged = [mergeRecords(here, other), mergeRecords(other, here)]
+  expect(merged.map(({ paths }) => Object.keys(paths))).toEqual([left, left])
+})
+
+test('a clash that both records come from goes also when an older version settled it, which noted fewer sides', () => {
+  const base = record({ a: CLASH })
+  const other = record({}, [`${THREE}|ann`, `${TWO}|carol`, `${FOUR}|bob`])
+  expect(mergeRecords(base, other, { base }).paths).toEqual({})
 })
