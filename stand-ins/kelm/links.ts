@@ -1,12 +1,13 @@
 import { fact, setFact } from '../store/database.ts'
 import { takeRecords } from '../store/exchange.ts'
-import { compareLists, EMPTY_LIST, type FileEntry, filesBelow, folderAt } from '../store/file-lists.ts'
+import { compareLists, EMPTY_LIST, type FileEntry, fileAt, filesBelow, folderAt } from '../store/file-lists.ts'
 import { missingPieces } from '../store/piece-transfer.ts'
 import { type Link, needSave } from '../store/saves.ts'
 import type { Learnt } from '../store/vault-asks.ts'
 import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
 import { contentRules, inView, isInView, viewRules, viewText } from './content-rules.ts'
 import type { Copy } from './copy.ts'
+import { hashOnDisk } from './disk-files.ts'
 import { Failure } from './failure.ts'
 import { isErased } from './missing.ts'
 import { planChanges, stopAtEdits } from './plan-move.ts'
@@ -19,9 +20,15 @@ import { changing } from './with-copy.ts'
 /**
  * What lies in a link's folder now: the save that filled it, and which of its folders, as far as the copy's view of then
  * took it in (no text for all of it); or that it is locked. Away is what left the folder with the link, as at the switch to
- * a branch without it.
+ * a branch without it. Of the saves in `left`, files lie in the folder that a narrower view left there.
  */
-type Filled = Pick<Link, 'project' | 'source' | 'pin'> & { save?: string; view?: string; locked?: true; away?: true }
+type Filled = Pick<Link, 'project' | 'source' | 'pin'> & {
+  save?: string
+  view?: string
+  left?: string[]
+  locked?: true
+  away?: true
+}
 
 /** The linked project has nothing there any more that could fill the folder. */
 class NothingThere extends Failure {}
@@ -84,7 +91,7 @@ export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Li
   const after = folderAt(store, needSave(store, save).files, link.source)?.list
   // Callers take "not found" for a project that the person may not open.
   if (after === undefined) throw new NothingThere(`the linked project has no folder ${link.source}`)
-  const changes = () => [...changesIn(copy, link.path, before, after, known?.save ? known.view : undefined)]
+  const changes = () => [...changesIn(copy, link.path, before, after, known)]
   const hashes = changes().flatMap(change => change.after?.hash ?? [])
   await bringPieces(run, copy, vault, hashes, link.project)
   await changing(run, copy, () => {
@@ -92,7 +99,9 @@ export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Li
     const plan = planChanges(copy, changes())
     if (!known?.save) stopAtEdits(plan.edited)
     const { project, source, pin } = link
-    const filled = { project, source, ...(pin && { pin }), save, ...(view && { view }) }
+    const narrowed = known?.save && known.view !== view ? [known.save] : []
+    const left = [...new Set([...(known?.left ?? []), ...narrowed])]
+    const filled = { project, source, ...(pin && { pin }), save, ...(view && { view, left }) }
     replaceFiles(copy, plan.files, () => keepFilled(copy, link.path, filled))
   })
   return true
@@ -102,7 +111,7 @@ export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Li
 async function fillAgain(run: Run, copy: Copy, link: Link, { away: _, ...filled }: Filled): Promise<void> {
   const isSame = filled.project === link.project && filled.source === link.source && filled.pin === link.pin
   if (!isSame || filled.locked) return
-  const changes = [...changesIn(copy, link.path, EMPTY_LIST, listOf(copy, filled), filled.view)]
+  const changes = [...changesIn(copy, link.path, EMPTY_LIST, listOf(copy, filled), filled)]
   const hashes = changes.flatMap(({ after }) => after?.hash ?? [])
   if (missingPieces(copy.store, hashes).length > 0) return
   await changing(run, copy, () => {
@@ -113,15 +122,31 @@ async function fillAgain(run: Run, copy: Copy, link: Link, { away: _, ...filled 
 type Change = { path: string; before: FileEntry | undefined; after: FileEntry | undefined }
 
 /** What is to change in a link's folder: what the project changed there, and what has come into view since. */
-function* changesIn(copy: Copy, folder: string, before: string, after: string, view = ''): Generator<Change> {
+function* changesIn(copy: Copy, folder: string, before: string, after: string, known?: Filled): Generator<Change> {
   const rules = contentRules(copy)
+  const view = (known?.save && known.view) || ''
   const shown = view === viewText(copy) ? rules.view : viewRules(view)
   const comes = (path: string, file?: FileEntry) => inView(rules, path) && !(file && isErased(copy, file.hash))
   for (const change of compareLists(copy.store, before, after, `${folder}/`))
     if (comes(change.path, change.after) && isInView(shown, change.path)) yield change
   if (shown === rules.view) return
-  for (const [path, file] of filesBelow(copy.store, after, `${folder}/`))
-    if (comes(path, file) && !isInView(shown, path)) yield { path, before: undefined, after: file }
+  for (const change of fromOutside(copy, folder, after, known))
+    if (comes(change.path, change.after) && !isInView(shown, change.path)) yield change
+}
+
+/** From what a narrower view left on disk, which gives way unless somebody has changed it, to what is to lie there. */
+function* fromOutside(copy: Copy, folder: string, after: string, known?: Filled): Generator<Change> {
+  const { store } = copy
+  const lists = (known?.left ?? []).map(save => listOf(copy, { ...known!, save }))
+  const files = new Map<string, FileEntry | undefined>()
+  for (const list of lists) for (const [path] of filesBelow(store, list, '')) files.set(path, undefined)
+  for (const [path, file] of filesBelow(store, after, '')) files.set(path, file)
+  for (const [name, file] of files) {
+    const path = `${folder}/${name}`
+    const here = lists.length > 0 ? hashOnDisk(copy, path) : undefined
+    const left = here && lists.map(list => fileAt(store, list, name)).find(one => one?.hash === here)
+    if (left || file) yield { path, before: left || undefined, after: file }
+  }
 }
 
 function isSent(copy: Copy, { path, project }: Link): boolean {

@@ -350,6 +350,13 @@ test('a new copy gets only the linked project where this one had files of its ow
   const bare = engineCopy(join(folder, 'bare'))
   expect([bare.names(), (await bare.online(token, 'sync', '--view', join(folder, 'all'))).status]).toEqual([[], 0])
   expect([bare.names('lib'), bare.read('lib/a.c')]).toEqual([['a.c'], 'theirs'])
+  // What a narrower view leaves on disk gives way to what is new by the time it comes back into view.
+  writeFileSync(join(bare.root, '.quarn/view'), '/lib/\n')
+  await library.mine.save('newer', { 'a.c': 'newer' })
+  await library.mine.online(await vaultToken(cloud, ann, library.id), 'push')
+  expect([(await bare.online(token, 'sync')).status, bare.read('lib/a.c')]).toEqual([0, 'theirs'])
+  expect((await bare.online(token, 'sync', '--view', join(folder, 'all'))).status).toBe(0)
+  expect([bare.names('lib'), bare.read('lib/a.c')]).toEqual([['a.c'], 'newer'])
   // Who may not open the other project has nothing there any more.
   expect((await theirs.online(await vaultToken(cloud, bob, id), 'sync')).out).toContain('lib is locked')
   expect(theirs.names()).toEqual(['a.txt'])
