@@ -86,5 +86,5 @@ function line({ path, project, source, pin, locked }: ProjectLink): string {
   const known = projectsNow().projects.find(({ path }) => repoIdAt(path) === project)
   const name = known ? projectShown(known.name) : project
   const from = source === '/' ? name : `${name} ${shown(source)}`
-  return `${shown(path)}  from ${from}${pin ? ` at ${pin.slice(0, 12)}` : ''}${locked ? '  (no access: empty)' : ''}`
+  return `${shown(path)}  from ${from}${pin ? ` at ${pin.slice(0, 12)}` : ''}${locked ? '  (no access: nothing new comes)' : ''}`
 }
