@@ -135,3 +135,25 @@ test('a version is the one of who changed the file, also when somebody else save
   expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'mine'))).toMatchObject({ ok: true })
   expect(ann.read('a.txt')).toBe(ANNS)
 }, 300_000)
+
+test('rules that two people add to the never-share list hold together, and nobody has to settle them', async () => {
+  const list = '.quarnignore'
+  const [ann, bob] = (await sharedProject(cloud, 'Rules', { [list]: 'dist/\n' }, 'Ann', 'Bob')) as [
+    SharedCopy,
+    SharedCopy,
+  ]
+  ann.write(list, 'dist/\n# mine\nanns/')
+  bob.write(list, 'dist/\nbobs/\n')
+  await save(ann, 'ann adds a rule')
+  await save(bob, 'bob adds another')
+  await sync(ann)
+  const both = 'dist/\n# mine\nanns/\nbobs/\n'
+  expect([ann.read(list), bob.read(list)]).toEqual([both, both])
+  expect(bob.does(superpositionsOf).open).toEqual([])
+
+  ann.write(list, 'bobs/\n')
+  bob.write(list, `${both}more/\n`)
+  await save(ann, 'ann takes rules out')
+  await save(bob, 'bob adds one more')
+  expect(bob.does(superpositionsOf).open).toMatchObject([{ path: list }])
+})

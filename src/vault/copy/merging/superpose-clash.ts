@@ -1,17 +1,19 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { insideCopy, storedNameProblem } from '../../../base/stored-path.ts'
 import { type Maker, selfMaker } from '../../../install/author.ts'
 import { copyStatus, statusIn } from '../../engine/copy-status.ts'
+import { DOT_IGNORE } from '../../never-share/ignore-file.ts'
 import { neverSharedByName } from '../../never-share/never-shared-test.ts'
+import { joinedNeverShare } from '../../rules/joined-never-share.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
 import { numberedSibling, versionPath } from '../record/copy-names.ts'
 import { recordAt } from '../record/record-at.ts'
 import { mergeRecords } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { lastMakerOf, makerOf, unknownMaker } from '../record/save-maker.ts'
-import { dropTmp, moveInto } from '../record/scratch.ts'
+import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import {
   type ClashEntry,
@@ -50,7 +52,10 @@ export async function superposeClash(root: string, status: string, clashing: str
     })
     const edited = files.find(file => editedSinceMerge(root, file))
     if (edited) throw new Error(`${edited.path} was edited here since the merge; the clash waits`)
-    const plan = planSuperposition(root, sides, files, clashing)
+    const list = joinedList(root, files, scratch)
+    const apart = files.filter(file => file.path !== list?.to)
+    const plan = planSuperposition(root, sides, apart, clashing)
+    if (list) plan.writes.push(list)
     for (const { to } of plan.writes) insideCopy(root, to, 'a clashing path')
     const unsaved = leftOutOfSaves(root, plan, clashing)
     if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
@@ -125,8 +130,10 @@ type Plan = {
   paths: string[]
   /** Whose versions were set aside, as words. */
   makers: Set<string>
-  writes: { from: string; to: string }[]
+  writes: Write[]
 }
+
+type Write = { from: string; to: string }
 
 function planSuperposition(root: string, sides: Sides, files: MadeFile[], clashing: string[]): Plan {
   const taken = new Set<string>()
@@ -158,9 +165,24 @@ function planSuperposition(root: string, sides: Sides, files: MadeFile[], clashi
     paths.push(file.path)
     makers.add(split.version.by)
   }
-  if (paths.length === 0 && !files.some(isVersion) && !clashing.includes(SUPERPOSED_FILE))
+  // The record of clashes and the never-share list, which are joined, may be all that clashed.
+  const isAllApart = files.length === clashing.length
+  if (paths.length === 0 && isAllApart && !files.some(isVersion))
     throw new Error('no clashing file could be read on either side')
   return { record, paths, makers, writes }
+}
+
+/** Rules that both sides added to the never-share list hold together: until somebody settled, one side's would not. */
+function joinedList(root: string, files: ClashFile[], scratch: string[]): Write | undefined {
+  const list = files.find(({ path }) => path === DOT_IGNORE)
+  if (!list?.here || !list.other) return undefined
+  const [base, here, other] = [list.base, list.here, list.other].map(file => (file ? readFileSync(file, 'utf8') : ''))
+  const joined = joinedNeverShare(base!, here!, other!)
+  if (joined === undefined) return undefined
+  const from = tmpIn(root, 'rules')
+  scratch.push(from)
+  writeFileSync(from, joined)
+  return { from, to: DOT_IGNORE }
 }
 
 type Split = { kept: ClashEntry['kept']; version: OtherVersion; writes: Plan['writes'] }
@@ -197,7 +219,10 @@ function leftOutOfSaves(root: string, plan: Plan, clashing: string[]): string | 
 async function saveSuperposition(root: string, clashing: string[], plan: Plan, sides: Sides): Promise<void> {
   // The engine takes a file off its list only when it was unstaged and then staged by name.
   await unstageByName(root, clashing, { timeoutMs: 120_000, unread: true })
-  const noted = [...plan.writes.map(write => write.to), SUPERPOSED_FILE]
+  const written = plan.writes.map(write => write.to)
+  // Without a clash to keep there may be no record.
+  const hasRecord = existsSync(join(root, SUPERPOSED_FILE)) || clashing.includes(SUPERPOSED_FILE)
+  const noted = hasRecord ? [...written, SUPERPOSED_FILE] : written
   await stageByName(root, noted, { timeoutMs: 600_000, unread: true })
   const left = (await copyStatus(root)).clashing
   if (left.length > 0) throw new Error(`still clashing after superposing: ${left.slice(0, 5).join(', ')}`)
@@ -206,7 +231,10 @@ async function saveSuperposition(root: string, clashing: string[], plan: Plan, s
   const [first] = plan.paths
   const what = plan.paths.length === 1 ? first : `${plan.paths.length} files`
   const whose = plan.paths.length === 1 ? `${by}'s beside it` : `${by}'s beside them`
-  const message = `superposition: ${what} kept in two versions (${whose})`
+  const isOnlyList = plan.paths.length === 0 && written.includes(DOT_IGNORE)
+  const message = isOnlyList
+    ? 'joined the never-share rules of both sides'
+    : `superposition: ${what} kept in two versions (${whose})`
   const commit = await commitVersion(root, message, { offline: true, timeoutMs: 600_000 })
   if (!commit.ok) throw new Error(`the superposition was not saved: ${commitRefusal(commit.out)}`)
 }
