@@ -4,8 +4,8 @@ import { expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
-import { runtime } from '../turns/runtime.ts'
-import { refreshIncoming } from './incoming.ts'
+import { runtime, runtimeOf } from '../turns/runtime.ts'
+import { refreshIncoming, refreshIncomingOnceFree } from './incoming.ts'
 import { readSaves } from './read-saves.ts'
 
 // No engine can be held up between its reading of the vault and its answer.
@@ -28,4 +28,15 @@ test('a save is told also when its ring comes while the vault is being read', as
   expect(await refreshIncoming(root)).toMatchObject({ ok: true, incoming: [] })
   await first
   expect(runtime.get(root)).toMatchObject({ incoming: [{ signature: 'new' }], behindAt: expect.any(Number) })
+
+  // What works on the project when the next ring comes may take the save itself.
+  const project = runtimeOf(root)
+  project.busy = true
+  reads.push(rows('new', 'old'), rows('new', 'old'))
+  const looked = refreshIncomingOnceFree(root)
+  await new Promise(done => setTimeout(done, 50))
+  expect(project.incoming).toHaveLength(1)
+  project.busy = false
+  await looked
+  expect(project.incoming).toEqual([])
 })

@@ -8,7 +8,7 @@ import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../projects/reachability.ts'
 import { whyGone } from '../projects/why-gone.ts'
-import { type ProjectRuntime, runtimeOf } from '../turns/runtime.ts'
+import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../turns/runtime.ts'
 import { ledHere } from './led-here.ts'
 import { readSaves } from './read-saves.ts'
 import { remoteBranchGone } from './remote-branch-gone.ts'
@@ -40,6 +40,17 @@ export async function refreshIncoming(root: string, maxAgeMs = 0): Promise<Incom
   } finally {
     delete entry.incomingBusy
   }
+}
+
+/** Projects that are looked at once nothing works on them any more. */
+const awaited = new Set<string>()
+
+/** After news from the vault. What works on the project now may take the new saves itself, or have sent them. */
+export async function refreshIncomingOnceFree(root: string): Promise<void> {
+  if (awaited.has(root)) return
+  awaited.add(root)
+  const isFree = await waitForCycleSlot(root).finally(() => awaited.delete(root))
+  if (isFree) await refreshIncoming(root)
 }
 
 async function checkVault(root: string, entry: ProjectRuntime): Promise<IncomingAnswer> {

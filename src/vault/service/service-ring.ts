@@ -3,7 +3,7 @@ import type { BellMessage } from '../cloud/doorbell.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
 import { tellLiveChanged } from '../engine/buses.ts'
 import { forgetHistory } from '../engine/copy-memos.ts'
-import { refreshIncoming } from '../history/incoming.ts'
+import { refreshIncomingOnceFree } from '../history/incoming.ts'
 import { isTaken, runtime } from '../turns/runtime.ts'
 import { watches } from '../watching/watched.ts'
 
@@ -19,9 +19,9 @@ export function onServiceRing(path: string, ring: BellMessage): void {
   if (!MOVES_HISTORY.has(ring.kind)) return
   forgetHistory(project)
   const entry = runtime.get(project)
-  if (!entry || isTaken(entry)) return
-  if (ring.kind !== 'open') entry.behindAt ??= Date.now()
-  void refreshIncoming(project).catch(() => {})
+  if (!entry) return
+  if (ring.kind !== 'open' && !isTaken(entry)) entry.behindAt ??= Date.now()
+  void refreshIncomingOnceFree(project).catch(() => {})
 }
 
 /** The project watched here that a path of another process means. */

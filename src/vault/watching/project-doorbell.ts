@@ -6,14 +6,14 @@ import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
 import { tellLiveChanged } from '../engine/buses.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { vaultBaseFor } from '../engine/vault-paths.ts'
-import { refreshIncoming } from '../history/incoming.ts'
+import { refreshIncomingOnceFree } from '../history/incoming.ts'
 import { localFiles } from '../never-share/local-walk.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { isServiceLinked } from '../service-calls/service-link.ts'
 import { applyTagRing } from '../tags/refresh-tags.ts'
 import { tagIO } from '../tags/tag-link.ts'
 import { postsNotSent, sendWaitingPosts } from '../team/waiting-posts.ts'
-import { isTaken, type ProjectRuntime, runtime } from '../turns/runtime.ts'
+import { isTaken, runtime } from '../turns/runtime.ts'
 import { followOnOpen, noteRingBefore, syncOnRing } from './ring-sync.ts'
 import { watches } from './watched.ts'
 
@@ -57,7 +57,7 @@ export function stopAllDoorbells(): void {
 }
 
 function opened(root: string): void {
-  if (freeRuntime(root)) void refreshIncoming(root).catch(() => {})
+  if (runtime.has(root)) void refreshIncomingOnceFree(root).catch(() => {})
   void followOnOpen(root).catch(() => {})
   void sendPosts(root)
 }
@@ -73,10 +73,10 @@ async function sendPosts(root: string): Promise<void> {
 }
 
 function heard(root: string, ring: BellMessage): void {
-  const entry = freeRuntime(root)
+  const entry = runtime.get(root)
   if (entry && (ring.kind === 'head' || ring.kind === 'branch-deleted')) {
-    entry.behindAt ??= Date.now()
-    void refreshIncoming(root).catch(() => {})
+    if (!isTaken(entry)) entry.behindAt ??= Date.now()
+    void refreshIncomingOnceFree(root).catch(() => {})
   }
   noteRingBefore(root, ring)
   noteVerdictRing(root, ring)
@@ -98,12 +98,6 @@ async function tagsRang(root: string, ring: BellMessage): Promise<void> {
   } catch (error) {
     console.warn(`[tags] ${root}: the ring was not applied: ${(error as Error).message}`)
   }
-}
-
-/** The project's runtime record while nothing else works on the project. */
-function freeRuntime(root: string): ProjectRuntime | undefined {
-  const entry = runtime.get(root)
-  return entry && !isTaken(entry) ? entry : undefined
 }
 
 export function resetForTests(): void {

@@ -23,6 +23,11 @@ async function until(condition: () => boolean): Promise<void> {
     await new Promise(resolve => setTimeout(resolve, 20))
 }
 
+/** What was made a moment before the watch began counts as changed. */
+function madeBefore(): Promise<void> {
+  return new Promise(resolve => setTimeout(resolve, 50))
+}
+
 function inotifyWatches(): number {
   const of = (fd: string) => {
     try {
@@ -71,6 +76,7 @@ test.runIf(process.platform === 'linux')('a folder that is skipped costs no watc
   for (const name of ['node_modules', 'src/node_modules']) {
     for (let i = 0; i < 30; i++) mkdirSync(join(root, name, `d${i}`), { recursive: true })
   }
+  await madeBefore()
   const before = inotifyWatches()
   const heard = watched(root)
   await until(() => inotifyWatches() - before >= 33)
@@ -85,7 +91,7 @@ test.runIf(process.platform === 'linux')('a folder that is skipped costs no watc
 test('a file changed while the first look still runs is heard, those before it are not', async () => {
   const root = tempFolder()
   for (let i = 0; i < 2000; i++) writeFileSync(join(root, `f${i}`), '')
-  await new Promise(resolve => setTimeout(resolve, 50))
+  await madeBefore()
   const heard = watched(root)
   writeFileSync(join(root, 'f1999'), 'changed')
   await until(() => heard.size > 0)
@@ -98,7 +104,7 @@ test('what is deleted, or moved in, while the first look still runs is heard as 
   mkdirSync(join(root, 'a/b'), { recursive: true })
   mkdirSync(join(root, 'c'))
   for (const path of ['a/b/old', 'c/old']) writeFileSync(join(root, path), '')
-  await new Promise(resolve => setTimeout(resolve, 50))
+  await madeBefore()
   const heard = watched(root)
   rmSync(join(root, 'a/b/old'))
   renameSync(join(root, 'c'), join(root, 'a/c'))

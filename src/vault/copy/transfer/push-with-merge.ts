@@ -12,7 +12,7 @@ import { markPending } from './accepted-push.ts'
 import { type CutOff, cutOffUnreached } from './cut-off-unreached.ts'
 import { pushParents } from './push-parents.ts'
 import { pushProgressLine, tellPushProgress } from './push-progress.ts'
-import { syncOnce } from './sync-once.ts'
+import { noteUpToDate, syncOnce } from './sync-once.ts'
 import { transferBegins } from './transfer-begins.ts'
 
 /** How often one push syncs and tries again. */
@@ -81,6 +81,7 @@ export async function pushWithMerge(
   )
   const fastForwarded = ok && engineSaid(out, 'merged at once')
   const accepted = ok && engineSaid(out, 'accepted')
+  if (ok && merged) noteUpToDate(root)
   // The vault's merge is a save that this copy lacks: stand on it before the next one is made here.
   if (fastForwarded && !accepted) await syncOnce(root).catch(() => {})
   if (accepted) markPending(root, pushedSave(out) ?? (await localRevision(root)))

@@ -89,7 +89,8 @@ async function runSync(
   return { run, unreached: cutOff.signal?.aborted ?? false, branchEmpty }
 }
 
-function noteUpToDate(root: string): void {
+/** The copy has every save that the vault's branch has. */
+export function noteUpToDate(root: string): void {
   const entry = runtime.get(root)
   if (!entry) return
   delete entry.behindAt
