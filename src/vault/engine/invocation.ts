@@ -72,6 +72,9 @@ function withCaseRename(root: string, args: readonly string[], { verb, sub }: Ve
   return [...args.slice(0, after), '--case', 'rename', ...args.slice(after)]
 }
 
+/** Stands behind the output of a run that had no token for want of an answer. */
+export const TOKEN_UNANSWERED = "the vault's token was not made: the cloud could not answer; try again"
+
 type Minting = Pick<ReadyInvocation, 'minted' | 'mintError' | 'remint'> & { token?: string }
 
 async function tokenFor(root: string, { verb }: Verb, options: InvocationOptions): Promise<Minting> {
@@ -85,7 +88,7 @@ async function tokenFor(root: string, { verb }: Verb, options: InvocationOptions
     if (token) return { token, minted: id ? { repository: id } : {}, remint: successorsFor(id, also) }
     if (signInRefused()) return { mintError: SIGNED_OUT_WORDS }
     const isUnanswered = currentShareCredential() !== '' && !mintRefused(id ?? '') && !mintTakenDown(id ?? '')
-    return isUnanswered ? { mintError: "the vault's token was not made: the cloud could not answer; try again" } : {}
+    return isUnanswered ? { mintError: TOKEN_UNANSWERED } : {}
   } catch (error) {
     const why = String(error instanceof Error ? error.message : error).slice(0, 300)
     const mintError = id ? `the vault's token for ${id} was not made: ${why}` : `the vault's token was not made: ${why}`

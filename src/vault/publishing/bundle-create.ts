@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import { type Refused, refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
+import { SIGN_IN_FIRST, whyNoToken } from '../cloud/vault-requests.ts'
 import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { DOT, vaultBaseFor } from '../engine/vault-paths.ts'
@@ -58,7 +59,8 @@ export async function bundleCreate(root: string, options: BundleOptions): Promis
   if (unreached) return unreached
   try {
     if ((await vaultJwt(repository)) === null) {
-      return refused('sign in first: a bundle reads the project from the vault')
+      const why = whyNoToken(repository)
+      return refused(why === SIGN_IN_FIRST ? `${why}: a bundle reads the project from the vault` : why)
     }
     // Two that work in one folder would take each other's files.
     const made = await holdingFolder(`${out}.work`, () => makeBundle(record, repository, out, options))
