@@ -53,6 +53,7 @@ test('a power cut that takes the small files of a copy loses nothing, and nothin
     expect(damage(join(ann.home, 'plans', '.quarn'), left)).toEqual(
       expect.arrayContaining(['config.toml', 'id', 'private-keys', 'velloran-swaps', 'view']),
     )
+    writeFileSync(join(ann.home, 'plans/.velloran/superposed'), left(500))
     write(ann, 'b.txt', text)
     expect(await ann.quarn('status plans')).not.toMatch(/^ {2}D/m)
     await ann.quarn('commit plans')
@@ -62,5 +63,6 @@ test('a power cut that takes the small files of a copy loses nothing, and nothin
     expect(['a.txt', 'b.txt', 'keys/server.pem'].map(path => read(ann, path))).toEqual(['by ann\n', text, KEY])
     expect(['a.txt', 'b.txt', 'big/c.txt'].map(path => read(bob, path))).toEqual(['by bob\n', text, 'big\n'])
     expect(readdirSync(join(bob.home, 'plans'))).not.toContain('keys')
+    expect(await bob.quarn('swap plans')).toContain('a.txt  kept: bob')
   }
 }, 300_000)

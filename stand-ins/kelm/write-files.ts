@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../src/base/drop-empty-folders.ts'
+import { flushToDiskSync } from '../../src/base/flush-to-disk.ts'
 import { folderAt } from '../store/file-lists.ts'
 import { hasPiece, writePiece } from '../store/pieces.ts'
 import type { Copy } from './copy.ts'
@@ -114,6 +115,8 @@ export function writeFiles(
     written.push(file)
     done(file)
   }
+  // A power cut would leave them empty, and the next save would take that for what the person wrote.
+  if (written.length <= FLUSHED_MOST) for (const { path } of written) flushToDiskSync(join(copy.folder, path))
   for (const { path, hash } of written) {
     const stats = entryAt(copy, path)
     const record = stats && seenNow(nameOf(path), stats, hash!)
@@ -123,6 +126,9 @@ export function writeFiles(
   rmSync(scratch, { recursive: true, force: true })
   return { seen, left }
 }
+
+/** With more of them a person would wait for the disk. */
+const FLUSHED_MOST = 100
 
 const NONE_READY: ReturnType<typeof placeReady> = { isPlaced: () => false, seen: new Map() }
 

@@ -7,6 +7,7 @@ import { type FileAt, keptTo } from './file-at.ts'
 import { fileSha256, sameBytes } from './file-sha256.ts'
 import { dropBesideCopy, keepOrLeave } from './kept-copies.ts'
 import { everyMarkedView, markedPlaces, passingText } from './marked-views.ts'
+import { mendRecord } from './mend-record.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
@@ -22,6 +23,7 @@ export type LiftedSwaps = ReadonlyMap<string, string>
  */
 export async function liftSwaps(root: string): Promise<LiftedSwaps | null> {
   try {
+    await mendRecord(root)
     return await lift(root)
   } catch (error) {
     console.warn(`[superposition] ${root}: the swaps could not be lifted: ${(error as Error).message}`)
