@@ -103,7 +103,7 @@ test('a cloud copy that was deleted unknown to this copy is noted, and can be br
   expect(await deleteFromVault(folder)).toEqual({ ok: true, restoreUntil })
   changeProject(folder, record => {
     for (const field of ['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink'] as const) delete record[field]
-    Object.assign(record, { vaultAt: 1, hostedUrl: url, remoteGoneAt: 1 })
+    Object.assign(record, { vaultAt: 1, hostedUrl: url })
   })
   await cloud.rule({ path: '/token/scoped', times: 1, drop: true })
   const silent = { ok: false, error: expect.stringContaining('cannot be reached') }

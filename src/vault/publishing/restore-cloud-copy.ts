@@ -23,9 +23,9 @@ async function restoreFromVaultOnce(given: string): Promise<CloudCopyRestored> {
   const record = projectOf(projectsNow(), given)
   if (!record) return { ok: false, error: 'project not found' }
   const root = record.path
-  const error = notRestorable(record)
-  if (error) return { ok: false, error }
   const repository = repoIdAt(root)
+  const error = notRestorable(record, await isDeleted(record, repository))
+  if (error) return { ok: false, error }
   if (!repository) return { ok: false, error: 'this project has no repository id on disk' }
   const restored = await restoreHostedRepository(repository)
   if (!restored.ok) return restored
@@ -51,9 +51,19 @@ async function restoreFromVaultOnce(given: string): Promise<CloudCopyRestored> {
     : { ok: true, publicLink: false, error: served.error }
 }
 
-function notRestorable({ cloudDeletedAt, cloudDeletedUntil, remoteGoneAt, vaultAt }: ProjectRecord): string | null {
-  // One that was found gone may have been deleted on another computer: the cloud knows.
-  if (!cloudDeletedAt && !remoteGoneAt) {
+/** Whether the cloud copy was deleted, as far as this computer knows; another one may have done that just now. */
+async function isDeleted(
+  { cloudDeletedAt, remoteGoneAt, vaultAt }: ProjectRecord,
+  repository: string | null,
+): Promise<boolean> {
+  if (cloudDeletedAt || remoteGoneAt) return true
+  if (!vaultAt) return false
+  const found = await resolveHostedAddress(repository ?? '')
+  return !found.ok && found.code === 'deleted'
+}
+
+function notRestorable({ cloudDeletedUntil, vaultAt }: ProjectRecord, deleted: boolean): string | null {
+  if (!deleted) {
     return vaultAt
       ? 'this project is in the cloud already'
       : 'this copy did not delete the project from the cloud; `quarn push` publishes it'
