@@ -74,6 +74,17 @@ test('a staged file without a change left does not pass for a folder without cha
   expect(await ida.quarn('commit plans')).toContain('saved #2')
 })
 
+test('a name that a save has nothing of is no file that does not differ', async () => {
+  const una = atTerminal('Una')
+  write(una, 'names/a.txt', 'a')
+  await una.quarn('init names')
+  write(una, 'names/b.txt', 'b')
+  await una.quarn('commit names -m more')
+  expect(await una.refused('pull names 1 --only c.txt')).toContain('not in that save: c.txt')
+  expect(await una.quarn('pull names 1 --only b.txt,c.txt')).toContain('took b.txt')
+  expect(await una.quarn('pull names 1 --only a.txt')).toContain('nothing of it differs')
+})
+
 test('a process killed in the middle: the next command finds everything and goes on', async () => {
   const dan = atTerminal('Dan', cloud.account('Dan').env)
   const files = Array.from({ length: 300 }, (_, at) => `plans/many/${at}.txt`)

@@ -6,13 +6,14 @@ import type { PullResult } from '../../src/vault/copy/moves/pull-result.ts'
 import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/index.ts'
 import { accessWords } from '../../src/vault/publishing/access-words.ts'
 import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
-import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
+import { advise, answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { erasedWords } from '../answers/erased-words.ts'
 import { keptWords } from '../answers/kept-words.ts'
 import { leftOutWords } from '../answers/left-out-words.ts'
 import { someOption } from '../asked/list-option.ts'
 import { type Asked, inProjectWith } from '../asked/project-named.ts'
 import { tellingOfClashes } from '../steps/new-clashes.ts'
+import { notInSave } from '../steps/not-in-save.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
 import { tellOfGoneBack } from '../steps/tell-of-gone-back.ts'
 
@@ -76,7 +77,11 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   // Part of a save names its save: without one, the newest in the cloud is meant.
   const from = revision ?? (only && (await vaultTipOf(asked.root))) ?? undefined
   const pulled = await syncNow(asked.root, { revision: from, changed, only, yes })
+  const strange = pulled.ok && only && from ? await notInSave(asked.root, only, from, pulled.taken) : []
+  const strangeWords = strange.length > 0 && `not in that save: ${strange.map(shown).join(', ')}`
+  if (strangeWords && strange.length === only?.length) return refuse(strangeWords)
   answer(pulled, () => [pulledWords(pulled, revision), pulled.waiting])
+  if (strangeWords) advise(strangeWords)
   advise([erasedWords(pulled), keptWords(pulled), ...(pulled.unfilled ?? []).map(shown)])
   adviseOn(pulled, asked)
   if (pulled.ok) advise(await leftOutWords(asked.root))
