@@ -4,7 +4,7 @@ import { Refusal } from '../../../base/refused.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { besidePath } from '../record/copy-names.ts'
 import { keptTo } from '../record/file-at.ts'
-import { type MarkedView, markedPlaces, passingText } from '../record/marked-views.ts'
+import { type MarkedView, passingText } from '../record/marked-views.ts'
 import { refuseOutOfView } from '../record/refuse-out-of-view.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import type { ClashEntry } from '../record/superposition-record.ts'
@@ -56,23 +56,24 @@ export async function planSettling(
 ): Promise<SettlePlan> {
   const swap = readSwaps(root).paths[path] ?? {}
   const side = chooseSide(path, entry, choice, options.by, myIds)
-  const marked = markedPlaces(root, path, views)
-  if (choice === 'file' && marked.place !== undefined && !options.confirm)
-    throw new Refusal(
-      `${marked.place} still has the marked lines in it, fix them first or pick a side (or say yes to keep them: quarn resolve ... --yes)`,
-    )
+  const places = views.flatMap(({ clash, at }) => (clash === path ? [at] : []))
+  const isViewed = places.includes(path)
+  const copies = places.filter(at => at !== path)
   const named = options.onto?.replaceAll('\\', '/').replace(/^\.\//, '')
   const movedBy = named === undefined ? null : await moveTo(root, path, entry, side, named)
   // The person moved the file with its marked lines: what they choose goes there.
-  const movedTo = marked.place === path ? undefined : marked.place
-  const onto = named ?? movedTo
+  const onto = named ?? (existsSync(join(root, path)) ? undefined : copies[0])
+  const place = onto ?? path
+  if (choice === 'file' && places.includes(place) && existsSync(join(root, place)) && !options.confirm)
+    throw new Refusal(
+      `${place} still has the marked lines in it, fix them first or pick a side (or say yes to keep them: quarn resolve ... --yes)`,
+    )
   const both = choice === 'both' ? besidePlaces(root, path, entry, swap) : []
   if (side?.at) asideFile(root, side.at)
   checkPaths(root, path, entry, swap, both, onto)
 
   const besides = entry.versions.flatMap(version => Object.values(threeWayFiles(path, version)))
-  const places = [...marked.copies, ...(movedTo === undefined ? [] : [movedTo])]
-  const viewFiles = [...new Set([...besides, ...places.filter(place => place !== onto)])]
+  const viewFiles = [...new Set([...besides, ...copies.filter(at => at !== onto)])]
   const touched = [path, ...(onto ? [onto] : []), ...entry.versions.flatMap(({ at }) => at ?? []), ...viewFiles]
   const plan: SettlePlan = {
     path,
@@ -81,24 +82,23 @@ export async function planSettling(
     side,
     onto,
     both,
-    wasGone: !swap.at && movedTo === undefined && !existsSync(join(root, path)),
+    wasGone: !swap.at && !isViewed && !existsSync(join(root, path)),
     viewFiles,
     unsaved: await unsavedFiles(root, touched, {
       ...swap.viewed,
-      ...Object.fromEntries([path, ...places].map(at => [at, passingText(root, path, swap, at)])),
+      ...Object.fromEntries([path, ...copies].map(at => [at, passingText(root, path, swap, at)])),
     }),
   }
-  const isChanged = side ? side.kind === 'version' : marked.place !== undefined || plan.unsaved(path)
-  refuseOutOfView(root, [...(isChanged ? [onto ?? path] : []), ...both.map(({ to }) => to)])
+  const isChanged = side ? side.kind === 'version' : isViewed || plan.unsaved(path)
+  refuseOutOfView(root, [...(isChanged ? [place] : []), ...both.map(({ to }) => to)])
   if (side?.kind === 'version' && !options.confirm) {
     const since =
       onto && movedBy
         ? await laterSavesOf(root, onto, movedBy)
         : await laterSavesOf(root, path, entry.kept.save, entry.versions)
-    if (since) plan.drop = { path: onto ?? path, by: side.by, saves: since }
+    if (since) plan.drop = { path: place, by: side.by, saves: since }
   }
-  if (side?.kind === 'kept' && !side.deleted && (swap.at || marked.place !== undefined))
-    plan.kept = await keptFile(root, path)
+  if (side?.kind === 'kept' && !side.deleted && (swap.at || isViewed)) plan.kept = await keptFile(root, path)
   return plan
 }
 

@@ -162,7 +162,8 @@ test.each([
 ] as const)('marked lines reach nobody from where somebody moved them, and "%s" goes there', async (choice, text) => {
   const copy = await movedView(`moved ${choice}`)
   const held = { path: 'docs/a.txt', why: 'it holds both versions between marked lines' }
-  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, heldOut: [held] })
+  const gone = { path: 'a.txt', why: 'it is gone from here, and its two versions are not settled' }
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, heldOut: [gone, held] })
   expect(await commitPaths(copy.root, ['docs'])).toMatchObject({ ok: false, heldOut: [held] })
   expect(['a.txt', 'docs/a.txt', 'b.txt'].map(copy.saved)).toEqual(['his\n', null, 'b'])
   expect(await settleSuperposition(copy.root, [], 'file')).toMatchObject({
@@ -173,13 +174,12 @@ test.each([
   expect(texts(copy, 'a.txt', 'docs/a.txt', 'a.txt~branch')).toEqual([null, text, null])
 })
 
-test('marked lines moved to where a partial copy keeps nothing go, and the file is back at its place', async () => {
+test('a clashing file that was moved with its marked lines to where a partial copy keeps nothing stays for others', async () => {
   const copy = await movedView('out of view')
   setViewRules(copy.root, ['/docs/'])
-  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true })
-  expect(copy.saved('a.txt')).toBe('his\n')
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, heldOut: [{ path: 'a.txt' }] })
   expect(await settleSuperposition(copy.root, [], 'kept')).toMatchObject({ ok: true, open: 0 })
-  expect([...texts(copy, 'a.txt', 'docs/a.txt'), copy.saved('a.txt')]).toEqual(['his\n', null, 'his\n'])
+  expect([...texts(copy, 'a.txt'), copy.saved('a.txt')]).toEqual(['his\n', 'his\n'])
 })
 
 test('a copy behind its branch is told to catch up, which nothing left staged keeps it from', async () => {
@@ -219,9 +219,17 @@ test('marked lines put together where somebody moved them are saved there', asyn
   const copy = await movedView('put together')
   copy.write({ 'docs/a.txt': 'his and hers\n' })
   expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true })
-  expect(['a.txt', 'docs/a.txt'].map(copy.saved)).toEqual([null, 'his and hers\n'])
+  expect(['a.txt', 'docs/a.txt'].map(copy.saved)).toEqual(['his\n', 'his and hers\n'])
   expect(await settleSuperposition(copy.root, [], 'file')).toMatchObject({ ok: true, open: 0 })
   expect(['a.txt', 'docs/a.txt'].map(copy.saved)).toEqual([null, 'his and hers\n'])
+})
+
+test('a copy of marked lines goes with its clash, and stops nobody who put them together', async () => {
+  const copy = clashingCopy(ann, 'copied')
+  await resolveThree(copy.root, 'a.txt')
+  copy.write({ 'b.txt': copy.text('a.txt')!, 'a.txt': 'his and hers\n' })
+  expect(await settleSuperposition(copy.root, [], 'file')).toMatchObject({ ok: true, open: 0 })
+  expect([copy.saved('a.txt'), ...texts(copy, 'b.txt')]).toEqual(['his and hers\n', null])
 })
 
 test('marked lines go when others have settled the clash, and keep what was written among them', async () => {
@@ -242,7 +250,7 @@ test('marked lines go when others have settled the clash, and keep what was writ
   await resolveThree(copy.root, 'a.txt')
   renameSync(join(copy.root, 'a.txt'), join(copy.root, 'b.txt'))
   await settledByOthers()
-  expect(texts(copy, 'a.txt', 'b.txt')).toEqual([null, 'his\n'])
+  expect(texts(copy, 'a.txt', 'b.txt')).toEqual(['his\n', null])
 })
 
 test('a view of a shown version merges it, and the version keeps its own text', async () => {

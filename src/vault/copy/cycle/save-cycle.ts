@@ -123,8 +123,9 @@ async function filesAsked(root: string, only: readonly string[] = []): Promise<A
     const marked = (await markedViews(root)).map(({ at }) => at)
     // A file deleted while another version is shown there would come back with the next pull, without a word.
     const shown = Object.entries(liveSwaps(root).paths).flatMap(([path, { at }]) => (at ? [path] : []))
-    const deleted = shown.filter(path => !existsSync(join(root, path)) && viewVerdict(root, path).inView)
-    return { by: 'none', heldOut: await heldOutWhy(root, [...marked, ...deleted]) }
+    const deleted = shown.filter(path => !existsSync(join(root, path)))
+    const held = [...marked, ...deleted].filter(path => viewVerdict(root, path).inView)
+    return { by: 'none', heldOut: await heldOutWhy(root, held) }
   }
   const held = new Set((await heldOutOfSaves(root)).map(path => path.toLowerCase()))
   const isHeld = (path: string) => held.has(path.toLowerCase())

@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import { markedViews } from './marked-views.ts'
 import { readSettleFirst } from './settle-first-record.ts'
 import { liveSwaps, shownFiles } from './swaps-record.ts'
@@ -13,9 +11,7 @@ export async function heldOutOfSaves(root: string): Promise<string[]> {
   const swaps = liveSwaps(root)
   return [
     ...shownFiles(swaps),
-    ...marked.flatMap(({ at, outOfView }) => (outOfView ? [] : [at])),
-    // Where such a text was moved, the clashing file itself would be deleted for everybody.
-    ...marked.flatMap(({ clash }) => (existsSync(join(root, clash)) ? [] : [clash])),
+    ...marked.map(({ at }) => at),
     ...(readSettleFirst(root)?.beside ?? []),
     ...(swaps.kept ?? []).map(copy => copy.path),
   ]

@@ -6,7 +6,7 @@ import { insideCopy } from '../../../base/stored-path.ts'
 import { type FileAt, keptTo } from './file-at.ts'
 import { fileSha256, sameBytes } from './file-sha256.ts'
 import { dropBesideCopy, keepOrLeave } from './kept-copies.ts'
-import { everyMarkedView, markedPlaces, passingText } from './marked-views.ts'
+import { everyMarkedView, type MarkedView, passingText } from './marked-views.ts'
 import { mendRecord } from './mend-record.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
@@ -56,26 +56,21 @@ export async function restoreLifted(root: string, lifted: LiftedSwaps = new Map(
   const open = readSuperposed(root).paths
   const unedited = await uneditedPaths(root, lifted)
   const views = await everyMarkedView(root)
-  const ended = new Map(
-    Object.keys(readSwaps(root).paths).flatMap(path => (open[path] ? [] : [[path, markedPlaces(root, path, views)]])),
-  )
+  const isViewed = (path: string) => views.some(({ at }) => at === path)
   const settled = await keptVersions(
     root,
-    (path, swap) => !open[path] && ((swap.at !== undefined && !swap.lifted) || ended.get(path)?.place !== undefined),
+    (path, swap) => !open[path] && ((swap.at !== undefined && !swap.lifted) || isViewed(path)),
   )
   try {
     const swaps = readSwaps(root)
-    const passing = new Map(
-      [...ended].map(([path, { place }]) => [path, passingText(root, path, swaps.paths[path] ?? {}, place)]),
-    )
+    const passing = new Map(Object.entries(swaps.paths).map(([path, swap]) => [path, passingText(root, path, swap)]))
     const { paths } = readSuperposed(root)
     for (const [path, swap] of Object.entries(swaps.paths)) {
       const entry = paths[path]
-      if (!entry) endSwap(root, path, swap, swaps, ended.get(path)?.copies)
+      if (!entry) endSwap(root, path, swap, swaps, views)
       else if (swap.lifted) showAgain(root, path, swap, entry, unedited.has(path))
     }
-    for (const version of settled)
-      showSettled(root, version, swaps, ended.get(version.path)?.place, passing.get(version.path))
+    for (const version of settled) showSettled(root, version, swaps, isViewed(version.path), passing.get(version.path))
     writeSwaps(root, swaps)
   } finally {
     dropTmp(...settled.map(({ scratch }) => scratch))
@@ -151,8 +146,10 @@ function showAgain(root: string, path: string, swap: PathSwap, entry: ClashEntry
   delete swap.at
 }
 
-function endSwap(root: string, path: string, swap: PathSwap, swaps: SwapsRecord, copies: string[] = []): void {
-  for (const copy of copies) dropBesideCopy(root, copy, passingText(root, path, swap, copy) ?? undefined, path, swaps)
+function endSwap(root: string, path: string, swap: PathSwap, swaps: SwapsRecord, views: MarkedView[]): void {
+  for (const { clash, at } of views)
+    if (clash === path && at !== path)
+      dropBesideCopy(root, at, passingText(root, path, swap, at) ?? undefined, path, swaps)
   for (const copy of swap.beside ?? []) dropBesideCopy(root, copy, swap.besideHash?.[copy], path, swaps)
   for (const file of viewFilesOf(path, swap)) dropBesideCopy(root, file, swap.viewed?.[file] ?? undefined, path, swaps)
   delete swaps.paths[path]
@@ -166,14 +163,13 @@ function showSettled(
   root: string,
   { path, scratch, state }: KeptFile,
   swaps: SwapsRecord,
-  marked: string | undefined,
+  isViewed: boolean,
   passing: string | null | undefined,
 ): void {
-  const place = marked ?? path
-  const shown = join(root, place)
-  if ((state === 'absent' && marked === undefined) || sameBytes(shown, scratch)) return
+  const shown = join(root, path)
+  if ((state === 'absent' && !isViewed) || sameBytes(shown, scratch)) return
   const isOurs = typeof passing === 'string' && fileSha256(shown) === passing
-  if (!isOurs && existsSync(shown) && keepOrLeave(root, place, path, swaps) === place) return
+  if (!isOurs && existsSync(shown) && keepOrLeave(root, path, path, swaps) === path) return
   if (state === 'written') moveInto(scratch, shown)
   else rmSync(shown, { force: true })
 }

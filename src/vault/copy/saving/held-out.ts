@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { shellWord } from '../../../base/shell-word.ts'
 import { markedViews } from '../record/marked-views.ts'
 import { readSettleFirst } from '../record/settle-first-record.ts'
@@ -13,19 +15,16 @@ export async function heldOutWhy(root: string, paths: readonly string[]): Promis
   const settling = readSettleFirst(root)?.beside ?? []
   return paths.map(path => {
     const isIt = (other: string) => other.toLowerCase() === path.toLowerCase()
+    const how = `settle it: quarn resolve <project> <choice> --project-relative ${shellWord(path)}`
     if (Object.entries(swapped).some(([clash, swap]) => swap.at && isIt(clash)))
-      return {
-        path,
-        why: 'another version is swapped in here',
-        how: `settle it: quarn resolve <project> <choice> --project-relative ${shellWord(path)}`,
-      }
-    const view = marked.find(({ at }) => isIt(at)) ?? marked.find(({ clash }) => isIt(clash))
+      return { path, why: 'another version is swapped in here', how }
+    const view = marked.find(({ at }) => isIt(at))
+    if (view && !existsSync(join(root, path)))
+      return { path, why: 'it is gone from here, and its two versions are not settled', how }
     if (view)
       return {
         path,
-        why: isIt(view.at)
-          ? 'it holds both versions between marked lines'
-          : `it is now ${view.at}, with both versions between marked lines`,
+        why: 'it holds both versions between marked lines',
         how: `put them together there, or pick one: quarn resolve <project> <choice> --project-relative ${shellWord(view.clash)}`,
       }
     const clash = Object.entries(swapped).find(([clash, swap]) =>

@@ -8,7 +8,7 @@ export async function saveFirstWords(root: string, out: string): Promise<string 
   const paths = editsInTheWay(out)
   if (!paths) return undefined
   const views = await markedViews(root)
-  const marked = paths.filter(path => views.some(({ clash, at }) => path === at || path === clash))
+  const marked = paths.filter(path => views.some(({ at }) => at === path))
   if (marked.length > 0)
     return `settle first (quarn resolve): between marked lines both versions stand in ${firstFew(marked)}, which the incoming version also changes`
   const status = await projectStatusQuiet(root)
