@@ -86,6 +86,7 @@ test('what `diff` prints is a patch, also of files that were moved, made or empt
   ]
   for (const path of now) expect(fileIn(before, path)).toEqual(fileIn(plans, path))
   expect(await ann.quarn('diff plans moved.txt --from 1 --names')).toBe('R  there.txt  (was moved.txt)\n')
+  expect(await ann.refused('show plans there.txt 1')).toContain('where it was called moved.txt')
   expect(await ann.refused('diff plans nowhere.txt')).toBe('nowhere.txt is not here, and no save holds it\n')
 
   // A history that can't be read is not told as none.

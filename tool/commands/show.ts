@@ -3,6 +3,7 @@ import { pipeline } from 'node:stream/promises'
 import type { Command } from 'commander'
 import { visibleText } from '../../src/base/plain-text.ts'
 import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
+import { nameAt } from '../../src/vault/history/name-at.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import { fileAtRevision } from '../../src/vault/history/shadow-cache.ts'
@@ -50,8 +51,10 @@ export function show(command: Command): void {
 
 async function whyNot(root: string, error: string, path: string, save: string): Promise<string> {
   if (error !== 'not in that version') return error
-  const isFolder = (await pathKinds(root, [path], save))?.get(path)
-  return `${shown(path)} is ${isFolder ? 'a folder at that save: name one of its files' : 'not in that save'}`
+  if ((await pathKinds(root, [path], save))?.get(path))
+    return `${shown(path)} is a folder at that save: name one of its files`
+  const name = await nameAt(root, path, save)
+  return `${shown(path)} is not in that save${name ? `, where it was called ${shown(name)}` : ''}`
 }
 
 const end = { end: false }

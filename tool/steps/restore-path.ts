@@ -6,6 +6,7 @@ import { isErasedAt } from '../../src/vault/copy/record/file-at.ts'
 import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
 import { lastSaveWith } from '../../src/vault/history/last-save-with.ts'
+import { nameAt } from '../../src/vault/history/name-at.ts'
 import {
   getPaths,
   projectStatus,
@@ -47,14 +48,21 @@ async function restoreOne(asked: Asked, path: string, save: string): Promise<voi
   if (!restored.ok && /^#?\d+$/.test(path)) {
     advise(`  the whole project as at save ${path}: quarn restore --save ${path.replace('#', '')}`)
   }
+  const name = restored.ok ? undefined : await nameAt(asked.root, path, save)
   const isOutside = 'code' in restored && restored.code === 'out_of_view'
-  if (isOutside) advise(`${takesIn(asked, path)}, and then it can be restored`)
+  if (name) advise(earlierName(asked, name, save))
+  else if (isOutside) advise(`${takesIn(asked, path)}, and then it can be restored`)
   else if (!restored.ok && (await pathKinds(asked.root, [path]))?.has(path) === false) await adviseEarlier(asked, path)
   adviseOn(restored, asked)
 }
 
 function takesIn({ project }: Asked, path: string): string {
   return `\`quarn sparse-checkout ${shellWord(project.name)} add ${shellWord(path)}\` takes it in`
+}
+
+function earlierName({ project }: Asked, name: string, save: string): string {
+  const how = `quarn restore ${shellWord(project.name)} ${shellWord(name)} ${save.slice(0, 12)}`
+  return `it was called ${shown(name)} then: \`${how}\` brings that back beside it`
 }
 
 /** Who deleted something and saved so may not know which save still has it. */
