@@ -26,7 +26,15 @@ function damage(folder: string, left: (size: number) => Buffer): string[] {
 test('a power cut that takes the small files of a copy loses nothing, and nothing is sent that was to stay', async () => {
   const ann = atTerminal('Ann', cloud.account('Ann').env)
   const bob = atTerminal('Bob', cloud.account('Bob').env)
-  const files = { 'a.txt': 'one\n', 'b.txt': 'one\n', 'big/c.txt': 'big\n', 'keys/server.pem': KEY, '.env': 'KEY=x' }
+  const files = {
+    'a.txt': 'one\n',
+    'b.txt': 'one\n',
+    'big/c.txt': 'big\n',
+    'keys/server.pem': KEY,
+    '.env': 'KEY=x',
+    diary: 'mine',
+    '.quarnignore': 'diary\n',
+  }
   for (const [path, text] of Object.entries(files)) write(ann, path, text)
   await ann.quarn('init plans')
   await ann.quarn('push plans --wait')
@@ -54,6 +62,8 @@ test('a power cut that takes the small files of a copy loses nothing, and nothin
       expect.arrayContaining(['config.toml', 'id', 'private-keys', 'velloran-swaps', 'view']),
     )
     writeFileSync(join(ann.home, 'plans/.velloran/superposed'), left(500))
+    // An empty list could be the person's own.
+    if (left(1).length > 0) writeFileSync(join(ann.home, 'plans/.quarnignore'), left(500))
     write(ann, 'b.txt', text)
     expect(await ann.quarn('status plans')).not.toMatch(/^ {2}D/m)
     await ann.quarn('commit plans')
@@ -62,7 +72,8 @@ test('a power cut that takes the small files of a copy loses nothing, and nothin
     await bob.quarn('pull plans')
     expect(['a.txt', 'b.txt', 'keys/server.pem'].map(path => read(ann, path))).toEqual(['by ann\n', text, KEY])
     expect(['a.txt', 'b.txt', 'big/c.txt'].map(path => read(bob, path))).toEqual(['by bob\n', text, 'big\n'])
-    expect(readdirSync(join(bob.home, 'plans'))).not.toContain('keys')
+    for (const name of ['keys', 'diary']) expect(readdirSync(join(bob.home, 'plans'))).not.toContain(name)
+    expect(read(bob, '.quarnignore')).toContain('diary')
     expect(await bob.quarn('swap plans')).toContain('a.txt  kept: bob')
   }
 }, 300_000)

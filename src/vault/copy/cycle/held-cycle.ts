@@ -22,7 +22,7 @@ import { queueStickyTags } from '../../tags/sticky-tags.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { detectConflict } from '../merging/detect-conflict.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
-import { mendRecord } from '../record/mend-record.ts'
+import { mendBlanked } from '../record/mend-blanked.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
 import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
 import { commitFailDetail } from '../saving/commit-words.ts'
@@ -72,7 +72,7 @@ async function saveAll(root: string, project: ProjectRuntime, cycle: Cycle): Pro
   if (!existsSync(root) || !hasDot(root))
     return failed('folder is not reachable right now, so versioning is paused. Nothing was deleted.')
   try {
-    await mendRecord(root)
+    await mendBlanked(root)
     return await syncStageAndSave(root, project, cycle)
   } catch (error) {
     return failed(`could not save: ${(error as Error).message}`)

@@ -7,7 +7,7 @@ import { type FileAt, keptTo } from './file-at.ts'
 import { fileSha256, sameBytes } from './file-sha256.ts'
 import { dropBesideCopy, keepOrLeave } from './kept-copies.ts'
 import { everyMarkedView, type MarkedView, passingText } from './marked-views.ts'
-import { mendRecord } from './mend-record.ts'
+import { mendBlanked } from './mend-blanked.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
@@ -23,7 +23,7 @@ export type LiftedSwaps = ReadonlyMap<string, string>
  */
 export async function liftSwaps(root: string): Promise<LiftedSwaps | null> {
   try {
-    await mendRecord(root)
+    await mendBlanked(root)
     return await lift(root)
   } catch (error) {
     console.warn(`[superposition] ${root}: the swaps could not be lifted: ${(error as Error).message}`)
