@@ -6,6 +6,7 @@ import type { SaveResult } from '../../src/vault/copy/cycle/save-cycle.ts'
 import { type GoneBack, goneBack } from '../../src/vault/copy/saving/gone-back.ts'
 import { commitPaths, stagedChanges } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answers/answer.ts'
+import { callFor } from '../answers/call-for.ts'
 import { goneBackWords } from '../answers/gone-back-words.ts'
 import { nowhereWords } from '../answers/nowhere-words.ts'
 import { outsideWords } from '../answers/outside-words.ts'
@@ -35,7 +36,7 @@ export function commit(command: Command): void {
           commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true }),
         )
         answer(saved, ({ saved: made, number, signature = '', parts, staged }) => {
-          if (!made) return nothingSavedWords(saved)
+          if (!made) return nothingSavedWords(asked, saved)
           const files = staged === undefined ? '' : `, ${count(staged, 'file')}`
           return `saved #${number}  ${signature.slice(0, 12)}${files}${parts ? `, in ${parts} parts` : ''}`
         })
@@ -56,13 +57,13 @@ export function commit(command: Command): void {
     )
 }
 
-function nothingSavedWords({ message, heldBack, staged }: SaveResult): string {
+function nothingSavedWords(asked: Asked, { message, heldBack, staged }: SaveResult): string {
   if (message) return message
   if (heldBack) return 'nothing was saved'
   // A save takes only what is staged, where anything is: other files may have changed.
   return staged === undefined
     ? 'nothing has changed since the last save'
-    : 'nothing staged has changed since the last save: `quarn unstage .` lets a save take every change'
+    : `nothing staged has changed since the last save: \`${callFor(asked, 'unstage', '.')}\` lets a save take every change`
 }
 
 /** What a save of every change takes back, when there is one to make. */
@@ -73,10 +74,11 @@ async function undoneBySave(root: string): Promise<GoneBack | null> {
 }
 
 /** Words in the place of the paths are mostly meant as the message, or as the rest of it. */
-function messageHint({ root, rest }: Asked, paths: string[] = [], message = ''): string | undefined {
+function messageHint(asked: Asked, paths: string[] = [], message = ''): string | undefined {
+  const { root, rest } = asked
   const text = [message, ...rest].join(' ').trim()
   const arePaths = rest.some(word => /[/\\]|\.\w/.test(word)) || paths.some(path => existsSync(join(root, path)))
   return /\s/.test(text) && !/\s/.test(message) && !arePaths
-    ? `  a message goes behind -m, in quotes: quarn commit -m ${shellWord(text)}`
+    ? `  a message goes behind -m, in quotes: ${callFor(asked, 'commit', '-m', shellWord(text))}`
     : undefined
 }

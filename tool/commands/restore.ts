@@ -45,7 +45,7 @@ Examples:
         const named = (save ?? asked.rest[1])?.replace(/^#/, '')
         if (path === undefined && named === undefined) return restoreCloudCopy(asked)
         const signature = named ? await saveSignature(asked.root, named) : (await vaultPosition(asked.root))?.revision
-        if (!signature) return refuse(noSaveWords('restore', asked.rest, named))
+        if (!signature) return refuse(noSaveWords(asked, 'restore', named))
         if (path !== undefined) await restorePath(asked, path, signature)
         else if (reset) await moveTo(asked, signature)
         else await restoreAll(asked, signature)

@@ -29,7 +29,7 @@ export function show(command: Command): void {
         if (!path || path === '.') return tellFiles(await filesIn(root, ''))
         const named = rest[1]?.replace(/^#/, '')
         const save = named ? await saveSignature(root, named) : (await vaultPosition(root))?.revision
-        if (!save) return refuse(noSaveWords('show', rest, named))
+        if (!save) return refuse(noSaveWords(asked, 'show', named))
         const file = await fileAtRevision(root, path, save)
         if (!file.ok && !named) {
           const folder = await filesIn(root, path)

@@ -13,6 +13,7 @@ import {
 import type { StickyTag } from '../../src/vault/tags/sticky-tags.ts'
 import type { PathTags } from '../../src/vault/tags/tag-counts.ts'
 import { advise, answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { callFor } from '../answers/call-for.ts'
 import { tagWords } from '../answers/tag-lines.ts'
 import { listOption } from '../asked/list-option.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
@@ -89,7 +90,7 @@ function wordHint(asked: Asked): string | undefined {
   const [path = '', ...words] = asked.rest
   const arePaths = projectPaths(asked, words).some(place => existsSync(join(asked.root, place)))
   if (words.length === 0 || arePaths || words.some(word => /[./\\]/.test(word))) return undefined
-  return `  words go on with --add: quarn tag ${shellWord(path)} --add ${shellWord(words.join(','))}`
+  return `  words go on with --add: ${callFor(asked, 'tag', shellWord(path), '--add', shellWord(words.join(',')))}`
 }
 
 function changes({ add, remove, set, clear }: Options): boolean {

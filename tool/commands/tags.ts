@@ -17,6 +17,7 @@ import { takeRefusedWords } from '../../src/vault/tags/refused-calls.ts'
 import type { TagCount } from '../../src/vault/tags/tag-counts.ts'
 import { pendingTagCalls } from '../../src/vault/tags/tag-spool.ts'
 import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
+import { callFor } from '../answers/call-for.ts'
 import { tagWords } from '../answers/tag-lines.ts'
 import { listOption } from '../asked/list-option.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
@@ -57,9 +58,11 @@ export function tags(command: Command): void {
         const waiting = pendingTagCalls(asked.root)
         if (waiting > 0) {
           // Words on new files go behind these.
-          const first = lastPushOf(asked.root).unsentSince === null ? '' : '`quarn push`, and then '
+          const first = lastPushOf(asked.root).unsentSince === null ? '' : `\`${callFor(asked, 'push')}\`, and then `
           const wait = waiting === 1 ? 'waits' : 'wait'
-          advise(`${count(waiting, 'change')} of tags ${wait} to be sent: ${first}\`quarn tags --send\` tries now`)
+          advise(
+            `${count(waiting, 'change')} of tags ${wait} to be sent: ${first}\`${callFor(asked, 'tags', '--send')}\` tries now`,
+          )
         }
         advise(takeRefusedWords(asked.root))
       }),

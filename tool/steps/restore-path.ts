@@ -18,6 +18,7 @@ import {
 } from '../../src/vault/index.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, refuse, shown } from '../answers/answer.ts'
+import { callFor } from '../answers/call-for.ts'
 import { erasedWords } from '../answers/erased-words.ts'
 import { isFolder } from '../asked/is-folder.ts'
 import type { Asked } from '../asked/project-named.ts'
@@ -46,7 +47,7 @@ async function restoreOne(asked: Asked, path: string, save: string): Promise<voi
   answer(restored, () => `${shown(path)} is as at that save again${isSaved ? savedWords(asked.root, now) : ''}`)
   if ('setAside' in restored && restored.setAside) advise(setAsideWords(restored.setAside))
   if (!restored.ok && /^#?\d+$/.test(path)) {
-    advise(`  the whole project as at save ${path}: quarn restore --save ${path.replace('#', '')}`)
+    advise(`  the whole project as at save ${path}: ${callFor(asked, 'restore', '--save', path.replace('#', ''))}`)
   }
   const name = restored.ok ? undefined : await nameAt(asked.root, path, save)
   const isOutside = 'code' in restored && restored.code === 'out_of_view'
