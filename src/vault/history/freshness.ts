@@ -1,6 +1,6 @@
 import { answeredWords } from '../cloud/answered-words.ts'
 import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
-import { resolveHostedAddress } from '../cloud/resolve-address.ts'
+import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { SIGN_IN_FIRST } from '../cloud/vault-requests.ts'
 import { signInKnown } from '../cloud/vault-tokens.ts'
 import type { Position } from '../engine/history-records.ts'
@@ -50,7 +50,8 @@ async function compare(root: string): Promise<Found> {
   if (!repository) return { state: 'local' }
   if (projectOf(projectsNow(), root)?.remoteGoneAt) {
     // A deleted project may be back, and somebody who was taken off one may be on it again.
-    if (!(await resolveHostedAddress(repository)).ok) return gone(root)
+    const found = await resolveHostedAddress(repository)
+    if (!found.ok) return gone(root, found)
     clearRemoteGone(root)
   }
   const expected = lastBranch.get(root)
@@ -64,8 +65,8 @@ async function compare(root: string): Promise<Found> {
   return { branch: position.branchName, ...found }
 }
 
-async function gone(root: string): Promise<Found> {
-  const why = await whyGone(root)
+async function gone(root: string, known?: HostedAddress): Promise<Found> {
+  const why = await whyGone(root, known)
   return { state: 'failed', error: why === REMOTE_GONE_WORDS ? `${why} Publish it again to share it.` : why }
 }
 
