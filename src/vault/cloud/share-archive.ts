@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, readSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -16,6 +16,7 @@ import { shareRead } from './share-read.ts'
 const PLANNING_MS = 1000
 const MOST_PLANNING_WAITS = 900
 const MOST_STALLS = 3
+const END_PIECE = 1024 * 1024
 
 export type ArchiveOptions = {
   format?: 'zip' | 'tar'
@@ -145,6 +146,20 @@ class Part {
     return statSync(this.path, { throwIfNoEntry: false })?.size ?? 0
   }
 
+  /** A power cut may leave a file as long as it was to be, with zeros where nothing had been written yet. */
+  dropBlankEnd(): void {
+    const file = openSync(this.path, 'r')
+    const piece = Buffer.alloc(END_PIECE)
+    let end = this.size
+    for (let last = -1; last < 0 && end > 0; ) {
+      const start = Math.max(0, end - END_PIECE)
+      last = piece.subarray(0, readSync(file, piece, 0, end - start, start)).findLastIndex(byte => byte !== 0)
+      end = start + last + 1
+    }
+    closeSync(file)
+    truncateSync(this.path, end)
+  }
+
   /** The tag of the archive this part was cut from, when it came from this address. */
   tagFor(address: string): string {
     try {
@@ -173,6 +188,7 @@ async function download(
 ): Promise<{ ok: true; resumed: boolean } | Refused> {
   const part = new Part(file)
   let etag = part.tagFor(address)
+  if (etag !== '' && part.size > 0) part.dropBlankEnd()
   let start = etag !== '' && part.size < total ? part.size : 0
   let resumed = false
   let planningWaits = 0

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -108,6 +108,8 @@ test('an archive that changed, or answers another range, is never taken for the 
   await cloud.rule({ path: '/archive/', cutAfter: 0 })
   expect(await carryOn()).toMatchObject({ ok: false, error: expect.stringContaining('run it again to pick up') })
   await cloud.clear()
+  // As a power cut may leave it.
+  appendFileSync(`${out}.part`, Buffer.alloc(70_000))
   expect(await carryOn()).toMatchObject({ ok: true, resumed: true })
   expect(readFileSync(out).equals(readFileSync(whole))).toBe(true)
 })
