@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { atMost } from '../base/at-most.ts'
 import { takeUpRunners } from './actions/runner.ts'
 import { saveChangesWhileAway } from './copy/cycle/changes-while-away.ts'
 import { restorePartialBackups } from './copy/cycle/partial-save.ts'
@@ -21,6 +22,9 @@ import { armFollow } from './watching/follow-tick.ts'
 
 const LOOK_MS = 5000
 const NO_HISTORY = 'its history is not in this folder now: if it lies on a drive that was taken out, connect that again'
+
+/** Each starts engines: with all projects at once, whoever has many could not use the computer meanwhile. */
+const fewLooks = atMost(4)
 
 let resumed = false
 
@@ -65,7 +69,10 @@ async function resumeProject(record: Readonly<ProjectRecord>): Promise<void> {
   if (entry.status === 'importing') return
   await restorePartialBackups(path).catch(() => {})
   if (hasDot(path)) {
-    inBackground(`[vault] ${path}: changes made while away`, saveChangesWhileAway(path))
+    inBackground(
+      `[vault] ${path}: changes made while away`,
+      fewLooks(() => saveChangesWhileAway(path)),
+    )
     startWatcher(spec)
     if (record.autoPush && record.vaultAt)
       inBackground(`[vault] ${path}: saves that wait to be pushed`, sendWhatWaits(path))

@@ -1,3 +1,4 @@
+import { atMost } from '../../base/at-most.ts'
 import { isRecent } from '../../base/recent.ts'
 import { REMOTE_GONE } from '../cloud/gone-words.ts'
 import { UNREACHABLE, UNREACHABLE_CHECK } from '../cloud/vault-words.ts'
@@ -42,6 +43,9 @@ export async function refreshIncoming(root: string, maxAgeMs = 0): Promise<Incom
   }
 }
 
+/** When the background service comes or goes, there is news of all projects at once. */
+const fewLooks = atMost(4)
+
 /** Projects that are looked at once nothing works on them any more. */
 const awaited = new Set<string>()
 
@@ -50,7 +54,7 @@ export async function refreshIncomingOnceFree(root: string): Promise<void> {
   if (awaited.has(root)) return
   awaited.add(root)
   const isFree = await waitForCycleSlot(root).finally(() => awaited.delete(root))
-  if (isFree) await refreshIncoming(root)
+  if (isFree) await fewLooks(() => refreshIncoming(root))
 }
 
 async function checkVault(root: string, entry: ProjectRuntime): Promise<IncomingAnswer> {
