@@ -12,7 +12,8 @@ let path: string
 beforeEach(async () => {
   vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
   path = tempFolder()
-  for (const folder of ['src', 'node_modules', 'src/node_modules']) mkdirSync(join(path, folder))
+  writeFileSync(join(path, '.quarnignore'), 'build/\n')
+  for (const folder of ['build', 'release', 'src', 'node_modules', 'src/node_modules']) mkdirSync(join(path, folder))
   // What was made a moment before the watch began counts as changed.
   await new Promise(done => setTimeout(done, 50))
 })
@@ -29,11 +30,11 @@ test('what a person changes waits for its save, what tools leave does not', asyn
   startWatcher({ path, autoVersion: true, idleMs: 5 })
   startWatcher({ path, autoVersion: false })
   await settled()
-  for (const name of ['debug.log', 'src/x.tmp', 'node_modules/a', 'src/node_modules/a'])
+  for (const name of ['debug.log', 'src/x.tmp', 'node_modules/a', 'build/a', 'release/a', 'src/node_modules/a'])
     writeFileSync(join(path, name), '')
   await vi.waitFor(() => expect(quietTimeNow(path).waiting).toBeGreaterThan(0), 20_000)
   await settled()
-  expect(takeChanges(path).names).toEqual(['src/node_modules/a'])
+  expect(takeChanges(path).names.sort()).toEqual(['release/a', 'src/node_modules/a'])
   await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 20_000)
   off()
 })

@@ -14,6 +14,7 @@ import {
 } from '../copy/cycle/quiet-time.ts'
 import { scheduleCycle } from '../copy/cycle/version-cycle.ts'
 import { tellTreeChanged } from '../engine/buses.ts'
+import { neverSharedByName } from '../never-share/never-shared-test.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { armFollow, disarmFollow } from './follow-tick.ts'
 import { startDoorbell, stopDoorbell } from './project-doorbell.ts'
@@ -24,6 +25,8 @@ import { closeAllWatches, closeWatch, watches } from './watched.ts'
 export type WatchSpec = { path: string; autoVersion: boolean; idleMs?: number | undefined }
 
 const SKIPPED: ReadonlySet<string> = new Set(NO_WORK_FOLDERS)
+/** Those that people give to folders of their own, too: saves take them in where no rule keeps them out. */
+const MAYBE_WORK = new Set(['build', 'dist', 'out', 'release', 'target'])
 const SKIPPED_ENDS = /\.(?:log|tmp)$/
 
 /** How often each folder is looked for: that of a drive may go away, and come back as another one. */
@@ -99,13 +102,11 @@ function watchFolder(root: string): void {
     const found = statSync(root, { bigint: true, throwIfNoEntry: false })
     if (!found) return
     watchedFolders.set(root, idOf(found))
+    const isNeverShared = neverSharedByName(root)
+    const isSkipped = (name: string) => SKIPPED.has(name) && (!MAYBE_WORK.has(name) || isNeverShared(name, true))
     watches.set(
       root,
-      watchTree(
-        root,
-        name => SKIPPED.has(name),
-        changed => heard(root, changed),
-      ),
+      watchTree(root, isSkipped, changed => heard(root, changed)),
     )
     changesAreHeard(root)
   } catch (error) {
