@@ -2,8 +2,8 @@ import { readSuperposed } from '../../src/vault/copy/record/superposition-record
 import type { SharedCopy } from '../support/shared-project.ts'
 import type { World } from './world.ts'
 
-/** What only makes, brings or sends saves, and so ends no clash that nobody has settled. */
-const SAVING = new Set(['save', 'push', 'pull'])
+/** What only makes, brings, sends or merges saves, and so ends no clash that nobody has settled. */
+const SAVING = new Set(['save', 'saveSome', 'savePart', 'push', 'pull', 'catchUp', 'mergeBranch'])
 /** What may settle a clash. Any other deed takes the copy to where the clash is not open, and ends it for nobody. */
 const SETTLING = new Set(['settle', 'resolve', 'typing', 'killed', 'besides'])
 

@@ -8,12 +8,11 @@ import { type MarkedView, passingText } from '../record/marked-views.ts'
 import { refuseOutOfView } from '../record/refuse-out-of-view.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import type { ClashEntry } from '../record/superposition-record.ts'
-import { type PathSwap, readSwaps } from '../record/swaps-record.ts'
+import { type PathSwap, readSwaps, viewFilesOf } from '../record/swaps-record.ts'
 import { unsavedFiles } from '../record/unsaved-files.ts'
 import { type Candidate, chooseSide, type SettleChoice } from './settle-choice.ts'
 import type { Drop } from './settle-drops.ts'
 import { goneSince, laterSavesOf } from './since-clash.ts'
-import { threeWayFiles } from './three-way-files.ts'
 
 export type SettleOptions = {
   /** A maker's word or a set-aside place, for "other". */
@@ -72,8 +71,7 @@ export async function planSettling(
   if (side?.at) asideFile(root, side.at)
   checkPaths(root, path, entry, swap, both, onto)
 
-  const besides = entry.versions.flatMap(version => Object.values(threeWayFiles(path, version)))
-  const viewFiles = [...new Set([...besides, ...copies.filter(at => at !== onto)])]
+  const viewFiles = [...new Set([...viewFilesOf(path, swap), ...copies.filter(at => at !== onto)])]
   const touched = [path, ...(onto ? [onto] : []), ...entry.versions.flatMap(({ at }) => at ?? []), ...viewFiles]
   const plan: SettlePlan = {
     path,

@@ -126,6 +126,15 @@ test('a three-way view takes no text with it, looked at again or settled otherwi
   expect(texts(copy, 'a.txt~branch', 'a.txt~ann', 'a~kept.txt')).toEqual([null, null, 'his, with my notes\n'])
 })
 
+test("a file of the project's own stays although a version could bear its name", async () => {
+  const copy = clashingCopy(ann, 'own-name')
+  copy.save('both kept, of an earlier clash', { 'a.txt~ann': 'her own\n' })
+  expect(await resolveThree(copy.root, 'a.txt')).toMatchObject({ merged: true })
+  expect(copy.text('a.txt~ann-2')).toBe('hers\n')
+  expect(await settleSuperposition(copy.root, [], 'kept')).toMatchObject({ ok: true })
+  expect(texts(copy, 'a.txt~ann', 'a.txt~ann-2')).toEqual(['her own\n', null])
+})
+
 test.each([
   ['settled', (copy: RealCopy) => settleSuperposition(copy.root, [], 'kept')],
   ['looked at again', (copy: RealCopy) => resolveThree(copy.root, 'a.txt')],

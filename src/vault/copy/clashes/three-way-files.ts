@@ -1,17 +1,25 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fittedPath } from '../../../base/fitted-name.ts'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { isMergeableText } from '../../rules/mergeable-text.ts'
 import { diff3Merge, type MergeLabels, type MergeResult } from '../../rules/three-way-merge.ts'
 import type { OtherVersion } from '../record/superposition-record.ts'
+import { readSwaps } from '../record/swaps-record.ts'
 
 /** The files that a three-way view lays beside a clashing file, as project paths. */
 export type ThreeWayFiles = { branch: string; other: string; base: string }
 
-export function threeWayFiles(path: string, version: OtherVersion): ThreeWayFiles {
+export function threeWayFiles(root: string, path: string, version: OtherVersion): ThreeWayFiles {
+  const { viewed = {} } = readSwaps(root).paths[path] ?? {}
+  // A file of the project's own may have such a name, as where an earlier clash was settled with both versions kept.
+  const beside = (word: string, number = 1): string => {
+    const file = fittedPath(path, `~${word}${number === 1 ? '' : `-${number}`}`)
+    return viewed[file] !== undefined || !lstatAt(join(root, file)) ? file : beside(word, number + 1)
+  }
   // A maker of such a name must not fall together with the file of that meaning, here or beside a waiting merge.
   const by = ['branch', 'base', 'mine', 'theirs'].includes(version.by) ? `${version.by}-2` : version.by
-  return { branch: fittedPath(path, '~branch'), other: fittedPath(path, `~${by}`), base: fittedPath(path, '~base') }
+  return { branch: beside('branch'), other: beside(by), base: beside('base') }
 }
 
 /** The three texts of a view merged; nothing when a side is missing or is no text, or they lie too far apart. */

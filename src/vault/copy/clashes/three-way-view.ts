@@ -57,7 +57,7 @@ async function view(root: string, path: string, maker: string | undefined): Prom
   const seen = fileStamp(file)
   const shown = readSwaps(root).paths[path]
   const branchFrom = !shown?.at && existsSync(file) ? 'path' : 'tip'
-  const files = threeWayFiles(path, version)
+  const files = threeWayFiles(root, path, version)
   // What an earlier view merged onto the path is no version of its own: the branch's lies beside it since then.
   const viewedBefore = branchFrom === 'path' && fileSha256(file) === shown?.viewed?.[path]
   const branch = viewedBefore ? existsSync(join(root, files.branch)) : await layBranch(root, path, files, branchFrom)
