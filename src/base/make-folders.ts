@@ -1,23 +1,21 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { statAt } from './stat-at.ts'
 
 /**
- * Makes a folder that a person named, with those above it; answers the outermost one made. Node's own way to do so never
- * ends in a place that takes no folders, such as /proc, so the first one is made alone.
+ * Makes a folder that a person named, with those above it; answers the outermost one made. One by one, as Node's own way
+ * never ends in a place that takes no folders, such as /proc.
  */
 export function makeFolders(path: string): string | undefined {
   // Windows refuses to make the top of a drive, though it is there.
   if (statAt(path)?.isDirectory()) return undefined
-  let first = path
-  while (!existsSync(dirname(first)) && dirname(first) !== first) first = dirname(first)
-  let made: string | undefined
+  const above = dirname(path) === path ? undefined : makeFolders(dirname(path))
   try {
-    mkdirSync(first)
-    made = first
+    mkdirSync(path)
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    // Somebody else may have made it just now.
+    if (statAt(path)?.isDirectory()) return above
+    throw error
   }
-  const rest = mkdirSync(path, { recursive: true })
-  return made ?? rest
+  return above ?? path
 }
