@@ -89,7 +89,6 @@ function layIn(dot: string, folder: string, repository: string, { remote, view, 
   const copy = { folder, dot, repository, store: openStore(storeFile(dot), TABLES, VERSION), diskNames: undefined }
   try {
     atomically(copy.store, () => {
-      setFact(copy.store, 'repository', repository)
       setFact(copy.store, 'view', view ?? '')
       state(copy)
     })
@@ -158,6 +157,5 @@ export function tryLockCopy(copy: Copy): Lock | undefined {
 
 /** Gives the copy another repository's id. */
 export function replaceIdFile(copy: Copy, repository: string): void {
-  setFact(copy.store, 'repository', repository)
   replaceFile(join(copy.dot, 'id'), Buffer.from(repository, 'hex'))
 }

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { branches } from '../store/branches.ts'
-import { openStore, openToRead } from '../store/database.ts'
+import { fact, openStore, openToRead, setFact } from '../store/database.ts'
 import { noteNarrowed } from './content-rules.ts'
 import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
 import { Failure } from './failure.ts'
@@ -44,12 +44,18 @@ export async function changing<T>(run: Run, copy: Copy, work: Work<T>): Promise<
     const lock = await lockCopy(copy)
     try {
       recoverLocked(copy)
-      noteNarrowed(copy)
+      noteSmallFiles(copy)
       return await work(copy)
     } finally {
       lock.release()
     }
   })
+}
+
+/** Should a power cut take the small files beside the store, it tells what they held. */
+function noteSmallFiles(copy: Copy): void {
+  if (fact(copy.store, 'repository') !== copy.repository) setFact(copy.store, 'repository', copy.repository)
+  noteNarrowed(copy)
 }
 
 /** Does the work again once the vault has sent what it lacked. Offline it fails, and names what is missing. */
