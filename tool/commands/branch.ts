@@ -6,6 +6,7 @@ import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } fro
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { type Answer, advise, answer, refuseCall, shown } from '../answers/answer.ts'
 import { type Asked, inProject } from '../asked/project-named.ts'
+import { wayBackTo } from '../steps/deleted-branch.ts'
 import { tellingOfRules } from '../steps/dropped-rules.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
 
@@ -26,8 +27,10 @@ const ACTIONS: Record<string, Work> = {
     adviseOn(moved, asked)
   },
   async delete(asked, name) {
+    const wayBack = await wayBackTo(asked, name)
     const deleted = await deleteBranch(asked.root, name)
     answer(deleted, done => `${shown(name)} is deleted${'vault' in done && done.vault ? ', in the cloud too' : ''}`)
+    if (deleted.ok) advise(wayBack)
     adviseOn(deleted, asked)
   },
   async merge(asked, name, { message }) {
