@@ -1,5 +1,5 @@
 import { fieldsOf, jsonOf, words } from '../../base/json-of.ts'
-import { askCloud } from './ask-cloud.ts'
+import { askCloud, textOfAnswer } from './ask-cloud.ts'
 import { clientHeaders, signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
@@ -34,7 +34,7 @@ export async function resolveHostedAddress(given: string): Promise<HostedAddress
       headers: credential === '' ? clientHeaders() : signedHeaders(credential),
       signal: AbortSignal.timeout(MINT_TIMEOUT_MS),
     })
-    const text = await answer.text()
+    const text = await textOfAnswer(answer)
     // What is no JSON comes from somebody in between, whose status says nothing of the project.
     if (text !== '' && jsonOf(text) === null) return { ok: false, code: 'offline', error: noAnswer(answer.status) }
     return addressIn(answer, fieldsOf(text))

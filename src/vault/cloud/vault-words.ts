@@ -20,3 +20,8 @@ export function unreachablePush(hadSaves: boolean): string {
     ? 'The vault cannot be reached from this machine right now, so nothing was sent. Your saves are kept here and go up with the next push once the network is back.'
     : 'The vault cannot be reached from this machine right now, and there was nothing to send.'
 }
+
+/** Stands behind the output of an engine's run that had no token for want of an answer. */
+export const TOKEN_UNANSWERED = "the vault's token was not made: the cloud could not answer; try again"
+/** The same for people. */
+export const CLOUD_SILENT = 'the cloud could not answer just now: try again shortly'

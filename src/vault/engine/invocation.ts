@@ -9,6 +9,7 @@ import {
   vaultJwt,
   vaultJwtAlso,
 } from '../cloud/vault-tokens.ts'
+import { TOKEN_UNANSWERED } from '../cloud/vault-words.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import { fileSystemIgnoresCase } from './folds-case.ts'
 import { diskRefusal } from './free-space.ts'
@@ -71,9 +72,6 @@ function withCaseRename(root: string, args: readonly string[], { verb, sub }: Ve
   const after = verbIndex(args) + 1
   return [...args.slice(0, after), '--case', 'rename', ...args.slice(after)]
 }
-
-/** Stands behind the output of a run that had no token for want of an answer. */
-export const TOKEN_UNANSWERED = "the vault's token was not made: the cloud could not answer; try again"
 
 type Minting = Pick<ReadyInvocation, 'minted' | 'mintError' | 'remint'> & { token?: string }
 

@@ -1,4 +1,5 @@
 import { updateRequired } from '../cloud/client-floor.ts'
+import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../cloud/vault-words.ts'
 import { heldOpenWords, STACK_LINE } from './held-open.ts'
 import { detailSaid, ERROR_MARK, OLDER_FORMAT_WORDS } from './older-saves.ts'
 
@@ -12,8 +13,9 @@ export function scrubKelm(text: string): string {
   return heldOpenWords(text) ?? plainLines(text).join(' ').replace(/\s+/g, ' ')
 }
 
-/** The same, cut as `slice` cuts it, but that this client is too old to go online is told whole. */
+/** The same, cut as `slice` cuts it, but why the cloud gave no token is told whole. */
 export function cutKelm(text: string, start: number, end?: number): string {
+  if (text.includes(TOKEN_UNANSWERED)) return CLOUD_SILENT
   const tooOld = updateRequired()
   if (tooOld && text.includes(tooOld.message)) return `${tooOld.message} ${tooOld.how}`
   return scrubKelm(text.replace(BEGINNING, '')).slice(start, end).trim()

@@ -8,12 +8,12 @@ import { isRegion, type Region } from '../cloud/regions.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { setVaultAccess } from '../cloud/vault-access.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
+import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../cloud/vault-words.ts'
 import { holdSwapped } from '../copy/record/swapped-edits.ts'
 import { commitRefusal } from '../copy/saving/commit-words.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { pushFailedAtWall } from '../copy/transfer/wall-refusal.ts'
 import { tellPublish } from '../engine/buses.ts'
-import { TOKEN_UNANSWERED } from '../engine/invocation.ts'
 import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { pushedSoFar } from '../engine/push-output.ts'
@@ -176,7 +176,7 @@ async function createOnVault(
 }
 
 function createRefusal(out: string): string {
-  if (out.includes(TOKEN_UNANSWERED)) return 'the cloud could not answer just now, so nothing was published: try again'
+  if (out.includes(TOKEN_UNANSWERED)) return CLOUD_SILENT
   if (engineSaid(out, 'not signed in')) {
     return "sign in to publish: this creates the project's repository in the cloud"
   }
