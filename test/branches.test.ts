@@ -15,7 +15,6 @@ import { startCloud } from './support/cloud.ts'
 import { RESIDENT_ENGINE } from './support/real-copy.ts'
 import { type SharedCopy, sharedProject } from './support/shared-project.ts'
 
-vi.setConfig({ testTimeout: 180_000 })
 const cloud = await startCloud()
 let ann: SharedCopy
 let bob: SharedCopy
@@ -25,7 +24,7 @@ beforeAll(async () => {
   startVault()
   const files = { 'a.txt': 'a1', 'docs/b.txt': 'b1', 'docs/c.txt': 'c1' }
   ;[ann, bob] = (await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
-}, 180_000)
+})
 
 const send = (branch: string, options?: PushToOptions) => ann.does(root => pushTo(root, branch, options))
 const go = (copy: SharedCopy, branch: string) => copy.does(root => switchBranch(root, branch))

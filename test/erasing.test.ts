@@ -21,7 +21,6 @@ import { startCloud } from './support/cloud.ts'
 import { RESIDENT_ENGINE, realCopy } from './support/real-copy.ts'
 import { type SharedCopy, sharedProject } from './support/shared-project.ts'
 
-vi.setConfig({ testTimeout: 180_000 })
 const cloud = await startCloud()
 let ann: SharedCopy
 let bob: SharedCopy
@@ -31,7 +30,7 @@ beforeAll(async () => {
   startVault()
   const files = { 'a.txt': 'a1', 'secret.txt': 'the secret' }
   ;[ann, bob] = (await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
-}, 180_000)
+})
 
 test('a restored save and a restored file reach the others', async () => {
   const first = (await ann.does(readPosition))!.revision
@@ -64,11 +63,12 @@ test('what a person writes while an earlier save comes down is kept', async () =
   /** Writes a file as soon as the vault is asked for content; answers what was set aside. */
   const whileWriting = async (path: string, work: (root: string) => Promise<object>) => {
     await cloud.clear()
-    await cloud.rule({ service: 'vault', path: '/pieces', delayMs: 300 })
+    await cloud.rule({ service: 'vault', path: '/pieces', delayMs: 60_000 })
     const going = bob.does(work)
     const asked = async () => (await cloud.requests()).some(request => request.path.includes('/pieces'))
     await vi.waitFor(async () => expect(await asked()).toBe(true), { timeout: 20_000 })
     bob.write(path, 'mine')
+    await cloud.goOn()
     const { setAside } = (await going) as { setAside?: SetAsideRun }
     return setAside && readFileSync(join(setAside.folder, path), 'utf8')
   }

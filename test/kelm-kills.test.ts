@@ -5,7 +5,7 @@ import { killLoop } from './support/kill-loop.ts'
 import { tempFolder } from './support/temp-folder.ts'
 
 // The long form, with 200 kills and more, is `npm run bench -- kelm-kills`.
-test('killed at any moment, the engine loses no save and damages no file', { timeout: 240_000 }, async () => {
+test('killed at any moment, the engine loses no save and damages no file', async () => {
   const cloud = await startCloud()
   const { credential } = cloud.account('Ann')
   const counts = await killLoop({ folder: tempFolder('kills'), program: KELM, env: cloud.env, credential, kills: 8 })

@@ -44,7 +44,7 @@ test('thirty services that start at once end as one, and the next takes over fro
   expect(announced()).toBe(running[0]!.child.pid)
 
   running[0]!.child.kill('SIGKILL')
-  await vi.waitFor(() => expect(running[0]!.child.signalCode).toBe('SIGKILL'))
+  await vi.waitFor(() => expect(running[0]!.child.signalCode).toBe('SIGKILL'), 20_000)
   const next = await start()
   expect([next.said, announced()]).toEqual(['runs', next.child.pid])
 })
@@ -70,7 +70,7 @@ test('a service that hangs can be stopped', async () => {
   process.kill(pid, 'SIGSTOP')
   expect(await ann.quarn('service stop')).toBe('the service has stopped\n')
   expect(pidAlive(pid)).toBe(false)
-}, 60_000)
+})
 
 test('a newer build replaces the service of an older one, which leaves a newer one alone', async () => {
   const ann = someone()

@@ -89,7 +89,7 @@ test('two people change one file: both versions are kept, shown, viewed three wa
   expect(bob.does(superpositionsOf).open).toEqual([])
   const past = await bob.does(root => superposedClashes(root, { all: true }))
   expect(past).toMatchObject({ open: [], settled: [{ path: 'a.txt', opened: { number: 3 }, settled: { number: 5 } }] })
-}, 300_000)
+})
 
 test('a file whose name leaves no room for another beside it clashes and is settled like any other', async () => {
   const name = `${'名'.repeat(82)}.txt`
@@ -104,7 +104,7 @@ test('a file whose name leaves no room for another beside it clashes and is sett
   expect(await ann.does(root => settleSuperposition(root, [name], 'file'))).toMatchObject({ ok: true, open: 0 })
   await sync(bob)
   expect(bob.read(name)).toBe('agreed')
-}, 300_000)
+})
 
 test('a version is the one of who changed the file, also when somebody else saved after that', async () => {
   const files = { 'a.txt': FIRST, 'gone.txt': FIRST, 'other.txt': FIRST }
@@ -134,7 +134,7 @@ test('a version is the one of who changed the file, also when somebody else save
   await sync(ann)
   expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'mine'))).toMatchObject({ ok: true })
   expect(ann.read('a.txt')).toBe(ANNS)
-}, 300_000)
+})
 
 test('rules that two people add to the never-share list hold together, and nobody has to settle them', async () => {
   const list = '.quarnignore'

@@ -70,7 +70,7 @@ test('a holder at work keeps its lock when the clock was set ahead meanwhile', a
   await once(holder.stdout!, 'data')
   await expect(withHeldFileLock(file, async () => {}, 0)).rejects.toThrow(LockNotHad)
   holder.kill('SIGKILL')
-}, 30_000)
+})
 
 test('a long step keeps its lock fresh and gives it back, also when it fails', async () => {
   const file = join(tempFolder(), 'state')

@@ -80,7 +80,7 @@ test('a copy of very many files has them all, and finds none of them changed', a
   expect(Object.keys(files).filter(path => theirs.read(path) !== files[path])).toEqual([])
   expect((await theirs.run('stage', '.', '--scan')).out).toContain('0 files (')
   expect(readdirSync(join(theirs.root, '.quarn'))).not.toContain('ready')
-}, 30_000)
+})
 
 test('a file changed on both sides is left to the person, or kept side by side by the vault', async () => {
   const { mine, theirs, annToken, bobToken } = await shared({ 'a.txt': '1' })

@@ -84,7 +84,7 @@ test("a push has a colleague's machine build, and the result comes back", async 
   await runner.says(/this machine was switched off/)
   await until(() => runner.child.exitCode === 0)
   expect(await ann.quarn('runs pump')).toMatch(/^#3 .* offered /)
-}, 120_000)
+})
 
 /** Waits in its machine's home folder until the test lets it go on, as long work would. */
 const LONG = `
@@ -165,7 +165,7 @@ test('runs outlive a machine that dies, a branch that moves on, and people who m
   // Night falls.
   await cloud.switches({ clockOffsetMs: 24 * 60 * 60 * 1000 })
   await runner.says(/nightly run \d+: ok/)
-}, 180_000)
+})
 
 /** What steps know as the home folder on somebody's machine. */
 function homeOf({ userData }: Terminal): string {

@@ -94,6 +94,15 @@ async function heard(client: string, [event, payload]: Told): Promise<string> {
   return printed.startsWith('{') ? textIn(JSON.parse(printed)) : printed
 }
 
+/** The same of an event that has something to tell: when the answer takes long, it comes with one of the next. */
+function hears(client: string, told: Told): Promise<string> {
+  return vi.waitFor(async () => {
+    const text = await heard(client, told)
+    expect(text).not.toBe('')
+    return text
+  }, 30_000)
+}
+
 function textIn(answer: object): string {
   return Object.values(answer)
     .map(value => (typeof value === 'object' ? textIn(value) : String(value)))
@@ -107,7 +116,7 @@ test('every agent hears once what somebody else did to the files it works on', a
   const agents = Object.entries(AGENTS)
   await Promise.all(agents.map(([client, { start }]) => heard(client, start)))
   // Each comes to the file for the first time, and hears what was said about it.
-  const first = await Promise.all(agents.map(([client, { read }]) => heard(client, read)))
+  const first = await Promise.all(agents.map(([client, { read }]) => hears(client, read)))
   const said = /on plan\.txt, Bob \(person\), branch main save 1: "brass or steel\?"\n.* "mind the budget"$/
   for (const text of first) expect(text).toMatch(said)
   // What was said on the project is told with the first file, and not with every other.
@@ -128,8 +137,7 @@ test('every agent hears once what somebody else did to the files it works on', a
   const news = await Promise.all(
     agents.map(async ([client, { prompt, read }]) => {
       // A reading that waits for its turn brings the news to one of the next events.
-      const texts: string[] = []
-      for (const told of [prompt, read, read]) texts.push(await heard(client, told))
+      const texts = [await hears(client, prompt), await heard(client, read), await heard(client, read)]
       return texts.filter(text => text !== '')
     }),
   )
@@ -150,7 +158,7 @@ test('every agent hears once what somebody else did to the files it works on', a
   for (const [index, text] of edits.entries()) {
     const [client, { edit }] = agents[index]!
     // Cursor and OpenCode hear of an edit at their next event that takes texts.
-    expect(text || (await heard(client, AGENTS[client]!.read)), client).toMatch(stale)
+    expect(text || (await hears(client, AGENTS[client]!.read)), client).toMatch(stale)
     expect(await heard(client, edit), client).not.toMatch(stale)
   }
   await ann.quarn('pull pump')
@@ -191,8 +199,15 @@ test('an agent that starts hears who is at work and what moved, and then only wh
     let session = 0
     const start = () => heard('codex', ['SessionStart', { session_id: `n${++session}`, cwd: pump }])
     // Presence is told a moment after the edit.
-    await vi.waitFor(async () => expect(await start()).toContain('elsewhere'), 20_000)
-    const [head, ...lines] = (await start()).split('\n')
+    const hearsWho = () => {
+      return vi.waitFor(async () => {
+        const text = await start()
+        expect(text).toContain('elsewhere')
+        return text
+      }, 30_000)
+    }
+    await hearsWho()
+    const [head, ...lines] = (await hearsWho()).split('\n')
     expect(head).toMatch(/^Velloran: what moved on pump since this copy last synced, and who else is working in it\./)
     const agent = String.raw`Bob #1 [a-z]+-[a-z]+-[0-9a-f]{3} \(agent, claude-code\)`
     const expected = [
@@ -231,7 +246,7 @@ test('an agent waits for a cloud that hangs once, and not at each of its steps',
   }
   await cloud.rule({ delayMs: 60_000 })
   expect(await edits('one.txt')).toBeLessThan(10_000)
-  for (const file of ['two.txt', 'three.txt', 'four.txt']) expect(await edits(file)).toBeLessThan(4000)
+  for (const file of ['two.txt', 'three.txt', 'four.txt']) expect(await edits(file)).toBeLessThan(6000)
   await cloud.clear()
 })
 

@@ -27,7 +27,7 @@ test('a new file where a partial copy keeps nothing is named until a save takes 
   )
   await ann.quarn('commit pump -m "a drawing"')
   expect(await ann.quarn('show pump "drawings/new one.txt"')).toBe('new\n')
-}, 60_000)
+})
 
 test('whoever deleted a folder and saved so is told which save still has it', async () => {
   const ann = atTerminal('Ann')
@@ -42,7 +42,7 @@ test('whoever deleted a folder and saved so is told which save still has it', as
   expect(await ann.refused('restore pump nowhere')).not.toContain('brings it back')
   await ann.quarn('restore pump drawings 1')
   expect(existsSync(join(ann.home, 'pump', 'drawings', 'a.txt'))).toBe(true)
-}, 60_000)
+})
 
 test('a file is not told as restored while a folder has its place', async () => {
   const ann = atTerminal('Ann')
@@ -53,7 +53,7 @@ test('a file is not told as restored while a folder has its place', async () => 
   writeAt(join(plan, 'new.txt'), 'new\n')
   for (const path of ['plan.txt', '.'])
     expect(await ann.refused(`restore pump ${path}`)).toContain('plan.txt is a folder now')
-}, 60_000)
+})
 
 test('a new project names what its first save leaves out', async () => {
   const ann = atTerminal('Ann')
@@ -61,4 +61,4 @@ test('a new project names what its first save leaves out', async () => {
   writeAt(join(ann.home, 'site', 'parts', 'menu', 'dist', 'menu.js'), 'built, or written by hand')
   const { err } = await ended(ann.begin('init site'))
   expect(err).toContain('left out, as .quarnignore there says: parts/menu/dist')
-}, 60_000)
+})

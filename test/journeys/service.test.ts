@@ -58,7 +58,7 @@ test('with every terminal closed, the service sends what was saved, tagged and w
   )
   expect(await ann.quarn('service stop')).toContain('has stopped')
   expect(await serviceNow()).toEqual({ ok: true, running: false })
-}, 300_000)
+})
 
 test('the service pushes for whoever asks, also after somebody else asked', async () => {
   const shared = atTerminal('Shared', { ...cloud.env, VELLORAN_SERVICE_NO_LOGIN: '1' })
@@ -83,4 +83,4 @@ test('the service pushes for whoever asks, also after somebody else asked', asyn
   } finally {
     await shared.quarn('service stop')
   }
-}, 120_000)
+})

@@ -72,4 +72,4 @@ test('words are found again, follow a moved file, reach another person, and land
   expect(tagged.map(({ message, tags }) => [message, tags!.map(({ tag }) => tag)])).toEqual([
     ['by bob', ['by-bob', 'untested']],
   ])
-}, 300_000)
+})

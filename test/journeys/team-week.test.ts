@@ -98,7 +98,7 @@ test('a team of two people and two agents gets through a week in which everythin
     const messages = saves.map(({ message }) => message).filter(message => message !== 'merge')
     expect(messages.sort()).toEqual(['Action: build', 'a valve', 'first', 'more to build', 'room for a valve'])
   }
-}, 300_000)
+})
 
 /** What Ann's agent is told at an event of its. */
 function agentHears(event: string, payload: object): Promise<string> {

@@ -119,7 +119,7 @@ test('a process killed in the middle: the next command finds everything and goes
       expect(readFileSync(join(copy, file.slice('plans/'.length)), 'utf8')).toBe(read(dan, file))
     expect(readdirSync(join(dan.home, into))).toEqual(['plans'])
   }
-}, 240_000)
+})
 
 /** Stops a clone, with all that it started, as soon as its copy is begun; answers its exit status. */
 async function stopClone(person: Terminal, into: string, signal: 'SIGKILL' | 'SIGINT'): Promise<number | null> {

@@ -95,7 +95,7 @@ test('two people work on one project for a week', async () => {
   )
   for (const person of [ann, bob])
     expect(await person.quarn('status pump --cloud')).toContain('the same as in the cloud')
-}, 300_000)
+})
 
 async function idOf(person: Terminal): Promise<string> {
   const { projects } = JSON.parse(await person.quarn('list --json')) as { projects: { repoId: string }[] }

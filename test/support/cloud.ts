@@ -53,15 +53,22 @@ export async function startCloud(): Promise<TestCloud> {
   let running: ChildProcess | undefined
   const cloud = { env: {} as Record<string, string>, origin: '' }
 
-  const start = async () => {
-    rmSync(file, { force: true })
-    running = spawn(process.execPath, [PROGRAM, '--data', data, '--env', file, '--for-tests'], {
+  const spawned = () => {
+    const child = spawn(process.execPath, [PROGRAM, '--data', data, '--env', file, '--for-tests'], {
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     })
     // The channel ends the cloud with the test process, however that ends; it keeps neither of them alive.
-    running.unref()
-    running.channel?.unref()
-    await appears(file, running)
+    child.unref()
+    child.channel?.unref()
+    return child
+  }
+  const start = async () => {
+    rmSync(file, { force: true })
+    const end = Date.now() + START_MS
+    while (!(await appears(file, (running = spawned()), end))) {
+      // While it was away, another program may have got its port by chance.
+      if (cloud.origin === '') throw new Error('the cloud ended instead of listening')
+    }
     cloud.env = exportedLines(readFileSync(file, 'utf8'))
     cloud.origin = cloud.env.VELLORAN_AUTH_ORIGIN!
   }
@@ -114,11 +121,13 @@ export async function startCloud(): Promise<TestCloud> {
   }
 }
 
-async function appears(file: string, running: ChildProcess): Promise<void> {
-  for (const end = Date.now() + START_MS; !existsSync(file); await wait(20)) {
-    if (running.exitCode !== null) throw new Error(`the cloud ended with ${running.exitCode} instead of listening`)
+/** Waits until the cloud listens; false when it ended instead. */
+async function appears(file: string, running: ChildProcess, end: number): Promise<boolean> {
+  for (; !existsSync(file); await wait(20)) {
     if (Date.now() > end) throw new Error('the cloud did not listen in time')
+    if (running.exitCode !== null) return false
   }
+  return true
 }
 
 function exportedLines(text: string): Record<string, string> {

@@ -16,6 +16,6 @@ export function tempFolder(name = 'velloran'): string {
 }
 
 async function removeAll(): Promise<void> {
-  // Only this one looks again for what a process wrote meanwhile.
-  for (const folder of made.splice(0)) await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+  // Only this one looks again for what a process wrote meanwhile. What is still written to goes with the whole run.
+  for (const folder of made.splice(0)) await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
 }

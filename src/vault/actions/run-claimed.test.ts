@@ -63,7 +63,7 @@ beforeAll(async () => {
   }
   ;({ id, folder: root } = await hostedProject(cloud, ann, 'plans', files))
   expect(await actionSecretSet({ project: id }, 'KEY', 'tops3cret')).toMatchObject({ ok: true })
-}, 60_000)
+})
 
 /** The newest saves of the vault's branches, by their names. */
 async function tips(): Promise<Record<string, string>> {
@@ -110,7 +110,7 @@ test('a run saves to the branch it is for, also where another one stands on the 
   expect(await said('--json', 'history', '1')).toContain('"made with ***"')
   // What it may not write is in none of its saves.
   expect(await said('diff')).toBe('modify src/a.txt\n')
-}, 120_000)
+})
 
 test('two branches have one action run at once, each with its own files', async () => {
   for (const branch of ['side', 'main'])
@@ -120,7 +120,7 @@ test('two branches have one action run at once, each with its own files', async 
   expect(results).toMatchObject([{ outcome: 'ok' }, { outcome: 'ok' }])
   const [side, main] = results.map(result => result.ran && result.made)
   expect(await tips()).toEqual({ ...before, side, main })
-}, 60_000)
+})
 
 test('a run does not bring back its branch, which somebody deleted meanwhile', async () => {
   expect(await createBranch(root, 'brief')).toMatchObject({ ok: true })
@@ -138,7 +138,7 @@ test('a run does not bring back its branch, which somebody deleted meanwhile', a
   expect(await runClaimed(deleting, id, claim, { finish })).toMatchObject({ outcome: 'stale' })
   // The vault keeps its saves.
   expect(await tips()).toEqual(before)
-}, 60_000)
+})
 
 test('a run that fails, or whose save is refused, leaves the branch as it is', async () => {
   const before = await tips()
@@ -150,7 +150,7 @@ test('a run that fails, or whose save is refused, leaves the branch as it is', a
   })
   await refusedRun('main')
   expect(await tips()).toEqual(before)
-}, 60_000)
+})
 
 test('the reason for which a run failed tells no secret', async () => {
   const claim = await claimed('fails')
@@ -158,7 +158,7 @@ test('the reason for which a run failed tells no secret', async () => {
   const finish: RunCalls['finish'] = report => finishRun(host, id, 'fails', 'default', report)
   const telling = { ...claim, secrets: { KEY: 'tops3cret' }, ask: { ...claim.ask, def } }
   expect(await runClaimed(host, id, telling, { finish })).toMatchObject({ why: 'step 1 (log in with ***) exited 3' })
-}, 60_000)
+})
 
 test('a run is taken on, and its end told, also when the cloud has no answer at first', async () => {
   expect(await startAction(host, id, 'fails')).toMatchObject({ ok: true })
@@ -167,7 +167,7 @@ test('a run is taken on, and its end told, also when the cloud has no answer at 
   const result = await runOne(host, id, 'fails', 'default')
   expect(result).toMatchObject({ ran: true, exit: 3 })
   expect(await runLogOf(host, id, result.ran ? result.run : 0)).toMatchObject({ ok: true, run: { state: 'failed' } })
-}, 60_000)
+})
 
 test('after a push, a run claimed before it saves nothing, and an action finds what it reads from now on', async () => {
   const [writes, fails] = [await claimed('writes'), await claimed('fails')]
@@ -185,7 +185,7 @@ test('after a push, a run claimed before it saves nothing, and an action finds w
   expect(readFileSync(join(folder, '.velloran/actions/fails.yml'), 'utf8')).toBe(FAILS)
   expect(await startAction(host, id, 'fails')).toMatchObject({ ok: true })
   expect(await runOne(host, id, 'fails', 'default')).toMatchObject({ outcome: 'ok' })
-}, 60_000)
+})
 
 /** A claimed run whose step waits without end, under another lease or another cloud; `said` answers its beats. */
 async function waitingRun({ said, ...change }: Partial<RunClaim> & { said?: CloudAnswer }) {
@@ -214,19 +214,19 @@ async function waitingRun({ said, ...change }: Partial<RunClaim> & { said?: Clou
 test('a branch that moves on stops the step, and the run is stale', async () => {
   const { result } = await waitingRun({ said: { ok: true, save: 'f'.repeat(64) } })
   expect(result).toMatchObject({ outcome: 'stale', why: 'the branch moved while the run was going' })
-}, 60_000)
+})
 
 test('a machine whose lease has passed on stops, and leaves the report to the other', async () => {
   const { result, reports } = await waitingRun({ said: { ok: false, code: 'lease_gone', error: 'gone' } })
   expect(result).toMatchObject({ outcome: 'failed', why: expect.stringContaining('another machine has it now') })
   expect(reports).toEqual([])
-}, 60_000)
+})
 
 test('a step that never ends is stopped in time for the report', async () => {
   const { result, reports } = await waitingRun({ expires_at: Date.now() / 1000 + 30 + 8 })
   expect(result).toMatchObject({ outcome: 'failed', why: 'it ran past its 60 minute timeout and was stopped' })
   expect(reports).toMatchObject([{ outcome: 'failed', log: expect.stringContaining('$ echo $$ > pid') }])
-}, 60_000)
+})
 
 test('a save of very many files, and very much output, still run and are told', async () => {
   writeAt(join(root, '.velloran/actions/loud.yml'), LOUD)
@@ -239,7 +239,7 @@ test('a save of very many files, and very much output, still run and are told', 
   const log = kept.ok ? kept.log : kept.error
   expect(log).toMatch(/QUARN_CHANGED names the first \d{4} of 300\d changed files/)
   expect(log).toMatch(/the middle of this log was not kept.*\nx+\nlast\n$/)
-}, 120_000)
+})
 
 test('names from the cloud that must not form a folder, or would steer the steps, run nothing and delete nothing', async () => {
   const kept = join(host.dataDir(), 'runner', 'kept.txt')
@@ -254,4 +254,4 @@ test('names from the cloud that must not form a folder, or would steer the steps
   const steered = await runClaimed(host, id, { ...claim, secrets: { BASH_ENV: 'src/a.txt' } }, { finish })
   expect(steered).toMatchObject({ outcome: 'failed', why: expect.stringContaining('the secret BASH_ENV') })
   expect(readFileSync(kept, 'utf8')).toBe('mine')
-}, 60_000)
+})

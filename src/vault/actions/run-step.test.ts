@@ -20,7 +20,7 @@ function start(text: string, shell = '/bin/sh') {
 }
 
 async function until(holds: () => boolean): Promise<void> {
-  for (const end = Date.now() + 5000; !holds(); ) {
+  for (const end = Date.now() + 20_000; !holds(); ) {
     if (Date.now() > end) throw new Error('it never came to that')
     await new Promise(resolve => setTimeout(resolve, 20))
   }

@@ -25,7 +25,7 @@ beforeAll(async () => {
   become(ann)
   startVault()
   ;({ id, folder: root } = await hostedProject(cloud, ann, 'plans', { 'a.txt': 'a' }))
-}, 60_000)
+})
 afterAll(resetForTests)
 
 const held = () => JSON.parse(readFileSync(join(vaultHost().userDataDir(), 'runner', 'held.json'), 'utf8'))
@@ -52,7 +52,7 @@ test("a machine becomes a runner only with its person's yes, which is asked for 
   expect(again.loop).toBe(started.loop)
   expect(asks).toHaveLength(2)
   expect(held()).toEqual({ v: 1, places: [{ project: id }] })
-}, 60_000)
+})
 
 test('a held place is taken up at the next start, until it is switched off', async () => {
   resetForTests()
@@ -65,7 +65,7 @@ test('a held place is taken up at the next start, until it is switched off', asy
   expect(await runnerStop({ project: id })).toMatchObject({ ok: true, stopped: true })
   expect(await runnerStatus({ project: id })).toMatchObject({ here: false, listening: false })
   expect(held()).toEqual({ v: 1, places: [] })
-}, 60_000)
+})
 
 test('a machine that serves a team runs the actions of all its projects, until it is taken off the list', async () => {
   const team = cloud.team('Works', 'ann@example.com:owner')
@@ -81,13 +81,13 @@ test('a machine that serves a team runs the actions of all its projects, until i
   const { loop } = await runnerStart({ team }, { hold: true })
   expect(asks).toMatchObject([{ kind: 'team', place: 'Works' }])
   const ran = () => loop!.ran.map(({ action, outcome }) => `${action} ${outcome}`)
-  await expect.poll(ran, { timeout: 20_000 }).toEqual(['hi ok'])
+  await expect.poll(ran).toEqual(['hi ok'])
   expect(await projectActionStart(late.id, 'hi')).toMatchObject({ ok: true })
-  await expect.poll(ran, { timeout: 20_000 }).toEqual(['hi ok', 'hi ok'])
+  await expect.poll(ran).toEqual(['hi ok', 'hi ok'])
   // An answer without the list does not switch it off.
   await cloud.rule({ method: 'GET', path: '/api/runners', status: 200, times: 1 })
   expect(await projectActionStart(late.id, 'hi')).toMatchObject({ ok: true })
-  await expect.poll(ran, { timeout: 20_000 }).toEqual(['hi ok', 'hi ok', 'hi ok'])
+  await expect.poll(ran).toEqual(['hi ok', 'hi ok', 'hi ok'])
 
   // Somebody takes the machine off the team's list on the website.
   const body = { team, machine: runnerMachine().id }
@@ -96,7 +96,7 @@ test('a machine that serves a team runs the actions of all its projects, until i
   await loop!.closed
   expect(await runnerStatus({ team })).toMatchObject({ here: false, listening: false })
   expect(held()).toEqual({ v: 1, places: [] })
-}, 60_000)
+})
 
 test.each([{ team: 'a b' }, { team: 'x'.repeat(129) }, { project: '/nowhere' }, { project: 'A'.repeat(32) }, {}])(
   '%j is no place',

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { engineCopy, vaultToken } from '../../../test/support/engine.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
@@ -18,7 +18,6 @@ import { bundleCreate } from './bundle-create.ts'
 import { bundleListHeads, bundleVerify } from './bundle-verify.ts'
 import { publishToHosted } from './publish-hosted.ts'
 
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 240_000 })
 process.env.VELLORAN_MIN_FREE_BYTES = '0'
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')

@@ -1,4 +1,5 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -150,7 +151,7 @@ test('a project is published anew with its history set aside, and goes on being 
   expect(readPartials()).toMatchObject([{ path: join(anew.archivedHistory!, 'velloran-set-aside/a1-b2') }])
   expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
   // As if the last one had been cut short after it had set the history aside.
-  rmSync(join(folder, '.quarn'), { recursive: true })
+  await rm(join(folder, '.quarn'), { recursive: true, maxRetries: 10 })
   process.env.VELLORAN_TOKEN = ''
   expect(await republishFresh(folder)).toMatchObject({ ok: false, error: 'sign in first', archivedHistory: null })
   expect(repoIdOf(folder)).toEqual(expect.any(String))

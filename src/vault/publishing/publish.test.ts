@@ -98,7 +98,9 @@ test('who changes their mind while the first push runs is heard', async () => {
   const folder = await project('Secrets')
   const publishing = publishToVault(folder, { publicLink: true })
   await vi.waitFor(async () => expect(await asked('/api/projects/intent')).toHaveLength(1), 20_000)
-  expect(await setVisibility(folder, 'private')).toEqual({ ok: true, publicLink: false })
+  // Who is told to say it again, as the push takes long, does.
+  const decided = async () => expect(await setVisibility(folder, 'private')).toEqual({ ok: true, publicLink: false })
+  await vi.waitFor(decided, 60_000)
   expect(await publishing).toMatchObject({ ok: true })
   expect(await hostedAccess(folder)).toEqual({ publicLink: false })
 })

@@ -25,32 +25,28 @@ async function taggedSaves(copy: SharedCopy, saves: Map<string, string>): Promis
 test.each([
   ['at once', {}],
   ['later', { pushes: { times: 1, whenBehind: 'later' }, landAfterMs: 500 }],
-])(
-  'sticky words land on the save they were made for when its push is merged %s',
-  async (_, switches) => {
-    const copies = await teamProject(cloud, 'Words', { 'a.txt': 'a\n', 'b.txt': 'b\n' }, 'Ann', 'Bob')
-    const [ann, bob] = copies as [SharedCopy, SharedCopy]
-    const saves = new Map<string, string>()
-    const save = async (copy: SharedCopy, path: string) => {
-      copy.write(path, `by ${copy.name}\n`)
-      expect(await copy.does(root => saveNow(root, copy.name))).toMatchObject({ ok: true, saved: true })
-      saves.set((await copy.does(readPositionNow))!.revision, copy.name)
-    }
-    expect(bob.does(root => projectStickyTags(root, { words: ['By Bob'], parents: ['who'] }))).toMatchObject({
-      sticky: [{ word: 'by bob', parents: ['who'] }],
-    })
-    await save(ann, 'a.txt')
-    expect(await ann.does(pushNow)).toMatchObject({ ok: true })
-    await save(bob, 'b.txt')
-    await cloud.switches(switches)
-    expect(await bob.does(pushNow)).toMatchObject({ ok: true })
-    await cloud.clear()
-    expect(saveTagsWait(bob.root)).toBe(false)
-    expect(await taggedSaves(ann, saves)).toEqual([['Bob', []]])
-    expect(readCopy(ann.root)!.saves[0]!.parented).toMatchObject([{ parents: ['who'], tags: ['by bob'] }])
-  },
-  60_000,
-)
+])('sticky words land on the save they were made for when its push is merged %s', async (_, switches) => {
+  const copies = await teamProject(cloud, 'Words', { 'a.txt': 'a\n', 'b.txt': 'b\n' }, 'Ann', 'Bob')
+  const [ann, bob] = copies as [SharedCopy, SharedCopy]
+  const saves = new Map<string, string>()
+  const save = async (copy: SharedCopy, path: string) => {
+    copy.write(path, `by ${copy.name}\n`)
+    expect(await copy.does(root => saveNow(root, copy.name))).toMatchObject({ ok: true, saved: true })
+    saves.set((await copy.does(readPositionNow))!.revision, copy.name)
+  }
+  expect(bob.does(root => projectStickyTags(root, { words: ['By Bob'], parents: ['who'] }))).toMatchObject({
+    sticky: [{ word: 'by bob', parents: ['who'] }],
+  })
+  await save(ann, 'a.txt')
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await save(bob, 'b.txt')
+  await cloud.switches(switches)
+  expect(await bob.does(pushNow)).toMatchObject({ ok: true })
+  await cloud.clear()
+  expect(saveTagsWait(bob.root)).toBe(false)
+  expect(await taggedSaves(ann, saves)).toEqual([['Bob', []]])
+  expect(readCopy(ann.root)!.saves[0]!.parented).toMatchObject([{ parents: ['who'], tags: ['by bob'] }])
+})
 
 test('sticky words that a busy vault did not take go with the next push', async () => {
   const [ann] = (await teamProject(cloud, 'Busy', { 'a.txt': 'a\n' }, 'Ann')) as [SharedCopy]
@@ -62,4 +58,4 @@ test('sticky words that a busy vault did not take go with the next push', async 
     expect(await ann.does(pushNow)).toMatchObject({ ok: true })
     expect(saveTagsWait(ann.root)).toBe(isWaiting)
   }
-}, 60_000)
+})

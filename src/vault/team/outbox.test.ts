@@ -148,4 +148,4 @@ test('eight processes post while the cloud comes and goes and some are killed: e
     const own = landed.filter(text => text.startsWith(`writer${index} `)).map(text => Number(text.split(' ')[1]))
     expect(own).toEqual([...own].sort((a, b) => a - b))
   }
-}, 120_000)
+})

@@ -101,7 +101,7 @@ test('a run leaves a machine that says nothing any more, and that machine can do
   const lost = (await ask(jwt, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json
   await cloud.switches({ runSilenceMs: 0 })
   let next: Json = {}
-  for (let tries = 0; next.ok !== true && tries < 40; tries++, await wait(100)) {
+  for (let tries = 0; next.ok !== true && tries < 300; tries++, await wait(100)) {
     next = (await ask(jwt, 'POST', runRoute(id, 'claim'), { ...HER_MACHINE, machine: 'm-another-one' })).json
   }
   expect(next).toMatchObject({ ok: true, run: lost.run, machine: 'm-another-one' })

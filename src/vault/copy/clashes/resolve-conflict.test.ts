@@ -66,7 +66,7 @@ test('a clash that cannot be kept side by side waits until a person ends it', as
   bob.write(FILE, `${bob.read(FILE)}half done\n`)
   expect(await settled('theirs')).toEqual(['ann 3\n', 'ann 3\n'])
   expect(bob.read('notes: today~kept.md')).toMatch(/half done/)
-}, 300_000)
+})
 
 test('a merge can be undone, and comes again with the next push', async () => {
   await clash('ann 4\n', 'bob 4\n')
@@ -77,7 +77,7 @@ test('a merge can be undone, and comes again with the next push', async () => {
   expect(await bob.does(abortMerge)).toEqual({ ok: true })
   expect(await bob.does(pushNow)).toMatchObject({ outcome: 'conflict' })
   expect(await settled('mine')).toEqual(['bob 4\n', 'bob 4\n'])
-}, 300_000)
+})
 
 test('a merge in a folder of this computer alone needs no vault to end, or to be undone', async () => {
   const copy = realCopy(ann, 'alone')

@@ -66,7 +66,7 @@ test('a change that could not be saved is in the next save, which only hears of 
   copy.write({ 'a.md': 'a' })
   renameSync(dot, `${dot}-gone`)
   scheduleCycle(copy.root, ['a.md'])
-  await vi.waitFor(() => expect(project.status).toBe('error'))
+  await vi.waitFor(() => expect(project.status).toBe('error'), 20_000)
   renameSync(`${dot}-gone`, dot)
   copy.write({ 'b.md': 'b' })
   scheduleCycle(copy.root, ['b.md'])

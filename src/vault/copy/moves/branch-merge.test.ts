@@ -44,13 +44,13 @@ test('a branch merges into the one the copy is on; both go to the vault first', 
   expect([ann.read('a.txt'), ann.read('b.txt')]).toEqual(['clean\n', 'main\n'])
   expect(await mergeBranch(ann.root, 'main')).toEqual({ ok: false, error: 'main is the version this copy is on' })
   expect(await mergeBranch(ann.root, '--help')).toEqual({ ok: false, error: 'no version called --help' })
-}, 300_000)
+})
 
 test('a merge that the engine cannot make is not told as made', async () => {
   await apart('blocked', { 'new/x.txt': 'there\n' }, { new: 'here\n' })
   const error = expect.stringContaining('new is a file on one side and a folder on the other')
   expect(await mergeBranch(ann.root, 'blocked')).toEqual({ ok: false, target: 'main', error })
-}, 300_000)
+})
 
 test("a clash keeps this branch's version at the path, and the other's aside", async () => {
   await apart('clash', { 'a.txt': 'there\n' }, { 'a.txt': 'here\n' })
@@ -61,7 +61,7 @@ test("a clash keeps this branch's version at the path, and the other's aside", a
   })
   const [clash] = superpositionsOf(ann.root).open
   expect([ann.read('a.txt'), ann.read(clash!.versions[0]!.at!)]).toEqual(['here\n', 'there\n'])
-}, 300_000)
+})
 
 test('a clash that cannot be kept so waits for the person, who may take the other side', async () => {
   await apart('waits', { [UNSAFE]: 'there\n' }, { [UNSAFE]: 'here\n' })
@@ -74,7 +74,7 @@ test('a clash that cannot be kept so waits for the person, who may take the othe
   expect(runtimeOf(ann.root)).toMatchObject({ status: 'conflict', busy: false })
   expect(await resolveConflict(ann.root, 'theirs')).toEqual({ ok: true })
   expect(ann.read(UNSAFE)).toBe('there\n')
-}, 300_000)
+})
 
 test('a branch whose parents have saves that the vault lacks is pushed after them', async () => {
   ann.write('a.txt', 'not sent\n')
@@ -88,4 +88,4 @@ test('a branch whose parents have saves that the vault lacks is pushed after the
   expect(await tipsOnVault(ann.root, ['main'])).toBe(false)
   expect(await pushNow(ann.root)).toMatchObject({ ok: true, outcome: 'sent' })
   expect(await tipsOnVault(ann.root, ['main', 'child', 'grandchild'])).toBe(true)
-}, 300_000)
+})
