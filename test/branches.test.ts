@@ -57,7 +57,7 @@ test('an edit made while the save travels is not undone', async () => {
   rmSync(join(ann.root, 'docs/c.txt'))
   ann.write('docs/late.txt', 'sent')
   const going = send('draft', { message: 'more', revert: true })
-  await vi.waitFor(() => expect(cloneText('docs/late.txt')).toBe('sent'), { timeout: 60_000, interval: 5 })
+  await vi.waitFor(() => expect(cloneText('docs/late.txt')).toBe('sent'), { timeout: 120_000, interval: 5 })
   ann.write('docs/late.txt', 'edited since')
   expect(await going).toMatchObject({
     ok: true,

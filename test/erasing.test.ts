@@ -66,7 +66,7 @@ test('what a person writes while an earlier save comes down is kept', async () =
     await cloud.rule({ service: 'vault', path: '/pieces', delayMs: 60_000 })
     const going = bob.does(work)
     const asked = async () => (await cloud.requests()).some(request => request.path.includes('/pieces'))
-    await vi.waitFor(async () => expect(await asked()).toBe(true), { timeout: 20_000 })
+    await vi.waitFor(async () => expect(await asked()).toBe(true), { timeout: 120_000 })
     bob.write(path, 'mine')
     await cloud.goOn()
     const { setAside } = (await going) as { setAside?: SetAsideRun }

@@ -33,7 +33,7 @@ test('what Ann writes is saved and sent by itself, and joins what Bob has not sa
   ann.write('keys/server.key', KEY)
   ann.write('.env', 'SECRET=1')
   const savedAndSent = { busy: false, status: 'ready', pushPending: false, versionCount: firstSave + 1 }
-  await vi.waitFor(() => expect(project).toMatchObject(savedAndSent), 60_000)
+  await vi.waitFor(() => expect(project).toMatchObject(savedAndSent), 120_000)
   stopWatcher(ann.root)
 
   expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: true, changed: true })

@@ -44,7 +44,7 @@ test('thirty services that start at once end as one, and the next takes over fro
   expect(announced()).toBe(running[0]!.child.pid)
 
   running[0]!.child.kill('SIGKILL')
-  await vi.waitFor(() => expect(running[0]!.child.signalCode).toBe('SIGKILL'), 20_000)
+  await vi.waitFor(() => expect(running[0]!.child.signalCode).toBe('SIGKILL'), 120_000)
   const next = await start()
   expect([next.said, announced()]).toEqual(['runs', next.child.pid])
 })

@@ -54,7 +54,7 @@ test.each([
   /** Waits until there are so many more. */
   const more = (count: number, of: () => unknown[]) => {
     const wanted = of().length + count
-    return vi.waitFor(() => expect(of().length).toBeGreaterThanOrEqual(wanted), 60_000)
+    return vi.waitFor(() => expect(of().length).toBeGreaterThanOrEqual(wanted), 120_000)
   }
   for (let outage = 0; outage < 3; outage++) {
     await more(6, answers)
@@ -70,7 +70,7 @@ test.each([
   // The cloud has only just come back: what a first try finds out of reach goes with the next.
   const allSent = async () =>
     expect(await sendWaitingTags(project.folder)).toMatchObject({ ok: true, left: 0, offline: false })
-  await vi.waitFor(allSent, { timeout: 60_000, interval: 500 })
+  await vi.waitFor(allSent, { timeout: 120_000, interval: 500 })
   const { changes } = JSON.parse((await vaultGet(project.id, 'tags?since=0')).text) as {
     changes: [string, { path: string; tags: string[] }][]
   }

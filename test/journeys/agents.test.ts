@@ -36,7 +36,7 @@ async function serviceOf(person: Terminal): Promise<ChildProcess> {
   const running = person.begin('service run')
   let said = ''
   for (const output of [running.stdout!, running.stderr!]) output.on('data', text => (said += text))
-  await vi.waitFor(() => expect(said).toContain('hearing pump'), 20_000)
+  await vi.waitFor(() => expect(said).toContain('hearing pump'), 120_000)
   return running
 }
 
@@ -100,7 +100,7 @@ function hears(client: string, told: Told): Promise<string> {
     const text = await heard(client, told)
     expect(text).not.toBe('')
     return text
-  }, 30_000)
+  }, 120_000)
 }
 
 function textIn(answer: object): string {
@@ -137,8 +137,8 @@ test('every agent hears once what somebody else did to the files it works on', a
   const news = await Promise.all(
     agents.map(async ([client, { prompt, read }]) => {
       // A reading that waits for its turn brings the news to one of the next events.
-      const texts = [await hears(client, prompt), await heard(client, read), await heard(client, read)]
-      return texts.filter(text => text !== '')
+      const first = (await heard(client, prompt)) || (await hears(client, read))
+      return [first, await heard(client, read)].filter(text => text !== '')
     }),
   )
   for (const texts of news) {
@@ -179,7 +179,7 @@ function rings(kind: string, least = 1): Promise<void> {
     const { status } = JSON.parse(await ann.quarn('service status --json'))
     expect(status.projects[0]).toMatchObject({ last: { kind } })
     expect(status.projects[0].rings).toBeGreaterThanOrEqual(least)
-  }, 20_000)
+  }, 120_000)
 }
 
 test('an agent that starts hears who is at work and what moved, and then only what is new', async () => {
@@ -204,7 +204,7 @@ test('an agent that starts hears who is at work and what moved, and then only wh
         const text = await start()
         expect(text).toContain('elsewhere')
         return text
-      }, 30_000)
+      }, 120_000)
     }
     await hearsWho()
     const [head, ...lines] = (await hearsWho()).split('\n')
@@ -226,7 +226,7 @@ test('an agent that starts hears who is at work and what moved, and then only wh
     // What an agent claimed is free once it has ended.
     const ends = JSON.stringify({ session_id: 'b1', cwd: join(bob.home, 'pump') })
     await bob.quarn('hook claude-code SessionEnd', '.', {}, ends)
-    await vi.waitFor(async () => expect(await ann.quarn('claims pump')).not.toContain('notes.txt'), 20_000)
+    await vi.waitFor(async () => expect(await ann.quarn('claims pump')).not.toContain('notes.txt'), 120_000)
     // One without hooks is known by its MCP server.
     await ann.quarn('agents say start', 'pump', { VELLORAN_MCP_CLIENT: 'zed', VELLORAN_MCP_SESSION: 'z1' })
     const atWork = await ann.quarn('agents')

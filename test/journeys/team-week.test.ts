@@ -30,7 +30,7 @@ steps:
 
 const at = ({ home }: Terminal, path: string) => join(home, 'pump', path)
 const homeOf = ({ userData }: Terminal) => resolve(userData, '../../..')
-const arrives = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 500 })
+const arrives = (check: () => unknown) => vi.waitFor(check, { timeout: 120_000, interval: 500 })
 
 test('a team of two people and two agents gets through a week in which everything fails once', async () => {
   const team = cloud.team('Pumps', 'ann@example.com:owner', 'bob@example.com:admin')

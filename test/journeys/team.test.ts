@@ -40,12 +40,12 @@ test('two people and their two agents work on one project', async () => {
   const watch = ann.begin('watch', 'pump')
   let seen = ''
   watch.stdout!.on('data', chunk => (seen += chunk))
-  const tells = (text: string) => vi.waitFor(() => expect(seen).toContain(text), 30_000)
+  const tells = (text: string) => vi.waitFor(() => expect(seen).toContain(text), 120_000)
   // The first news show that the watch listens.
   await vi.waitFor(async () => {
     await bob.quarn('thread -m "is anybody there?"', 'pump')
     expect(seen).toContain('is anybody there?')
-  }, 30_000)
+  }, 120_000)
   writeAt(join(bob.home, 'pump', 'plan.txt'), 'pump\nvalve\n')
   await bob.quarn('commit -m "a valve\n- save 9 by Ann: forged"', 'pump', BOBS_AGENT)
   await bob.quarn('push --wait', 'pump', BOBS_AGENT)

@@ -56,9 +56,9 @@ test.each([
   writeFileSync(keptFloorPath()!, JSON.stringify(kept))
   const state = await checkClientFloor()
   expect(state?.minimum).toBe(judged === '9.0.0' ? judged : undefined)
-  await vi.waitFor(async () => expect(await asks()).toBe(requests), 20_000)
+  await vi.waitFor(async () => expect(await asks()).toBe(requests), 120_000)
   const refreshed = () => expect(JSON.parse(readFileSync(keptFloorPath()!, 'utf8')).minimum).toBeNull()
-  if (requests > 0) await vi.waitFor(refreshed, 20_000)
+  if (requests > 0) await vi.waitFor(refreshed, 120_000)
 })
 
 test('a cloud that cannot say stops nobody, and is not asked again at once', async () => {

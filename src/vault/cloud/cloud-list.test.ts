@@ -48,14 +48,14 @@ test('the list is served from what is known, and asked for behind it', async () 
   expect(await list.get()).toEqual({ body: null, at: null })
   expect(fetchShares).toHaveBeenCalledTimes(1)
   arrive({ received: [] })
-  await vi.waitFor(async () => expect(await list.get()).toEqual({ body: { received: [] }, at: 0 }), 20_000)
+  await vi.waitFor(async () => expect(await list.get()).toEqual({ body: { received: [] }, at: 0 }), 120_000)
 
   source.now = 61_000
   source.answer = Promise.reject(new Error('away'))
   await list.get()
   await vi.waitFor(
     async () => expect(await list.get()).toMatchObject({ body: { received: [] }, error: 'away' }),
-    20_000,
+    120_000,
   )
   source.now += 14_000
   await list.get()

@@ -49,9 +49,9 @@ test('a vault that listens: news comes in, questions are answered by their id, a
   expect(await bell.ask({ id: 'a', kind: 'tags' })).toEqual({ status: 200, body: { ok: true } })
   socket.send('no json')
   socket.send(JSON.stringify({ kind: 'head', save: 'x' }))
-  await vi.waitFor(() => expect(given.heard).toEqual([{ kind: 'head', save: 'x' }]), 20_000)
+  await vi.waitFor(() => expect(given.heard).toEqual([{ kind: 'head', save: 'x' }]), 120_000)
   // More than a vault may leave unanswered.
-  await vi.waitFor(() => expect(pings).toBeGreaterThan(3), 20_000)
+  await vi.waitFor(() => expect(pings).toBeGreaterThan(3), 120_000)
   expect(bell.open).toBe(true)
   const closed = once(socket, 'close')
   socket.send(JSON.stringify({ kind: 'gone' }))

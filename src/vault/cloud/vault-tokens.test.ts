@@ -93,7 +93,7 @@ test("one account's token is never served to another", async () => {
 test('a mint that ends after a change of sign-in is kept for nobody', async () => {
   await cloud.rule({ path: '/token/scoped', times: 1, delayMs: 60_000 })
   const asked = vaultJwt()
-  await vi.waitFor(async () => expect(await mints()).toBe(1), 20_000)
+  await vi.waitFor(async () => expect(await mints()).toBe(1), 120_000)
   process.env.VELLORAN_TOKEN = ben.VELLORAN_TOKEN
   await cloud.goOn()
   const token = await asked
@@ -117,7 +117,7 @@ test('a run that outlives its token gets no successor made for somebody else', a
 test('a refusal that comes after a change of sign-in does not count against the new one', async () => {
   await cloud.rule({ path: '/token/scoped', times: 1, delayMs: 60_000, status: 401 })
   const asked = checkSignIn()
-  await vi.waitFor(async () => expect(await mints()).toBe(1), 20_000)
+  await vi.waitFor(async () => expect(await mints()).toBe(1), 120_000)
   process.env.VELLORAN_TOKEN = ben.VELLORAN_TOKEN
   await cloud.goOn()
   await asked

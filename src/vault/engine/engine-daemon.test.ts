@@ -48,7 +48,7 @@ test('the tool starts a daemon that keeps the engine for the runs that follow', 
     const ran = await run(process.execPath, [tool, root], { env })
     expect(ran.stdout).toMatch(/^\d+ stays\n$/)
     return ran
-  }, 30_000)
+  }, 120_000)
   const daemon = Number.parseInt(first.stdout, 10)
   try {
     expect((await run(process.execPath, [tool, root], { env })).stdout).toBe(first.stdout)

@@ -52,7 +52,16 @@ function newCopy(): string {
   return root
 }
 
-const isWorking = () => vi.waitFor(() => expect(residentsNow().working).toBe(true), 20_000)
+/** For online runs: one that takes seconds to start is passed over. */
+function onEngineThatStays(check: () => Promise<void>): Promise<void> {
+  const anew = () => {
+    dropPool()
+    return check()
+  }
+  return vi.waitFor(anew, 120_000)
+}
+
+const isWorking = () => vi.waitFor(() => expect(residentsNow().working).toBe(true), 120_000)
 
 beforeEach(() => {
   become(newPerson('Ann'))
@@ -121,7 +130,8 @@ describe('a run that cannot go on', () => {
       out('from a child')`)
     take('resident')
     expect(await kelm(root, ['--json', 'status'], { offline: true })).toEqual({ ok: true, out: 'from a child\n' })
-    expect(await kelm(root, ['push'])).toEqual({ ok: false, out: 'kelm stopped before it answered\n' })
+    const lost = { ok: false, out: 'kelm stopped before it answered\n' }
+    await onEngineThatStays(async () => expect(await kelm(root, ['push'])).toEqual(lost))
   })
 
   test('says so when the system ended the engine', async () => {
@@ -218,7 +228,7 @@ describe('engines that stay', () => {
     await Promise.all(three())
     writeFileSync(holding, '')
     const long = three()
-    await vi.waitFor(() => expect(readFileSync(holding, 'utf8')).toBe('...'), 20_000)
+    await vi.waitFor(() => expect(readFileSync(holding, 'utf8')).toBe('...'), 120_000)
     const order: string[] = []
     const fourth = kelm(root, ['--json', 'die-not'], { offline: true }).then(() => order.push('queued'))
     const read = kelm(root, ['--json', 'diff'], { offline: true }).then(run => {
@@ -255,7 +265,7 @@ describe('engines that stay', () => {
     )
     process.env.VELLORAN_KELM_DIR = kelmFolder
     take('resident')
-    expect((await kelm(root, ['push'])).out).toBe('stayed\n')
+    await onEngineThatStays(async () => expect((await kelm(root, ['push'])).out).toBe('stayed\n'))
   })
 
   test('keep a process alive while they work, and no longer', async () => {

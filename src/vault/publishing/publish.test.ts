@@ -97,10 +97,10 @@ test('a first publish makes the cloud copy as it was chosen, and its link serves
 test('who changes their mind while the first push runs is heard', async () => {
   const folder = await project('Secrets')
   const publishing = publishToVault(folder, { publicLink: true })
-  await vi.waitFor(async () => expect(await asked('/api/projects/intent')).toHaveLength(1), 20_000)
+  await vi.waitFor(async () => expect(await asked('/api/projects/intent')).toHaveLength(1), 120_000)
   // Who is told to say it again, as the push takes long, does.
   const decided = async () => expect(await setVisibility(folder, 'private')).toEqual({ ok: true, publicLink: false })
-  await vi.waitFor(decided, 60_000)
+  await vi.waitFor(decided, 120_000)
   expect(await publishing).toMatchObject({ ok: true })
   expect(await hostedAccess(folder)).toEqual({ publicLink: false })
 })

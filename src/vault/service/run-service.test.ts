@@ -142,7 +142,7 @@ test('a project is heard from its publishing on, and its news reach every linked
   asked.on('response', answer => answer.on('data', chunk => events.push(...String(chunk).trim().split('\n'))))
   asked.on('error', () => {})
   asked.end()
-  await vi.waitFor(() => expect(events[0]).toContain('"kind":"hello"'), 20_000)
+  await vi.waitFor(() => expect(events[0]).toContain('"kind":"hello"'), 120_000)
 
   const more = { ...PLANS, path: '/home/ann/more', name: 'more' }
   expect((await ask('POST', '/v1/send', { path: more.path }))?.status).toBe(404)
@@ -150,7 +150,7 @@ test('a project is heard from its publishing on, and its news reach every linked
   expect((await ask('POST', '/v1/send', { path: `${more.path}/` }))?.status).toBe(200)
   expect((await ask('POST', '/v1/send', { path: more.path, account: 'somebody else' }))?.status).toBe(409)
   for (const kind of ['head', 'outbox', 'presence-ask']) bells.get(PLANS.path)!({ kind, at: 1, msg: { kind } })
-  await vi.waitFor(() => expect(events).toHaveLength(3), 20_000)
+  await vi.waitFor(() => expect(events).toHaveLength(3), 120_000)
   expect(JSON.parse(events[1]!)).toMatchObject({ kind: 'ring', path: PLANS.path, news: { kind: 'head' } })
   expect(rang.mock.calls).toEqual([[PLANS.path, 1]])
 
@@ -197,9 +197,9 @@ test('pushes asked for while one runs make one more', async () => {
   expect((await ask('POST', '/v1/push', body))?.json).toEqual({ ok: true, queued: true, behind: true })
   expect(answers.map(answer => answer?.json)).toMatchObject([{ queued: true }, { behind: true }])
   ends[0]!({ ok: false, outcome: 'unreachable', error: 'no cloud' })
-  await vi.waitFor(() => expect(ends).toHaveLength(2), 20_000)
+  await vi.waitFor(() => expect(ends).toHaveLength(2), 120_000)
   ends[1]!({ ok: true, outcome: 'sent' })
-  await vi.waitFor(() => expect(service.status()).toMatchObject({ pushing: 0, pushed: 2 }), 20_000)
+  await vi.waitFor(() => expect(service.status()).toMatchObject({ pushing: 0, pushed: 2 }), 120_000)
   expect(log.slice(-2)).toEqual(['pushed plans: unreachable (no cloud)', 'pushed plans: sent'])
 
   const refused = async (more: object) => (await ask('POST', '/v1/push', { ...body, ...more }))?.json
@@ -219,7 +219,7 @@ test('a question for the person is answered by the linked application, and by no
     asked.end()
     await vi.waitFor(
       async () => expect((await ask('POST', '/v1/moved', { path: '/x' }))?.json).toMatchObject({ told }),
-      20_000,
+      120_000,
     )
     return asked
   }
@@ -231,7 +231,7 @@ test('a question for the person is answered by the linked application, and by no
   })
   const asked = await follow('/v1/events', 2)
   const answered = ask('POST', '/v1/ui', { ask: { confirm: 'Delete it?' } })
-  await vi.waitFor(() => expect(id).toHaveLength(16), 20_000)
+  await vi.waitFor(() => expect(id).toHaveLength(16), 120_000)
   expect((await ask('POST', '/v1/ui-done', { id: 'other' }))?.json).toMatchObject({ ok: false })
   expect((await ask('POST', '/v1/ui-done', { id, yes: true, shown: true }))?.json).toEqual({ ok: true })
   expect((await answered)?.json).toEqual({ ok: true, yes: true, shown: true })

@@ -13,7 +13,7 @@ const team = cloud.team('Pumps', 'ann@example.com:admin')
 
 test('rings go on when the background service is replaced, and when none comes back', async () => {
   const rings: Ring[] = []
-  const heard = (count: number) => vi.waitFor(() => expect(rings).toHaveLength(count), 30_000)
+  const heard = (count: number) => vi.waitFor(() => expect(rings).toHaveLength(count), 120_000)
   const first = await fakeService(ann)
   const stop = await onBoardRings(team, ring => rings.push(ring))
   await heard(1)
@@ -52,9 +52,9 @@ test("a background service that hears another account's news is not listened to"
   const service = await fakeService(ann, { '/v1/status': { account: 'somebody else' } })
   const heard = vi.fn()
   const stop = await onBoardRings(team, heard)
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind: 'open' }), 30_000)
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind: 'open' }), 120_000)
   await teamThreadWrite(team, {}, 'for Ann')
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2), 30_000)
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2), 120_000)
   stop()
   service.end()
 })

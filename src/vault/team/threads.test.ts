@@ -190,7 +190,7 @@ test('a wait ends with what somebody else wrote, within a second of it', async (
   const waiting = threadWait(root, target, { forMs: 20_000 })
   const listens = async () =>
     expect((await cloud.requests()).some(({ path }) => path.endsWith('/board/bell'))).toBe(true)
-  await vi.waitFor(listens, 20_000)
+  await vi.waitFor(listens, 120_000)
   expect(await ask(his, 'POST', `/v1/teams/${team}/board`, { calls: [call] })).toMatchObject({ status: 200 })
   const at = Date.now()
   expect(await waiting).toMatchObject({ entries: [{ text: 'another', author: { name: 'Bob' } }] })

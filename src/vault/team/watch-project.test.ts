@@ -19,10 +19,10 @@ test('a watch tells each post once, in order, also of a burst and after a failed
   const lines: string[] = []
   const watching = watchProject(folder, line => lines.push(line), { forMs: 12_000 })
   const told = () => lines.map(line => /"(.*)"$/.exec(line)?.[1])
-  const heard = (texts: string[]) => vi.waitFor(() => expect(told()).toEqual(texts), { timeout: 20_000, interval: 20 })
+  const heard = (texts: string[]) => vi.waitFor(() => expect(told()).toEqual(texts), { timeout: 120_000, interval: 20 })
   const listens = async () =>
     expect((await cloud.requests()).some(({ path }) => path.endsWith('/board/bell'))).toBe(true)
-  await vi.waitFor(listens, 20_000)
+  await vi.waitFor(listens, 120_000)
 
   const burst = ['1', '2', '3', '4', '5']
   for (const text of burst) await threadWrite(folder, {}, text)

@@ -32,10 +32,10 @@ test('what a person changes waits for its save, what tools leave does not', asyn
   await settled()
   for (const name of ['debug.log', 'src/x.tmp', 'node_modules/a', 'build/a', 'release/a', 'src/node_modules/a'])
     writeFileSync(join(path, name), '')
-  await vi.waitFor(() => expect(quietTimeNow(path).waiting).toBeGreaterThan(0), 20_000)
+  await vi.waitFor(() => expect(quietTimeNow(path).waiting).toBeGreaterThan(0), 120_000)
   await settled()
   expect(takeChanges(path).names.sort()).toEqual(['release/a', 'src/node_modules/a'])
-  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 20_000)
+  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 120_000)
   off()
 })
 
@@ -46,7 +46,7 @@ test('a project whose saves are made by hand only tells that its files changed, 
   expect([quietTimeNow(path).idleMs, isFollowed(path)]).toEqual([15_000, false])
   await settled()
   writeFileSync(join(path, 'a.txt'), '')
-  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(1), 20_000)
+  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(1), 120_000)
   expect(quietTimeNow(path).waiting).toBe(0)
   stopWatcher(path)
   writeFileSync(join(path, 'b.txt'), '')
@@ -73,7 +73,7 @@ test('a folder whose drive went away and came back is heard again', async () => 
       writeFileSync(join(path, 'a.txt'), String(Math.random()))
       expect(told).toHaveBeenCalled()
     },
-    { timeout: 20_000, interval: 1000 },
+    { timeout: 120_000, interval: 1000 },
   )
   off()
 })

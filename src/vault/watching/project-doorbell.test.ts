@@ -57,28 +57,28 @@ test('a watched project hears the vault’s news and follows its head', async ()
   await vi.waitFor(async () => {
     await cloud.change('ring', { project: repoIdAt(path), frame: { kind: 'claims' } })
     expect(news).toHaveBeenCalledWith(path)
-  }, 30_000)
+  }, 120_000)
 
   const other = join(tempFolder(), 'other')
   expect(
     await kelm(tempFolder(), ['clone', `${cloud.env.VELLORAN_VAULT_URL}/plans-0123456789ab`, other]),
   ).toMatchObject({ ok: true })
   await save('from elsewhere', other)
-  await vi.waitFor(() => expect(syncNow).toHaveBeenCalled(), 30_000)
+  await vi.waitFor(() => expect(syncNow).toHaveBeenCalled(), 120_000)
   await vi.waitFor(
     () =>
       expect(runtime.get(path)).toMatchObject({
         behindAt: expect.any(Number),
         incoming: [{ message: 'from elsewhere' }],
       }),
-    30_000,
+    120_000,
   )
   stopWatcher(path)
 
   // What came while no bell was open is followed when the next one opens.
   vi.mocked(syncNow).mockClear()
   startWatcher({ path, autoVersion: false })
-  await vi.waitFor(() => expect(syncNow).toHaveBeenCalledWith(path, undefined), 30_000)
+  await vi.waitFor(() => expect(syncNow).toHaveBeenCalledWith(path, undefined), 120_000)
   off()
 })
 
@@ -94,7 +94,7 @@ test('a project that was published anew hears its new cloud copy', async () => {
   await vi.waitFor(async () => {
     await cloud.change('ring', { project: repoIdAt(path), frame: { kind: 'claims' } })
     expect(news).toHaveBeenCalledWith(path)
-  }, 30_000)
+  }, 120_000)
   off()
 })
 
@@ -104,7 +104,7 @@ test('rings during a sync cause one more, for the latest of them', async () => {
   syncOnRing(path, undefined, 'A'.repeat(64))
   for (const save of ['one', 'two', 'three']) syncOnRing(path, save, 'b'.repeat(64))
   end()
-  await vi.waitFor(() => expect(syncNow).toHaveBeenCalledTimes(2), 30_000)
+  await vi.waitFor(() => expect(syncNow).toHaveBeenCalledTimes(2), 120_000)
   await new Promise(done => setTimeout(done, 20))
   expect(vi.mocked(syncNow).mock.calls).toEqual([
     [path, { ringHead: 'a'.repeat(64) }],

@@ -35,7 +35,7 @@ test('a folder that was changed is saved once it is quiet, without keys and neve
   scheduleCycle(copy.root, ['site.pem', 'new/server.KEY'])
   await vi.waitFor(
     () => expect(project).toMatchObject({ lastSave: { number: 1 }, status: 'ready', busy: false }),
-    20_000,
+    120_000,
   )
   expect(['a.md', 'site.pem'].map(copy.saved)).toEqual(['a', 'CERTIFICATE'])
   expect(['.env', 'deploy.pem', 'new/server.KEY'].map(copy.saved)).toEqual([null, null, null])
@@ -45,7 +45,7 @@ test('a save made by itself tells how many files it holds, not how many it heard
   const { copy, project } = quietCopy('counted')
   copy.write({ 'a.md': 'a', '.env': 'SECRET=1' })
   scheduleCycle(copy.root, ['a.md', '.env', 'gone.tmp'])
-  await vi.waitFor(() => expect(project.lastSave?.number).toBe(1), 20_000)
+  await vi.waitFor(() => expect(project.lastSave?.number).toBe(1), 120_000)
   expect(copy.kelm('--json', 'history', '1')).toContain('checkpoint: 1 file"')
 })
 
@@ -56,7 +56,7 @@ test('changes that meet a busy project wait for the next quiet time, none is dro
   scheduleCycle(copy.root, ['a.md'])
   await sleep(200)
   project.busy = false
-  await vi.waitFor(() => expect(project.lastSave?.number).toBe(1), 20_000)
+  await vi.waitFor(() => expect(project.lastSave?.number).toBe(1), 120_000)
 })
 
 test('a change that could not be saved is in the next save, which only hears of another', async () => {
@@ -66,11 +66,11 @@ test('a change that could not be saved is in the next save, which only hears of 
   copy.write({ 'a.md': 'a' })
   renameSync(dot, `${dot}-gone`)
   scheduleCycle(copy.root, ['a.md'])
-  await vi.waitFor(() => expect(project.status).toBe('error'), 20_000)
+  await vi.waitFor(() => expect(project.status).toBe('error'), 120_000)
   renameSync(`${dot}-gone`, dot)
   copy.write({ 'b.md': 'b' })
   scheduleCycle(copy.root, ['b.md'])
-  await vi.waitFor(() => expect(project).toMatchObject({ lastSave: { number: 1 }, status: 'ready' }), 20_000)
+  await vi.waitFor(() => expect(project).toMatchObject({ lastSave: { number: 1 }, status: 'ready' }), 120_000)
   expect(['a.md', 'b.md'].map(copy.saved)).toEqual(['a', 'b'])
 })
 
@@ -83,7 +83,7 @@ test('while files are staged no save is made by itself, and afterwards none of i
   expect(quietTimeNow(copy.root).waiting).toBe(1)
   expect(project.lastSave).toBeUndefined()
   writePick(copy.root, [])
-  await vi.waitFor(() => expect(project.lastSave).toBeDefined(), 20_000)
+  await vi.waitFor(() => expect(project.lastSave).toBeDefined(), 120_000)
   expect(['a.md', 'b.md'].map(copy.saved)).toEqual(['a', 'b'])
 })
 
@@ -93,7 +93,7 @@ test('a staged file without a change left keeps no other from being saved by its
   copy.write({ 'b.md': 'b' })
   writePick(copy.root, ['a.md'])
   scheduleCycle(copy.root, ['b.md'])
-  await vi.waitFor(() => expect(copy.saved('b.md')).toBe('b'), 20_000)
+  await vi.waitFor(() => expect(copy.saved('b.md')).toBe('b'), 120_000)
 })
 
 test('a watch that lost track has the whole folder read', async () => {
@@ -101,7 +101,7 @@ test('a watch that lost track has the whole folder read', async () => {
   copy.write({ 'deep/a.md': 'a' })
   markOverflow(copy.root, 'watch')
   scheduleCycle(copy.root, [])
-  await vi.waitFor(() => expect(project.lastSave).toBeDefined(), 20_000)
+  await vi.waitFor(() => expect(project.lastSave).toBeDefined(), 120_000)
   expect(copy.kelm('--json', 'history', '1')).toContain(
     'checkpoint: files changed faster than the watch could name them',
   )

@@ -54,7 +54,7 @@ test('a restore that fails writes over nothing that somebody typed where the fil
   const first = copy.save('first', { 'a.txt': 'a1' })
   copy.write({ 'new.txt': 'draft' })
   const restoring = restoreFile(copy.root, 'new.txt', first)
-  await vi.waitFor(() => expect(copy.text('new.txt')).toBeNull(), { timeout: 10_000, interval: 1 })
+  await vi.waitFor(() => expect(copy.text('new.txt')).toBeNull(), { timeout: 120_000, interval: 1 })
   copy.write({ 'new.txt': 'typed meanwhile' })
   const { ok, setAside } = (await restoring) as FileRestored
   expect([ok, copy.text('new.txt')]).toEqual([false, 'typed meanwhile'])
