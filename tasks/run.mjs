@@ -2,7 +2,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -18,7 +18,7 @@ const TASKS = {
   check: async () => check(),
   test: async rest => {
     await build()
-    test(rest)
+    run(VITEST, ['run', ...rest])
   },
   bench: async rest => {
     await build()
@@ -62,22 +62,6 @@ function install() {
 async function build(names = []) {
   const { buildAll } = await import('./build.mjs')
   await buildAll(names)
-}
-
-/**
- * Where CI runs, the machine may stall for a moment under hundreds of real processes. The few files that failed then get a
- * second chance once it is quiet, and from their beginning: what a test has left behind may fail it again.
- */
-function test(rest) {
-  if (!process.env.CI) return run(VITEST, ['run', ...rest])
-  const outcome = join(HOUSE, 'dist', 'test-outcome.json')
-  process.env.VELLORAN_TEST_OUTCOME = outcome
-  rmSync(outcome, { force: true })
-  const first = spawnSync(process.execPath, [VITEST, 'run', ...rest], { cwd: HOUSE, stdio: 'inherit' })
-  const { failed } = existsSync(outcome) ? JSON.parse(readFileSync(outcome, 'utf8')) : { failed: [] }
-  if (first.status === 0 || failed.length === 0 || failed.length > 10) return ended(first)
-  console.log(`\nonce more, by themselves: ${failed.join(' ')}`)
-  run(VITEST, ['run', ...failed])
 }
 
 function check() {
