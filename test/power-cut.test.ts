@@ -61,7 +61,8 @@ test('a power cut that takes the small files of a copy loses nothing, and nothin
     expect(damage(join(ann.home, 'plans', '.quarn'), left)).toEqual(
       expect.arrayContaining(['config.toml', 'id', 'private-keys', 'velloran-swaps', 'view']),
     )
-    writeFileSync(join(ann.home, 'plans/.velloran/superposed'), left(500))
+    for (const shared of ['.velloran/superposed', '.velloran.json'])
+      writeFileSync(join(ann.home, 'plans', shared), left(99))
     // An empty list could be the person's own.
     if (left(1).length > 0) writeFileSync(join(ann.home, 'plans/.quarnignore'), left(500))
     write(ann, 'b.txt', text)
@@ -73,7 +74,10 @@ test('a power cut that takes the small files of a copy loses nothing, and nothin
     expect(['a.txt', 'b.txt', 'keys/server.pem'].map(path => read(ann, path))).toEqual(['by ann\n', text, KEY])
     expect(['a.txt', 'b.txt', 'big/c.txt'].map(path => read(bob, path))).toEqual(['by bob\n', text, 'big\n'])
     for (const name of ['keys', 'diary']) expect(readdirSync(join(bob.home, 'plans'))).not.toContain(name)
-    expect(read(bob, '.quarnignore')).toContain('diary')
+    expect([read(bob, '.quarnignore'), read(bob, '.velloran.json')]).toEqual([
+      expect.stringContaining('diary'),
+      expect.stringContaining('plans'),
+    ])
     expect(await bob.quarn('swap plans')).toContain('a.txt  kept: bob')
   }
 }, 300_000)
