@@ -8,13 +8,13 @@ import { commitPaths, stagedChanges } from '../../src/vault/index.ts'
 import { advise, answer, count, shown } from '../answers/answer.ts'
 import { callFor } from '../answers/call-for.ts'
 import { goneBackWords } from '../answers/gone-back-words.ts'
-import { nowhereWords } from '../answers/nowhere-words.ts'
 import { outsideWords } from '../answers/outside-words.ts'
 import { drawProgress } from '../answers/progress-line.ts'
 import { unheldWords } from '../answers/unheld-words.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { tellingOfClashes } from '../steps/new-clashes.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
+import { whyUnchanged } from '../steps/why-unchanged.ts'
 
 type Options = { message?: string; all?: true; yes?: true }
 
@@ -43,7 +43,7 @@ export function commit(command: Command): void {
         adviseOn(saved, asked)
         advise([
           ...(saved.code === 'not_changed'
-            ? [nowhereWords(asked.root, saved.unknown), messageHint(asked, paths, message)]
+            ? [...(await whyUnchanged(asked.root, saved.unknown)), messageHint(asked, paths, message)]
             : []),
           saved.notSent,
           saved.heldBack,

@@ -2,8 +2,8 @@ import type { Command } from 'commander'
 import type { PickChoice } from '../../src/vault/copy/saving/stage-pick.ts'
 import { stagePaths, stagePick, unstagePaths } from '../../src/vault/index.ts'
 import { type Answer, advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
-import { nowhereWords } from '../answers/nowhere-words.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { whyUnchanged } from '../steps/why-unchanged.ts'
 
 type Options = { lines?: string; blocks?: string[] }
 
@@ -12,7 +12,7 @@ export function add(command: Command): void {
     if (choice) return pick(asked.root, paths, choice, false)
     const staged = await stagePaths(asked.root, paths)
     answer(knownOnly(staged), done => `${count(done.staged, 'file')} more in the next save`)
-    advise(staged.ok ? nowhereWords(asked.root, staged.unknown) : undefined)
+    if (staged.ok) advise(await whyUnchanged(asked.root, staged.unknown))
   })
   command.addHelpText(
     'after',
@@ -25,7 +25,7 @@ export function unstage(command: Command): void {
     if (choice) return pick(asked.root, paths, choice, true)
     const unstaged = await unstagePaths(asked.root, paths)
     answer(knownOnly(unstaged), done => `${count(done.unstaged, 'file')} taken off the next save`)
-    advise(unstaged.ok ? nowhereWords(asked.root, unstaged.unknown) : undefined)
+    if (unstaged.ok) advise(await whyUnchanged(asked.root, unstaged.unknown))
   })
   command.addHelpText('after', '\nExample:\n  quarn unstage .    the next save takes every change again')
 }
