@@ -3,8 +3,10 @@ import { eventList } from '../../base/event-list.ts'
 import { tellTreeChanged } from '../engine/buses.ts'
 import { forgetHistory, type HistoryMemo, historyMemo } from '../engine/copy-memos.ts'
 import type { SaveRow } from '../engine/history-records.ts'
+import { refreshIncomingOnceFree } from '../history/incoming.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { refreshVersionCount } from '../history/version-count.ts'
+import { runtime } from '../turns/runtime.ts'
 import { watchedAt } from './service-ring.ts'
 
 const movedElsewhere = eventList<[copy: string, what: string]>()
@@ -21,6 +23,9 @@ export async function onCopyMoved(path: string, what = ''): Promise<void> {
     if (kept.size > 0) await takeNewSave(copy, kept)
   }
   void refreshVersionCount(copy).catch(() => {})
+  const { incoming = [], incomingBusy } = runtime.get(copy) ?? {}
+  // What waited on the vault may be here now.
+  if (incoming.length > 0 || incomingBusy) void refreshIncomingOnceFree(copy).catch(() => {})
   tellTreeChanged(copy)
   movedElsewhere.tell(copy, what)
 }

@@ -68,6 +68,9 @@ export async function runService(given: ServiceHost): Promise<ServiceHandle> {
     subprojectsOf: subprojects.of,
     knownSubprojectsOf: subprojects.known,
   }
+  const hearNoMoves = host.onMoved?.((path, what) => {
+    streams.tell({ kind: 'moved', path, what, pid: process.pid, at: Date.now() })
+  })
   const scan = projectScan(service, subprojects)
   const rescan = () => {
     if (!stopping) scan()
@@ -90,6 +93,7 @@ export async function runService(given: ServiceHost): Promise<ServiceHandle> {
     stopping = true
     for (const timer of timers) clearInterval(timer)
     boards.close()
+    hearNoMoves?.()
     streams.end()
     for (const { bell } of service.projects.values()) bell.close()
     service.projects.clear()

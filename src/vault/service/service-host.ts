@@ -88,6 +88,8 @@ export type ServiceHost = {
   hookKey?(): string | null
   hook?(event: HookEvent & { client: string }, context: HookContext): Promise<HookAnswer>
   moved?(path: string, what: string): void
+  /** Has this told of each copy that the service moved itself; answers what ends that. */
+  onMoved?(tell: (path: string, what: string) => void): () => void
   rang?(root: string, rings: number): void
   claim?(root: string, ticket: string, agent: { client: string; session: string }, release: boolean): Promise<unknown>
   presenceOn?(): boolean

@@ -3,6 +3,7 @@ import { serviceHooks } from '../agents/service-hooks.ts'
 import { joinServicePushing } from '../copy/transfer/await-our-push.ts'
 import { keepPieceIndex } from '../downloads/piece-index.ts'
 import { engineStamp } from '../engine/build-stamp.ts'
+import { onMovedByService } from '../engine/history-moved.ts'
 import { projectLinks } from '../projects/links.ts'
 import { setServiceIdentity } from '../projects/push-records.ts'
 import { becomeServiceProcess } from '../service-calls/service-process.ts'
@@ -41,6 +42,7 @@ function vaultSide(): Omit<ServiceHost, 'say'> {
     push: servicePush,
     stamp: engineStamp,
     moved: keepPieceIndex,
+    onMoved: onMovedByService,
     ...serviceHooks(process.argv[1] ?? null),
     claim: serviceClaim,
     async subprojectsOf(copy) {

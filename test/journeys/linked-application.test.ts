@@ -1,0 +1,46 @@
+import { join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import {
+  getProjectsState,
+  linkToService,
+  resumeProjects,
+  serviceLinkState,
+  serviceStop,
+  setAutoPush,
+  startVault,
+  stopVault,
+} from '../../src/vault/index.ts'
+import { startCloud } from '../support/cloud.ts'
+import { hostedProject } from '../support/hosted-project.ts'
+import { member, writeAt } from '../support/member.ts'
+import { HOUSE } from '../support/person.ts'
+import { atTerminal } from '../support/quarn.ts'
+
+const ARRIVES = { timeout: 60_000, interval: 200 }
+
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+const elsewhere = atTerminal('Ann-elsewhere', cloud.account('Ann').env)
+afterAll(async () => {
+  stopVault()
+  await serviceStop()
+})
+
+test('the application knows of the saves that the background service took from the vault', async () => {
+  process.env.VELLORAN_SERVICE_NO_LOGIN = '1'
+  const { folder } = await hostedProject(cloud, ann, 'plans', { 'a.txt': 'one\n' })
+  setAutoPush(folder, true)
+  startVault()
+  await resumeProjects()
+  linkToService(join(HOUSE, 'dist/quarn/program/share-cli.js'))
+  await vi.waitFor(() => expect(serviceLinkState().linked).toBe(true), ARRIVES)
+
+  await elsewhere.quarn('clone plans --into . --all')
+  writeAt(join(elsewhere.home, 'plans', 'a.txt'), 'two\n')
+  await elsewhere.quarn('commit -m two', 'plans')
+  await elsewhere.quarn('push', 'plans')
+  await vi.waitFor(async () => {
+    const { projects } = await getProjectsState()
+    expect(projects).toMatchObject([{ versionCount: 2, incoming: [] }])
+  }, ARRIVES)
+}, 120_000)
