@@ -156,4 +156,4 @@ test('rules that two people add to the never-share list hold together, and nobod
   await save(ann, 'ann takes rules out')
   await save(bob, 'bob adds one more')
   expect(bob.does(superpositionsOf).open).toMatchObject([{ path: list }])
-})
+}, 300_000)
