@@ -29,20 +29,24 @@ test('of files that clashed in one merge, only the one that somebody settled cou
       metadata: [['created-by', 'Ann']],
     })
   }
-  const open = (...paths: string[]) => {
-    const versions = [{ by: 'ben', save: 'b1', at: '.velloran/versions/one', against: 'a1' }]
-    return Object.fromEntries(paths.map(path => [path, { kept: { by: 'ann', save: 'a1' }, versions }]))
+  const clash = (against: string) => {
+    const versions = [{ by: 'ben', save: 'b1', at: '.velloran/versions/one', against }]
+    return { kept: { by: 'ann', save: against }, versions }
   }
+  const open = (...paths: string[]) => Object.fromEntries(paths.map(path => [path, clash('a1')]))
   const record = (paths: object, settled: string[] = []) => JSON.stringify({ v: 1, paths, settled })
 
   const base = save([], { 'z.txt': 'old', [RECORD]: record(open('x.txt', 'y.txt')) })
   const settled = save([base.id], { 'z.txt': 'one', [RECORD]: record(open('y.txt'), ['b1|ben']) })
-  const other = save([base.id], { 'z.txt': 'two', [RECORD]: record(open('x.txt', 'y.txt')) })
+  const other = save([base.id], {
+    'z.txt': 'two',
+    [RECORD]: record({ ...open('x.txt', 'y.txt'), 'of-a-later-merge.txt': clash('a2') }),
+  })
   for (const [mine, theirs] of [[settled, other] as const, [other, settled] as const]) {
     const merge = mergeSaves(store, mine, theirs)
     keepSideBySide(store, merge)
     const { hash } = merge.merged.edits.get(RECORD)!
     const { paths } = JSON.parse(String(readPiece(store, hash))) as { paths: object }
-    expect(Object.keys(paths).sort()).toEqual(['y.txt', 'z.txt'])
+    expect(Object.keys(paths).sort()).toEqual(['of-a-later-merge.txt', 'y.txt', 'z.txt'])
   }
 })

@@ -26,7 +26,7 @@ type ClashRecord = { v: 1; paths: Record<string, Entry>; settled?: string[] }
  * aside beside the record that names both, as every copy of the project reads it.
  */
 export function keepSideBySide(store: Store, { base, mine: kept, theirs: other, merged }: Merge): void {
-  const record = joinRecords(readRecord(store, kept), readRecord(store, other))
+  const record = joinRecords(readRecord(store, base), readRecord(store, kept), readRecord(store, other))
   const taken = (path: string) => merged.edits.get(path) !== undefined || fileAt(store, kept.files, path) !== undefined
   for (const { path, mine, theirs } of merged.clashes) {
     if (path === RECORD || (!mine && !theirs)) continue
@@ -52,8 +52,8 @@ export function keepSideBySide(store: Store, { base, mine: kept, theirs: other, 
   merged.edits.set(RECORD, recordFile(store, record, fileAt(store, kept.files, RECORD)))
 }
 
-function readRecord(store: Store, save: Save): ClashRecord {
-  const file = fileAt(store, save.files, RECORD)
+function readRecord(store: Store, save: Save | undefined): ClashRecord {
+  const file = save && fileAt(store, save.files, RECORD)
   const bytes = file && readPiece(store, file.hash)
   try {
     const record = JSON.parse(bytes?.toString() ?? '') as ClashRecord
@@ -70,23 +70,33 @@ function byPath(...entries: ClashRecord['paths'][]): ClashRecord['paths'] {
   return Object.assign(Object.create(null), ...entries)
 }
 
-function joinRecords(a: ClashRecord, b: ClashRecord): ClashRecord {
+function joinRecords(base: ClashRecord, a: ClashRecord, b: ClashRecord): ClashRecord {
   const settled = [...new Set([...(a.settled ?? []), ...(b.settled ?? [])])].slice(-500)
   const paths = byPath(b.paths, a.paths)
-  const keyOf = ({ save, by }: Version) => `${save}|${by}`
-  // Files that clashed in one merge share a key: a record that still has the file open did not settle that one.
-  const isSettled = (path: string, key: string) =>
-    [a, b].some(one => one.settled?.includes(key) && !one.paths[path]?.versions.some(version => keyOf(version) === key))
-  for (const [path, entry] of Object.entries(paths)) {
+  for (const [path, { kept }] of Object.entries(paths)) {
     const known = new Set<string>()
-    const versions = [...(a.paths[path]?.versions ?? []), ...(b.paths[path]?.versions ?? [])].filter(version => {
-      const key = `${version.save}|${version.at}|${version.by}`
-      return !isSettled(path, keyOf(version)) && !known.has(key) && known.add(key)
+    const versions = [...openStill(path, a, b, base), ...openStill(path, b, a, base)].filter(({ save, at, by }) => {
+      const key = `${save}|${at}|${by}`
+      return !known.has(key) && known.add(key)
     })
-    if (versions.length > 0) paths[path] = { kept: entry.kept, versions }
+    if (versions.length > 0) paths[path] = { kept, versions }
     else delete paths[path]
   }
   return { ...b, ...a, paths, ...(settled.length > 0 ? { settled } : {}) }
+}
+
+/**
+ * A file's versions in one record that the other did not settle. Files that clashed in one merge share a key, and so do
+ * clashes of one save in several merges: only who knew of a clash has settled it.
+ */
+function openStill(path: string, record: ClashRecord, other: ClashRecord, base: ClashRecord): Version[] {
+  const keyOf = ({ save, by }: Version) => `${save}|${by}`
+  const lists = ({ paths }: ClashRecord, version: Version) =>
+    paths[path]?.versions.some(one => keyOf(one) === keyOf(version)) === true
+  const { settled = [] } = other
+  const knew = (version: Version) => lists(base, version) || settled.some(key => key.startsWith(`${version.against}|`))
+  const isSettled = (version: Version) => settled.includes(keyOf(version)) && !lists(other, version) && knew(version)
+  return (record.paths[path]?.versions ?? []).filter(version => !isSettled(version))
 }
 
 function recordFile(store: Store, record: ClashRecord, before: FileEntry | undefined): FileEntry {
