@@ -18,7 +18,7 @@ import { killed } from './killed.ts'
 import { MOVES } from './moves.ts'
 import { type Deed, everyFile, filesHere, linesIn, pick, SECRET, type World } from './world.ts'
 
-const FILES = ['a.txt', 'b.txt', 'notes/c.md']
+const FILES = ['a.txt', 'Makefile', 'notes/c.md']
 
 const SAVING_AND_SENDING = {
   save: (_, copy) => saveNow(copy.root, 'a save'),

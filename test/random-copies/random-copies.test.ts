@@ -18,7 +18,7 @@ beforeAll(() => {
 test('whatever people do in whatever order, no text of theirs is lost', async () => {
   const seed = Number(VELLORAN_TEST_SEED)
   const people = ['Ann', 'Bob', 'Carol'].slice(0, 2 + (seed % 2))
-  const files = { '.quarnignore': '*.secret\n', 'a.txt': 'start\n', 'b.txt': 'start\n' }
+  const files = { '.quarnignore': '*.secret\n', 'a.txt': 'start\n', Makefile: 'start\n' }
   const copies = await sharedProject(cloud, 'Notes', files, ...people)
   const done = await randomCopies(copies, seed, Number(VELLORAN_TEST_STEPS))
   if (process.env.VELLORAN_TEST_SEED) console.log(`seed ${seed}: ${JSON.stringify(done)}`)
