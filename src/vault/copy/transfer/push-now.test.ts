@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { resetForTests as forgetReach } from '../../projects/reachability.ts'
 import { startVault } from '../../start.ts'
@@ -113,6 +114,16 @@ test.each([
   await save(ann, 'ann.txt')
   await cloud.switches({ pushes: { times: 3, refuse } })
   expect(await ann.does(pushNow)).toMatchObject({ ok: false, changed: false, ...outcome })
+})
+
+test('somebody whom the hub refused a moment ago, and who may push by now, pushes', async () => {
+  await save(bob, 'bob.txt')
+  await cloud.rule({ path: '/token/scoped', times: 1, status: 403, json: { ok: false } })
+  await bob.does(async root => {
+    forgetVaultJwt(repoIdAt(root))
+    expect(await vaultJwt(repoIdAt(root))).toBeNull()
+    expect(await pushNow(root)).toMatchObject({ ok: true })
+  })
 })
 
 test('edits that stand in the way of a push are named', async () => {

@@ -1,9 +1,11 @@
 import { basename } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { notOnItWords } from '../../cloud/gone-words.ts'
+import { forgetVaultJwt, mintRefused } from '../../cloud/vault-tokens.ts'
 import { UNREACHABLE, unreachablePush } from '../../cloud/vault-words.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { pushedTotals, savesAhead } from '../../engine/push-output.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { readPosition } from '../../history/position.ts'
 import { myRung, projectProtect, RUNG_KEPT_MS, type Rung } from '../../projects/access.ts'
@@ -83,6 +85,7 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
 
 /** A push that could not read the project on the vault, although it is there, is made once more after a sync. */
 async function pushOrMend(root: string, runtime: ProjectRuntime, reach: Promise<boolean>): Promise<PushResult> {
+  await hearOfAccess(root)
   const push = await pushWithMerge(root, runtime, { reach })
   if (push.ok || push.unreachable || !engineSaid(push.out, 'project unknown to the vault') || (await goneOnVault(root)))
     return push
@@ -93,6 +96,14 @@ async function pushOrMend(root: string, runtime: ProjectRuntime, reach: Promise<
   }
   await kelmTransfer(root, ['sync'])
   return pushWithMerge(root, runtime)
+}
+
+/** The hub's refusal is remembered for minutes, and somebody who was let on the project meanwhile pushes at once. */
+async function hearOfAccess(root: string): Promise<void> {
+  const repository = repoIdAt(root)
+  if (!repository || !mintRefused(repository)) return
+  const { live, rung } = await myRung(root, { timeoutMs: RUNG_MS })
+  if (live && rung) forgetVaultJwt(repository)
 }
 
 function unreachable(root: string, runtime: ProjectRuntime): PushOutcome {
