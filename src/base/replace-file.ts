@@ -1,6 +1,7 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { isDiskFull } from './disk-full.ts'
+import { flushToDiskSync } from './flush-to-disk.ts'
 import { sleepSync } from './sleep-sync.ts'
 
 export const RENAME_TRIES = 10
@@ -24,7 +25,8 @@ export function replaceFile(file: string, content: string | Uint8Array, options:
   try {
     // One left by a process that crashed may be open to others, and a link of that name would lead elsewhere.
     rmSync(temporary, { force: true })
-    writeFileSync(temporary, content, { flag: 'wx', mode, flush })
+    writeFileSync(temporary, content, { flag: 'wx', mode })
+    if (flush) flushToDiskSync(temporary)
     renameOver(temporary, file)
   } catch (error) {
     rmSync(temporary, { force: true })
@@ -41,7 +43,7 @@ export function replaceOrOverwrite(file: string, text: string, options: Replacin
     replaceFile(file, text, options)
   } catch (error) {
     if (isDiskFull(error)) throw error
-    writeFileSync(file, text, { mode: options.mode, flush: options.flush ?? true })
+    writeFileSync(file, text, { mode: options.mode })
   }
 }
 

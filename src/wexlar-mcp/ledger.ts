@@ -1,6 +1,7 @@
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { flushToDiskSync } from '../base/flush-to-disk.ts'
 import { identity } from '../install/identity.ts'
 import { readText } from '../vault/plovertack/agent-file.ts'
 import { defaultContext, type HarnessContext } from '../vault/plovertack/harness-context.ts'
@@ -92,6 +93,7 @@ function writeLedger(ledger: Ledger, context?: HarnessContext): void {
   const temporary = `${file}.${process.pid}-${Date.now()}.tmp`
   // Entries of other people's files may hold secrets, and numbers that JSON has no word for.
   const plain = (_key: string, value: unknown) => (typeof value === 'bigint' ? Number(value) : value)
-  writeFileSync(temporary, JSON.stringify(ledger, plain, 2), { mode: 0o600, flush: true })
+  writeFileSync(temporary, JSON.stringify(ledger, plain, 2), { mode: 0o600 })
+  flushToDiskSync(temporary)
   renameOver(temporary, file)
 }

@@ -15,6 +15,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, resolve } from 'node:path'
+import { flushToDiskSync } from '../../base/flush-to-disk.ts'
 import { renameOver } from '../../base/replace-file.ts'
 
 const EDIT_TRIES = 20
@@ -90,7 +91,8 @@ export function writeAtomic(path: string, text: string, options: WriteOptions = 
   // One left by a process that crashed may be open to others.
   rmSync(temporary, { force: true })
   try {
-    writeFileSync(temporary, text, { flag: 'wx', flush: true, ...(mode !== undefined && { mode }) })
+    writeFileSync(temporary, text, { flag: 'wx', ...(mode !== undefined && { mode }) })
+    flushToDiskSync(temporary)
     if (process.getuid?.() === 0) giveToOwner(temporary, landing)
     // The process's creation mask may have narrowed them.
     if (mode !== undefined) chmodSync(temporary, mode)

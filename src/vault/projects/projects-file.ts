@@ -1,5 +1,6 @@
 import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { withFileLock } from '../../base/file-lock.ts'
+import { flushToDiskSync } from '../../base/flush-to-disk.ts'
 import { RENAME_TRIES, renameOver, replaceFile } from '../../base/replace-file.ts'
 import { sleepSync } from '../../base/sleep-sync.ts'
 import { pathKey } from '../../install/path-key.ts'
@@ -157,7 +158,8 @@ function writeProjectsFile(text: string): ProjectsSaved {
   const temporary = `${file}.${process.pid}.tmp`
   try {
     // On the disk before it takes the old one's place: a power cut must not leave an empty registry.
-    writeFileSync(temporary, text, { flush: true })
+    writeFileSync(temporary, text)
+    flushToDiskSync(temporary)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
