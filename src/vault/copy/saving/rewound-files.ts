@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
@@ -46,6 +47,8 @@ function copyAside(root: string, rel: string, kept: string): RewoundFile[] {
   if (!there) return [{ rel, kept: null }]
   if (!there.isFile()) return []
   copyFileSync(join(root, rel), kept)
+  // Until it is put back it may be the only copy of an edit.
+  flushToDiskSync(kept)
   return [{ rel, kept }]
 }
 
