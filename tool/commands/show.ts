@@ -1,7 +1,10 @@
-import { createReadStream, createWriteStream } from 'node:fs'
+import { chmodSync, copyFileSync, createReadStream, createWriteStream, realpathSync, rmSync, statSync } from 'node:fs'
+import { resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { Command } from 'commander'
+import { isDiskFull } from '../../src/base/disk-full.ts'
 import { visibleText } from '../../src/base/plain-text.ts'
+import { renameOver } from '../../src/base/replace-file.ts'
 import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 import { nameAt } from '../../src/vault/history/name-at.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
@@ -36,8 +39,7 @@ export function show(command: Command): void {
           if (folder.ok && folder.files.length > 0) return tellFiles(folder)
         }
         if (!file.ok || output || command.opts<{ json?: true }>().json) {
-          // Copying would delete a device or a pipe that takes no copy.
-          if (file.ok && output) await pipeline(createReadStream(file.path), createWriteStream(output))
+          if (file.ok && output) await writeTo(resolve(output), file.path)
           answer(
             file.ok ? file : { ...file, error: await whyNot(root, file.error, path, save) },
             () => `${shown(path)} as of ${save.slice(0, 12)}: ${shown(output ?? '')}`,
@@ -47,6 +49,28 @@ export function show(command: Command): void {
         else await pipeline(createReadStream(file.path), process.stdout, end)
       })
     })
+}
+
+/**
+ * What lay there stays until the new text is whole, also where the disk has no room for it. A device or a pipe takes the
+ * text itself: a file copied onto one that refuses it would delete it.
+ */
+async function writeTo(output: string, from: string): Promise<void> {
+  const inPlace = () => pipeline(createReadStream(from), createWriteStream(output))
+  const there = statSync(output, { throwIfNoEntry: false })
+  if (there && !there.isFile()) return inPlace()
+  const place = there ? realpathSync(output) : output
+  const temporary = `${place}.${process.pid}.tmp`
+  try {
+    copyFileSync(from, temporary)
+    if (there) chmodSync(temporary, there.mode)
+    renameOver(temporary, place)
+  } catch (error) {
+    if (isDiskFull(error)) throw error
+    await inPlace()
+  } finally {
+    rmSync(temporary, { force: true })
+  }
 }
 
 async function whyNot(root: string, error: string, path: string, save: string): Promise<string> {
