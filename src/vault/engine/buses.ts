@@ -99,7 +99,12 @@ export function onTreeChanged(watcher: (root: string) => void): Unsubscribe {
 /** A project's files changed. Watchers hear of it once it has been quiet for 400 ms. */
 export function tellTreeChanged(root: string): void {
   forgetWalk(resolve(root))
-  clearTimeout(settling.get(root))
+  const waiting = settling.get(root)
+  if (waiting) {
+    // There may be thousands of changes in a moment.
+    waiting.refresh()
+    return
+  }
   const timer = setTimeout(() => {
     settling.delete(root)
     trees.tell(root)

@@ -73,8 +73,9 @@ export function watchFolders(top: string, skip: SkipTest, onChange: OnTreeChange
 
   /** What befalls the folder itself comes under its own name, as if it were in itself; the folder above tells it, too. */
   function isOwnEvent(folder: Folder, event: string, name: string): boolean {
+    if (name !== basename(folder.path || top)) return false
     const place = join(top, folder.path)
-    return name === basename(place) && !foundAt(event === 'rename' ? place : join(place, name))
+    return !foundAt(event === 'rename' ? place : join(place, name))
   }
 
   function lost(error: Error): void {
