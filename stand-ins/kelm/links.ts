@@ -2,7 +2,7 @@ import { fact, setFact } from '../store/database.ts'
 import { takeRecords } from '../store/exchange.ts'
 import { compareLists, EMPTY_LIST, type FileEntry, fileAt, filesBelow, folderAt } from '../store/file-lists.ts'
 import { missingPieces } from '../store/piece-transfer.ts'
-import { type Link, needSave } from '../store/saves.ts'
+import { type Link, needSave, saveByNumber } from '../store/saves.ts'
 import type { Learnt } from '../store/vault-asks.ts'
 import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
 import { contentRules, inView, isInView, viewRules, viewText } from './content-rules.ts'
@@ -189,19 +189,23 @@ function isClosed(error: unknown): boolean {
   return error instanceof VaultRefused && ['no_access', 'unknown', 'deleted', 'taken_down'].includes(error.why.kind)
 }
 
-async function linkedSave(
+/** The save that a link brings, in case of a pin the one that a person named; none of a project that is closed to the run. */
+export async function linkedSave(
   copy: Copy,
   vault: Connection,
   link: Link,
-  known: string | undefined,
+  known?: string,
 ): Promise<string | undefined> {
-  const wanted = link.pin === undefined ? { branches: [link.branch] } : { saves: [link.pin] }
+  const number = /^\d{1,15}$/.test(link.pin ?? '') ? Number(link.pin) : undefined
+  const byId = link.pin !== undefined && number === undefined
+  const wanted = byId ? { saves: [link.pin!] } : { branches: [link.branch] }
   try {
     const answers = askVault(vault, 'learn', { repository: link.project, ...wanted, have: known ? [known] : [] })
     const learnt = answerIn<Learnt>(await answers.next())
     await takeRecords(copy.store, answers)
-    const found =
-      link.pin === undefined ? learnt.branches.find(one => one.name === link.branch)?.latest : learnt.saves[0]
+    const newest = learnt.branches.find(one => one.name === link.branch)?.latest
+    const numbered = number === undefined ? newest : saveByNumber(copy.store, newest, number)?.id
+    const found = byId ? learnt.saves[0] : numbered
     if (found === undefined)
       throw new NothingThere(`the linked project has no ${link.pin ? `save ${link.pin}` : 'saves'}`)
     return found

@@ -453,6 +453,9 @@ test('a linked folder comes back with its branch, and a renamed one keeps nobody
   const synced = await mine.online(token, 'sync')
   expect([synced.status, mine.read('vendor/a.c')]).toEqual([0, 'a'])
   expect(synced.out).toContain('vendor stays as it is: the linked project has no folder /lib')
+  // An earlier save of it has the folder still.
+  expect((await mine.online(token, 'link', 'add', 'first', library.id, '/lib', '--pin', '1')).status).toBe(0)
+  expect(mine.names('first')).toEqual(['a.c'])
 })
 
 test('erased content leaves the stores, and comes back only when it is named', async () => {

@@ -25,7 +25,7 @@ const ACTIONS: Record<string, Work> = {
     const refusal = webLinkRefusal(target)
     if (refusal) return refuse(refusal)
     const address = parseShareUrl(target)?.slug ?? target
-    const added = await addProjectLink(root, folder, address, source, pin)
+    const added = await addProjectLink(root, folder, address, source, pin?.replace(/^#/, ''))
     answer(added, () => `${shown(folder)} holds that project now${saveWords(project.name)}`)
     if (added.ok) advise(await ownFilesWords(root, folder))
     else if (engineSaid(added.error, 'edits in the way'))

@@ -3,7 +3,7 @@ import { isOwnName } from '../../store/own-names.ts'
 import type { Link } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
-import { emptyLink, fillLink, lockedLinks } from '../links.ts'
+import { emptyLink, fillLink, linkedSave, lockedLinks } from '../links.ts'
 import { projectPath } from '../named-paths.ts'
 import { linksNow } from '../position.ts'
 import type { Run } from '../run.ts'
@@ -42,6 +42,8 @@ async function add(run: Run, copy: Copy): Promise<void> {
   if (source.startsWith('-') || pin?.startsWith('-')) throw new Failure('a source or a pin cannot begin with -')
   const link: Link = { path, project: project.toLowerCase(), source, branch: 'main', ...(pin ? { pin } : {}) }
   await withVault(run, copy, async vault => {
+    // By its id, as the numbers of another project's saves say nothing here.
+    if (pin) link.pin = (await linkedSave(copy, vault, link)) ?? pin
     const before = linksNow(copy)
     // The folder is this project's until the link stands, and its files would count as deleted.
     await changing(run, copy, () => keepLinks(copy, [...before.filter(one => one.path !== path), link]))
