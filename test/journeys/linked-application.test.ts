@@ -5,6 +5,8 @@ import {
   linkToService,
   resumeProjects,
   serviceLinkState,
+  serviceStart,
+  serviceStatus,
   serviceStop,
   setAutoPush,
   startVault,
@@ -16,6 +18,7 @@ import { member, writeAt } from '../support/member.ts'
 import { HOUSE } from '../support/person.ts'
 import { atTerminal } from '../support/quarn.ts'
 
+const SCRIPT = join(HOUSE, 'dist/quarn/program/share-cli.js')
 const ARRIVES = { timeout: 60_000, interval: 200 }
 
 const cloud = await startCloud()
@@ -26,14 +29,18 @@ afterAll(async () => {
   await serviceStop()
 })
 
-test('the application knows of the saves that the background service took from the vault', async () => {
+test('the application replaces the background service of an older one, and knows of the saves that this took from the vault', async () => {
   process.env.VELLORAN_SERVICE_NO_LOGIN = '1'
   const { folder } = await hostedProject(cloud, ann, 'plans', { 'a.txt': 'one\n' })
   setAutoPush(folder, true)
   startVault()
   await resumeProjects()
-  linkToService(join(HOUSE, 'dist/quarn/program/share-cli.js'))
+  process.env.VELLORAN_CLIENT_VERSION = '1.0.0'
+  expect(await serviceStart(SCRIPT)).toMatchObject({ ok: true, started: true })
+  process.env.VELLORAN_CLIENT_VERSION = '1.0.1'
+  linkToService(SCRIPT)
   await vi.waitFor(() => expect(serviceLinkState().linked).toBe(true), ARRIVES)
+  expect(await serviceStatus()).toMatchObject({ status: { build: '1.0.1' } })
 
   await elsewhere.quarn('clone plans --into . --all')
   writeAt(join(elsewhere.home, 'plans', 'a.txt'), 'two\n')

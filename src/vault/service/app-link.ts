@@ -2,6 +2,7 @@ import { type ClientRequest, request } from 'node:http'
 import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { vaultHost } from '../../install/vault-host.ts'
+import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
 import { tellLiveChanged } from '../engine/buses.ts'
 import { forgetAllMemos } from '../engine/copy-memos.ts'
 import { type FoundService, findService } from '../service-calls/service-file.ts'
@@ -72,17 +73,19 @@ function stateOf({ linked, since, events, error }: ServiceLink): ServiceLinkStat
 
 async function dial(link: ServiceLink): Promise<void> {
   if (link.closed) return
-  const service = await serviceOrStart(link.script).catch(() => null)
+  const service = await serviceOrStart(link).catch(() => null)
   if (link.closed) return
   if (service) follow(link, service)
   else wentDown(link, 'the service is not running and could not be started')
 }
 
-async function serviceOrStart(script: string | null): Promise<FoundService | null> {
+/** An older service makes room at the first call alone: two that differ for good would be exchanged for ever. */
+async function serviceOrStart({ script, error }: ServiceLink): Promise<FoundService | null> {
   const folder = vaultHost().userDataDir()
   const found = await findService(folder)
-  if (found || script === null) return found
-  return (await serviceStart(script)).ok ? findService(folder) : null
+  const isOld = error === undefined && found && serviceAge(found.file, engineStamp()) === 'older'
+  if (script === null || (found && !isOld)) return found
+  return (await serviceStart(script)).ok ? findService(folder) : found
 }
 
 /** Reads the service's events until they end, for whatever reason. */
