@@ -8,6 +8,7 @@ import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import { makeFolders } from '../../base/make-folders.ts'
 import type { Refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
+import { tryLater } from './answered-words.ts'
 import { textOfAnswer } from './ask-cloud.ts'
 import { clientHeaders } from './client-identity.ts'
 import { parseShareUrl, type ShareLink, vaultRouteOf, webLinkRefusal } from './share-links.ts'
@@ -78,7 +79,11 @@ export async function linkSave(
   }
   const answer = await shareRead(share.slug, vaultRouteOf(share, 'history.json'))
   const { revisions } = fieldsOf(await textOfAnswer(answer))
-  if (!answer.ok) return { ok: false, error: `the link's history could not be read (HTTP ${answer.status})` }
+  if (!answer.ok)
+    return {
+      ok: false,
+      error: `the link's history could not be read (HTTP ${answer.status})${tryLater(answer.status)}`,
+    }
   const saves = Array.isArray(revisions) ? revisions.map(asFields) : []
   const revision = words(saves.find(({ number }) => Number(number) === Number(save))?.revision)
   if (revision) return { ok: true, revision }
@@ -124,7 +129,7 @@ function unplanned(status: number, said: Record<string, unknown>): Refused {
     return { ok: false, code: 'not_found', error }
   }
   if (status === 403) return { ok: false, code: 'refused', error: words(said.error) ?? 'this link refused the archive' }
-  return refused(said, `the archive could not be planned (HTTP ${status})`)
+  return refused(said, `the archive could not be planned (HTTP ${status})${tryLater(status)}`)
 }
 
 function refused(said: Record<string, unknown>, otherwise: string): Refused {
@@ -201,7 +206,7 @@ async function download(
       const said = fieldsOf(await textOfAnswer(answer))
       if (said.code === 'planning') onPlanning?.(plannedEntries(said))
       if (answer.status !== 202 || said.code !== 'planning' || planningWaits >= MOST_PLANNING_WAITS) {
-        return refused(said, `the archive could not be read (HTTP ${answer.status})`)
+        return refused(said, `the archive could not be read (HTTP ${answer.status})${tryLater(answer.status)}`)
       }
       planningWaits++
       await (await shareRead(share.slug, vaultRouteOf(share, 'zip.json'))).body?.cancel()

@@ -76,7 +76,7 @@ export function tagAnswersOf(status: number, body: unknown): TagAnswer[] | Batch
   const answered = answeredWords({ status })
   const isFine = status >= 200 && status <= 299
   // An answer that was cut off tells nothing of the calls, which may be sent again.
-  if (isBusyStatus(status) || (isFine && body === null)) {
+  if (isBusyStatus(status) || (isFine && (body ?? null) === null)) {
     return { error: answered, unreachable: true, defect: status === 500 }
   }
   return isFine && Array.isArray(answers) ? answers.map(asFields).map(tagAnswer) : { error: words(message) ?? answered }
