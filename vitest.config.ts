@@ -14,8 +14,6 @@ export default defineConfig({
     reporters: ['default', './tasks/closing-line.mjs'],
     // Only for what hangs: a machine at its limit may need many times as long as usual.
     testTimeout: 300_000,
-    // Hundreds of real processes share one machine there, which may stall for a moment. Here a first failure counts.
-    retry: process.env.CI ? 1 : 0,
     hookTimeout: 300_000,
     expect: { poll: { timeout: 30_000 } },
     pool: 'forks',
