@@ -163,13 +163,17 @@ test('a public publish that was cut short leaves nothing public for one that doe
   expect(await hostedAccess(secret)).toEqual({ publicLink: false })
 })
 
-test('a project that was kept as a local one for a while stays open to everybody when it is published again', async () => {
+test('a project that was kept as a local one for a while stays open when it is published again, unless that is to be private', async () => {
   const atlas = await project('Atlas')
   expect(await publishToVault(atlas)).toMatchObject({ ok: true })
   expect(await setVisibility(atlas, 'public')).toMatchObject({ ok: true })
   expect(await disconnectFromCloud(atlas)).toMatchObject({ ok: true })
   expect(await publishToVault(atlas)).toMatchObject({ ok: true })
   expect(await hostedAccess(atlas)).toEqual({ publicLink: true })
+  expect(await disconnectFromCloud(atlas)).toMatchObject({ ok: true })
+  expect(await setVisibility(atlas, 'private')).toMatchObject({ ok: true })
+  expect(await publishToVault(atlas)).toMatchObject({ ok: true })
+  expect(await hostedAccess(atlas)).toEqual({ publicLink: false })
 })
 
 test('a project that is gone from the cloud or from this computer is not published', async () => {

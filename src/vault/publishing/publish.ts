@@ -108,8 +108,8 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
     region = declared.region ?? region
     const made = await createOnVault(root, repository, address)
     if (!made.ok) return made
-    const stillOpen = made.publicLink && !intent.publicLink && record.openedByPublish
-    const notClosed = stillOpen ? await closeToOthers(repository, record) : null
+    const mayBeOpen = intent.publicLink ?? !record.openedByPublish
+    const notClosed = made.publicLink && !mayBeOpen ? await closeToOthers(repository, record) : null
     if (notClosed) return refused(notClosed)
   }
   const notSent = await push(root, ['push'], first)
@@ -144,13 +144,13 @@ async function saveAll(root: string): Promise<string | null> {
 }
 
 /**
- * A first publish that was cut short may have opened the project to everybody, and this one does not ask for that.
- * Answers why it is open still.
+ * The project may be open to everybody from before, as after a first publish that was cut short, when this one is to be
+ * private. Answers why it is open still.
  */
 async function closeToOthers(repository: string, { name }: ProjectRecord): Promise<string | null> {
   const closed = await setVaultAccess(repository, { publicLink: false }, { name })
   if (closed.ok) return null
-  return `anyone with its link can open ${name} since a publish that was cut short, and that could not be changed, so nothing was sent: ${closed.error}`
+  return `anyone with its link can open ${name} from before, and that could not be changed, so nothing was sent: ${closed.error}`
 }
 
 /** Has the engine make the repository on the vault; answers whether anyone with its link may open that. */
