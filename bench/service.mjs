@@ -73,11 +73,17 @@ async function shortCommands(folder, run) {
   if (calls.made < RUNS * 5) console.log(`  only ${calls.made} of ${RUNS * 5} went through the service`)
 }
 
-/** Takes turns, so that whatever else the machine does meets all alike. */
+/**
+ * Takes turns, each time in another order: whatever else the machine does then meets all alike, as does what the service
+ * gets ready after a command, which slows every program for a moment.
+ */
 async function inTurns(works) {
   const times = Object.fromEntries(Object.keys(works).map(name => [name, []]))
   for (let n = 0; n < RUNS; n++) {
-    for (const [name, work] of Object.entries(works)) {
+    const order = Object.entries(works).map(entry => ({ entry, at: Math.random() }))
+    for (const {
+      entry: [name, work],
+    } of order.sort((a, b) => a.at - b.at)) {
       await wait(PAUSE_MS)
       let own
       const all = timed(() => (own = work()))

@@ -55,8 +55,8 @@ const PROGRAMS = [
     },
     form: {
       ...QUICK_START,
-      define: { ...DEFINES, 'import.meta.url': '__address' },
-      banner: { js: "const __address = require('node:url').pathToFileURL(__filename).href;" },
+      define: { ...DEFINES, 'import.meta.dirname': '__dirname' },
+      banner: {},
     },
   },
   {
@@ -72,7 +72,7 @@ const PROGRAMS = [
       minify: true,
       external: ['bindings'],
       supported: { 'dynamic-import': false },
-      define: { 'import.meta.url': '__filename' },
+      define: { 'import.meta.url': '__filename', 'import.meta.dirname': '__dirname' },
       banner: {},
     },
     // The product tells a new engine by the time of its program file.

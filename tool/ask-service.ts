@@ -3,13 +3,15 @@ import { isatty } from 'node:tty'
 import { vaultHost } from '../src/install/vault-host.ts'
 import { engineStamp } from '../src/vault/engine/build-stamp.ts'
 import { kelmBinaryPath } from '../src/vault/engine/find-kelm.ts'
-import { readServiceFile, type ServiceFile, serviceAlive } from '../src/vault/service-calls/service-file.ts'
+import { listensForUs, readServiceFile, type ServiceFile } from '../src/vault/service-calls/service-file.ts'
 import { comparedEnvironment } from './call-settings.ts'
 import { outputsHere } from './outputs.ts'
 import { signInIdentity } from './steps/sign-in-identity.ts'
 
 /** So long a command waits for its turn in the service before it runs here. */
 const TURN_MS = 1000
+/** A longer address would be refused, and says no more. */
+const ABOUT_MOST = 4000
 /** After this long a person wants to see that something goes on. */
 const SILENT_MS = 300
 
@@ -24,23 +26,25 @@ export type Done = { code: number; stdout: string; stderr: string }
 export async function askService(words: string[]): Promise<Done | undefined> {
   const service = readServiceFile(vaultHost().userDataDir())
   if (!service) return undefined
-  // The service takes the connection while this process looks whose it is, and gathers what it has to tell.
+  // The service takes the connection while this process looks whose it is.
   const socket = connect(service.port, '127.0.0.1')
   socket.on('error', () => {})
-  if (!serviceAlive(service)) {
-    socket.destroy()
-    return undefined
-  }
+  if (!listensForUs(service)) socket.destroy()
+  else await new Promise(resolve => socket.once('connect', resolve).once('close', resolve))
+  if (socket.destroyed) return undefined
+  // It gets ready while this process gathers what else it has to tell.
+  socket.write(headOf(service, words))
+  const engine = kelmBinaryPath()
   const call = {
     argv: words,
     cwd: process.cwd(),
     env: { ...comparedEnvironment(process.env), VELLORAN_HUMAN_LINES: outputsHere() },
     dataDir: vaultHost().userDataDir(),
-    engine: kelmBinaryPath() ?? undefined,
+    engine: engine ?? undefined,
     identity: signInIdentity(process.env).identity,
-    ...engineStamp(),
+    ...engineStamp(engine),
   }
-  const answer = await post(socket, service, JSON.stringify(call))
+  const answer = await answerTo(socket, JSON.stringify(call))
   return answer?.ok === true ? (answer as Done & { ok: true }) : undefined
 }
 
@@ -48,11 +52,7 @@ export async function askService(words: string[]): Promise<Done | undefined> {
  * Asks on a bare connection: loading the platform's HTTP client takes longer than the whole call. The service says
  * first when it begins with the command.
  */
-function post(
-  socket: Socket,
-  { port, token }: ServiceFile,
-  body: string,
-): Promise<Record<string, unknown> | undefined> {
+function answerTo(socket: Socket, body: string): Promise<Record<string, unknown> | undefined> {
   return new Promise(resolve => {
     const chunks: Buffer[] = []
     const notNow = setTimeout(() => socket.destroy(), TURN_MS)
@@ -60,7 +60,8 @@ function post(
     socket.on('data', chunk => {
       chunks.push(chunk)
       // The connection's end comes a moment after that of the answer.
-      if (chunk.at(-1) === CLOSING_BRACE && bodyIn(Buffer.concat(chunks).toString('utf8'))) socket.destroy()
+      const answer = chunk.at(-1) === CLOSING_BRACE && bodyIn(Buffer.concat(chunks).toString('utf8'))
+      if (answer) resolve(answer)
       clearTimeout(notNow)
       sign ??= isatty(2) ? setTimeout(() => process.stderr.write('\r\x1b[Kworking'), SILENT_MS) : undefined
     })
@@ -69,15 +70,22 @@ function post(
       clearTimeout(sign)
       resolve(bodyIn(Buffer.concat(chunks).toString('utf8')))
     })
-    const head = [
-      'POST /v1/run HTTP/1.1',
-      `host: 127.0.0.1:${port}`,
-      `authorization: Bearer ${token}`,
-      `content-length: ${Buffer.byteLength(body)}`,
-      'connection: close',
-    ]
-    socket.write(`${head.join('\r\n')}\r\n\r\n${body}`)
+    socket.write(`${Buffer.byteLength(body).toString(16)}\r\n${body}\r\n0\r\n\r\n`)
   })
+}
+
+/** The head of the request, whose address tells already what is about to be called, and where. */
+function headOf({ port, token }: ServiceFile, words: string[]): string {
+  const about = new URLSearchParams({ folder: process.cwd() })
+  for (const word of words) about.append('word', word)
+  const head = [
+    `POST /v1/run${about.toString().length > ABOUT_MOST ? '' : `?${about}`} HTTP/1.1`,
+    `host: 127.0.0.1:${port}`,
+    `authorization: Bearer ${token}`,
+    'transfer-encoding: chunked',
+    'connection: close',
+  ]
+  return `${head.join('\r\n')}\r\n\r\n`
 }
 
 /** The JSON behind the last head of an answer. */

@@ -2,11 +2,12 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { dirname, join } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
-import { fileURLToPath } from 'node:url'
+import type { CopyRead } from '../src/vault/engine/reads-ahead.ts'
 import type { CallResult, ServiceCall } from '../src/vault/service/service-host.ts'
+import { usualReads } from './usual-reads.ts'
 
 /** The program that has the tool loaded and waits for one command. */
-const PROGRAM = join(dirname(fileURLToPath(import.meta.url)), 'waiting-command.js')
+const PROGRAM = join(import.meta.dirname, 'waiting-command.js')
 /** It has time to compile everything before its command comes, whose code learns from its first run on. */
 const COMPILED = ['--no-lazy', '--no-flush-bytecode', '--no-lazy-feedback-allocation', '--expose-gc']
 /** For this long after a call others are expected, and as many processes wait for them. */
@@ -21,6 +22,8 @@ const OUTPUT_MOST = 32 * 1024 * 1024
 const END_MS = 30_000
 
 export type CallRunner = {
+  /** A call is about to come: whoever waits for it is roused, and the engine begins with what it will ask. */
+  expect(argv: string[], cwd: string): void
   run(call: ServiceCall, gone: AbortSignal): Promise<CallResult>
   /** Has a process wait for a call from now on. */
   ready(): void
@@ -33,6 +36,7 @@ export type CallRunner = {
  */
 export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
   const waiting: ChildProcess[] = []
+  const reads = usualReads()
   let lessLater: NodeJS.Timeout | undefined
 
   function start(): ChildProcess {
@@ -66,6 +70,10 @@ export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
   }
 
   return {
+    expect(argv, cwd) {
+      waiting[0]?.send({ coming: argv, cwd })
+      reads.begin({ argv, cwd })
+    },
     async run(call, gone) {
       const child = waiting.shift()
       if (!child) {
@@ -75,7 +83,12 @@ export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
       }
       const end = randomBytes(16).toString('hex')
       const done = resultOf(child, end, gone)
-      child.send({ argv: call.argv, cwd: call.cwd, env: call.env, end })
+      const begun = reads.take(call)
+      child.on('message', ({ asked }: { asked: CopyRead[] }) => reads.note(call, asked))
+      child.send({ argv: call.argv, cwd: call.cwd, env: call.env, end, reads: begun.map(({ read }) => read) })
+      begun.forEach(({ answer }, read) => {
+        void answer.then(result => child.connected && child.send({ read, result }))
+      })
       try {
         return await done
       } finally {

@@ -1,8 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { join } from 'node:path'
 import { withHeldFileLock } from '../src/base/file-lock.ts'
 import { getBaseDataDir } from '../src/install/base-data-folder.ts'
 import { clientHeaders } from '../src/vault/cloud/client-identity.ts'
@@ -10,7 +9,7 @@ import { isDevelopmentBuild } from '../src/vault/cloud/origins.ts'
 import { privateDir } from '../src/vault/cloud/private-files.ts'
 
 /** Built programs lie three folders deep in a checkout. */
-const PROGRAM = join(dirname(fileURLToPath(import.meta.url)), '../../../bin/cloud')
+const PROGRAM = join(import.meta.dirname, '../../../bin/cloud')
 const ADDRESS = /^VELLORAN_((AUTH|API|LINK|SHARE|HUB)_ORIGIN|VAULT_URL)$/
 const LOOK_MS = 2000
 const FIRST_MS = 30_000

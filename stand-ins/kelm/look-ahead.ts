@@ -1,5 +1,5 @@
 import { availableParallelism } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import type { Worker } from 'node:worker_threads'
 import type { StillFolders } from './still-folders.ts'
 
@@ -13,7 +13,7 @@ const FILES_A_THREAD = 20_000
 const MOST_THREADS = 5
 /** What a look makes is garbage at once. In more memory than this it leaves the processor's cache before it is reused. */
 const YOUNG_MB = 3
-const PROGRAM = join(dirname(import.meta.url), 'folder-looker.cjs')
+const PROGRAM = join(import.meta.dirname, 'folder-looker.cjs')
 
 /** None in an engine that ends after its run: to start them costs more than one scan spares. */
 let threads: Worker[] | undefined

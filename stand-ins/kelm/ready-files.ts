@@ -1,6 +1,6 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import type { Worker } from 'node:worker_threads'
 import { type FileEntry, filesBelow } from '../store/file-lists.ts'
 import { leadsElsewhere } from '../store/own-names.ts'
@@ -32,7 +32,7 @@ export type ReadyWriters = {
 const LEAST_FILES = 3000
 const MOST_THREADS = 4
 const MOST_WAITING = 32 * 1024 * 1024
-const PROGRAM = join(dirname(import.meta.url), 'file-writer.cjs')
+const PROGRAM = join(import.meta.dirname, 'file-writer.cjs')
 
 function readyFolder({ dot }: Copy): string {
   return join(dot, 'ready')

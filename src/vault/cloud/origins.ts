@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { join } from 'node:path'
 import { desktopPlatform } from '../../install/desktop-platform.ts'
 
 declare const __BUILD_STAMP__: string | undefined
@@ -129,7 +128,7 @@ export function isDevelopmentBuild(): boolean {
 }
 
 function runsFromCheckout(): boolean {
-  const folder = dirname(fileURLToPath(import.meta.url))
+  const folder = import.meta.dirname
   return existsSync(join(folder, '../../..', 'src/vault/cloud/origins.ts'))
 }
 

@@ -6,8 +6,8 @@ import { kelmBinaryPath } from './find-kelm.ts'
 /** By which a caller and a running service tell whether they are of the same build. */
 export type BuildStamp = { build: string; kelm: string | null }
 
-export function engineStamp(): BuildStamp {
-  return { build: clientVersion(), kelm: programStamp(kelmBinaryPath()) }
+export function engineStamp(engine = kelmBinaryPath()): BuildStamp {
+  return { build: clientVersion(), kelm: programStamp(engine) }
 }
 
 /** "older" when the caller may replace the service, "other" when it must leave it alone, null for the same build. */

@@ -1,8 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { join, resolve } from 'node:path'
 import { isRecent } from '../../base/recent.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import { hasPipePlace, ownPipe } from './pipe-address.ts'
@@ -17,7 +16,7 @@ const BEAT_MS = 15_000
 const LEAVE_MS = 500
 
 /** The built vault module, which runs as the daemon when it is started by itself. */
-const VAULT_MODULE = join(dirname(fileURLToPath(import.meta.url)), 'vault.js')
+const VAULT_MODULE = join(import.meta.dirname, 'vault.js')
 
 let starting: { at: number; served: Promise<boolean> } | undefined
 let beat: NodeJS.Timeout | undefined

@@ -1,11 +1,10 @@
 import { accessSync, chmodSync, constants, existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { isOnlyOurs } from '../../base/only-ours.ts'
 import { desktopPlatform } from '../../install/desktop-platform.ts'
 import { isDevelopmentBuild } from '../cloud/origins.ts'
 
-const HERE = dirname(fileURLToPath(import.meta.url))
+const HERE = import.meta.dirname
 let warned = false
 
 /** Where the engine program lies, or null. */

@@ -85,10 +85,10 @@ export async function poolCall(
   const call = { folder, timeoutMs, once, streamed, onLine, lines: [], errors: '' }
   // Online runs hear from the vault which links are locked.
   const locked = token ? '' : lockedProjects(folder)
-  if (!token) {
-    const beside = await callBeside(args, call, locked, stopper)
-    if (beside) return beside
-  }
+  // Without one this call has its resident at once, so that a read that comes the next moment finds it there.
+  const busy = token ? undefined : busyFor(args, folder, locked)
+  const beside = busy && (await callBeside(busy, args, call, stopper))
+  if (beside) return beside
   // Behind a long save nothing waits.
   const resident = pickResident(mode, locked, once !== true && mode === 'json')
   if (!resident || (token && !(await isFresh(resident))) || stopper?.stopped) return undefined
@@ -137,18 +137,11 @@ async function isFresh(resident: Resident): Promise<boolean> {
  * over once it is answered: one that is not is made again.
  */
 async function callBeside(
+  resident: Resident,
   args: readonly string[],
   call: Omit<ResidentCall, 'request' | 'settle'>,
-  locked: string,
   stopper: Stopper | undefined,
 ): Promise<KelmResult | undefined> {
-  const mayGo = args.includes('--json') && BESIDE_VERBS.has(verbOf(args).verb)
-  const resident = mayGo ? busyIn(call.folder, locked) : undefined
-  const words = args.filter(arg => !arg.startsWith('-'))
-  if (!resident) {
-    dlog(`call ${words.slice(0, 3).join(' ')} (busy: ${callsInWords(call.folder)})`)
-    return undefined
-  }
   const start = Date.now()
   const job = nextJob++
   const request = JSON.stringify({ argv: ['--repository', call.folder, ...args], job })
@@ -159,14 +152,21 @@ async function callBeside(
     startJob(resident, job, { ...call, onLine, lines: [], request, settle }),
   )
   if (result) for (const line of held) tell(call, line)
-  dlog(`beside ${words.join(' ')}: ${Date.now() - start} ms ${result ? 'answered' : 'not answered'}`)
+  dlog(`beside ${wordsOf(args).join(' ')}: ${Date.now() - start} ms ${result ? 'answered' : 'not answered'}`)
   return result
 }
 
-/** A resident that runs a call in this folder and can answer reads beside it. */
-function busyIn(folder: string, locked: string): Resident | undefined {
+/** For a read, a resident that runs a call in this folder and can answer it beside that. */
+function busyFor(args: readonly string[], folder: string, locked: string): Resident | undefined {
   const isHere = ({ busy }: Resident) => busy !== undefined && pathKey(busy.folder) === pathKey(folder)
-  return residents.find(resident => resident.takesJobs && resident.locked === locked && isHere(resident))
+  const mayGo = args.includes('--json') && BESIDE_VERBS.has(verbOf(args).verb)
+  const resident = mayGo ? residents.find(one => one.takesJobs && one.locked === locked && isHere(one)) : undefined
+  if (!resident) dlog(`call ${wordsOf(args).slice(0, 3).join(' ')} (busy: ${callsInWords(folder)})`)
+  return resident
+}
+
+function wordsOf(args: readonly string[]): string[] {
+  return args.filter(arg => !arg.startsWith('-'))
 }
 
 /** A resident for a call: one at rest, a new one, or, when the call may wait its turn, the one with the least to do. */

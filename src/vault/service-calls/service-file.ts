@@ -47,6 +47,12 @@ export function serviceAlive({ pid, startedAt, port }: Partial<ServiceFile> & { 
   return listener === undefined || listener === process.getuid?.()
 }
 
+/** The same for whoever only sends a request: where the system tells whose program listens, nothing else matters. */
+export function listensForUs(service: ServiceFile): boolean {
+  const listener = portOwner(service.port)
+  return listener === undefined ? serviceAlive(service) : listener === process.getuid?.()
+}
+
 export type ServiceAnswer = { status: number; json: unknown }
 
 /** One request to the service; null when it does not answer. */
