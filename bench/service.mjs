@@ -80,10 +80,7 @@ async function shortCommands(folder, run) {
 async function inTurns(works) {
   const times = Object.fromEntries(Object.keys(works).map(name => [name, []]))
   for (let n = 0; n < RUNS; n++) {
-    const order = Object.entries(works).map(entry => ({ entry, at: Math.random() }))
-    for (const {
-      entry: [name, work],
-    } of order.sort((a, b) => a.at - b.at)) {
+    for (const [name, work] of shuffled(Object.entries(works))) {
       await wait(PAUSE_MS)
       let own
       const all = timed(() => (own = work()))
@@ -91,6 +88,11 @@ async function inTurns(works) {
     }
   }
   return Object.fromEntries(Object.entries(times).map(([name, all]) => [name, all.sort((a, b) => a - b)[RUNS / 2]]))
+}
+
+function shuffled(list) {
+  const places = list.map(one => ({ one, at: Math.random() }))
+  return places.sort((a, b) => a.at - b.at).map(({ one }) => one)
 }
 
 function timed(work) {
