@@ -49,12 +49,17 @@ function tagCall(
 /** The kept tags with what a call changed. */
 function withAnswer(copy: TagCopy, call: TagCall, { items, version = 0 }: TagAnswer & { ok: true }): TagCopy {
   const placed = items.flatMap(({ kind, id, path }) => (kind === 'file' && id && path ? [[id, path]] : []))
-  const changes = items.flatMap(item => changeOf(item, call))
+  // The vault may have told of it already, and of what others changed after it.
+  const isTold = version > 0 && version <= copy.version
+  const changes = isTold ? [] : items.flatMap(item => changeOf(item, call))
+  const { written = 0 } = copy
   return {
     ...applyChanges(copy, changes, copy.version),
     etag: null,
+    // Another process took a later answer in before this one: the next read asks the vault which of them holds.
+    fetchedAt: version > 0 && version < written ? 0 : copy.fetchedAt,
     here: { ...copy.here, local: { ...copy.here.local, ...Object.fromEntries(placed) } },
-    written: Math.max(copy.written ?? 0, version),
+    written: Math.max(written, version),
     writtenAt: Date.now(),
   }
 }

@@ -5,9 +5,10 @@ import { become, newPerson } from '../../../test/support/person.ts'
 import { signInAs } from '../../../test/support/sign-in-as.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { setUploadToken, resetForTests as signOut } from '../cloud/credential.ts'
+import { applyTagRing } from './refresh-tags.ts'
 import { takeRefusedCalls } from './refused-calls.ts'
 import { setTags } from './set-tags.ts'
-import { readCopy } from './tag-copy.ts'
+import { changeCopy, emptyCopy, readCopy } from './tag-copy.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
 import { batchedTagCall, drainTagSpool, pendingTagCalls, SPOOL } from './tag-spool.ts'
 
@@ -148,4 +149,17 @@ test('what a write was answered is in the kept tags, also when many are written 
   expect(copy.here.local['id-w3.txt']).toBe('w3.txt')
   expect(copy.written).toBeGreaterThan(0)
   expect(existsSync(join(root, '.quarn', SPOOL, 'leader.lock'))).toBe(false)
+})
+
+test('the answer to a write takes back nothing that others changed since', async () => {
+  const { io, root } = scripted()
+  changeCopy(root, () => emptyCopy())
+  const tagged = (...tags: string[]) => ({ kind: 'file' as const, id: 'f', path: 'a.txt', tags })
+  io.postTagCalls = async () => {
+    // The vault tells everybody at once; whoever wrote reads the answer a moment later.
+    await applyTagRing(io, { prev: 0, seq: 2, changes: [['file/f', tagged('mine', 'theirs')]] })
+    return [{ ok: true, changed: 1, items: [tagged('mine')], missing: [], version: 1 }]
+  }
+  await setTags(io, ['a.txt'], ['mine'], [])
+  expect(readCopy(root)!.files).toMatchObject([{ tags: ['mine', 'theirs'] }])
 })
