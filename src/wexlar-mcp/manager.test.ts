@@ -184,6 +184,7 @@ test('agents are connected at launch, once, and not against the person', () => {
   put(fileOf('zed'), '// mine\n{}')
   decline(['codex'], context())
   expect(launch()).toEqual(['cursor', 'gemini-cli', 'antigravity'])
+  expect(stateOf('zed')).toMatchObject({ present: false, unreadable: true })
   expect(launch()).toEqual([])
   expect(read(fileOf('claude-code'))).toBe(adopted)
 

@@ -104,6 +104,8 @@ export type ClientState = {
   /** Whether the agent's file has an entry of our name, and whether that is ours. */
   present: boolean
   ours: boolean
+  /** Its file is not in a form that we read, so that nothing is known of an entry. */
+  unreadable?: true
 }
 
 /** Every agent that is installed or decided on. */
@@ -112,10 +114,11 @@ export function clientStates(name: string = SERVER_NAME, context: HarnessContext
     const row = clientRow(agent.id, context)
     const installed = isInstalled(agent)
     if (!installed && !row) return []
-    const current = readable(() => currentEntry(agent, name))?.value
-    const present = current !== undefined
-    const ours = present && isOurs(current, row, agent.format)
-    return [{ id: agent.id, name: agent.displayName, installed, state: row?.state ?? null, present, ours }]
+    const read = readable(() => currentEntry(agent, name))
+    const present = read?.value !== undefined
+    const ours = present && isOurs(read.value, row, agent.format)
+    const state = { id: agent.id, name: agent.displayName, installed, state: row?.state ?? null, present, ours }
+    return [read ? state : { ...state, unreadable: true }]
   })
 }
 

@@ -75,7 +75,8 @@ function statusLines(clients: ClientState[], auto?: boolean): Lines {
   ]
 }
 
-function stateOf({ id, present, ours, state }: ClientState): string {
+function stateOf({ id, present, ours, state, unreadable }: ClientState): string {
+  if (unreadable) return 'has settings that Velloran cannot read, with comments perhaps: look there yourself'
   if (present) return ours ? 'has Velloran' : 'has an entry of your own under that name'
   if (state === 'declined' || state === 'removed') return 'is to go without it'
   return serverFault() ? 'does not have it' : `does not have it: quarn mcp add ${id}`
