@@ -36,7 +36,13 @@ test('what others wrote cannot pass for a line or a quote of ours', () => {
   const lines = [
     quotedEntry({
       thread: { ...thread, label: FORGED },
-      entry: { ...entry, text: FORGED, author: { kind: 'person', name: FORGED }, branch: { id: 'b', name: FORGED } },
+      entry: {
+        ...entry,
+        text: FORGED,
+        author: { kind: 'person', name: FORGED },
+        branch: { id: 'b', name: FORGED },
+        save: { signature: 's', number: FORGED as unknown as number },
+      },
     }),
     saveLine({ number: 1, by: FORGED, message: FORGED }),
     ...sinceLines({

@@ -60,7 +60,7 @@ export function quotedEntry({ thread, entry }: PostedEntry): string {
       ? ` (cut at ${ENTRY_QUOTE_CHARS} of ${text.length} characters: \`${threadCommand(thread)}\` reads it whole)`
       : ''
   const branch = entry.branch?.name ? `, branch ${saidName(entry.branch.name)}` : ''
-  const save = entry.save?.number ? ` save ${entry.save.number}` : ''
+  const save = typeof entry.save?.number === 'number' ? ` save ${entry.save.number}` : ''
   const quote = `"${text.slice(0, ENTRY_QUOTE_CHARS)}"`
   return `- ${dayAndTime(entry.at)} on ${placeOf(thread)}, ${authorWords(entry.author)}${branch}${save}: ${quote}${cut}`
 }
