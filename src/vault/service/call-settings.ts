@@ -73,8 +73,8 @@ export function settingsDiffer(service: Setting[], call: Setting[]): string[] {
     .sort()
 }
 
-/** What tells who runs a command, and nothing of the person's settings. */
-const OF_CALLER = /^VELLORAN_(?:MCP_CLIENT|MCP_SESSION|AGENT_NAME|SAVE_BY|AUTHOR|CLIENT_SURFACE)$/
+/** What tells who runs a command, and nothing of the person's settings. Inside Devin nobody hears Claude Code's hooks. */
+const OF_CALLER = /^(?:VELLORAN_(?:MCP_CLIENT|MCP_SESSION|AGENT_NAME|SAVE_BY|AUTHOR|CLIENT_SURFACE)|DEVIN_PROJECT_DIR)$/
 
 /** An environment for a process that outlives its starter, and works for an agent no longer. */
 export function withoutCaller(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
