@@ -20,10 +20,9 @@ export type AgentSession = {
   via?: 'mcp'
 }
 
-/** The files that a session's events named, and how far the session has heard its project's news. */
+/** The files that a session's events named. */
 export type SessionFiles = {
   touched: string[]
-  seq?: number
   /** The latest lines that it was told. */
   told?: string[]
 }
@@ -32,7 +31,7 @@ export type SessionFiles = {
 export type HookContext = {
   /** Copies of every other live session. */
   sessions: AgentSession[]
-  /** This session's own record, in which the answer keeps how far the session has heard. */
+  /** This session's own record, by which its project's news know how far it has heard them. */
   own?: SessionFiles | undefined
   /** How often a heard project's bell has rung, by its folder; only the background service hears them. */
   rings?: ((root: string) => number) | undefined

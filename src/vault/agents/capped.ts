@@ -4,18 +4,21 @@ import { HOOK_TEXT_CAP } from './hook-talk.ts'
 const REST = 200
 
 /**
- * A head and the lines below it, as many as an answer takes; `more` tells how to read the others. A line may hold names
- * of any length that others gave: one that is too long hides none of those after it.
+ * A head and the lines below it, as many as an answer takes; `more` tells how to read the others. The `fresh` ones stand
+ * last, and have room first from the last one on: no long thread hides a warning. A line may hold names of any length
+ * that others gave: one that is too long hides none of those after it.
  */
-export function capped(head: string, lines: string[], more: string): string {
-  if (lines.length === 0) return ''
-  let length = head.length + 1
-  const taken: string[] = []
-  for (const line of lines) {
-    if (length + line.length + 1 > HOOK_TEXT_CAP - REST) continue
-    length += line.length + 1
-    taken.push(line)
+export function capped(head: string, lines: string[], more: string, fresh: string[] = []): string {
+  const count = lines.length + fresh.length
+  if (count === 0) return ''
+  let room = HOOK_TEXT_CAP - REST - head.length - 1
+  const fits = ({ length }: string) => {
+    if (length + 1 > room) return false
+    room -= length + 1
+    return true
   }
-  const left = lines.length - taken.length
+  const last = fresh.toReversed().filter(fits).toReversed()
+  const taken = [...lines.filter(fits), ...last]
+  const left = count - taken.length
   return [head, ...taken, ...(left > 0 ? [`(${left} more not shown: ${more})`] : [])].join('\n')
 }

@@ -3,10 +3,17 @@ import { pathKey } from '../../install/path-key.ts'
 import { quotedEntry, saidName, saveWho, tagWords } from '../team/agent-text.ts'
 import type { AgentSession, HookContext } from './agent-session.ts'
 import { hookSince } from './hook-since.ts'
+import type { AgentEvent } from './hook-talk.ts'
+import { othersPosts } from './news-for.ts'
 import { sameRel } from './project-paths.ts'
 
 /** What makes a file that is being edited not only the agent's own. */
-export async function editNews(root: string, path: string, { sessions, rings }: HookContext): Promise<string[]> {
+export async function editNews(
+  root: string,
+  path: string,
+  event: AgentEvent,
+  { sessions, rings }: HookContext,
+): Promise<string[]> {
   const lines = alsoEditing(join(root, path), saidName(path), sessions)
   const news = await hookSince(root, rings?.(root) ?? null)
   if (!news.ok) return lines
@@ -18,7 +25,9 @@ export async function editNews(root: string, path: string, { sessions, rings }: 
       `- ${saidName(path)} was ${what} on the vault by ${saves}, which this copy has not synced: \`quarn pull\` before going further, or both versions are kept`,
     )
   }
-  const posts = news.threads.entries.filter(({ thread }) => thread.label !== undefined && sameRel(thread.label, path))
+  const posts = othersPosts(news, event, sessions).filter(
+    ({ thread: { label } }) => label !== undefined && sameRel(label, path),
+  )
   const tags = news.tags.filter(change => sameRel(change.path, path) && !change.removed)
   const tagged = tags.map(change => `- its tags changed: ${tagWords(change)}`)
   return [...lines, ...posts.toReversed().map(quotedEntry), ...tagged]

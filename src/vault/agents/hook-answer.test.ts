@@ -43,6 +43,23 @@ test('whoever edits a file hears all that makes it not only theirs', async () =>
   ])
 })
 
+test('a patch is told of each of its files, and an agent not of what it wrote itself', async () => {
+  const post = (text: string, session: string) => ({
+    thread: { level: 'file', key: 'f', label: 'b.txt' },
+    entry: { at: 0, text, author: { kind: 'agent', name: 'x', session } },
+  })
+  const threads = { entries: [post('mine', 's'), post('theirs', 'other')], clocks: [] }
+  projectSince.mockResolvedValue({ ...QUIET, threads } as unknown as ProjectNews)
+  const beside = { client: 'cursor', status: 'running', cwd: '/pump', files: ['/pump/a.txt'] } as AgentSession
+  const files = ['/pump/a.txt', '/pump/b.txt']
+  const { context } = await hookAnswer({ ...editing, file: files[0]!, files }, { sessions: [beside] })
+  expect(context?.split('\n')).toEqual([
+    expect.stringContaining('a.txt, b.txt are not only yours right now.'),
+    '- another cursor session on this machine (running) is editing a.txt too',
+    expect.stringMatching(/"theirs"$/),
+  ])
+})
+
 test.each([editing, { ...event, kind: 'prompt' }, { ...event, kind: 'stop' }] as const)(
   'with nothing to tell there is no answer at all: %j',
   async told => {

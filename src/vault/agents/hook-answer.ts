@@ -2,8 +2,10 @@ import { basename } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
+import { pathArg } from '../engine/path-arg.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
 import type { HookAnswer } from '../plovertack/hook-answer.ts'
+import { filesOf } from '../plovertack/hook-event.ts'
 import { projectRootOf } from '../projects/project-root-of.ts'
 import { saidName } from '../team/agent-text.ts'
 import { threadsUphill } from '../team/thread-read.ts'
@@ -49,29 +51,37 @@ async function atStart(root: string, event: AgentEvent, context: HookContext): P
 }
 
 async function sinceLastAction(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
-  const path = pathOf(root, event) ?? ''
+  const [path = ''] = pathsOf(root, event)
   const threads = toldOnce(context, await threadsAtFirstTouch(root, path, context))
   const news = await newsFor(root, event, context)
   noteTold(context, news)
   if (threads.length === 0) {
     const head = `Velloran: news on ${nameOf(root)} since your last action, about files you have touched. ${NO_INSTRUCTION}`
-    return told(head, news, 'run `quarn since`')
+    return told(head, 'run `quarn since`', news)
   }
   const alsoNews = news.length > 0 ? ', then news since your last action' : ''
   const head = `Velloran: the threads on ${saidName(path)}, its folders and ${nameOf(root)}, the first time you touch it (from now on only what is new)${alsoNews}. ${NO_INSTRUCTION}`
-  return told(head, [...threads, ...news], `run \`quarn thread ${shellWord(plainLine(path))}\``)
+  return told(head, `run \`quarn thread ${shellWord(pathArg(plainLine(path)))}\``, threads, news)
 }
 
 async function atEdit(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
-  const path = pathOf(root, event)
+  const paths = pathsOf(root, event)
+  const [path] = paths
   if (!path) return {}
   const threads = toldOnce(context, await threadsAtFirstTouch(root, path, context))
   const news = await newsFor(root, event, context)
   noteTold(context, news)
   // How a file stands is told at its first edit, and again only when that changes.
-  const standing = toldOnce(context, await editNews(root, path, context))
-  const head = `Velloran: ${saidName(path)} is not only yours right now. ${NO_INSTRUCTION}`
-  return told(head, [...threads, ...news, ...standing], 'run `quarn since --mine`')
+  const standing: string[] = []
+  const shared: string[] = []
+  for (const path of paths) {
+    const lines = toldOnce(context, await editNews(root, path, event, context))
+    if (lines.length > 0) shared.push(saidName(path))
+    standing.push(...lines)
+  }
+  const files = shared.length > 1 ? `${firstFew(shared)} are` : `${shared[0] ?? saidName(path)} is`
+  const head = `Velloran: ${files} not only yours right now. ${NO_INSTRUCTION}`
+  return told(head, 'run `quarn since --mine`', threads, [...news, ...standing])
 }
 
 async function atEnd(root: string): Promise<HookAnswer> {
@@ -85,8 +95,9 @@ async function atEnd(root: string): Promise<HookAnswer> {
   }
 }
 
-function told(head: string, lines: string[], more: string): HookAnswer {
-  return lines.length > 0 ? { context: capped(head, lines, more) } : {}
+function told(head: string, more: string, lines: string[], fresh: string[] = []): HookAnswer {
+  const context = capped(head, lines, more, fresh)
+  return context ? { context } : {}
 }
 
 /** What was said on a file and above it, when this agent comes to it for the first time. */
@@ -94,8 +105,9 @@ async function threadsAtFirstTouch(root: string, path: string, { firstTouch }: H
   return path && firstTouch ? threadsUphill(root, path).catch(() => []) : []
 }
 
-function pathOf(root: string, { file }: AgentEvent): string | null {
-  return file ? pathUnder(root, file) : null
+/** The project's files that an event names, of which a patch may change several. */
+function pathsOf(root: string, event: AgentEvent): string[] {
+  return filesOf(event).flatMap(file => pathUnder(root, file) ?? [])
 }
 
 function nameOf(root: string): string {

@@ -60,6 +60,21 @@ test('sessions hear each news of their files once, from when they came', async (
   expect(hookAskCount()).toBe(2)
 })
 
+test('an agent that goes to another project and back hears the news of each', async () => {
+  const own = { touched: [`${ROOT}/a.txt`, '/q/a.txt'] }
+  const hear = async (root: string, rings: number) => {
+    await vi.advanceTimersByTimeAsync(1000)
+    const lines = newsFor(root, event, { sessions: [], own, rings: () => rings })
+    await vi.advanceTimersByTimeAsync(READ_MS)
+    return (await lines)[0]
+  }
+  await hear(ROOT, 0)
+  for (let rings = 1; rings <= 3; rings++) expect(await hear(ROOT, rings)).toContain(`save ${rings + 1} `)
+  expect(await hear('/q', 0)).toBeUndefined()
+  expect(await hear('/q', 1)).toContain('save 6 ')
+  expect(await hear(ROOT, 3)).toBeUndefined()
+})
+
 test('a burst of rings costs one reading a second, and its news come with a later event', async () => {
   const hear = session('a.txt')
   await hear(0)
@@ -73,8 +88,9 @@ test('a burst of rings costs one reading a second, and its news come with a late
 })
 
 test('who heard nothing for 500 readings is told that there was more', async () => {
-  const own = { touched: [`${ROOT}/a.txt`], seq: 0 }
+  const own = { touched: [`${ROOT}/a.txt`] }
   const feed = hookFeed(ROOT)
+  feed.heard.set(own, 0)
   for (let rings = 0; rings <= 501; rings++) {
     feed.want = rings
     const read = pumpFeed(ROOT, feed)

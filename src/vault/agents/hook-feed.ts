@@ -1,6 +1,7 @@
 import { pathKey } from '../../install/path-key.ts'
 import { decodeCursor } from '../team/since-cursor.ts'
 import { type ProjectNews, projectSince } from '../team/since-feed.ts'
+import type { SessionFiles } from './agent-session.ts'
 import { isOnBranch } from './copy-branch.ts'
 import { savesMadeHere } from './saves-made-here.ts'
 
@@ -20,6 +21,8 @@ export type HookFeed = {
   log: LoggedNews[]
   /** The lowest number that the log still has. */
   from: number
+  /** The newest number that each session has heard. An agent may go from one project to another and back. */
+  heard: WeakMap<SessionFiles, number>
   /** The ring count that the last reading stands for, and the highest one asked for. */
   covered: number
   want: number
@@ -48,7 +51,8 @@ export function hookFeed(root: string): HookFeed {
   let feed = feeds.get(key)
   if (!feed) {
     const now = Date.now()
-    feed = { seq: 0, log: [], from: 1, covered: -1, want: 0, startedAt: 0, usedAt: now, folding: false }
+    const heard = new WeakMap()
+    feed = { seq: 0, log: [], from: 1, heard, covered: -1, want: 0, startedAt: 0, usedAt: now, folding: false }
     feeds.set(key, feed)
   }
   return feed

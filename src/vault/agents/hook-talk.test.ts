@@ -25,4 +25,8 @@ test('an answer holds as many lines as the agent takes, and says how many it lef
   expect(told.at(-1)).toBe('(55 more not shown: run `quarn since`)')
   const endless = `- tags on ${'x'.repeat(10_000)}: none now`
   expect(capped('head', ['one', endless, 'two'], 'more')).toBe('head\none\ntwo\n(1 more not shown: more)')
+  expect(capped('head', lines, 'more', ['a warning']).split('\n').slice(-2)).toEqual([
+    'a warning',
+    '(55 more not shown: more)',
+  ])
 })

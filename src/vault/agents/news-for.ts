@@ -3,7 +3,7 @@ import { agentName } from '../../install/agent-names.ts'
 import { quotedEntry, sinceLines } from '../team/agent-text.ts'
 import type { PostedEntry } from '../team/board-records.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
-import type { HookContext } from './agent-session.ts'
+import type { AgentSession, HookContext, SessionFiles } from './agent-session.ts'
 import { HOOK_WAIT_MS, type HookFeed, hookFeed, isCurrent, type LoggedNews, pumpFeed } from './hook-feed.ts'
 import type { AgentEvent } from './hook-talk.ts'
 import { postsInOrder } from './posts-in-order.ts'
@@ -11,15 +11,19 @@ import { pathUnder, projectRelKey } from './project-paths.ts'
 import { sessionOfSave } from './saves-made-here.ts'
 
 /** What others did since a session's last action, as far as it concerns files that the session touched. */
-export async function newsFor(root: string, event: AgentEvent, { own, rings }: HookContext): Promise<string[]> {
+export async function newsFor(
+  root: string,
+  event: AgentEvent,
+  { sessions, own, rings }: HookContext,
+): Promise<string[]> {
   if (!own || !rings) return []
   const feed = hookFeed(root)
   feed.usedAt = Date.now()
   feed.want = Math.max(feed.want, rings(root))
-  if (own.seq === undefined) {
+  if (!feed.heard.has(own)) {
     await within(pumpFeed(root, feed), HOOK_WAIT_MS)
     // Nobody hears what moved before they came.
-    own.seq ??= feed.seq
+    if (!feed.heard.has(own)) feed.heard.set(own, feed.seq)
     return []
   }
   if (!isCurrent(feed)) {
@@ -27,36 +31,43 @@ export async function newsFor(root: string, event: AgentEvent, { own, rings }: H
     // A reading that only waits for its turn brings its news to a later event.
     if (!feed.cursor || !feed.folding) await within(reading, HOOK_WAIT_MS)
   }
-  const [taken, areLost] = takeNews(feed, own as { seq: number })
+  const [taken, areLost] = takeNews(feed, own)
   if (taken.length === 0) return []
   const touched = own.touched.flatMap(file => pathUnder(root, file) ?? [])
   const keys = new Set(touched.map(projectRelKey))
   const ordered = await postsInOrder(root, event, touched)
-  const lines = taken.flatMap(entry =>
-    sinceLines(othersNews(entry, event, own.told), path => keys.has(projectRelKey(path)), ordered),
-  )
+  const lines = taken.flatMap(entry => {
+    const entries = othersPosts(entry.news, event, sessions).filter(post => !own.told?.includes(quotedEntry(post)))
+    const news = { ...othersSaves(entry, event), threads: { entries } }
+    return sinceLines(news, path => keys.has(projectRelKey(path)), ordered)
+  })
   return areLost ? ['- more moved than is kept here: `quarn since` for all of it', ...lines] : lines
 }
 
 /** Moves the session on to the end of the log: whatever else happens, it hears each entry once. */
-function takeNews(feed: HookFeed, own: { seq: number }): [taken: LoggedNews[], areLost: boolean] {
-  const { seq } = own
+function takeNews(feed: HookFeed, own: SessionFiles): [taken: LoggedNews[], areLost: boolean] {
+  const seq = feed.heard.get(own) ?? feed.seq
   if (feed.seq <= seq) return [[], false]
-  own.seq = feed.seq
+  feed.heard.set(own, feed.seq)
   return [feed.log.filter(entry => entry.seq > seq), seq + 1 < feed.from]
 }
 
-/** The news without what the session did itself, and without posts that it has heard in another way. */
-function othersNews({ news, madeHere }: LoggedNews, { client, session }: AgentEvent, told: string[] = []): ProjectNews {
+/** The news without the saves that the session made itself. */
+function othersSaves({ news, madeHere }: LoggedNews, { session }: AgentEvent): ProjectNews {
   const saves = news.saves.filter(save => !madeHere.has(save.signature) && sessionOfSave(save) !== session)
-  const name = agentName(client, session)
-  const isOwnPost = ({ entry: { author } }: PostedEntry) =>
-    author.kind === 'agent' && (author.session ? author.session === session : author.name === name)
-  const entries = news.threads.entries.filter(posted => !isOwnPost(posted) && !told.includes(quotedEntry(posted)))
-  return {
-    ...news,
-    saves,
-    files: saves.length > 0 ? news.files : [],
-    threads: { ...news.threads, entries },
-  }
+  return { ...news, saves, files: saves.length > 0 ? news.files : [] }
+}
+
+/** The posts that a session did not write itself. Not every agent tells its commands which of its sessions runs them. */
+export function othersPosts(
+  { threads }: ProjectNews,
+  { client, session }: AgentEvent,
+  sessions: AgentSession[],
+): PostedEntry[] {
+  const isAlone = sessions.every(other => other.client !== client)
+  const names = [agentName(client, session), ...(isAlone ? [agentName(client)] : [])]
+  return threads.entries.filter(({ entry: { author } }) => {
+    if (author.kind !== 'agent') return true
+    return author.session ? author.session !== session : !names.includes(author.name ?? '')
+  })
 }

@@ -56,7 +56,7 @@ async function standAtNews(
     feed.usedAt = Date.now()
     feed.want = Math.max(feed.want, count)
     await inTime(pumpFeed(root, feed))
-    own.seq = feed.seq
+    feed.heard.set(own, feed.seq)
   }
   return hookSince(root, count, HOOK_START_WAIT_MS)
 }

@@ -16,6 +16,17 @@ test.each([
   expect(event(harness, name, { cwd: '/work', ...payload })).toMatchObject({ kind: 'edit', file: '/work/b.txt' })
 })
 
+test('a patch names every file that it changes', () => {
+  const command =
+    '*** Begin Patch\n*** Update File: a.txt\n*** Move to: b.txt\n+*** Add File: no\n*** Add File: c.txt\n'
+  expect(event('codex', 'PostToolUse', { cwd: '/w', tool_name: 'apply_patch', tool_input: { command } })).toMatchObject(
+    {
+      file: '/w/a.txt',
+      files: ['/w/a.txt', '/w/b.txt', '/w/c.txt'],
+    },
+  )
+})
+
 test('a whole payload is read', () => {
   const payload = {
     session_id: '',

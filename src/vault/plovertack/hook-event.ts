@@ -13,6 +13,8 @@ export type HookEvent = {
   session: string
   cwd: string
   file?: string
+  /** Every file of a patch that changes several; `file` is the first. */
+  files?: string[]
   tool?: string
   model?: string
   note?: string
@@ -57,7 +59,7 @@ const EDIT_TOOLS = new Set([
 const LEGACY = new Map<string, HookKind>([['agent-turn-complete', 'stop']])
 
 const MODEL = /^[A-Za-z0-9_.:/@-]{1,80}$/
-const PATCHED_FILE = /\*\*\* (?:Update|Add|Delete) File: (.*)/
+const PATCHED_FILE = /^\*\*\* (?:(?:Update|Add|Delete) File|Move to): (.*)/gm
 
 /** Reads an agent's payload. Nothing for one that is not JSON, or for an event that is not hooked. */
 export function parseEvent(
@@ -78,7 +80,8 @@ export function parseEvent(
   const input = toolInput(said)
   const tool = firstText(said.tool_name, said.toolName, members(said.toolCall).name, members(said.tool).name)
   const cwd = folderOf(said, harness, env)
-  const named = fileOf(said, input, tool)
+  const files = filesNamed(said, input, tool).map(file => resolveIn(cwd, file))
+  const [named] = files
   const kind = mapped === 'tool' && named && EDIT_TOOLS.has(tool) ? 'edit' : mapped
   const ofTool = kind === 'tool' || kind === 'edit'
   const transcript = firstText(said.transcript_path, said.transcriptPath)
@@ -88,7 +91,8 @@ export function parseEvent(
     event,
     session: sessionOf(said) || 'unknown',
     cwd,
-    ...(ofTool && named && { file: resolveIn(cwd, named) }),
+    ...(ofTool && named && { file: named }),
+    ...(ofTool && files.length > 1 && { files }),
     ...(ofTool && tool && { tool: tool.slice(0, 80) }),
     ...given('model', modelOf(said)),
     ...given('note', kind === 'notify' ? oneLine(firstText(said.notification_type, said.message), 80) : ''),
@@ -96,6 +100,11 @@ export function parseEvent(
     ...planOf(tool, input),
     ...given('transcript', posix.isAbsolute(transcript) || win32.isAbsolute(transcript) ? transcript : ''),
   }
+}
+
+/** All files that an event names. */
+export function filesOf({ file, files }: Pick<HookEvent, 'file' | 'files'>): string[] {
+  return files ?? (file ? [file] : [])
 }
 
 function readPayload(payload: unknown): Members | undefined {
@@ -127,7 +136,7 @@ function decoded(value: unknown): unknown {
   }
 }
 
-function fileOf(said: Members, input: Members, tool: string): string {
+function filesNamed(said: Members, input: Members, tool: string): string[] {
   const named = firstText(
     input.file_path,
     input.notebook_path,
@@ -139,8 +148,10 @@ function fileOf(said: Members, input: Members, tool: string): string {
     said.filePath,
     said.file,
   )
-  if (named || !EDIT_TOOLS.has(tool)) return named
-  return PATCHED_FILE.exec(firstText(input.command, input.input, input.patch))?.[1]?.trim() ?? ''
+  if (named) return [named]
+  const patch = EDIT_TOOLS.has(tool) ? firstText(input.command, input.input, input.patch) : ''
+  const patched = [...patch.matchAll(PATCHED_FILE)].map(([, file = '']) => file.trim())
+  return [...new Set(patched)].filter(file => file !== '')
 }
 
 function sessionOf(said: Members): string {

@@ -75,6 +75,26 @@ test('what an agent cannot take at an event comes first at its next one, and onc
   expect(await hook('cursor', 'postToolUse')).toBe('')
 })
 
+test('two texts that are too long for one answer come one after the other', async () => {
+  const [early, late] = ['early ', 'late '].map(word => word.repeat(1000).trim())
+  answer.mockResolvedValueOnce({ context: early }).mockResolvedValueOnce({ context: late })
+  await hook('cursor', 'beforeSubmitPrompt')
+  for (const text of [early, late]) {
+    expect(await hook('cursor', 'postToolUse')).toBe(JSON.stringify({ additional_context: text }))
+  }
+})
+
+test('who starts hears of those at work now, and not of an agent that left without a word', async () => {
+  await hook('opencode', 'session.idle', { session_id: 'gone' })
+  const besides = async () => {
+    await hook('codex', 'SessionStart')
+    return answer.mock.lastCall![1].sessions.map(({ session }) => session)
+  }
+  expect(await besides()).toEqual(['gone'])
+  vi.advanceTimersByTime(60_000)
+  expect(await besides()).toEqual([])
+})
+
 test('a file is new to an agent once', async () => {
   for (let n = 0; n < 2; n++) await hook('codex', 'PostToolUse', { tool_name: 'view', tool_input: { path: 'a.txt' } })
   expect(answer.mock.calls.map(([, { firstTouch }]) => firstTouch)).toEqual([true, false])

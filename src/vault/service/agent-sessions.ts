@@ -1,7 +1,7 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
 import type { AgentSession, HookContext } from '../agents/agent-session.ts'
-import { type AgentEvent, carriesContext, hookDeadline, normalize, shaped } from '../agents/hook-talk.ts'
+import { type AgentEvent, carriesContext, HOOK_TEXT_CAP, hookDeadline, normalize, shaped } from '../agents/hook-talk.ts'
 import { placeAsListed } from '../agents/project-paths.ts'
 import { isHarnessId } from '../plovertack/harness-traits.ts'
 import type { HookAnswer } from '../plovertack/hook-answer.ts'
@@ -11,6 +11,7 @@ import {
   hasEndedQuietly,
   hear,
   heardAgents,
+  mayBeLast,
   mcpQuietMs,
   quietEndMs,
   sessionKey,
@@ -112,7 +113,9 @@ async function answerHook(
   const event = asListed(service, told)
   const key = sessionKey(event)
   const { files } = heardAgents(service)
-  const others = structuredClone(sessionsHeard(service).filter(other => sessionKey(other) !== key))
+  // What a session has edited still counts when it has ended, but at its start an agent hears who works there now.
+  const counts = (other: AgentSession) => event.kind !== 'start' || !hasEndedQuietly(other)
+  const others = structuredClone(sessionsHeard(service).filter(other => sessionKey(other) !== key && counts(other)))
   try {
     hearAndSay(service, event)
     state.hooks++
@@ -136,8 +139,9 @@ async function answerHook(
 
 function asListed({ projects }: RunningService, event: AgentEvent): AgentEvent {
   const roots = [...projects.values()].map(({ p }) => p.path)
-  const { cwd, file } = event
-  return { ...event, cwd: placeAsListed(cwd, roots), ...(file !== undefined && { file: placeAsListed(file, roots) }) }
+  const { cwd, file, files } = event
+  const listed = (place: string) => placeAsListed(place, roots)
+  return { ...event, cwd: listed(cwd), ...(file && { file: listed(file) }), ...(files && { files: files.map(listed) }) }
 }
 
 /** What there is to say by the time the agent's hook must end. What comes later is held for the next event. */
@@ -170,18 +174,25 @@ async function answerInTime(service: RunningService, event: AgentEvent, context:
   }
 }
 
-/** The answer with what could not be told before; what this event cannot carry is held for the next. */
+/** The answer with what could not be told before; what this event cannot carry, or not both, is held for the next. */
 function withHeld(held: HeldContext, event: AgentEvent, { context = '', message }: HookAnswer): HookAnswer {
   const rest = message === undefined ? {} : { message }
-  if (carriesContext(event)) return { ...rest, context: joined(held.take(sessionKey(event)), context) }
-  if (event.kind !== 'end') held.hold(sessionKey(event), context)
+  const key = sessionKey(event)
+  if (carriesContext(event)) {
+    const before = held.take(key)
+    const both = joined(before, context)
+    if (!before || both.length <= HOOK_TEXT_CAP) return { ...rest, context: both }
+    held.hold(key, context)
+    return { ...rest, context: before }
+  }
+  if (event.kind !== 'end') held.hold(key, context)
   return rest
 }
 
 function hearAndSay(service: RunningService, event: AgentEvent): AgentSession {
   const session = hear(service, event)
   sayPresenceIn(service, session.cwd)
-  if (session.client === 'codex' && session.status === 'done') sayPresenceLater(service, session.cwd, quietEndMs())
+  if (mayBeLast(session)) sayPresenceLater(service, session.cwd, quietEndMs())
   return session
 }
 

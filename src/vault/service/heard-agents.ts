@@ -1,5 +1,6 @@
 import type { AgentSession, SessionFiles } from '../agents/agent-session.ts'
 import type { AgentEvent } from '../agents/hook-talk.ts'
+import { filesOf } from '../plovertack/hook-event.ts'
 import { agentModels } from './agent-models.ts'
 import type { RunningService } from './running-service.ts'
 import { type TranscriptNews, transcripts } from './transcripts.ts'
@@ -63,7 +64,7 @@ export function hear(service: RunningService, event: AgentEvent, now = Date.now(
   session.at = now
   session.cwd = event.cwd || session.cwd
   takeStatus(session, event)
-  if (event.kind === 'edit' && event.file) addFile(session.files, event.file, EDITED_MOST)
+  if (event.kind === 'edit') for (const file of filesOf(event)) addFile(session.files, file, EDITED_MOST)
   if (event.model && event.model !== session.model) {
     session.model = event.model
     agents.models.note(key, event.model)
@@ -74,7 +75,7 @@ export function hear(service: RunningService, event: AgentEvent, now = Date.now(
     agents.transcripts.forget(key)
   } else {
     const files = agents.files.get(key) ?? { touched: [] }
-    if (event.file) addFile(files.touched, event.file, TOUCHED_MOST)
+    for (const file of filesOf(event)) addFile(files.touched, file, TOUCHED_MOST)
     agents.files.set(key, files)
     agents.sessions.set(key, session)
   }
@@ -82,11 +83,18 @@ export function hear(service: RunningService, event: AgentEvent, now = Date.now(
   return session
 }
 
-/** Whether a session stopped without saying so: some agents never do. */
-export function hasEndedQuietly({ client, status, via, at }: AgentSession, now = Date.now()): boolean {
-  return (
-    (client === 'codex' && status === 'done' && now - at >= quietEndMs()) || (via === 'mcp' && now - at >= mcpQuietMs())
-  )
+/** Agents that say when their work is done, and mostly nothing when they end. */
+const LEAVE_UNSAID = new Set(['codex', 'opencode', 'kilo', 'antigravity', 'trae'])
+
+/** Whether this may be the last that is heard of a session. */
+export function mayBeLast({ client, status }: AgentSession): boolean {
+  return status === 'done' && LEAVE_UNSAID.has(client)
+}
+
+/** Whether a session ended without saying so, as far as its silence tells. */
+export function hasEndedQuietly(session: AgentSession, now = Date.now()): boolean {
+  const quietMs = now - session.at
+  return (mayBeLast(session) && quietMs >= quietEndMs()) || (session.via === 'mcp' && quietMs >= mcpQuietMs())
 }
 
 export function quietEndMs(): number {
