@@ -34,12 +34,13 @@ export async function placeHere(io: TagIO, copy: TagCopy, files?: LocalFiles): P
 }
 
 async function placesOf(io: TagIO, copy: TagCopy, revision: string, files?: LocalFiles): Promise<Map<string, string>> {
-  const local = new Map<string, string>()
+  const unplaced = new Set(copy.files.map(({ id }) => id))
+  // The vault tells of a file whose last word was taken off by its id alone: its place is remembered.
+  const local = new Map(Object.entries(copy.here.local).filter(([id]) => !unplaced.has(id)))
   if (copy.files.length > 0) {
     const ids = await io.fileIds(copy.files.map(({ path }) => path))
-    for (const { id, path } of copy.files) if (ids.get(path) === id) local.set(id, path)
+    for (const { id, path } of copy.files) if (ids.get(path) === id && unplaced.delete(id)) local.set(id, path)
   }
-  const unplaced = new Set(copy.files.map(({ id }) => id).filter(id => !local.has(id)))
   if (unplaced.size > 0 && files) {
     for (const [path, id] of await knownIds(io, files(), revision)) {
       // A file that was moved here keeps its tags.

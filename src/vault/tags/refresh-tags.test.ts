@@ -59,6 +59,13 @@ test('while the engine does not answer, tagged files stay where they were, and a
   expect(readCopy(copy.root)!.here).toEqual({ revision: 'save', version: 7, local: { a: 'moved.txt' } })
 })
 
+test('the place of a file is kept when its last word is taken off: the news of that name it by its id', async () => {
+  const here = { revision: 'save', version: 7, local: { a: 'moved.txt' } }
+  const copy = copyAt({ here }, [])
+  await applyTagRing(copy.io, { prev: 7, seq: 8, changes: [['file/a', null]] })
+  expect(readCopy(copy.root)!).toMatchObject({ files: [], here: { version: 8, local: here.local } })
+})
+
 test('an answer older than what was written here is asked for again, and not taken when it stays so', async () => {
   const copy = copyAt({ written: 8, writtenAt: Date.now() - 10_000 }, [whole(7), whole(7)])
   expect(await copy.refresh()).toEqual({ ok: true, changed: false, version: 7 })

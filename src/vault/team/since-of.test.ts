@@ -70,6 +70,7 @@ const KNOWN: KnownTags = {
     { id: 'b', path: 'b.txt', tags: ['x'] },
   ],
   folders: [{ path: 'Docs', tags: ['y'] }],
+  here: { local: { c: 'c.txt' } },
 }
 const past = { parents: [], tags: ['z'], expires: 1 }
 
@@ -83,12 +84,14 @@ test.each<[string, TagsSince, KnownTags | null, unknown[]]>([
         ['save/s', { tags: ['1'] }],
         ['folder/docs', null],
         ['file/a', null],
+        ['file/c', null],
       ],
     },
     KNOWN,
     [
       { kind: 'folder', path: 'docs', tags: [], removed: true },
       { kind: 'file', path: 'a.txt', id: 'a', tags: [], removed: true },
+      { kind: 'file', path: 'c.txt', id: 'c', tags: [], removed: true },
     ],
   ],
   [

@@ -22,6 +22,8 @@ export type KnownTags = {
   version: number
   files: (Tagged & { id?: string; path: string })[]
   folders: TaggedFolder[]
+  /** Where files lie here, also some that have no words any more. */
+  here?: { local: Record<string, string> }
 }
 
 /** One change for each file and folder, with what it holds in the end. */
@@ -36,7 +38,7 @@ export function changesTold(changes: TagChanges, known: KnownTags | null, now: n
     const [, kind, rest] = /^(file|folder)\/(.*)$/s.exec(key) ?? []
     if (!kind || rest === undefined || value?.k === 'save' || value?.k === 'colour') return []
     const file = kind === 'file' ? { id: value?.key ?? rest } : {}
-    const path = value?.path ?? paths.get(rest) ?? rest
+    const path = value?.path ?? paths.get(rest) ?? known?.here?.local[rest] ?? rest
     return [tagChange({ kind: kind as 'file', path, ...file }, value ?? { tags: [] }, now)]
   })
 }
