@@ -22,6 +22,7 @@ export type Changed = { ok: true; seq: number; thread: BoardThread }
 export type Pinned = Changed & { pinned: string[]; unpinned?: string }
 export type Removed = Changed & { removed: true; note: string }
 
+const NO_POST = "name the post: its id (`quarn thread <path>` prints each entry's)"
 const NO_POST_TO_PIN = "name the post to pin: its id (`quarn thread <path>` prints each entry's)"
 const NO_POST_TO_REMOVE = "name the post to remove: its id (`quarn thread <path>` prints each entry's)"
 const REMOVED_NOTE =
@@ -33,7 +34,7 @@ export async function threadClock(
   clock: Clock,
   options: ChangeOptions & { entry?: string } = {},
 ): Promise<Changed | Refused> {
-  return boardClockCore(await onProjectBoard(folder, target), clock, options)
+  return boardClockCore(await onProjectBoard(folder, target, unlessNamed(options.entry, NO_POST)), clock, options)
 }
 
 export async function teamThreadClock(
@@ -42,7 +43,7 @@ export async function teamThreadClock(
   clock: Clock,
   options: ChangeOptions & TeamOptions & { entry?: string } = {},
 ): Promise<Changed | Refused> {
-  return boardClockCore(await onTeamBoard(team, target, options), clock, options)
+  return boardClockCore(await onTeamBoard(team, target, options, unlessNamed(options.entry, NO_POST)), clock, options)
 }
 
 export async function threadPin(
@@ -107,8 +108,9 @@ export async function teamThreadRemove(
   return boardRemoveCore(asked, entry, options)
 }
 
-function unlessNamed(entry: string, otherwise: string): string | undefined {
-  return entry.trim() === '' ? otherwise : undefined
+/** An empty name, as from a script's empty variable, does not mean the whole thread. */
+function unlessNamed(entry: string | undefined, otherwise: string): string | undefined {
+  return entry?.trim() === '' ? otherwise : undefined
 }
 
 async function boardClockCore(

@@ -84,6 +84,7 @@ test.each<[string, () => Promise<unknown>, string]>([
   ['half a ms', () => threadWrite(root, {}, 'x', { expires: 90_000.5 }), '"90000.5" is not a time an entry can last'],
   ['401 days', () => threadClock(root, {}, { expires: '401d' }), '"401d" is not a time a thread can last'],
   ['no post', () => threadPin(root, {}, ' ', true), 'name the post to pin'],
+  ['no post to end', () => threadClock(root, {}, { expire: true }, { entry: '' }), 'name the post'],
   ['a path outside', () => threadRead(root, { path: '../x' }), '../x is not inside this project'],
   ['a long name', () => threadBy(root, 'x'.repeat(81)), "--by takes an author's name"],
   ['no project', () => threadRead('/tmp', {}), "the board is the team's of a hosted project"],
