@@ -3,7 +3,7 @@ import { hear } from './heard-agents.ts'
 import { checkClaims, keepClaim } from './kept-claims.ts'
 import type { RunningService } from './running-service.ts'
 
-const claim = vi.fn(async () => {})
+const claim = vi.fn(async () => true)
 const agent = { client: 'codex', session: 's' }
 let service: RunningService
 
@@ -41,6 +41,15 @@ test('an agent that was silent for a day holds nothing any more', () => {
   vi.advanceTimersByTime(24 * 3_600_000)
   checkClaims(service)
   expect(claim).toHaveBeenLastCalledWith('/app', 'plan', agent, true)
+})
+
+test('a claim that somebody else has taken meanwhile does not come back by itself', async () => {
+  keepClaim(service, { root: '/app', ticket: 'plan', ...agent })
+  claim.mockResolvedValueOnce(false)
+  hears('tool', '/app')
+  await vi.advanceTimersByTimeAsync(600_000)
+  checkClaims(service)
+  expect(claim).toHaveBeenCalledTimes(1)
 })
 
 test('a claim names its place, ticket and agent, and is let go when asked', () => {

@@ -28,19 +28,24 @@ export function checkClaims(service: RunningService): void {
     if (isWorkedOn && isRecent(held.renewed, renewMs(), now)) continue
     if (isWorkedOn) held.renewed = now
     else claims.delete(key)
-    void tellVault(service, held, !isWorkedOn)
+    void tellVault(service, held, !isWorkedOn).then(isHeld => {
+      // Somebody took it while this computer slept: once they give it up, it is not to come back here by itself.
+      if (!isHeld && claims.get(key) === held) claims.delete(key)
+    })
   }
 }
 
+/** Answers whether the agent holds the claim still, as far as the vault says. */
 async function tellVault(
   { host }: RunningService,
   { root, ticket, agent }: KeptClaim,
   release: boolean,
-): Promise<void> {
+): Promise<boolean> {
   try {
-    await host.claim!(root, ticket, agent, release)
+    return (await host.claim!(root, ticket, agent, release)) !== false
   } catch (error) {
     host.say(`claim ${ticket} could not be ${release ? 'released' : 'renewed'}: ${(error as Error).message}`)
+    return true
   }
 }
 

@@ -107,19 +107,24 @@ export async function projectClaims(folder: string): Promise<{ ok: true; claims:
   }
 }
 
-/** Renews or gives up a claim as the agent's session that holds it. Throws the vault's words when that fails. */
+/**
+ * Renews or gives up a claim as the agent's session that holds it; false when somebody else holds it by now. Throws the
+ * vault's words when that fails.
+ */
 export async function serviceClaim(
   folder: string,
   ticket: string,
   { client, session }: { client: string; session: string },
   release = false,
-): Promise<void> {
+): Promise<boolean> {
   const project = tagsRoot(folder)
-  if (!project.ok || (await projectSwarmRule(project.id)) === 'off') return
+  if (!project.ok || (await projectSwarmRule(project.id)) === 'off') return true
   const agent = { client, session, name: agentName(client, session) }
   const answer = await sendClaim(project, ticket, release, { by: 'agent', agent })
+  if (answer.status === 409) return false
   if (answer.status !== 200) throw new Error(threadError(answer))
   noteNumber(project, agent, asFields(answer.json).claim as ClaimRecord | undefined)
+  return true
 }
 
 /** "src/a.c by Ovrin #554 amber-otter-3f2 (agent, claude-code), until 14:05 UTC unless renewed". */
