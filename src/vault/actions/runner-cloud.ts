@@ -20,16 +20,13 @@ export async function askAccount(host: RunnerHost, route: string, body?: object)
   try {
     const headers = { ...bearerHeader(session), origin: PRODUCTION.auth }
     const answer = await request(host, host.apiOrigin() + route, headers, body)
+    const { status } = answer
     const value = jsonOf(await textOfAnswer(answer))
     if (value === null || typeof value !== 'object')
-      return { ok: false, error: `${route} answered ${answer.status} and no JSON${tryLater(answer.status)}` }
+      return { ok: false, status, error: `${route} answered ${status} and no JSON${tryLater(status)}` }
     const said = asFields(value)
     if (answer.ok && said.ok !== false) return { ...said, ok: true }
-    return {
-      ...said,
-      ok: false,
-      error: words(said.error) ?? `${route} answered ${answer.status}${tryLater(answer.status)}`,
-    }
+    return { ...said, ok: false, status, error: words(said.error) ?? `${route} answered ${status}${tryLater(status)}` }
   } catch (error) {
     return { ok: false, code: 'offline', error: `the api could not be reached: ${failureWords(error)}` }
   }

@@ -62,9 +62,7 @@ export function runnerLoop(
     const isQueued = queue.some(other => keyOf(other) === keyOf(run))
     if (isClosed || isQueued) return
     queue.push(run)
-    pumping ??= pump().finally(() => {
-      pumping = undefined
-    })
+    pumping ??= pump()
   }
 
   async function pump(): Promise<void> {
@@ -75,6 +73,8 @@ export function runnerLoop(
         host.say(`  ${run.action}: ${(error as Error).message}`)
       }
     }
+    // At once: a run that is wanted a moment later begins anew.
+    pumping = undefined
   }
 
   async function carryOut({ repository, action, branch }: Wanted): Promise<void> {

@@ -56,7 +56,8 @@ test("a machine becomes a runner only with its person's yes, which is asked for 
 
 test('a held place is taken up at the next start, until it is switched off', async () => {
   resetForTests()
-  await cloud.rule({ path: '/api/runners/register', drop: true, times: 1 })
+  for (const trouble of [{ drop: true }, { status: 503 }])
+    await cloud.rule({ path: '/api/runners/register', times: 1, ...trouble })
   expect(await runnerResume()).toEqual([{ place: { project: id }, ok: true }])
   expect(await runnerResume()).toEqual([])
   expect(await runnerStatus({ project: id })).toMatchObject({ here: true, listening: true })
