@@ -94,6 +94,8 @@ test('a run saves to the branch it is for, also where another one stands on the 
   expect(before.side).toBe(before.main)
   // Its folder stays on that branch, at the save that both stand on.
   await refusedRun('side')
+  // What a run made is not lost for a moment without the vault.
+  await cloud.rule({ path: '/v1/engine/offer', status: 503, times: 1 })
   for (const branch of ['main', 'side', 'main']) {
     const { [branch]: _, ...others } = await tips()
     expect(await startAction(host, id, 'writes', { branch })).toMatchObject({ ok: true })

@@ -14,6 +14,7 @@ import type { RunClaim } from './run-claim.ts'
 import { tipOf } from './run-folder.ts'
 import type { RunEnd } from './run-log-book.ts'
 import type { RunnerHost } from './runner-host.ts'
+import { whileAway } from './while-away.ts'
 
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
@@ -102,7 +103,10 @@ async function pushSave({ host, repository, claim, folder, note }: RunPlace): Pr
   host.setRunToken(folder, claim.token)
   let pushed: KelmResult
   try {
-    pushed = await host.kelm(folder, ['push'], { timeoutMs: HOUR_MS, repoHint: repository })
+    pushed = await whileAway(async () => {
+      const push = await host.kelm(folder, ['push'], { timeoutMs: HOUR_MS, repoHint: repository })
+      return { ...push, ...(engineSaid(push.out, 'vault busy') && { code: 'offline' }) }
+    })
   } finally {
     host.setRunToken(folder)
   }
