@@ -47,8 +47,6 @@ test("a push has a colleague's machine build, and the result comes back", async 
   await ann.quarn('push pump --wait')
   const id = await idOf(ann)
   cloud.share(id, 'bob@example.com', 'write')
-  await ann.quarn('action-secrets pump set API_TOKEN', '.', {}, 'tops3cret-value\n')
-  expect(await ann.quarn('action-secrets pump')).toBe('API_TOKEN\n')
 
   // Without his yes, Bob's machine runs nothing.
   expect(await bob.refused(`runner start ${id}`)).toContain("needs the person's yes")
@@ -60,6 +58,9 @@ test("a push has a colleague's machine build, and the result comes back", async 
   expect(await ann.quarn('actions pump')).toContain('a save on main touching src; by hand  (runs on team)')
   await ann.quarn('commit pump -m two')
   await ann.quarn('push pump --wait')
+  await runner.says(/build: not claimed \(the secret API_TOKEN is not set/)
+  await ann.quarn('action-secrets pump set API_TOKEN', '.', {}, 'tops3cret-value\n')
+  expect(await ann.quarn('action-secrets pump')).toBe('API_TOKEN\n')
   await runner.says(/build run 1: ok/)
 
   await ann.quarn('pull pump')

@@ -1,8 +1,10 @@
 import { isSecretName } from '../../../src/vault/rules/action-words.ts'
+import { tellRun } from '../actions/run-line.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import { byAccount, type Route } from '../http/routes.ts'
 import type { Account } from '../state/accounts.ts'
+import { openRuns } from '../state/runs.ts'
 import { secretsOf, setSecret, unsetSecret } from '../state/secrets.ts'
 import { actionPlace, onlyReads } from './action-places.ts'
 
@@ -27,6 +29,9 @@ function set(cloud: Cloud, ask: Ask, account: Account): Answer {
   if (!isSecretName(name)) return refuse(400, 'bad_name', 'a secret is named in capitals, digits and underscores')
   if (typeof value !== 'string' || value === '') return refuse(400, 'empty_value', 'the value is empty: nothing set')
   setSecret(cloud.state, place.key, name, value, now(cloud))
+  // The machines that could not take a run for want of it hear of it again.
+  for (const run of openRuns(cloud.state))
+    if (run.state === 'offered' && run.def.needs.secrets.includes(name)) tellRun(cloud, run)
   return ok({ name })
 }
 
