@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { compileModule, runModule } from '../../../test/support/module-process.ts'
@@ -145,6 +145,10 @@ test.each(['', '\0'.repeat(200), '{"version": 8, "projects": [{"pa'])(
     lay(damaged)
     resetForTests()
     expect(projectsNow().projects.map(({ name }) => name)).toEqual(['new', 'b'])
+    const inTheWay = `${projectsPath()}.${process.pid}.tmp`
+    mkdirSync(inTheWay)
+    expect(changeProject('/b', record => void (record.icon = 'x'))).toMatchObject({ ok: false })
+    rmdirSync(inTheWay)
     expect(changeProject('/b', record => void (record.icon = 'x'))).toEqual({ ok: true })
     expect(onDisk().projects).toMatchObject([{ name: 'new', vaultAt: 5 }, { icon: 'x' }])
     const aside = readdirSync(dirname(projectsPath())).find(name => name.includes('unreadable'))!

@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { copyFileSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { withFileLock } from '../../base/file-lock.ts'
 import { flushToDiskSync } from '../../base/flush-to-disk.ts'
 import { RENAME_TRIES, renameOver, replaceFile } from '../../base/replace-file.ts'
@@ -126,12 +126,12 @@ function copyPath(): string {
   return `${projectsPath()}.copy`
 }
 
-/** Has the copy take the place of a damaged file, which stays beside it. To be called while the lock is held. */
+/** Has the copy take the place of a damaged file, which is kept beside it. To be called while the lock is held. */
 function isPutBack(): boolean {
   const damaged = textOf(projectsPath())
   const copy = copyOnDisk()
   if (typeof damaged !== 'object' || !copy) return false
-  renameSync(projectsPath(), `${projectsPath()}.unreadable-${Date.now()}`)
+  copyFileSync(projectsPath(), `${projectsPath()}.unreadable-${Date.now()}`)
   return writeProjectsFile(JSON.stringify(copy, null, 2)).ok
 }
 
