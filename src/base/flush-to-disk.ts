@@ -4,8 +4,11 @@ import { fewAtATime } from './few-at-a-time.ts'
 
 const AT_ONCE = 16
 const OPENED = process.platform === 'win32' ? 'r+' : 'r'
-/** Some systems don't flush folders or files that can only be read, some drives nothing; others delete files meanwhile. */
-const LEFT_OUT = new Set(['EISDIR', 'EPERM', 'EACCES', 'EINVAL', 'ENOSYS', 'ENOTSUP', 'ENOENT'])
+/**
+ * Some systems don't flush folders or files that can only be read, some drives nothing; others delete files meanwhile, and
+ * virus scanners hold new ones.
+ */
+const LEFT_OUT = new Set(['EISDIR', 'EPERM', 'EACCES', 'EBUSY', 'EINVAL', 'ENOSYS', 'ENOTSUP', 'ENOENT'])
 
 /** Waits until the disk itself holds these files, and the names in these folders: a power cut can't take them then. */
 export async function flushToDisk(paths: string[]): Promise<void> {
