@@ -33,13 +33,17 @@ export function scheduleCycle(root: string, names: Iterable<string>): void {
 /** Saves what changed, unless a staging list says what the next save takes. */
 export async function fireCheckpoint(root: string): Promise<void> {
   if (await isStaging(root)) {
-    // Nobody may change anything after the list was emptied, or saved by another process.
-    if (runtime.has(root)) armTimer(root, () => fireCheckpoint(root))
+    if (runtime.has(root)) waitForStaged(root)
     return
   }
   const tellAll = namesTellAll(root)
   const changes = takeChanges(root)
   await saveChanges(root, changes, tellAll ? changes.names : null)
+}
+
+/** Nobody may change anything after the staging list was emptied, or saved by another process. */
+function waitForStaged(root: string): void {
+  armTimer(root, () => (readPick(root).length > 0 ? waitForStaged(root) : void fireCheckpoint(root)))
 }
 
 async function saveChanges(root: string, changes: PendingChanges, names: string[] | null): Promise<void> {
