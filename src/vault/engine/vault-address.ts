@@ -1,9 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { writeFileAtomic } from '../../base/replace-file.ts'
 import { foreignAddressRefusal, keptOrigins } from '../cloud/origins.ts'
 import { remotesInConfig } from '../rules/engine-config.ts'
-import { DOT, DOT_KELM, hasDot, vaultBaseFor } from './vault-paths.ts'
+import { copyAround, DOT, DOT_KELM, hasDot, vaultBaseFor } from './vault-paths.ts'
 import { verbIndex } from './verbs.ts'
 
 const ADDRESS = /^[a-z][a-z0-9+.-]*:\/\//i
@@ -38,9 +38,11 @@ export function nameVaultInUse(root: string): void {
  */
 function remotesIn(file: string): (string | null)[] {
   try {
-    const isLost = /^\0*$/.test(readFileSync(file, 'utf8'))
-    if (isLost) writeFileAtomic(file, `remote_url = "${keptOrigins().vault}"\n`)
-    return remotesInConfig(readFileSync(file, 'utf8')) ?? [null]
+    const text = readFileSync(file, 'utf8')
+    if (!/^\0*$/.test(text)) return remotesInConfig(text) ?? [null]
+    const { vault } = keptOrigins()
+    writeFileAtomic(file, `remote_url = "${vault}"\n`)
+    return [vault]
   } catch {
     return []
   }
@@ -48,7 +50,7 @@ function remotesIn(file: string): (string | null)[] {
 
 /** The configuration files of the copy that a run works on. */
 function configFilesFor(root: string, args: readonly string[]): string[] {
-  const copy = repositoryNamed(root, args) ?? copyAround(resolve(root))
+  const copy = repositoryNamed(root, args) ?? copyAround(resolve(root), isEnginesCopy)
   return copy === undefined ? [] : [DOT_KELM, DOT].map(folder => join(copy, folder, 'config.toml'))
 }
 
@@ -60,11 +62,9 @@ function repositoryNamed(root: string, args: readonly string[]): string | undefi
   return undefined
 }
 
-function copyAround(folder: string): string | undefined {
-  for (let at = folder; ; at = dirname(at)) {
-    if (hasDot(at) || existsSync(join(at, DOT_KELM))) return at
-    if (dirname(at) === at) return undefined
-  }
+/** A folder with the engine's second own folder alone is a copy to it, too. */
+function isEnginesCopy(folder: string): boolean {
+  return hasDot(folder) || existsSync(join(folder, DOT_KELM))
 }
 
 /** The arguments that are addresses. A save's message is text, also when it begins with one. */

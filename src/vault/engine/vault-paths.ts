@@ -16,10 +16,10 @@ export function hasDot(root: string): boolean {
 }
 
 /** The innermost copy that a place lies in, or is. */
-export function copyAround(place: string): string | undefined {
+export function copyAround(place: string, isCopy = hasDot): string | undefined {
   let folder = place
-  while (!hasDot(folder) && dirname(folder) !== folder) folder = dirname(folder)
-  return hasDot(folder) ? folder : undefined
+  while (!isCopy(folder) && dirname(folder) !== folder) folder = dirname(folder)
+  return isCopy(folder) ? folder : undefined
 }
 
 export function vaultDir(): string {
