@@ -14,6 +14,7 @@ import type { ThreadEntry } from './board-records.ts'
 import {
   type Drained,
   drainThreadSpool,
+  pastFailing,
   pendingThreadCalls,
   type Sent,
   spooledThreadCalls,
@@ -94,6 +95,18 @@ test('a refused post that waited stays until a drain has told of it, and holds u
   const drained = await drainThreadSpool(dir, team)
   expect(drained).toMatchObject({ left: 0, dropped: [{ call: { text: 'lost?' } }] })
   expect(postsNotSent(drained)).toEqual([expect.stringMatching(/^a post that waited was refused \(.+\): "lost\?"$/)])
+})
+
+test.each<[string, (at: number) => boolean, Partial<Drained>]>([
+  ['one post alone has no other wait', at => at === 2, { sent: 2, left: 1, offline: true, dropped: [] }],
+  ['all has all of them wait', () => true, { sent: 0, left: 3, offline: true, dropped: [] }],
+])('a vault that fails on %s', async (_, isOdd, expected) => {
+  const dir = tempFolder('board')
+  for (const at of [1, 2, 3]) spoolThreadCall(dir, call(at))
+  const send = pastFailing(async calls =>
+    calls.some(({ at }) => isOdd(at)) ? { unreachable: 'the vault answered 500', fails: true } : lands(calls),
+  )
+  expect(await drainThreadSpool(dir, 'team', send)).toMatchObject(expected)
 })
 
 test('a post whose answer was cut off is there once', async () => {

@@ -33,8 +33,11 @@ export type WriteAnswer = {
   message?: unknown
   error?: unknown
   code?: unknown
+  /** It was not taken, and is to be sent again. */
+  waits?: true
 }
-export type Sent = { answers: WriteAnswer[] } | { unreachable: string } | { error: string }
+/** `fails`: the vault is there, and failed on the calls. */
+export type Sent = { answers: WriteAnswer[] } | { unreachable: string; fails?: boolean } | { error: string }
 export type ThreadSender = (calls: WriteCall[]) => Promise<Sent>
 
 export type Drained = {
@@ -75,7 +78,7 @@ export async function drainThreadSpool(
     for (const [index, { file, call }] of answered.entries()) {
       const one = answer.answers[index]!
       if (one.ok === true) sent++
-      else {
+      else if (!one.waits) {
         const error = refusalOf(one)
         refused.push(error)
         dropped.push({ call, error })
@@ -149,10 +152,12 @@ function* waitingIn(dir: string): Generator<{ file: string; call: Partial<WriteC
 
 /** What sends calls to a team's board. */
 export function httpThreadPost(team: string): ThreadSender {
-  return async calls => {
+  return pastFailing(async calls => {
     try {
       const answer = await boardFetch(team, { method: 'POST', body: { calls } })
-      if (isUnavailable(answer)) return { unreachable: `the vault answered ${answer.status}` }
+      if (isUnavailable(answer)) {
+        return { unreachable: `the vault answered ${answer.status}`, fails: answer.status === 500 }
+      }
       const { answers } = asFields(answer.json)
       if (answer.status !== 200 || !Array.isArray(answers)) return { error: threadError(answer) }
       return { answers: answers.map(asFields) }
@@ -160,6 +165,26 @@ export function httpThreadPost(team: string): ThreadSender {
       const { message } = error as Error
       return isShutOut(message) ? { error: message } : { unreachable: message }
     }
+  })
+}
+
+/**
+ * A vault that fails on one post for good would have all others wait with it: they go one by one then, and it alone
+ * stays. One that fails on two in a row is in trouble itself.
+ */
+export function pastFailing(send: ThreadSender): ThreadSender {
+  return async calls => {
+    const sent = await send(calls)
+    if (!('unreachable' in sent && sent.fails) || calls.length < 2) return sent
+    const answers: WriteAnswer[] = []
+    for (const call of calls) {
+      const one = await send([call])
+      if ('answers' in one) answers.push(one.answers[0] ?? {})
+      else if ('error' in one || !one.fails) return one
+      else if (answers.at(-1)?.waits) return sent
+      else answers.push({ waits: true, message: one.unreachable })
+    }
+    return { answers }
   }
 }
 

@@ -109,7 +109,10 @@ async function sendBehindWaiting(asked: OnBoard, call: WriteCall): Promise<Writt
     if ('unreachable' in sent) return queue(asked, call)
     if ('error' in sent) return refused(sent.error)
     takeLanded(dir, waiting, sent.answers)
-    if (isLast) return landed(asked, call, sent.answers[waiting.length] ?? {})
+    if (isLast) {
+      const answer = sent.answers[waiting.length] ?? {}
+      return answer.waits ? queue(asked, call) : landed(asked, call, answer)
+    }
     for (const { file } of waiting) passed.add(file)
   }
 }
