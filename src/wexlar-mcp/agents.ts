@@ -4,6 +4,7 @@ import {
   antigravityForm,
   clineForm,
   codexForm,
+  continueForm,
   copilotForm,
   cursorForm,
   type EntryForm,
@@ -12,7 +13,8 @@ import {
   zedForm,
 } from './entry-forms.ts'
 
-export type ConfigFormat = 'json' | 'toml' | 'yaml'
+/** In a `yaml-list` the servers are no mapping: each of them says its name. */
+export type ConfigFormat = 'json' | 'toml' | 'yaml' | 'yaml-list'
 
 /** Where an AI agent keeps its MCP servers, and in which form it wants an entry. */
 export type McpAgent = {
@@ -195,7 +197,8 @@ export function agents(context: HarnessContext = defaultContext()): McpAgent[] {
       displayName: 'Continue',
       globalConfigPath: home('.continue', 'config.yaml'),
       detectPaths: [home('.continue')],
-      format: 'yaml',
+      format: 'yaml-list',
+      transformConfig: continueForm,
     },
   ]
   return rows.map(row => ({ configKey: 'mcpServers', format: 'json', transports: ['stdio', 'sse', 'http'], ...row }))

@@ -9,6 +9,7 @@ import { deepMerge, deleteNestedKey, getNestedValue } from './nested.ts'
 import { renameOver } from './rename-over.ts'
 import { editToml, parseToml } from './toml-config.ts'
 import { unreadable, yamlEdit } from './yaml-config.ts'
+import { editYamlList, namedEntries } from './yaml-list.ts'
 
 export { deepMerge, deleteNestedKey, getNestedValue, setNestedValue } from './nested.ts'
 
@@ -28,8 +29,13 @@ export function readConfig(file: string, format: ConfigFormat): JsonRecord {
 
 /** The servers at the dotted key of an agent's file. */
 export function readServerMap(file: string, format: ConfigFormat, key: string): JsonRecord {
-  const map = getNestedValue(readConfig(file, format), key)
-  return isObj(map) ? map : {}
+  return serversIn(readConfig(file, format), format, key)
+}
+
+function serversIn(config: JsonRecord, format: ConfigFormat, key: string): JsonRecord {
+  const servers = getNestedValue(config, key)
+  if (format === 'yaml-list' && Array.isArray(servers)) return namedEntries(servers)
+  return isObj(servers) ? servers : {}
 }
 
 /** Merges a part into an agent's file: a map of entries at the key where its servers lie. Nothing else in it changes. */
@@ -55,13 +61,12 @@ export function removeServerFromConfig(file: string, format: ConfigFormat, key: 
   try {
     return editAgentFiles(() => {
       const text = readText(file)
-      const json = readConfig(file, format)
-      if (text === undefined || !deleteNestedKey(json, key, name)) return false
-      const isJson = format === 'json'
-      writeSafely(
-        file,
-        isJson ? editJson(text, withoutEmptied(json, text, key)) : edited(file, format, text, key, name, null),
-      )
+      const config = readConfig(file, format)
+      if (text === undefined || !Object.hasOwn(serversIn(config, format, key), name)) return false
+      if (format === 'json') {
+        deleteNestedKey(config, key, name)
+        writeSafely(file, editJson(text, withoutEmptied(config, text, key)))
+      } else writeSafely(file, edited(file, format, text, key, name, null))
       return true
     })
   } catch (error) {
@@ -82,6 +87,13 @@ function edited(
     const result = yamlEdit(text, key, name, entry)
     if ('refused' in result) throw new ConfigUnreadable(file, result.refused)
     return result.text
+  }
+  if (format === 'yaml-list') {
+    // With nothing but a server in it the agent would refuse the file.
+    if (text.trim() === '') throw new ConfigUnreadable(file, 'still to be written by its agent')
+    const result = editYamlList(text, key, name, entry)
+    if (result !== undefined) return result
+    throw new ConfigUnreadable(file, `YAML whose ${key}: is no plain list of servers, which this app does not edit`)
   }
   readToml(file, text)
   const result = editToml(text, key, name, entry)

@@ -68,6 +68,16 @@ export const gooseForm: EntryForm = (name, entry) =>
         timeout: 300,
       }
 
+export const continueForm: EntryForm = (name, entry) =>
+  isRemote(entry)
+    ? {
+        name,
+        type: entry.type === 'sse' ? 'sse' : 'streamable-http',
+        url: entry.url,
+        ...(entry.headers && { requestOptions: { headers: entry.headers } }),
+      }
+    : { name, command: entry.command, args: entry.args ?? [], ...filled('env', entry.env) }
+
 export const copilotForm: EntryForm = (_name, entry, inProject) => {
   if (inProject) return entry
   return isRemote(entry)

@@ -71,10 +71,14 @@ const yamlFiles = (key: string): string[] => [
   `  a: !mine 1\n  ${key}:\n`,
   `a: 1\r\n${key}:\r\n    other:\r\n        cmd: x # why\r\n\r\n    # the end\r\nb: [1, 2]\r\n`,
 ]
+const yamlLists = (key: string): string[] => [
+  ...yamlFiles(key).slice(1, -1),
+  `a: 1\r\n${key}:\r\n- name: other\r\n  command: x # why\r\n\r\n# the end\r\nb: [1, 2]\r\n`,
+]
 const FILES = AGENT_IDS.flatMap(id => {
   const { format, configKey } = agentById(id)!
   const key = configKey.split('.')[0]!
-  const texts = { json: jsonFiles, toml: () => tomlFiles, yaml: yamlFiles }[format](key)
+  const texts = { json: jsonFiles, toml: () => tomlFiles, yaml: yamlFiles, 'yaml-list': yamlLists }[format](key)
   return texts.map(text => [id, text] as const)
 })
 
@@ -102,7 +106,9 @@ test.each([
   ['goose', '- a', 'YAML whose extensions: file is not a mapping at its top, which this app does not edit'],
   ['goose', 'extensions: {}', 'YAML whose extensions: is written on one line, which this app does not edit'],
   ['goose', 'a: 1\n...\n', 'YAML whose extensions: entry velloran has no place in it, which this app does not edit'],
-  ['continue', 'mcpServers:\n  - a: 1\n', 'YAML whose mcpServers: is a list, which this app does not edit'],
+  ['goose', 'extensions:\n  - a: 1\n', 'YAML whose extensions: is a list, which this app does not edit'],
+  ['continue', '', 'still to be written by its agent'],
+  ['continue', 'mcpServers: []\n', 'YAML whose mcpServers: is no plain list of servers, which this app does not edit'],
   ['codex', 'a = ', /TOML that does not read \(.+\)/],
   ['codex', 'mcp_servers = { a = { command = "x" } }\n', /TOML whose mcp_servers: entry velloran has no table/],
 ])('%s keeps %j, and the person hears why', (id, text, why) => {

@@ -62,24 +62,28 @@ function edit(text: string, key: string, name: string, entry: JsonRecord | null)
   const pair = pairOf(top.map, key)
   const eol = eolOf(text)
   const ended = text && !text.endsWith('\n') ? text + eol : text
-  if (!pair) return entry ? `${ended}${keyText(key)}:${eol}${rendered(name, entry, 2, eol)}` : text
+  if (!pair) return entry ? `${ended}${keyText(key)}:${eol}${rendered({ [name]: entry }, 2, eol)}` : text
   const map = pair.value
   if (isEmpty(map)) {
     if (!entry) return text
     const open = openKey(ended, pair)
-    return insert(open, lineEnd(open, rangeOf(pair.key)[0]), rendered(name, entry, columnOf(text, pair.key) + 2, eol))
+    return insert(
+      open,
+      lineEnd(open, rangeOf(pair.key)[0]),
+      rendered({ [name]: entry }, columnOf(text, pair.key) + 2, eol),
+    )
   }
   if (isSeq(map)) return refused('is a list')
   if (!isMap(map) || map.flow) return refused('is written on one line')
 
   const indent = columnOf(text, map.items[0]!.key)
   const item = pairOf(map, name)
-  if (!item) return entry ? insert(ended, lastLineEnd(ended, map), rendered(name, entry, indent, eol)) : text
+  if (!item) return entry ? insert(ended, lastLineEnd(ended, map), rendered({ [name]: entry }, indent, eol)) : text
   if (isMap(item.value) && item.value.flow) return refused(`entry ${name} is written on one line`)
   const start = lineStart(text, rangeOf(item.key)[0])
   const end = lastLineEnd(ended, isEmpty(item.value) ? item.key : item.value)
   const without = ended.slice(0, start) + ended.slice(end)
-  if (entry) return insert(without, start, rendered(name, entry, indent, eol))
+  if (entry) return insert(without, start, rendered({ [name]: entry }, indent, eol))
   return map.items.length > 1 ? without : closeKey(without, pair)
 }
 
@@ -87,11 +91,9 @@ export function unreadable(message: string): string {
   return `YAML that does not read (${message.slice(0, 120)})`
 }
 
-function rendered(name: string, entry: JsonRecord, indent: number, eol: string): string {
-  const yaml = stringify(
-    { [name]: entry },
-    { lineWidth: 0, defaultStringType: 'QUOTE_DOUBLE', defaultKeyType: 'PLAIN' },
-  )
+/** A mapping or list as lines that stand so far from the left. */
+export function rendered(value: object, indent: number, eol: string): string {
+  const yaml = stringify(value, { lineWidth: 0, defaultStringType: 'QUOTE_DOUBLE', defaultKeyType: 'PLAIN' })
   return yaml
     .trimEnd()
     .split('\n')
@@ -103,6 +105,6 @@ function keyText(key: string): string {
   return /^[A-Za-z0-9_.-]+$/.test(key) ? key : JSON.stringify(key)
 }
 
-function insert(text: string, at: number, lines: string): string {
+export function insert(text: string, at: number, lines: string): string {
   return text.slice(0, at) + lines + text.slice(at)
 }
