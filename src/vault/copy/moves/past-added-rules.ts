@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { DOT_IGNORE, ignoreText } from '../../never-share/ignore-file.ts'
+import { addedAtEnd } from '../../rules/joined-never-share.ts'
 import { keptTo } from '../record/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { movingCopy } from './moving-copy.ts'
@@ -35,7 +36,6 @@ export async function pastAddedRules<Run extends KelmResult>(root: string, run: 
 
 /** Whether a never-share list is the saved one with further rules at its end, and nothing else. */
 export function onlyAddsRules(saved: string, list: string): boolean {
-  const added = list.slice(saved.length)
-  const isAtLineEnd = saved === '' || saved.endsWith('\n') || /^\r?\n/.test(added)
-  return list.startsWith(saved) && isAtLineEnd && !/^\s*[#!]/m.test(added)
+  const added = addedAtEnd(saved, list)
+  return added !== undefined && !/^\s*[#!]/m.test(added)
 }
