@@ -3,6 +3,7 @@ import { eventList } from '../../base/event-list.ts'
 import { tellTreeChanged } from '../engine/buses.ts'
 import { forgetHistory, type HistoryMemo, historyMemo } from '../engine/copy-memos.ts'
 import type { SaveRow } from '../engine/history-records.ts'
+import { movesFiles, verbOf } from '../engine/verbs.ts'
 import { refreshIncomingOnceFree } from '../history/incoming.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { refreshVersionCount } from '../history/version-count.ts'
@@ -25,7 +26,8 @@ export async function onCopyMoved(path: string, what = ''): Promise<void> {
   void refreshVersionCount(copy).catch(() => {})
   const { incoming = [], incomingBusy } = runtime.get(copy) ?? {}
   // What waited on the vault may be here now.
-  if (incoming.length > 0 || incomingBusy) void refreshIncomingOnceFree(copy).catch(() => {})
+  if (movesFiles(verbOf(what.split(' '))) && (incoming.length > 0 || incomingBusy))
+    void refreshIncomingOnceFree(copy).catch(() => {})
   tellTreeChanged(copy)
   movedElsewhere.tell(copy, what)
 }
