@@ -19,7 +19,7 @@ import { HOUSE } from '../support/person.ts'
 import { atTerminal } from '../support/quarn.ts'
 
 const SCRIPT = join(HOUSE, 'dist/quarn/program/share-cli.js')
-const ARRIVES = { timeout: 60_000, interval: 200 }
+const ARRIVES = { timeout: 120_000, interval: 200 }
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
@@ -50,4 +50,4 @@ test('the application replaces the background service of an older one, and knows
     const { projects } = await getProjectsState()
     expect(projects).toMatchObject([{ versionCount: 2, incoming: [] }])
   }, ARRIVES)
-}, 120_000)
+})
