@@ -44,11 +44,14 @@ function edits(file: string, cwd = '/app'): void {
 const filesSaid = (path: string) => said[path]!.map(sessions => sessions.map(({ files, root }) => [root, files]))
 
 test('many events are said once, to each copy of the project', async () => {
+  const asked = vi.spyOn(service, 'subprojectsOf')
   for (let n = 0; n < 10; n++) edits('/app/a.txt')
   sayPresence(service, pathKey('/copy'))
   await vi.advanceTimersByTimeAsync(500)
   expect(filesSaid('/app')).toEqual([[[undefined, ['/app/a.txt']]]])
   expect(filesSaid('/copy')).toEqual([[['/app', ['/app/a.txt']]]])
+  // Where nobody is at work the engine is spared.
+  expect(new Set(asked.mock.calls.flat())).toEqual(new Set(['/app']))
 })
 
 test('a file of a subproject is said to that project, also when the two are linked in a ring', async () => {

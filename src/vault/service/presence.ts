@@ -60,11 +60,14 @@ async function say(service: RunningService, projectKey: string, spreads: boolean
   if (!held?.bell.presence) return
   try {
     const isOn = host.presenceOn?.() ?? true
-    const links = await service.subprojectsOf(held.p.path)
+    const atWork = projectsAtWork(service)
+    const { path } = held.p
+    // After an outage the bells of all projects open at once, and each asked for its links would start an engine.
+    const links = atWork.has(held) ? await service.subprojectsOf(path) : service.knownSubprojectsOf(path)
     if (spreads) sayInLinked(service, held, links ?? [])
     const sessions = [
       ...ownSessions(service, held, links),
-      ...(await sessionsInLinks(service, held)),
+      ...(await sessionsInLinks(service, held, atWork)),
       ...sessionsInOtherCopies(service, held),
     ]
     await held.bell.presence(isOn ? sessions : [])
@@ -89,9 +92,13 @@ function ownSessions(service: RunningService, held: HeldProject, links: Subproje
 }
 
 /** Sessions of other projects that work on this one where it is linked into them. */
-async function sessionsInLinks(service: RunningService, held: HeldProject): Promise<SaidSession[]> {
+async function sessionsInLinks(
+  service: RunningService,
+  held: HeldProject,
+  atWork: ReadonlySet<HeldProject>,
+): Promise<SaidSession[]> {
   const said: SaidSession[] = []
-  for (const other of [...service.projects.values()]) {
+  for (const other of atWork) {
     if (other === held) continue
     const links = (await service.subprojectsOf(other.p.path)) ?? []
     for (const link of links.filter(({ project }) => project === held.p.repository)) {
@@ -113,6 +120,11 @@ function sessionsInOtherCopies(service: RunningService, held: HeldProject): Said
       const { path } = other.p
       return liveSessions(service, other).map(session => ({ ...session, root: path, copy: path }))
     })
+}
+
+function projectsAtWork(service: RunningService): Set<HeldProject> {
+  const live = sessionsHeard(service).filter(session => !hasEndedQuietly(session))
+  return new Set(live.flatMap(({ cwd }) => service.projectAround(cwd) ?? []))
 }
 
 function liveSessions(service: RunningService, held: HeldProject): (AgentSession & { touched: string[] })[] {
