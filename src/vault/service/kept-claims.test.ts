@@ -52,6 +52,13 @@ test('a claim that somebody else has taken meanwhile does not come back by itsel
   expect(claim).toHaveBeenCalledTimes(1)
 })
 
+test('a session does not take up the claims of one that was never seen at work', () => {
+  keepClaim(service, { root: '/app', ticket: 'plan', ...agent })
+  vi.advanceTimersByTime(24 * 3_600_000)
+  hears('tool', '/app')
+  expect(claim).not.toHaveBeenCalled()
+})
+
 test('a claim names its place, ticket and agent, and is let go when asked', () => {
   expect(keepClaim(service, { root: '/app', ticket: 'plan', client: 'codex' }).status).toBe(400)
   keepClaim(service, { root: '/app', ticket: 'plan', ...agent })

@@ -11,9 +11,13 @@ type KeptClaim = {
   agent: { client: string; session: string }
   /** When it was last renewed; 0 while its agent has not been seen at work there. */
   renewed: number
+  /** When it was made. */
+  at: number
 }
 
 const SHORTEST_CHECK_MS = 1000
+/** After so many renewals that did not come, the vault has long ended a claim. */
+const MISSED_MOST = 6
 
 const kept = new WeakMap<RunningService, Map<string, KeptClaim>>()
 
@@ -24,6 +28,11 @@ export function checkClaims(service: RunningService): void {
   const now = Date.now()
   for (const [key, held] of claims) {
     const isWorkedOn = worksIn(service, held.family, held.root)
+    if (held.renewed === 0 && !isRecent(held.at, MISSED_MOST * renewMs(), now)) {
+      // A later session does not take up what another one left.
+      claims.delete(key)
+      continue
+    }
     if (!isWorkedOn && held.renewed === 0) continue
     if (isWorkedOn && isRecent(held.renewed, renewMs(), now)) continue
     if (isWorkedOn) held.renewed = now
@@ -63,8 +72,9 @@ export function keepClaim(service: RunningService, body: Record<string, unknown>
   if (body.release) claims.delete(key)
   else {
     const family = familyOf(client)
-    const renewed = worksIn(service, family, root) ? Date.now() : 0
-    claims.set(key, { root, ticket, family, agent: { client, session }, renewed })
+    const at = Date.now()
+    const renewed = worksIn(service, family, root) ? at : 0
+    claims.set(key, { root, ticket, family, agent: { client, session }, renewed, at })
   }
   return fine({ held: claims.size })
 }
