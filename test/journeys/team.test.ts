@@ -76,5 +76,18 @@ test('two people and their two agents work on one project', async () => {
     claims: [{ ticket: 'plan.txt' }],
     lastSeen: { what: 'save' },
   })
+
+  // Ann goes to another branch, and hears of that one from then on.
+  const bobSends = async (text: string) => {
+    writeAt(join(bob.home, 'pump', 'plan.txt'), text)
+    await bob.quarn(`commit -m "${text}"`, 'pump')
+    await bob.quarn('push --wait', 'pump')
+  }
+  await bob.quarn('branch new trial', 'pump')
+  await bob.quarn('branch switch trial', 'pump')
+  await bobSends('a trial')
+  await ann.quarn('branch switch trial', 'pump')
+  await bobSends('it works')
+  await tells(': "it works"')
   killAll(watch)
 })

@@ -6,7 +6,7 @@ import { readSaves } from '../history/read-saves.ts'
 import { savesApart } from '../history/saves-apart.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { readCopy } from '../tags/tag-copy.ts'
-import type { SinceCursor } from './since-cursor.ts'
+import { decodeCursor, encodeCursor, type SinceCursor } from './since-cursor.ts'
 import { type HistoryPage, readHistory } from './since-reader.ts'
 import { readSinceSidecar } from './since-record.ts'
 
@@ -33,6 +33,19 @@ export async function sinceAnchor({ root, id }: HostedProject): Promise<Anchor |
   if (!revision) return refused('none of the saves of this copy is on the vault yet: push or sync it first')
   const cursor = { branch, revision, number: numbers.get(revision)!, ...known }
   return { ok: true, cursor, page: { branch, size: ANCHOR_PAGE, items } }
+}
+
+/**
+ * Where the news go on for a copy that has left the branch of a cursor: with the saves of the one it is on, and with
+ * all that was said and tagged meanwhile. Undefined when it has not left, or that branch is not on the vault.
+ */
+export async function cursorAfterSwitch(project: HostedProject, text: string): Promise<string | undefined> {
+  const cursor = decodeCursor(text)
+  const branch = (await readPosition(project.root))?.branchId?.toLowerCase()
+  if (!cursor || !branch || branch === cursor.branch) return undefined
+  const here = await sinceAnchor(project)
+  const { tags, threads } = cursor
+  return here.ok ? encodeCursor({ ...here.cursor, tags, threads }) : undefined
 }
 
 /** The newest save on the vault's line that this copy holds: it may have learned of newer ones and brought none down yet. */

@@ -1,8 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Refused } from '../../base/refused.ts'
-import { projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
+import { type HostedProject, projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
 import { sinceLines } from './agent-text.ts'
 import { onBoardRings, onProjectRings } from './rings.ts'
+import { cursorAfterSwitch } from './since-anchor.ts'
 import { type ProjectNews, projectSince } from './since-feed.ts'
 
 /** Rings come in bursts: one look serves those that follow each other faster than this. */
@@ -32,7 +33,7 @@ export async function watchProject(
       } catch {}
     }
   }
-  const looks = looksFrom(folder, start.cursor, tell)
+  const looks = looksFrom(project, start.cursor, tell)
   const team = await projectTeamOf(project.id)
   const stops = [await onProjectRings(project, looks.ring)]
   // Posts ring at the board's own bell.
@@ -51,7 +52,7 @@ type Looks = {
 }
 
 /** Reads the news from a cursor on, one look at a time. */
-function looksFrom(folder: string, from: string, tell: (news: ProjectNews) => void): Looks {
+function looksFrom(project: HostedProject, from: string, tell: (news: ProjectNews) => void): Looks {
   let cursor = from
   let isWanted = false
   let running: Promise<void> | undefined
@@ -70,7 +71,7 @@ function looksFrom(folder: string, from: string, tell: (news: ProjectNews) => vo
   const lookAll = async () => {
     while (isWanted) {
       isWanted = false
-      const news = await projectSince(folder, { cursor, whole: true }).catch(() => undefined)
+      const news = await newsSince(project, cursor).catch(() => undefined)
       if (!news?.ok) return lookLater()
       failures = 0
       cursor = news.cursor
@@ -93,6 +94,13 @@ function looksFrom(folder: string, from: string, tell: (news: ProjectNews) => vo
       await look()
     },
   }
+}
+
+/** The news of the branch that the copy is on; those of the last one while the vault does not have it. */
+async function newsSince(project: HostedProject, cursor: string): Promise<ProjectNews | Refused> {
+  const moved = await cursorAfterSwitch(project, cursor)
+  const news = moved ? await projectSince(project.root, { cursor: moved, whole: true }) : undefined
+  return news?.ok ? news : projectSince(project.root, { cursor, whole: true })
 }
 
 /** Keeps the process alive also while no socket is open. */
