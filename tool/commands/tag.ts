@@ -60,7 +60,12 @@ async function work(asked: Asked, options: Options): Promise<void> {
   if (options.sticky) return stickyWords(root, options)
   if (options.save) return tagSaves(root, options)
   if (rest.length === 0) return refuseCall('tag what? Give a file or folder, or a save with --save')
-  const { paths, unmatched } = expandTagTargets(root, projectPaths(asked, rest))
+  if (options.clear && options.parents?.length === 0)
+    return refuseCall('the words under which --parents? It names none')
+  const places = projectPaths(asked, rest)
+  if (places.includes('.'))
+    return refuse("a project has no words itself: its files and folders do, all of them as '**'")
+  const { paths, unmatched } = expandTagTargets(root, places)
   if (paths.length === 0) return refuse(`nothing here is named ${unmatched.map(shown).join(', ')}`)
   if (!changes(options)) {
     await tellTags(root, paths)
