@@ -75,10 +75,16 @@ test('a watched project hears the vault’s news and follows its head', async ()
   )
   stopWatcher(path)
 
-  // What came while no bell was open is followed when the next one opens.
+  // What came while no bell was open is followed when the next one opens, or once the vault has an answer again.
   vi.mocked(syncNow).mockClear()
+  await cloud.rule({ method: 'GET', path: '/branches/', status: 503, times: 1 })
+  const timers = vi.spyOn(globalThis, 'setTimeout')
   startWatcher({ path, autoVersion: false })
+  const later = () => timers.mock.calls.find(([, ms]) => ms === 15_000)
+  await vi.waitFor(() => expect(later()).toBeDefined(), 120_000)
+  later()![0]()
   await vi.waitFor(() => expect(syncNow).toHaveBeenCalledWith(path, undefined), 120_000)
+  timers.mockRestore()
   off()
 })
 

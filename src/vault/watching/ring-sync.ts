@@ -1,5 +1,8 @@
+import { isBusyStatus } from '../cloud/ask-cloud.ts'
 import type { BellMessage } from '../cloud/doorbell.ts'
+import { UNREACHABLE, VAULT_BUSY } from '../cloud/vault-words.ts'
 import { syncNow } from '../copy/moves/pull.ts'
+import { pushRetryAfter } from '../copy/transfer/push-words.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { readPosition } from '../history/position.ts'
 import { readSaves } from '../history/read-saves.ts'
@@ -35,7 +38,8 @@ async function syncWhileRung(root: string, sync: RingSync): Promise<void> {
     const { save, head } = sync.news
     sync.news = {}
     try {
-      await syncNow(root, save ? { ring: save } : head ? { ringHead: head } : undefined)
+      const { code } = await syncNow(root, save ? { ring: save } : head ? { ringHead: head } : undefined)
+      if (code === UNREACHABLE || code === VAULT_BUSY) lookLater(root)
     } catch (error) {
       console.warn(`[follow] ${root}: the ring's sync failed: ${(error as Error).message}`)
     }
@@ -43,14 +47,21 @@ async function syncWhileRung(root: string, sync: RingSync): Promise<void> {
   sync.running = false
 }
 
+/** A vault that has no answer now may have no other news for days. */
+function lookLater(root: string, tries = 1): void {
+  setTimeout(() => void followOnOpen(root, tries + 1), pushRetryAfter(tries, false, false)!).unref()
+}
+
 /** Starts a sync when the vault's branch moved on while no bell was open; answers whether it did. */
-export async function followOnOpen(root: string): Promise<boolean> {
+export async function followOnOpen(root: string, tries = 1): Promise<boolean> {
   try {
     const repository = repoIdAt(root)
     if (!repository || !followsVault(root) || recordOf(root)?.remoteGoneAt) return false
     const position = await readPosition(root)
     if (!position?.branchId) return false
-    const { latest } = await vaultBranch(repository, position.branchId)
+    const branch = await vaultBranch(repository, position.branchId).catch(() => undefined)
+    if (!branch || isBusyStatus(branch.status)) lookLater(root, tries)
+    const latest = branch?.latest
     if (!latest || latest === position.tip.toLowerCase()) return false
     if (await isInHistory(root, position.tip, latest)) return false
     console.warn(
