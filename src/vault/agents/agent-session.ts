@@ -25,6 +25,8 @@ export type SessionFiles = {
   touched: string[]
   /** The latest lines that it was told. */
   told?: string[]
+  /** The same of its helpers, by their ids. They touch files for it, but what one of them hears it has not heard. */
+  subagents?: Map<string, SessionFiles>
 }
 
 /** What an answer to an agent's hook is built from, beside the event. */

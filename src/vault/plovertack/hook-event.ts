@@ -11,6 +11,8 @@ export type HookEvent = {
   event: string
   /** The agent's session, or "unknown". */
   session: string
+  /** The helper that the session's agent has at work, when the event is its own. */
+  subagent?: string
   cwd: string
   file?: string
   /** Every file of a patch that changes several; `file` is the first. */
@@ -90,6 +92,7 @@ export function parseEvent(
     kind,
     event,
     session: sessionOf(said) || 'unknown',
+    ...given('subagent', harness === 'claude-code' ? firstText(said.agent_id) : ''),
     cwd,
     ...(ofTool && named && { file: named }),
     ...(ofTool && files.length > 1 && { files }),

@@ -95,6 +95,16 @@ test('who starts hears of those at work now, and not of an agent that left witho
   expect(await besides()).toEqual([])
 })
 
+test("what an agent's helper hears, the agent has yet to hear", async () => {
+  answer.mockResolvedValueOnce({ context: 'held' })
+  await hook('claude-code', 'Notification')
+  expect(await hook('claude-code', 'PostToolUse', { agent_id: 'h' })).toBe('')
+  expect(await hook('claude-code', 'PostToolUse')).toContain('held')
+  const [, helper, agent] = answer.mock.calls.map(([, { own }]) => own)
+  expect(helper).not.toBe(agent)
+  expect(helper!.touched).toBe(agent!.touched)
+})
+
 test('a file is new to an agent once', async () => {
   for (let n = 0; n < 2; n++) await hook('codex', 'PostToolUse', { tool_name: 'view', tool_input: { path: 'a.txt' } })
   expect(answer.mock.calls.map(([, { firstTouch }]) => firstTouch)).toEqual([true, false])

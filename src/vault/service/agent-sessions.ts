@@ -1,6 +1,6 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
-import type { AgentSession, HookContext } from '../agents/agent-session.ts'
+import type { AgentSession, HookContext, SessionFiles } from '../agents/agent-session.ts'
 import { type AgentEvent, carriesContext, HOOK_TEXT_CAP, hookDeadline, normalize, shaped } from '../agents/hook-talk.ts'
 import { placeAsListed } from '../agents/project-paths.ts'
 import { isHarnessId } from '../plovertack/harness-traits.ts'
@@ -124,7 +124,7 @@ async function answerHook(
     checkClaims(service)
     const answer = await answerInTime(service, event, {
       sessions: others,
-      own: files.get(key),
+      own: listenerOf(event, files.get(key)),
       rings: root => service.projectAround(root)?.rings ?? 0,
       firstTouch: state.isFirstTouch(event),
     })
@@ -135,6 +135,15 @@ async function answerHook(
     service.host.say(`a hook answer failed: ${(error as Error).message}`)
     return ''
   }
+}
+
+/** The record of who hears the answer: the session's own, or that of a helper of its agent. */
+function listenerOf({ subagent }: AgentEvent, session?: SessionFiles): SessionFiles | undefined {
+  if (!session || !subagent) return session
+  session.subagents ??= new Map()
+  const own = session.subagents.get(subagent) ?? { touched: session.touched }
+  session.subagents.set(subagent, own)
+  return own
 }
 
 function asListed({ projects }: RunningService, event: AgentEvent): AgentEvent {
@@ -179,7 +188,7 @@ function withHeld(held: HeldContext, event: AgentEvent, { context = '', message 
   const rest = message === undefined ? {} : { message }
   const key = sessionKey(event)
   if (carriesContext(event)) {
-    const before = held.take(key)
+    const before = event.subagent ? '' : held.take(key)
     const both = joined(before, context)
     if (!before || both.length <= HOOK_TEXT_CAP) return { ...rest, context: both }
     held.hold(key, context)
