@@ -33,7 +33,7 @@ const SERVICE_GATHER_MS = 1000
 export function openServiceBell(project: ServiceProject, onNews: (news: RingNews) => void): ServiceBell {
   const { path, repository } = project
   const spool = tagSpoolOf(path)
-  const journal = tagJournal()
+  let journal = tagJournal()
   let closed = false
   let team: string | undefined
   let gathering: NodeJS.Timeout | undefined
@@ -85,11 +85,14 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
   }
 
   async function opened(): Promise<void> {
+    // The one before lacks what changed while no socket was open.
+    const begun = tagJournal()
+    journal = begun
     drain(true)
     void findTeam()
     void followOnOpen(path).catch(() => {})
     const refreshed = await settled(refreshTags(tagIO(path, repository), localFiles(path)))
-    if (refreshed.ok) journal.beginAt(refreshed.version)
+    if (refreshed.ok) begun.beginAt(refreshed.version)
     tell({ kind: 'open', ...howItWent(refreshed) })
   }
 
