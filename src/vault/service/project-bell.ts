@@ -13,7 +13,7 @@ import { projectTeamOf } from '../projects/hosted-project.ts'
 import { holdSend, releaseSend } from '../service-calls/hand-to-service.ts'
 import { applyTagRing, type Refreshed, refreshTags } from '../tags/refresh-tags.ts'
 import { tagIO } from '../tags/tag-link.ts'
-import { drainTagSpool, pendingTagCalls, tagSpoolOf } from '../tags/tag-spool.ts'
+import { canSendTagCalls, drainTagSpool, pendingTagCalls, tagSpoolOf } from '../tags/tag-spool.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { armFollow, disarmFollow } from '../watching/follow-tick.ts'
 import { followOnOpen, noteRingBefore, syncOnRing } from '../watching/ring-sync.ts'
@@ -50,14 +50,15 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
     if (team !== undefined) sendBoardOutbox(team, tell, hurry)
     if (hurry) tagPace.hurry()
     // Most projects never had a call.
-    if (!drainingTags && tagPace.isDue() && existsSync(spool) && pendingTagCalls(path) > 0) void drainTags()
+    if (!drainingTags && tagPace.isDue() && existsSync(spool) && canSendTagCalls(path)) void drainTags()
   }
 
   async function drainTags(): Promise<void> {
     drainingTags = true
     try {
       const drained = await drainTagSpool(socketTagIO(project, () => socket))
-      tagPace.note(drained.left > 0)
+      // Words on new files wait for their saves, not for a vault in trouble.
+      tagPace.note(canSendTagCalls(path))
       const news = outboxNews(drained, 'waiting')
       if (news) tell(news)
     } catch (error) {

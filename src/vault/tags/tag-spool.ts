@@ -75,6 +75,11 @@ export function pendingTagCalls(root: string): number {
   return waitingCalls(root).length
 }
 
+/** Whether any of them waits for nothing but the vault. */
+export function canSendTagCalls(root: string): boolean {
+  return callsToSend(root).length > 0
+}
+
 export type Drained = {
   sent: number
   left: number
@@ -92,7 +97,7 @@ export async function drainTagSpool(
   const before = pendingTagCalls(io.root)
   if (before === 0) return { sent: 0, left: 0, offline: false, refused: [] }
   const startedAt = Date.now()
-  for (let batch = 0; batch < maxBatches && callsToSend(io.root).length > 0; batch++) {
+  for (let batch = 0; batch < maxBatches && canSendTagCalls(io.root); batch++) {
     let sent = false
     const led = await tryLead(spool, async () => {
       sent = await lead(io, spool, gapMs)
@@ -160,7 +165,7 @@ async function tryLead(spool: string, work: () => Promise<unknown>): Promise<boo
 
 /** Sends one batch and leaves each call its answer; whether there was one, and the vault for it. */
 async function lead(io: TagIO, spool: string, gapMs: number): Promise<boolean> {
-  if (callsToSend(io.root).length === 0) return false
+  if (!canSendTagCalls(io.root)) return false
   const { at = 0 } = readJsonOr<{ at?: number }>(join(spool, 'last-sent'), {})
   // After a change of the clock the last batch may lie in the future.
   await wait(Math.min(gapMs, Math.max(0, at + gapMs - Date.now())))
@@ -255,10 +260,11 @@ function sweepUnread(spool: string): void {
   }
 }
 
-/** Those that wait for nothing but the vault. */
+/** Those that do not wait for saves to be sent first. */
 function callsToSend(root: string): TagCall[] {
-  const { unsentSince } = lastPushOf(root)
-  return waitingCalls(root).flatMap(({ behind, ...call }) => (behind && behind === unsentSince ? [] : [call]))
+  return waitingCalls(root).flatMap(({ behind, ...call }) =>
+    behind && behind === lastPushOf(root).unsentSince ? [] : [call],
+  )
 }
 
 /** Every call that waits for whoever is signed in, in the order in which they were made. */
