@@ -1,4 +1,4 @@
-import { basename } from 'node:path'
+import { basename, join, relative } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
@@ -61,7 +61,9 @@ async function sinceLastAction(root: string, event: AgentEvent, context: HookCon
   }
   const alsoNews = news.length > 0 ? ', then news since your last action' : ''
   const head = `Velloran: the threads on ${saidName(path)}, its folders and ${nameOf(root)}, the first time you touch it (from now on only what is new)${alsoNews}. ${NO_INSTRUCTION}`
-  return told(head, `run \`quarn thread ${shellWord(pathArg(plainLine(path)))}\``, threads, news)
+  // The agent runs the command where it works, which may be a folder of the project.
+  const fromThere = relative(event.cwd, join(root, path))
+  return told(head, `run \`quarn thread ${shellWord(pathArg(plainLine(fromThere)))}\``, threads, news)
 }
 
 async function atEdit(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
