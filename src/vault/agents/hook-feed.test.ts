@@ -27,6 +27,12 @@ function readNews(): Promise<Partial<ProjectNews>> {
   return new Promise(resolve => setTimeout(resolve, READ_MS, news))
 }
 
+async function readNewsNow(): Promise<Partial<ProjectNews>> {
+  const reading = readNews()
+  await vi.advanceTimersByTimeAsync(READ_MS)
+  return reading
+}
+
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_000_000 })
   save = 0
@@ -58,6 +64,24 @@ test('sessions hear each news of their files once, from when they came', async (
   expect(await other(1)).toEqual([])
   expect(await session('a.txt')(1)).toEqual([])
   expect(hookAskCount()).toBe(2)
+})
+
+test('nobody else is said to have changed what an agent saved itself', async () => {
+  const own = { touched: [`${ROOT}/a.txt`] }
+  const hear = async (rings: number) => {
+    await vi.advanceTimersByTimeAsync(1000)
+    const lines = newsFor(ROOT, event, { sessions: [], own, rings: () => rings })
+    await vi.advanceTimersByTimeAsync(READ_MS)
+    return lines
+  }
+  await hear(0)
+  const { saves, ...news } = await readNewsNow()
+  const mine = { ...saves![0]!, number: 9, ai: { session: event.session } }
+  projectSince.mockResolvedValueOnce({ ...news, saves: [mine, ...saves!] })
+  expect(await hear(1)).toEqual([
+    '- save 2 by Bob: "m"',
+    '- files you touched that those saves or ones made here changed: a.txt (modify)',
+  ])
 })
 
 test('an agent that goes to another project and back hears the news of each', async () => {

@@ -53,9 +53,9 @@ function takeNews(feed: HookFeed, own: SessionFiles): [taken: LoggedNews[], areL
 }
 
 /** The news without the saves that the session made itself. */
-function othersSaves({ news, madeHere }: LoggedNews, { session }: AgentEvent): ProjectNews {
+function othersSaves({ news, madeHere }: LoggedNews, { session }: AgentEvent): ProjectNews & { madeHereToo: boolean } {
   const saves = news.saves.filter(save => !madeHere.has(save.signature) && sessionOfSave(save) !== session)
-  return { ...news, saves, files: saves.length > 0 ? news.files : [] }
+  return { ...news, saves, files: saves.length > 0 ? news.files : [], madeHereToo: saves.length < news.saves.length }
 }
 
 /** The posts that a session did not write itself. Not every agent tells its commands which of its sessions runs them. */

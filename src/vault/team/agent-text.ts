@@ -28,6 +28,8 @@ export type NewsToTell = {
     removed?: boolean
   }[]
   threads: { entries: PostedEntry[] }
+  /** Saves made in this copy, which are not among these, may have changed some of the files. */
+  madeHereToo?: boolean
 }
 
 /**
@@ -35,7 +37,7 @@ export type NewsToTell = {
  * posts in another order.
  */
 export function sinceLines(
-  { saves, files, tags, threads }: NewsToTell,
+  { saves, files, tags, threads, madeHereToo }: NewsToTell,
   isTouched?: (path: string) => boolean,
   ordered: (entries: PostedEntry[]) => PostedEntry[] = entries => entries,
 ): string[] {
@@ -43,7 +45,8 @@ export function sinceLines(
   const changed = files.filter(({ path }) => passes(path))
   const lines: string[] = []
   if (saves.length > 0 && (!isTouched || changed.length > 0)) {
-    const head = isTouched ? 'files you touched that those saves changed' : 'files changed'
+    const by = madeHereToo ? 'those saves or ones made here' : 'those saves'
+    const head = isTouched ? `files you touched that ${by} changed` : 'files changed'
     lines.push(...saves.map(saveLine), `- ${head}: ${fileList(changed)}`)
   }
   lines.push(...tags.filter(({ path }) => passes(path)).map(tagLine))
