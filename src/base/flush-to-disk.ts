@@ -8,7 +8,7 @@ const OPENED = process.platform === 'win32' ? 'r+' : 'r'
  * Some systems don't flush folders or files that can only be read, some drives nothing; others delete files meanwhile, and
  * virus scanners hold new ones.
  */
-const LEFT_OUT = new Set(['EISDIR', 'EPERM', 'EACCES', 'EBUSY', 'EINVAL', 'ENOSYS', 'ENOTSUP', 'ENOENT'])
+const LEFT_OUT = new Set(['EISDIR', 'EPERM', 'EACCES', 'EBUSY', 'EINVAL', 'ENOSYS', 'ENOTSUP', 'ENOENT', 'ENOTDIR'])
 
 /** Waits until the disk itself holds these files, and the names in these folders: a power cut can't take them then. */
 export async function flushToDisk(paths: string[]): Promise<void> {

@@ -3,6 +3,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { firstFew } from '../../../base/first-few.ts'
+import { flushToDisk } from '../../../base/flush-to-disk.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { pathKey } from '../../../install/path-key.ts'
@@ -164,6 +165,8 @@ async function writeRows(
   )
   const pathsWhere = (isMeant: (row: DiffRow) => boolean) => rows.filter(isMeant).map(({ path }) => path)
   const taken = pathsWhere(row => done.has(row) && !erased.has(row))
+  // A power cut would leave them empty, and the next save would take that for what the person wrote.
+  await flushToDisk(taken.map(path => join(root, path)))
   const changed = taken.length > 0
   const result = { changed, taken, ...(erased.size > 0 && { erased: pathsWhere(row => erased.has(row)) }) }
   const failed = pathsWhere(row => !done.has(row))
@@ -186,7 +189,7 @@ async function writeFrom(root: string, path: string, save: string, unsaved: Unsa
     // Nothing waits from here to the rename: an edit made while the file came down is not written over.
     if (unsaved(path)) throw new Error('it was changed meanwhile')
     dropEmptyFolder(target)
-    moveInto(scratch, target)
+    moveInto(scratch, target, false)
     return true
   } finally {
     dropTmp(scratch)

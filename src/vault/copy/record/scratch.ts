@@ -28,12 +28,12 @@ export function dropTmp(...paths: string[]): void {
 
 /**
  * Renames a file or folder over its target. The target is never removed first, and keeps its permissions; whether it may
- * be run comes with the file, as with each version of it that a save holds.
+ * be run comes with the file, as with each version of it that a save holds. Who moves many flushes them together.
  */
-export function moveInto(from: string, to: string): void {
+export function moveInto(from: string, to: string, flush = true): void {
   mkdirSync(dirname(to), { recursive: true })
   // What it replaces may be a text that nobody has besides.
-  flushToDiskSync(from)
+  if (flush) flushToDiskSync(from)
   const there = statSync(to, { throwIfNoEntry: false })
   if (there?.isFile()) {
     const readers = (there.mode & 0o444) >> 2
