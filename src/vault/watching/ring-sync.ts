@@ -20,6 +20,8 @@ type RingSync = { running: boolean; again: boolean; news: RingNews }
 const syncs = new Map<string, RingSync>()
 /** The head that the last ring told, by project and branch. */
 const heardHeads = new Map<string, string>()
+/** The next look at each vault that had no answer. Its socket may come and go many times meanwhile. */
+const looks = new Map<string, NodeJS.Timeout>()
 
 /** Syncs a project that follows the vault after its news. Any number of rings during a sync cause one more. */
 export function syncOnRing(root: string, save?: string, head?: string): void {
@@ -49,7 +51,9 @@ async function syncWhileRung(root: string, sync: RingSync): Promise<void> {
 
 /** A vault that has no answer now may have no other news for days. */
 function lookLater(root: string, tries = 1): void {
-  setTimeout(() => void followOnOpen(root, tries + 1), pushRetryAfter(tries, false, false)!).unref()
+  clearTimeout(looks.get(root))
+  const look = setTimeout(() => void followOnOpen(root, tries + 1), pushRetryAfter(tries, false, false)!)
+  looks.set(root, look.unref())
 }
 
 /** Starts a sync when the vault's branch moved on while no bell was open; answers whether it did. */
@@ -112,4 +116,6 @@ function isSaveId(text: string | undefined): text is string {
 export function resetForTests(): void {
   syncs.clear()
   heardHeads.clear()
+  for (const look of looks.values()) clearTimeout(look)
+  looks.clear()
 }
