@@ -7,6 +7,15 @@ import { onTreeChanged } from '../engine/buses.ts'
 import { resetForTests, startWatcher, stopWatcher } from './folder-watch.ts'
 import { isFollowed } from './follow-tick.ts'
 
+vi.mock('node:fs', async original => {
+  const real = await original<typeof import('node:fs')>()
+  const watch = (folder: string, ...others: never[]) => {
+    if (folder.endsWith('/unwatched')) throw Object.assign(new Error('no watch is left'), { code: 'ENOSPC' })
+    return (real.watch as (folder: string, ...others: never[]) => unknown)(folder, ...others)
+  }
+  return { ...real, watch }
+})
+
 let path: string
 
 beforeEach(async () => {
@@ -37,6 +46,14 @@ test('what a person changes waits for its save, what tools leave does not', asyn
   expect(takeChanges(path).names.sort()).toEqual(['release/a', 'src/node_modules/a'])
   await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 120_000)
   off()
+})
+
+test('where the system had no watch left for a folder, each save reads the whole project', async () => {
+  mkdirSync(join(path, 'unwatched'))
+  startWatcher({ path, autoVersion: true })
+  await vi.waitFor(() => expect(takeChanges(path).overflow).toBe('watch'), 120_000)
+  writeFileSync(join(path, 'a.txt'), '')
+  await vi.waitFor(() => expect(takeChanges(path).overflow).toBe('watch'), 120_000)
 })
 
 test('a project whose saves are made by hand only tells that its files changed, until it is watched no more', async () => {

@@ -118,7 +118,7 @@ function heard(root: string, changed: string | undefined): void {
   if (changed !== undefined && SKIPPED_ENDS.test(changed)) return
   tellTreeChanged(root)
   if (!specs.get(root)?.autoVersion) return
-  if (changed === undefined) markOverflow(root, 'watch')
+  if (changed === undefined || watches.get(root)?.isPartial) markOverflow(root, 'watch')
   scheduleCycle(root, changed === undefined ? [] : [changed])
 }
 

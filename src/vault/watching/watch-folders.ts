@@ -19,8 +19,9 @@ export function watchFolders(top: string, skip: SkipTest, onChange: OnTreeChange
   const tree: Folder = { path: '', inside: new Map() }
   let hasWarned = false
   let turnAt = performance.now()
+  const watching: TreeWatch = { close: () => end(tree) }
   void look(tree, startedAt)
-  return { close: () => end(tree) }
+  return watching
 
   /** Watches a folder and what is below it, and tells of the files in it that changed since then. */
   async function look(folder: Folder, since: number): Promise<void> {
@@ -81,6 +82,7 @@ export function watchFolders(top: string, skip: SkipTest, onChange: OnTreeChange
   function lost(error: Error): void {
     if (!hasWarned) console.warn(`[watch] ${top} is not watched whole: ${error.message}`)
     hasWarned = true
+    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') watching.isPartial = true
     onChange(undefined)
   }
 }

@@ -8,7 +8,11 @@ export type SkipTest = (firstPart: string) => boolean
 /** Called with a changed path inside the folder, "/"-separated, or without one when the system lost track. */
 export type OnTreeChange = (path: string | undefined) => void
 
-export type TreeWatch = { close(): void }
+export type TreeWatch = {
+  close(): void
+  /** The system had no watch left for some of the folders: nothing is heard of what changes there. */
+  isPartial?: boolean
+}
 
 /**
  * Watches a folder with everything below it, without keeping the process alive. Linux has no such watch of its own and
