@@ -72,4 +72,5 @@ test('words are found again, follow a moved file, reach another person, and land
   expect(tagged.map(({ message, tags }) => [message, tags!.map(({ tag }) => tag)])).toEqual([
     ['by bob', ['by-bob', 'untested']],
   ])
+  expect(await ann.quarn('log', 'pump')).toContain('by bob  [tagged by-bob, untested]\n')
 })

@@ -55,8 +55,10 @@ async function noHistoryWords(root: string, path: string, before: number | undef
 }
 
 function saveLine(row: SaveRow, withBranch = false): string {
-  const { version, signature, date, author, message, branch, current, clash, clashOpen, side } = row
-  const marks = [withBranch && branch, clash && (clashOpen ? 'clash open' : `clash ${clash}`)].filter(Boolean)
+  const { version, signature, date, author, message, branch, current, clash, clashOpen, side, tags = [] } = row
+  const words = tags.map(({ tag }) => tag)
+  const clashes = clash && (clashOpen ? 'clash open' : `clash ${clash}`)
+  const marks = [withBranch && branch, clashes, words.length > 0 && `tagged ${words.join(', ')}`].filter(Boolean)
   const said = marks.length > 0 ? `${message}  [${marks.join(', ')}]` : message
   // A number names a save of the branch itself; what a merge brought has its own numbers.
   const number = side ? undefined : version
