@@ -32,6 +32,8 @@ type ReadDone = { read: number; result?: KelmResult }
 /** A call with these words is about to come. */
 type Coming = { coming: string[]; cwd: string }
 
+/** Opened while nobody waits for it. */
+const OUTPUTS = [process.stdout, process.stderr]
 const READING = { diff, list, log, status }
 
 let called = false
@@ -70,7 +72,7 @@ function begin({ argv, cwd, env, end, reads }: Call): void {
     for (const answer of awaited.values()) answer()
   })
   expectReads(reads, at => new Promise(answer => awaited.set(at, answer)))
-  const outputs = [process.stdout, process.stderr].map(stream => stream.write.bind(stream))
+  const outputs = OUTPUTS.map(stream => stream.write.bind(stream))
   process.argv = [process.execPath, process.argv[1]!, ...argv]
   process.chdir(cwd)
   for (const name of Object.keys(callEnv(process.env))) delete process.env[name]
