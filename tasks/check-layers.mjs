@@ -6,6 +6,9 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const OUTSIDE = /^stand-ins\//
 const OUTSIDE_MAY_USE = new Set(['src/base/', 'src/vault/rules/'])
+/** The page is made for the bridge, and takes its types from there. */
+const PAGE = 'stand-ins/page/'
+const PAGE_MAY_USE = 'src/bridge/'
 const TEST_FOLDERS = new Set(['test/support/', 'test/'])
 
 /** Every import that the table forbids, as "file imports file: reason". */
@@ -37,8 +40,9 @@ function folderOf(file, order) {
 
 function refusal(file, from, to, order) {
   if (from === to) return null
-  const test = /\.test\.ts$/.test(file) || TEST_FOLDERS.has(from)
+  const test = /\.test\.tsx?$/.test(file) || TEST_FOLDERS.has(from)
   if (to === 'test/support/') return test ? null : 'only tests may use it'
+  if (from === PAGE && to === PAGE_MAY_USE) return null
   if (OUTSIDE.test(from) && !OUTSIDE.test(to) && !OUTSIDE_MAY_USE.has(to))
     return 'a stand-in knows nothing of the product'
   if (OUTSIDE.test(to) && !OUTSIDE.test(from)) return 'the product never imports a stand-in'
@@ -58,7 +62,7 @@ function sourceFiles(house, folders) {
     for (const entry of readdirSync(join(house, folder), { withFileTypes: true })) {
       const path = `${folder}/${entry.name}`
       if (entry.isDirectory()) walk(path)
-      else if (/\.(ts|mts)$/.test(entry.name)) files.push(path)
+      else if (/\.(ts|tsx|mts)$/.test(entry.name)) files.push(path)
     }
   }
   for (const folder of folders) {

@@ -1,0 +1,33 @@
+import { asGiven, early, flag, oneOf, options, project, record, text, textOrEmpty, texts } from './marks.ts'
+import { push, request } from './table.ts'
+
+/** What the page can ask about branches, views, bringing back. */
+export const branchesChannels = {
+  vaultBranches: request('vault:branches', [project]),
+  vaultCacheLimits: request('vault:cache-limits', []),
+  vaultCreateBranch: request('vault:create-branch', [project, textOrEmpty]),
+  vaultCurrentBranch: request('vault:current-branch', [project]),
+  vaultDeleteBranch: request('vault:delete-branch', [project, textOrEmpty]),
+  vaultGetPaths: request('vault:get-paths', [project, asGiven, options({ yes: flag })]),
+  vaultObliterate: request('vault:obliterate', [project, texts]),
+  vaultPruneOutOfView: request('vault:prune-out-of-view', [project, early(flag)]),
+  vaultPushTo: request('vault:push-to', [project, text, record]),
+  vaultRestore: request('vault:restore', [project, text]),
+  vaultRestoreAsSave: request('vault:restore-as-save', [project, text]),
+  vaultRestoreFile: request('vault:restore-file', [project, text, text]),
+  vaultSetCacheLimits: request('vault:set-cache-limits', [record]),
+  vaultSparseSet: request('vault:sparse-set', [
+    project,
+    oneOf(['keep', 'exclude', 'whole'], 'whole'),
+    asGiven,
+    flag,
+    flag,
+  ]),
+  vaultSwitchBranch: request('vault:switch-branch', [project, textOrEmpty, options({ yes: flag })]),
+  vaultSwitchSize: request('vault:switch-size', [project, text]),
+  vaultTidy: request('vault:tidy', [project, options({ dry: flag })]),
+  vaultTree: request('vault:tree', [project]),
+  vaultViewOf: request('vault:view-of', [project]),
+  vaultViewRulesOf: request('vault:view-rules-of', [project]),
+  onVaultSwitchProgress: push('vault:switch-progress', { armedBy: 'vault:switch-progress-subscribe' }),
+}

@@ -1,0 +1,19 @@
+import { asGiven, filledText, flag, number, options, record, whole } from './marks.ts'
+import { person, reply, request } from './table.ts'
+
+/** What the page can ask about folders, drives and this computer. */
+export const browsingChannels = {
+  accessGet: request('velloran:access-get', []),
+  accessSet: request('velloran:access-set', [record]),
+  listDrives: request('velloran:list-drives', []),
+  browseDir: request('velloran:browse-dir', [asGiven, whole(1, 5000, 2000), options({ unasked: flag })]),
+  browseTree: request('velloran:browse-tree', [asGiven, whole(1, 24, 3), whole(1, 16, 8)]),
+  listDir: request('velloran:list-dir', [asGiven, number, number]),
+  userFolders: request('velloran:user-folders', []),
+  systemHealth: request('velloran:system-health', []),
+  recentFiles: request('velloran:recent-files', []),
+  vaultChildWeights: request('vault:child-weights', [asGiven, whole(1, 2000, 500)]),
+  watchDirStart: request('velloran:watch-dir', [person, filledText]),
+  watchDirStop: request('velloran:unwatch-dir', [asGiven]),
+  onDirChanged: reply<[{ id: number; dirs: string[] }]>('velloran:dir-changed'),
+}

@@ -1,0 +1,22 @@
+import type { Box, Choice } from '../desktop/desktop.ts'
+import type { Reply } from './table.ts'
+
+/** Whoever sits before the page that asked. Handlers meet people only through this, never through a window. */
+export type Person = {
+  /** Tells the pages apart; the same for as long as the page's window lives. */
+  readonly page: number
+  /** Shows a box and answers the place of the button; a closed box is its `cancel`. */
+  ask(box: Box, over?: Over): Promise<number>
+  /** Lets them choose files or folders; an empty list is a no. */
+  choose(choice: Choice, over?: Over): Promise<string[]>
+  /** Tells the page that asked, if it is still there. */
+  tell<Payload extends unknown[]>(event: Reply<Payload>, ...payload: Payload): void
+  /** Calls `act` once when that page is gone or shows another document. */
+  whenGone(act: () => void): void
+}
+
+/**
+ * Which window a box or chooser belongs to: the focused one (else the first), that of the page which asked (else none),
+ * that of the page (else the focused, else the first), or the main window.
+ */
+export type Over = 'focused' | 'caller' | 'caller-focused' | 'main'
