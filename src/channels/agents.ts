@@ -1,6 +1,9 @@
 import { asGiven, flag, options, text } from './marks.ts'
 import { person, push, request } from './table.ts'
 
+/** The page names the theme alone; a record with it is sent. */
+const themed = Object.assign(options({ theme: asGiven }), { sends: (theme: unknown) => ({ theme }) })
+
 /** What the page can ask about AI agents: sessions, hooks, connections. */
 export const agentsChannels = {
   agentRun: request('agents:run', [text, text]),
@@ -10,9 +13,13 @@ export const agentsChannels = {
   mcpClients: request('mcp:clients', []),
   mcpAutoConnect: request('mcp:auto-connect', [flag]),
   mcpChoose: request('mcp:choose', [options({ add: asGiven, decline: asGiven, remove: asGiven })]),
-  openConnector: request('velloran:open-connector', [options({ theme: asGiven })]),
+  openConnector: request('velloran:open-connector', [themed]),
   onAgentsChanged: push('agents:changed', { to: 'every window' }),
-  connectorMinimize: request('connector:win-minimize', [person]),
-  connectorMaximize: request('connector:win-maximize', [person]),
-  connectorClose: request('connector:win-close', [person]),
+}
+
+/** What the connector's window can ask: its own three buttons. */
+export const connectorChannels = {
+  minimize: request('connector:win-minimize', [person]),
+  maximize: request('connector:win-maximize', [person]),
+  close: request('connector:win-close', [person]),
 }

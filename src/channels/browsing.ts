@@ -1,4 +1,4 @@
-import { asGiven, filledText, flag, number, options, record, whole } from './marks.ts'
+import { asGiven, flag, number, options, record, whole } from './marks.ts'
 import { person, reply, request } from './table.ts'
 
 /** What the page can ask about folders, drives and this computer. */
@@ -13,7 +13,11 @@ export const browsingChannels = {
   systemHealth: request('velloran:system-health', []),
   recentFiles: request('velloran:recent-files', []),
   vaultChildWeights: request('vault:child-weights', [asGiven, whole(1, 2000, 500)]),
-  watchDirStart: request('velloran:watch-dir', [person, filledText]),
-  watchDirStop: request('velloran:unwatch-dir', [asGiven]),
-  onDirChanged: reply<[{ id: number; dirs: string[] }]>('velloran:dir-changed'),
+}
+
+/** Behind the page's `watchDir`, which joins the three. */
+export const folderWatchChannels = {
+  start: request('velloran:watch-dir', [person, asGiven]),
+  stop: request('velloran:unwatch-dir', [asGiven]),
+  changed: reply<[{ id: number; dirs: string[] }]>('velloran:dir-changed'),
 }

@@ -23,8 +23,12 @@ export const projectsChannels = {
   vaultRenameProject: request('vault:rename-project', [project, textOrEmpty]),
   vaultSetProjectIcon: request('vault:set-project-icon', [project, textOrEmpty]),
   vaultSetProjectIconSeed: request('vault:set-project-icon-seed', [project, textOrEmpty]),
-  vaultTreeSubscribe: request('vault:tree-subscribe', []),
-  onVaultTreeChanged: push('vault:tree-changed'),
-  onVaultTransfers: push('vault:transfers'),
-  vaultTransfersSubscribe: request('vault:transfers-subscribe', []),
+}
+
+/** News that the page's bridge joins by hand. */
+export const projectNewsChannels = {
+  treeChanged: push('vault:tree-changed', { armedBy: 'vault:tree-subscribe' }),
+  transfers: push('vault:transfers'),
+  /** Answers how many run now. */
+  transfersNow: request('vault:transfers-subscribe', []),
 }

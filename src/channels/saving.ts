@@ -1,6 +1,5 @@
 import {
   asGiven,
-  filled,
   filledTexts,
   flag,
   list,
@@ -14,6 +13,9 @@ import {
   textUnlessNull,
 } from './marks.ts'
 import { person, push, request } from './table.ts'
+
+/** Options not given travel as an empty record; null stays what it is. */
+const maker = Object.assign(options({ maker: textIfText }), { sends: (given: unknown = {}) => given })
 
 /** What the page can ask about saving, sending, getting, clashes. */
 export const savingChannels = {
@@ -49,7 +51,7 @@ export const savingChannels = {
   vaultSwap: request('vault:swap', [project, textOrEmpty, options({ to: textIfText, beside: flag, all: flag })]),
   vaultSyncAt: request('vault:sync-at', [project, options({ revision: textIfGiven, only: filledTexts, yes: flag })]),
   vaultTakeSave: request('vault:take-save', [project, textOrEmpty]),
-  vaultThree: request('vault:three', [project, textOrEmpty, filled(options({ maker: textIfText }), {})]),
+  vaultThree: request('vault:three', [project, textOrEmpty, maker]),
   vaultUnstage: request('vault:unstage', [project, texts]),
   vaultWaitingMerge: request('vault:waiting-merge', [project]),
   vaultWhoAmI: request('vault:whoami', []),

@@ -1,6 +1,8 @@
 /** What a bridge script finds in its page, whichever host runs it. */
 export type PageSide = {
   readonly address: string
+  /** "win32", "darwin" or "linux". */
+  readonly platform: string
   /** Answers the handler's value, or rejects with the message of what it threw. Missing arguments stay absent. */
   request(channel: string, ...values: unknown[]): Promise<unknown>
   send(channel: string, ...values: unknown[]): void
