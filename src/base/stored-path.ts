@@ -1,12 +1,12 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
+import { isDeviceName } from './device-name.ts'
 import { foundName } from './found-name.ts'
 import { Refusal } from './refused.ts'
 
 const PATH_MAX = 4096
 const NAME_MAX = 255
 const CONTROL = /[\u0000-\u001f\u007f]/
-const RESERVED = /^(?:con|prn|aux|nul|(?:com|lpt)[0-9¹²³])(?:\.|$)/i
 const LINKS_MAX = 40
 /** Windows knows a folder by a short name, too. */
 const VERSION_CONTROL = /^(?:\.(?:git|svn|hg)|(?:git|svn|hg)~\d)$/
@@ -85,7 +85,7 @@ function isAtOrBelow(root: string, target: string): boolean {
 function partProblem(part: string): string | undefined {
   if (part === '') return 'an empty part (two separators together)'
   if (part === '.' || part === '..') return `a "${part}" part`
-  if (RESERVED.test(part)) return `a part Windows reserves ("${part}")`
+  if (isDeviceName(part)) return `a part Windows reserves ("${part}")`
   if (/[. ]$/.test(part)) return `a part ending in a dot or a space ("${part}")`
   if (part.includes(':')) return `a colon ("${part}")`
   return undefined

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
+import { isDeviceName } from '../../base/device-name.ts'
 import { asFields, recordsWith } from '../../base/json-of.ts'
 import { bundleParts, PartReader, PartWriter } from './bundle-parts.ts'
 
@@ -183,11 +184,9 @@ export function entryPathOk(path: string): boolean {
     segments.length >= 2 &&
     segments.length <= 32 &&
     segments[0] === '.quarn' &&
-    segments.every(one => /^[\w.-]{1,255}$/.test(one) && !one.endsWith('.') && !WINDOWS_DEVICE.test(one))
+    segments.every(one => /^[\w.-]{1,255}$/.test(one) && !one.endsWith('.') && !isDeviceName(one))
   )
 }
-
-const WINDOWS_DEVICE = /^(con|prn|aux|nul|(com|lpt)\d)(\.|$)/i
 
 /** Every regular file below a folder, sorted by its path relative to it; `skip` leaves out files and whole folders. */
 export async function walkFiles(

@@ -1,0 +1,48 @@
+import { chmod, rm, stat, writeFile } from 'node:fs/promises'
+import { posix, win32 } from 'node:path'
+import { fittedName } from '../base/fitted-name.ts'
+import { flushToDisk } from '../base/flush-to-disk.ts'
+import { type Refused, refused } from '../base/refused.ts'
+import { renameOver } from '../base/replace-file.ts'
+import { type GuardDeps, guarded, isApproved, verdict } from './write-guard.ts'
+
+/**
+ * Saves a text where the page asked for it, if the guard and the person allow it. It goes to the place that they were
+ * shown: a link that is exchanged meanwhile leads nowhere.
+ */
+export async function writeChecked(path: string, text: string, deps: GuardDeps): Promise<{ ok: true } | Refused> {
+  const allowed = await guarded([{ op: 'write', path }], deps)
+  if (!allowed.ok) return allowed
+  const now = verdict('write', path, deps.env, deps.links)
+  if (now.kind === 'refuse') return refused(now.why)
+  if (now.kind === 'ask' && !isApproved(now.real, deps)) {
+    return refused('not saved: the place this file stands changed while you were asked; save again')
+  }
+  return replaceKeepingMode(now.real, text, deps.env.platform)
+}
+
+let savedAt = 0
+
+async function replaceKeepingMode(
+  file: string,
+  text: string,
+  platform: NodeJS.Platform,
+): Promise<{ ok: true } | Refused> {
+  const { basename, dirname, join } = platform === 'win32' ? win32 : posix
+  // Two saves of one moment need two names.
+  savedAt = Math.max(Date.now(), savedAt + 1)
+  const mark = `.velloran-save-${process.pid}-${savedAt.toString(36)}`
+  const beside = join(dirname(file), fittedName(`.${basename(file)}`, mark))
+  try {
+    const old = await stat(file).catch(() => undefined)
+    if (old && !old.isFile()) return refused('not saved: that is not a file')
+    await writeFile(beside, text, { flag: 'wx', mode: old?.mode })
+    if (old) await chmod(beside, old.mode & 0o7777)
+    await flushToDisk([beside])
+    renameOver(beside, file)
+    return { ok: true }
+  } catch (error) {
+    await rm(beside, { force: true }).catch(() => {})
+    return refused(`not saved: ${(error as Error).message}`)
+  }
+}

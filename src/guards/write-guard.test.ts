@@ -1,0 +1,188 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, test } from 'vitest'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import type { Links } from './real-of.ts'
+import { runsOnOpen } from './runs-on-open.ts'
+import { writeChecked } from './write-checked.ts'
+import { type GuardDeps, type GuardOp, guarded, verdict } from './write-guard.ts'
+
+/** A home folder with a project in it, and the application's data. Answers note what was asked. */
+function home(answer: (op: string, real: string) => boolean = () => true) {
+  const folder = tempFolder('guard')
+  for (const name of ['project', 'documents', '.config/autostart', 'data/pasted']) {
+    mkdirSync(join(folder, name), { recursive: true })
+  }
+  const asked: string[] = []
+  const deps: GuardDeps = {
+    env: {
+      platform: 'linux',
+      home: folder,
+      roots: [join(folder, 'project')],
+      protectedDirs: [join(folder, 'data')],
+      notes: join(folder, 'data/pasted'),
+    },
+    approved: new Set(),
+    ask: async (op, real) => {
+      asked.push(`${op} ${real.slice(folder.length + 1)}`)
+      return answer(op, real)
+    },
+  }
+  return { folder, asked, deps, at: (path: string) => join(folder, path) }
+}
+
+const PROGRAMS = 'a place that starts programs'
+const OWN = "the app's own files"
+
+test.each<[GuardOp, string, string]>([
+  ['write', 'project/new/deep/run.sh', 'silent'],
+  ['mkdir', 'project/new', 'silent'],
+  ['write', 'documents/a.txt', 'ask'],
+  ['write', 'documents/a.SH', 'a program or script outside'],
+  ['move-to', 'documents/a.desktop', 'a program or script outside'],
+  ['move-from', 'documents/a.sh', 'ask'],
+  ['mkdir', 'documents/new', 'a folder is made only inside'],
+  ['write', '.config/autostart/..x.desktop', PROGRAMS],
+  ['trash', '.zshrc', PROGRAMS],
+  ['write', 'project/link/x.txt', PROGRAMS],
+  ['write', 'project/to-profile', PROGRAMS],
+  ['write', 'project/not-yet/x.txt', PROGRAMS],
+  ['move-to', '.config', PROGRAMS],
+  ['write', 'data/projects.json', OWN],
+  ['trash', '.', OWN],
+  ['write', 'data/pasted/note.md', 'silent'],
+])('%s at %s: %s', (op, path, expected) => {
+  const { deps, at } = home()
+  symlinkSync(at('.config/autostart'), at('project/link'))
+  symlinkSync(at('.bashrc'), at('project/to-profile'))
+  // Neither is there yet; written through the link, it would be.
+  symlinkSync('../.config/systemd', at('project/not-yet'))
+  // A home folder that is a project itself opens nothing more.
+  if (path.startsWith('.')) deps.env.roots.push(deps.env.home)
+  const found = verdict(op, at(path), deps.env)
+  expect(found.kind === 'refuse' ? found.why : found.kind).toContain(expected)
+})
+
+describe('on Windows', () => {
+  const me = 'C:\\Users\\me'
+  const startup = `${me}\\AppData\\Roaming\\Microsoft\\Windows\\Start Menu\\Programs\\Startup`
+  const env = {
+    platform: 'win32' as const,
+    home: me,
+    appData: `${me}\\AppData\\Roaming`,
+    programData: 'C:\\ProgramData',
+    roots: ['C:\\plans'],
+    protectedDirs: [`${me}\\AppData\\Roaming\\velloran`],
+  }
+  /** A disk that knows its folders in any letter case, and one of them by a short name. */
+  const there = new Map([
+    ['C:\\', 'C:\\'],
+    ['C:\\plans', 'C:\\Plans'],
+    [startup, startup],
+  ])
+  const links: Links = {
+    real(path) {
+      const whole = path.replace(/STARTM~1/i, 'Start Menu').toLowerCase()
+      for (const [name, real] of there) if (name.toLowerCase() === whole) return real
+      throw new Error('ENOENT')
+    },
+    target: () => {
+      throw new Error('ENOENT')
+    },
+  }
+
+  test.each([
+    [`${startup}\\x.txt`, PROGRAMS],
+    [`${me}\\AppData\\Roaming\\Microsoft\\Windows\\STARTM~1\\Programs\\Startup\\x.txt`, PROGRAMS],
+    [`${me}\\documents\\powershell.\\profile.ps1`, PROGRAMS],
+    ['c:\\PLANS\\a\\run.bat', 'silent'],
+    ['c:/plans/notes.txt:hidden', 'a stream after a colon'],
+    ['\\\\?\\C:\\plans\\a.txt', 'a device path'],
+    ['//./pipe/x', 'a device path'],
+    ['C:\\plans\\con .txt', 'a reserved device name'],
+    ['C:\\plans\\lpt¹\\a', 'a reserved device name'],
+    ['C:\\plans\\console.txt', 'silent'],
+    [`${me}\\x.PS1.`, 'a program or script outside'],
+    [`${me}\\.zshrc`, 'ask'],
+    ['  ', 'no path named'],
+    ['C:\\plans\\a\0.txt', 'a path with a null in it'],
+  ])('a write at %s: %s', (path, expected) => {
+    const found = verdict('write', path, env, links)
+    expect(found.kind === 'refuse' ? found.why : found.kind).toContain(expected)
+  })
+})
+
+test('a move is asked about at both ends, and each place once in a run', async () => {
+  const { deps, asked, at } = home()
+  const move = [
+    { op: 'move-from', path: at('documents/a.txt') },
+    { op: 'move-to', path: at('documents/b.txt') },
+  ] as const
+  expect(await guarded([...move], deps)).toEqual({ ok: true })
+  expect(await guarded([...move, { op: 'trash', path: at('documents/b.txt') }], deps)).toEqual({ ok: true })
+  expect(asked).toEqual(['move-from documents/a.txt', 'move-to documents/b.txt'])
+})
+
+test('a no ends the questions, and a refusal comes before any', async () => {
+  const { deps, asked, at } = home(() => false)
+  const from = { op: 'move-from', path: at('documents/a.txt') } as const
+  expect(await guarded([from, { op: 'move-to', path: at('documents/b.txt') }], deps)).toEqual({
+    ok: false,
+    error: 'not done: you cancelled it',
+  })
+  expect(asked).toEqual(['move-from documents/a.txt'])
+  expect(await guarded([from, { op: 'move-to', path: at('.bashrc') }], deps)).toMatchObject({ ok: false })
+  expect(asked).toHaveLength(1)
+})
+
+test('a saved file keeps its rights, and nothing is left beside it', async () => {
+  const { deps, at } = home()
+  writeFileSync(at('project/run.sh'), 'old')
+  chmodSync(at('project/run.sh'), 0o775)
+  const saves = ['one', 'two'].map(text => writeChecked(at('project/run.sh'), text, deps))
+  expect(await Promise.all(saves)).toEqual([{ ok: true }, { ok: true }])
+  expect(readFileSync(at('project/run.sh'), 'utf8')).toMatch(/one|two/)
+  expect(statSync(at('project/run.sh')).mode & 0o7777).toBe(0o775)
+  expect(readdirSync(at('project'))).toEqual(['run.sh'])
+})
+
+test('a folder is not written over, and a file whose name is as long as can be is saved', async () => {
+  const { deps, at } = home()
+  expect(await writeChecked(at('project'), 'x', deps)).toEqual({ ok: false, error: 'not saved: that is not a file' })
+  const long = at(`project/${'x'.repeat(255)}`)
+  expect(await writeChecked(long, 'x', deps)).toEqual({ ok: true })
+  expect(await writeChecked(at('project/none/a.txt'), 'x', deps)).toMatchObject({ error: /^not saved: ENOENT/ })
+})
+
+test('a link that is exchanged while the person is asked leads nowhere', async () => {
+  const { deps, at } = home()
+  mkdirSync(at('documents/one'))
+  mkdirSync(at('documents/two'))
+  symlinkSync(at('documents/one'), at('documents/link'))
+  deps.ask = async () => {
+    rmSync(at('documents/link'))
+    symlinkSync(at('documents/two'), at('documents/link'))
+    return true
+  }
+  expect(await writeChecked(at('documents/link/a.txt'), 'x', deps)).toEqual({
+    ok: false,
+    error: 'not saved: the place this file stands changed while you were asked; save again',
+  })
+  expect(existsSync(at('documents/two/a.txt'))).toBe(false)
+})
+
+test('a file runs on opening by its own name or by that of its target', () => {
+  expect(runsOnOpen('/a/report.pdf', '/b/setup.EXE', 'linux')).toBe(true)
+  expect(runsOnOpen('C:\\a\\x.cmd. .', 'C:\\a\\x', 'win32')).toBe(true)
+  expect(runsOnOpen('/home/me/.bashrc', '/home/me/.bashrc', 'linux')).toBe(false)
+})

@@ -1,0 +1,92 @@
+import { isDeviceName } from '../base/device-name.ts'
+import { type Refused, refused } from '../base/refused.ts'
+import { isInFolder, pathKey } from '../install/path-key.ts'
+import { type Links, realOf } from './real-of.ts'
+import { PROGRAM_EXT, programExtOf } from './runs-on-open.ts'
+import { type PersonsFolders, startPlaces } from './start-places.ts'
+
+/** `root` makes a folder a project, or moves one there. */
+export type GuardOp = 'write' | 'move-from' | 'move-to' | 'trash' | 'mkdir' | 'root'
+export type GuardStep = { op: GuardOp; path: string }
+/** The operations that the person may be asked about. */
+export type AskedOp = Exclude<GuardOp, 'mkdir'>
+
+export type GuardEnv = PersonsFolders & {
+  /** Where work needs no question: projects, and folders that the person opened. */
+  roots: string[]
+  /** The application's own folders. */
+  protectedDirs: string[]
+  /** The person's notes, which lie among the application's own files. */
+  notes?: string
+}
+
+export type GuardDeps = {
+  env: GuardEnv
+  links?: Links
+  /** The keys of real paths that the person allowed in this run; the guard adds to them. */
+  approved: Set<string>
+  ask(op: AskedOp, real: string): Promise<boolean>
+}
+
+export type WriteVerdict =
+  { kind: 'refuse'; why: string } | { kind: 'silent'; real: string } | { kind: 'ask'; op: AskedOp; real: string }
+
+/** Judges all the steps, then asks the person about those that need it. */
+export async function guarded(steps: GuardStep[], deps: GuardDeps): Promise<{ ok: true } | Refused> {
+  const verdicts = steps.map(({ op, path }) => verdict(op, path, deps.env, deps.links))
+  for (const one of verdicts) if (one.kind === 'refuse') return refused(one.why)
+  const questions = verdicts.filter(one => one.kind === 'ask').filter(one => !isApproved(one.real, deps))
+  for (const { op, real } of questions) {
+    if (!(await deps.ask(op, real))) return refused('not done: you cancelled it')
+    deps.approved.add(pathKey(real, deps.env.platform))
+  }
+  return { ok: true }
+}
+
+export function isApproved(real: string, { approved, env }: GuardDeps): boolean {
+  return approved.has(pathKey(real, env.platform))
+}
+
+/** They take along all that a folder holds. */
+const MOVES: ReadonlySet<GuardOp> = new Set(['move-from', 'move-to', 'trash'])
+
+/** Whether a step is refused, done without a word, or asked about first. */
+export function verdict(op: GuardOp, path: string, env: GuardEnv, links?: Links): WriteVerdict {
+  const { platform } = env
+  const refuse = (why: string): WriteVerdict => ({ kind: 'refuse', why: `refused: ${why}` })
+  const bad = badName(path, platform)
+  if (bad) return refuse(bad)
+  const real = realOf(path, links, platform)
+  const placeOf = (folder: string) => realOf(folder, links, platform)
+  const isIn = (folders: string[]) => folders.filter(Boolean).some(one => isInFolder(real, placeOf(one), platform))
+  const holds = (folders: string[]) => folders.filter(Boolean).some(one => isInFolder(placeOf(one), real, platform))
+
+  // A folder that is moved to where `.config` was may bring a start place along.
+  const starting = startPlaces(env)
+  if (isIn(starting) || (op === 'move-to' && holds(starting))) {
+    return refuse('that is a place that starts programs (a Startup folder, a launch agent, a shell profile)')
+  }
+  if (env.notes && isIn([env.notes])) return { kind: 'silent', real }
+  if (isIn(env.protectedDirs) || (MOVES.has(op) && holds(env.protectedDirs))) {
+    return refuse("that is the app's own files (its data or its install folder), the main process's alone")
+  }
+  if (isIn(env.roots)) return { kind: 'silent', real }
+  if (op === 'mkdir') return refuse('a folder is made only inside a project or a folder you opened')
+  if ((op === 'write' || op === 'move-to') && PROGRAM_EXT.has(programExtOf(real, platform))) {
+    return refuse(
+      'a program or script outside your projects and the folders you opened (open its folder first to edit it there)',
+    )
+  }
+  return { kind: 'ask', op, real }
+}
+
+/** Why a name is refused wherever it leads, or nothing. */
+export function badName(path: unknown, platform: NodeJS.Platform): string | undefined {
+  if (typeof path !== 'string' || path.trim() === '') return 'no path named'
+  if (path.includes('\0')) return 'a path with a null in it'
+  if (platform !== 'win32') return undefined
+  if (/^[\\/]{2}[.?][\\/]/.test(path)) return 'a device path'
+  if (path.replace(/^[a-z]:/i, '').includes(':')) return 'a stream after a colon'
+  if (path.split(/[\\/]/).some(isDeviceName)) return 'a reserved device name'
+  return undefined
+}
