@@ -1,0 +1,73 @@
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { plainLine } from '../base/plain-text.ts'
+import type { Refused } from '../base/refused.ts'
+import type { Person } from '../channels/person.ts'
+import { type AskedOp, type GuardDeps, type GuardStep, guarded } from '../guards/write-guard.ts'
+import { getBaseDataDir } from '../install/base-data-folder.ts'
+import { desktopPlatform } from '../install/desktop-platform.ts'
+import { grantedFolders } from './granted-folders.ts'
+import { projectRoots } from './not-a-project.ts'
+
+/** What stands in the question, and on the button that says yes. */
+const OP_WORDS: Record<AskedOp, [words: string, button: string]> = {
+  write: ['Save changes to', 'Save'],
+  'move-from': ['Move', 'Move'],
+  'move-to': ['Move a file to', 'Move'],
+  trash: ['Move to the bin', 'Move to the bin'],
+  root: ['Make a project of', 'Make it a project'],
+}
+
+const writeApproved = new Set<string>()
+
+/** Whether changes that the page asks for may be made; the person is asked about those outside their folders. */
+export function guardedOps(person: Asker, steps: GuardStep[]): Promise<{ ok: true } | Refused> {
+  return guarded(steps, guardDeps(person))
+}
+
+/** What the guard judges by, as it is now. */
+export function guardDeps(person: Asker): GuardDeps {
+  const data = getBaseDataDir()
+  const platform = desktopPlatform()
+  const installed = platform?.isPackaged ? [dirname(process.execPath), platform.resourcesPath] : []
+  return {
+    env: {
+      platform: process.platform,
+      home: homedir(),
+      appData: process.env.APPDATA,
+      programData: process.env.ProgramData,
+      roots: [...projectRoots(), ...grantedFolders()],
+      protectedDirs: [data, ...installed],
+      notes: pastedNotesFolder(),
+    },
+    approved: writeApproved,
+    ask: (op, real) => asked(person, op, real),
+  }
+}
+
+type Asker = Pick<Person, 'ask'>
+
+async function asked(person: Asker, op: AskedOp, real: string): Promise<boolean> {
+  const [words, button] = OP_WORDS[op]
+  const pressed = await person.ask(
+    {
+      kind: 'question',
+      text: `${words} ${plainLine(real)}?`,
+      detail:
+        'It is outside your projects and the folders you opened in Velloran. Choose a folder with Open folder to work there without this question.',
+      buttons: [button, 'Cancel'],
+      cancel: 1,
+      standard: 1,
+    },
+    'focused',
+  )
+  return pressed === 0
+}
+
+export function pastedNotesFolder(): string {
+  return join(getBaseDataDir(), 'pasted')
+}
+
+export function resetForTests(): void {
+  writeApproved.clear()
+}
