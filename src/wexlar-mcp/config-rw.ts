@@ -8,8 +8,7 @@ import { ConfigUnreadable } from './config-unreadable.ts'
 import { deepMerge, deleteNestedKey, getNestedValue } from './nested.ts'
 import { renameOver } from './rename-over.ts'
 import { editToml, parseToml } from './toml-config.ts'
-import { unreadable, yamlEdit } from './yaml-config.ts'
-import { editYamlList, namedEntries } from './yaml-list.ts'
+import { editYaml, namedEntries, unreadable } from './yaml-entries.ts'
 
 export { deepMerge, deleteNestedKey, getNestedValue, setNestedValue } from './nested.ts'
 
@@ -83,17 +82,13 @@ function edited(
   name: string,
   entry: JsonRecord | null,
 ): string {
-  if (format === 'yaml') {
-    const result = yamlEdit(text, key, name, entry)
+  const isList = format === 'yaml-list'
+  // With nothing but a server in it the agent would refuse the file.
+  if (isList && text.trim() === '') throw new ConfigUnreadable(file, 'still to be written by its agent')
+  if (isList || format === 'yaml') {
+    const result = editYaml(text, { key, name, isList }, entry)
     if ('refused' in result) throw new ConfigUnreadable(file, result.refused)
     return result.text
-  }
-  if (format === 'yaml-list') {
-    // With nothing but a server in it the agent would refuse the file.
-    if (text.trim() === '') throw new ConfigUnreadable(file, 'still to be written by its agent')
-    const result = editYamlList(text, key, name, entry)
-    if (result !== undefined) return result
-    throw new ConfigUnreadable(file, `YAML whose ${key}: is no plain list of servers, which this app does not edit`)
   }
   readToml(file, text)
   const result = editToml(text, key, name, entry)

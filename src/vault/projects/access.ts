@@ -1,10 +1,7 @@
 import { resolve } from 'node:path'
-import { asFields, words } from '../../base/json-of.ts'
+import { asFields } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
-import { tryLater } from '../cloud/answered-words.ts'
-import { askCloud, textOfAnswer } from '../cloud/ask-cloud.ts'
-import { signedHeaders } from '../cloud/client-identity.ts'
-import { currentShareCredential } from '../cloud/credential.ts'
+import { askSite } from '../cloud/ask-site.ts'
 import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
 import { isRegion, type Region } from '../cloud/regions.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
@@ -12,7 +9,6 @@ import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { changeProject, type ProjectRecord, recordAt } from './projects-file.ts'
 
-const SITE_TIMEOUT_MS = 10_000
 const RUNG_TIMEOUT_MS = 3000
 
 /** How long a kept rung counts as recent for a push. */
@@ -71,13 +67,10 @@ export async function myRung(folder: string, options: { maxAgeMs?: number; timeo
     kept ?? { ok: false, rung: null, manages: false, may: MAY_NONE, live: false, local: false, asOf: null, error }
   const repository = repoIdAt(root)
   if (!repository) return miss('this project has no repository yet')
-  const credential = currentShareCredential()
-  if (credential === '') return miss('sign in to ask')
-  const request = {
-    headers: signedHeaders(credential),
-    signal: AbortSignal.timeout(options.timeoutMs ?? RUNG_TIMEOUT_MS),
-  }
-  const asked = await askSite(`${apiOrigin()}/api/vault/role?repository=${repository}`, request, 120)
+  const asked = await askSite(`${apiOrigin()}/api/vault/role?repository=${repository}`, {
+    timeoutMs: options.timeoutMs ?? RUNG_TIMEOUT_MS,
+    signIn: 'sign in to ask',
+  })
   if (!asked.ok) return miss(asked.error)
   const { said } = asked
   const role = roleIn(said.role)
@@ -133,11 +126,8 @@ export type People =
 export async function projectPeople(root: string): Promise<People> {
   const repository = repoIdAt(root)
   if (!repository) return { ok: false, people: [], error: 'this project has no repository yet' }
-  const credential = currentShareCredential()
-  if (credential === '') return { ok: false, people: [], error: 'sign in to see who can open this' }
   const asked = await askSite(`${keptOrigins().auth}/api/vault/people?repository=${repository}`, {
-    headers: signedHeaders(credential),
-    signal: AbortSignal.timeout(SITE_TIMEOUT_MS),
+    signIn: 'sign in to see who can open this',
   })
   if (!asked.ok) return { ok: false, people: [], error: asked.error }
   const { said } = asked
@@ -169,19 +159,10 @@ export type ProtectionChange = 'off' | { people?: string[]; badges?: string[] }
 export async function projectProtect(root: string, change?: ProtectionChange): Promise<Protection> {
   const repository = repoIdAt(root)
   if (!repository) return { ok: false, error: 'this project has no repository yet: push it first (`quarn push`)' }
-  const credential = currentShareCredential()
-  if (credential === '') return { ok: false, error: 'sign in first' }
   const address = `${keptOrigins().auth}/api/vault/protect`
-  const headers = signedHeaders(credential)
-  const signal = AbortSignal.timeout(SITE_TIMEOUT_MS)
   const asked = await (change === undefined
-    ? askSite(`${address}?repository=${repository}`, { headers, signal })
-    : askSite(address, {
-        method: 'POST',
-        headers: { ...headers, 'content-type': 'application/json' },
-        body: JSON.stringify({ repository, ...changeBody(change) }),
-        signal,
-      }))
+    ? askSite(`${address}?repository=${repository}`)
+    : askSite(address, { body: { repository, ...changeBody(change) } }))
   if (!asked.ok) return asked
   // The next engine run must carry a token minted under the new protection.
   if (change !== undefined) forgetVaultJwt(repository)
@@ -197,27 +178,6 @@ export async function projectProtect(root: string, change?: ProtectionChange): P
 
 function changeBody(change: ProtectionChange): object {
   return change === 'off' ? { off: true } : { people: change.people ?? [], badges: change.badges ?? [] }
-}
-
-type Asked = { ok: true; said: Record<string, unknown> } | { ok: false; error: string; code?: string }
-
-/** Asks the site or its API; anything but a yes becomes a sentence. */
-async function askSite(address: string, request: RequestInit, errorMost = 160): Promise<Asked> {
-  try {
-    const answer = await askCloud(address, request)
-    const text = await textOfAnswer(answer)
-    const answered = `the site answered ${answer.status}${tryLater(answer.status)}`
-    if (!(answer.headers.get('content-type') ?? '').includes('application/json')) {
-      const notThere = answer.status === 404
-      return { ok: false, error: notThere ? 'this needs the website deployed' : answered }
-    }
-    const said = asFields(JSON.parse(text))
-    if (answer.ok && said.ok !== false) return { ok: true, said }
-    const code = words(said.code)
-    return { ok: false, error: words(said.error) ?? answered, ...(code === undefined ? {} : { code }) }
-  } catch (error) {
-    return { ok: false, error: (error as Error).message.slice(0, errorMost) }
-  }
 }
 
 function listIn(value: unknown): unknown[] {

@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { asFields, fieldsOf, jsonOf, words } from '../../base/json-of.ts'
-import { askCloud, textOfAnswer } from '../cloud/ask-cloud.ts'
-import { signedHeaders } from '../cloud/client-identity.ts'
+import { asFields, words } from '../../base/json-of.ts'
+import type { Refused } from '../../base/refused.ts'
+import { askSite } from '../cloud/ask-site.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
-import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
+import { apiOrigin } from '../cloud/origins.ts'
 import { cleanIntent, type PublishIntent } from '../cloud/publish-intent.ts'
 import { isRegion, type Region } from '../cloud/regions.ts'
 import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
@@ -33,29 +33,21 @@ export async function placementNames(root: string): Promise<Placement | null> {
   const shown = { publicLink: home?.publicLink === true, ...(home?.region ? { region: home.region } : {}) }
   let team = home?.team
   if (!team) {
-    const { teams } = await askApi('/api/teams', credential)
+    const { teams } = await askApi('/api/teams')
     const all = Array.isArray(teams) ? teams.map(asFields) : []
     if (all.length > 1) return { team: '', chosen: false, choose: all.map(({ name }) => String(name)), ...shown }
     team = words(all[0]?.id)
   }
   if (!team) return null
-  const said = await askApi(`/api/teams/${encodeURIComponent(team)}`, credential)
+  const said = await askApi(`/api/teams/${encodeURIComponent(team)}`)
   const name = words(asFields(said.team).name)
   return name ? { team: name, chosen: home !== undefined, ...shown } : null
 }
 
 /** What the API says, or nothing when it does not say yes in time. */
-async function askApi(route: string, credential: string): Promise<Record<string, unknown>> {
-  try {
-    const answer = await askCloud(apiOrigin() + route, {
-      headers: { ...signedHeaders(credential), origin: keptOrigins().auth },
-      signal: AbortSignal.timeout(QUESTION_MS),
-    })
-    const said = fieldsOf(await textOfAnswer(answer))
-    return answer.ok && said.ok !== false ? said : {}
-  } catch {
-    return {}
-  }
+async function askApi(route: string): Promise<Record<string, unknown>> {
+  const asked = await askSite(apiOrigin() + route, { timeoutMs: QUESTION_MS })
+  return asked.ok ? asked.said : {}
 }
 
 /** Keeps, or with null forgets, what a project is to get when it is published. */
@@ -119,23 +111,13 @@ function heldWords(slug: string, holder: HostedAddress): string {
 export async function declareIntent(
   slug: string,
   intent: PublishIntent,
-): Promise<{ ok: true; region?: Region } | { ok: false; error: string; status?: number }> {
-  const credential = currentShareCredential()
-  if (credential === '') return { ok: false, error: 'sign in first' }
+): Promise<{ ok: true; region?: Region } | Refused> {
   const { team, region } = intent
-  try {
-    const answer = await askCloud(`${apiOrigin()}/api/projects/intent`, {
-      method: 'POST',
-      headers: { ...signedHeaders(credential), origin: keptOrigins().auth, 'content-type': 'application/json' },
-      body: JSON.stringify({ name: slug, team, publicLink: intent.publicLink === true, region }),
-      signal: AbortSignal.timeout(INTENT_MS),
-    })
-    const said = asFields(jsonOf(await textOfAnswer(answer)))
-    if (answer.ok && said.ok === true) return { ok: true, ...(isRegion(said.region) ? { region: said.region } : {}) }
-    const { status } = answer
-    const error = words(said.error) ?? `the project's team, who opens it and its region could not be set (${status})`
-    return { ok: false, status, error }
-  } catch (error) {
-    return { ok: false, error: (error as Error).message.slice(0, 160) }
-  }
+  const set = await askSite(`${apiOrigin()}/api/projects/intent`, {
+    body: { name: slug, team, publicLink: intent.publicLink === true, region },
+    timeoutMs: INTENT_MS,
+    refused: status => `the project's team, who opens it and its region could not be set (${status})`,
+  })
+  if (!set.ok) return set
+  return { ok: true, ...(isRegion(set.said.region) ? { region: set.said.region } : {}) }
 }

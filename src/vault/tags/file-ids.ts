@@ -1,12 +1,8 @@
-import { randomBytes } from 'node:crypto'
-import { rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join, relative, resolve, sep } from 'node:path'
+import { relative, resolve, sep } from 'node:path'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
 import { lastOutputLine } from '../engine/last-output-line.ts'
-
-const TIMEOUT_MS = 120_000
+import { withPathList } from '../engine/path-list.ts'
 
 type FileInfo = { path?: string; context?: string; isFile?: boolean }
 
@@ -17,21 +13,13 @@ type FileInfo = { path?: string; context?: string; isFile?: boolean }
 export async function fileIdsAt(root: string, paths: readonly string[]): Promise<Map<string, string>> {
   const targets = paths.flatMap(path => targetAt(root, path) ?? [])
   if (targets.length === 0) return new Map()
-  const unique = `${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`
-  const list = join(tmpdir(), `velloran-tags-${unique}.txt`)
-  try {
-    writeFileSync(list, `${targets.join('\n')}\n`, { mode: 0o600, flag: 'wx' })
-    const run = await kelm(root, ['--json', 'file', 'info', '--targets', list], {
-      offline: true,
-      timeoutMs: TIMEOUT_MS,
-    })
-    const found = kelmRows<FileInfo>(run.out, 'fileInfo')
-    if (!run.ok && found.length === 0) throw new Error(lastOutputLine(run.out, 160) ?? 'the engine did not answer')
-    const files = found.filter(({ path, context, isFile }) => path && context && isFile)
-    return new Map(files.map(({ path, context }) => [inProject(root, path!), context!.toLowerCase()]))
-  } finally {
-    rmSync(list, { force: true })
-  }
+  const run = await withPathList(targets, list =>
+    kelm(root, ['--json', 'file', 'info', '--targets', list], { offline: true }),
+  )
+  const found = kelmRows<FileInfo>(run.out, 'fileInfo')
+  if (!run.ok && found.length === 0) throw new Error(lastOutputLine(run.out, 160) ?? 'the engine did not answer')
+  const files = found.filter(({ path, context, isFile }) => path && context && isFile)
+  return new Map(files.map(({ path, context }) => [inProject(root, path!), context!.toLowerCase()]))
 }
 
 /** The vault names these paths: one may hold a line break, which would name another file, or lead out of the project. */

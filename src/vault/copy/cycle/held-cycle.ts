@@ -8,6 +8,7 @@ import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { isListable, withPathList } from '../../engine/path-list.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { stagedDeletions, stagedFileCount } from '../../engine/stage-summary.ts'
 import { unheldIn } from '../../engine/unheld.ts'
@@ -29,7 +30,6 @@ import { commitFailDetail } from '../saving/commit-words.ts'
 import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { commitMaybeInParts } from '../saving/save-parts.ts'
 import { secretInTheWay } from '../saving/secret-in-the-way.ts'
-import { isListable, targetList } from '../saving/target-list.ts'
 import { autoPush } from '../transfer/auto-push.ts'
 import type { PushResult } from '../transfer/push-with-merge.ts'
 import { pushFailDetail } from '../transfer/push-words.ts'
@@ -124,13 +124,8 @@ async function stageChanges(root: string, { names, namedPaths }: Cycle): Promise
   const run = (...args: string[]) =>
     onlineWhenElsewhere(root, true, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
   if (!names?.length || !names.every(isListable)) return run('stage', '.', '--scan')
-  const list = targetList('dirty', names)
-  try {
-    const known = await run('dirty', '--targets', list.file)
-    return await (known.ok ? run('stage', '.') : run('stage', '.', '--scan'))
-  } finally {
-    list.remove()
-  }
+  const known = await withPathList(names, list => run('dirty', '--targets', list))
+  return known.ok ? run('stage', '.') : run('stage', '.', '--scan')
 }
 
 type Refusal = Extract<CycleOutcome, { outcome: 'refused' }>

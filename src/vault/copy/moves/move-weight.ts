@@ -1,9 +1,9 @@
-import { writeFileSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { freeBytesFor } from '../../engine/free-space.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
+import { withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
 import { saveSignature } from '../../history/save-signature.ts'
@@ -12,7 +12,6 @@ import { vaultBranch } from '../../history/vault-branch.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { projectLinks } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { dropTmp, tmpIn } from '../record/scratch.ts'
 import { linkWeights } from '../view/entering-links.ts'
 import { inViewTest } from './in-view.ts'
 
@@ -59,10 +58,9 @@ export async function switchSize(
 type Sizes = { ok: true; bytes: number; files: number } | { ok: false; error: string }
 
 async function sizesAt(root: string, save: string, paths: string[], online: boolean): Promise<Sizes> {
-  const list = tmpIn(root, 'sizes')
   let total = { bytes: 0, files: 0 }
   // Streamed: what it says of many files is longer than a one-shot run may print.
-  const measure = (offline: boolean): Promise<KelmResult> => {
+  const measure = (list: string, offline: boolean): Promise<KelmResult> => {
     total = { bytes: 0, files: 0 }
     return kelmStream(root, ['--json', 'file', 'info', '--revision', save, '--targets', list], {
       offline,
@@ -77,15 +75,12 @@ async function sizesAt(root: string, save: string, paths: string[], online: bool
       },
     })
   }
-  try {
-    writeFileSync(list, paths.map(path => join(root, path)).join('\n'))
-    const offline = !(online && isPublished(root))
-    let run = await measure(offline)
-    if (!run.ok && offline && isPublished(root)) run = await measure(false)
-    return run.ok ? { ok: true, ...total } : { ok: false, error: await readableStoreError(root, run.out) }
-  } finally {
-    dropTmp(list)
-  }
+  const places = paths.map(path => join(root, path))
+  const run = await withPathList(places, async list => {
+    const first = await measure(list, !(online && isPublished(root)))
+    return first.ok || online || !isPublished(root) ? first : measure(list, false)
+  })
+  return run.ok ? { ok: true, ...total } : { ok: false, error: await readableStoreError(root, run.out) }
 }
 
 /** The newest save of the copy's branch on the vault, or null when it can't be told. */

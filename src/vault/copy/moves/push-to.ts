@@ -20,6 +20,7 @@ import { keptOrigins } from '../../cloud/origins.ts'
 import { branchMemo, positionMemo } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
+import { isListable, withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
@@ -33,7 +34,6 @@ import { unreachedRefusal } from '../../projects/reachability.ts'
 import { viewRulesFor } from '../../rules/view-lines.ts'
 import { fileSha256, sameBytes } from '../record/file-sha256.ts'
 import { commitVersion, stageTargets } from '../saving/commit.ts'
-import { isListable, targetList } from '../saving/target-list.ts'
 import { savedHashes } from '../view/saved-files.ts'
 import { branchNamed } from './branch-named.ts'
 import { everyChange, pushToFiles } from './push-to-files.ts'
@@ -183,8 +183,7 @@ async function saveInClone(job: Job): Promise<Refused | undefined> {
   for (const file of job.files) bring(job, file)
   // What is never shared is judged by this copy's rules, not by those of the other branch.
   if (!job.files.includes(DOT_IGNORE)) bring(job, DOT_IGNORE)
-  const list = targetList('named', job.files)
-  const staged = await stageTargets(clone, list).finally(list.remove)
+  const staged = await withPathList(job.files, list => stageTargets(clone, list))
   if (hasFailed(staged)) return refused(`the files could not be staged: ${said(staged)}`)
   const saved = await commitVersion(clone, job.message, { timeoutMs: ENGINE_MS })
   if (engineSaid(saved.out, 'nothing to save')) {

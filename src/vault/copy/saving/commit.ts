@@ -6,6 +6,7 @@ import { commitIdentity } from '../../../install/author.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
+import { isListable, withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { underNamed } from '../../engine/staged-status.ts'
@@ -14,7 +15,6 @@ import { hasUnreadHeld, setUnreadHeld } from '../../never-share/unread-held.ts'
 import { isPublished, recordAt } from '../../projects/projects-file.ts'
 import { holdPrivateKeys } from './private-keys.ts'
 import { saveTag } from './save-tag.ts'
-import { isListable, type TargetList, targetList } from './target-list.ts'
 
 const COMMIT_MS = 600_000
 
@@ -77,23 +77,24 @@ async function commitNamed(
   const isNamed = underNamed(names)
   const others = status.staged.filter(path => !isNamed(path))
   if (others.length > 0) return { ok: false, out: stagedOthersWords(others) }
-  const list = targetList('named', names)
-  try {
+  return withPathList(names.map(orWhole), async list => {
     const staged = await stageTargets(root, list)
     const saved = staged.ok
       ? await commitHoldingKeys(root, holdId, message, options)
       : notMade(`the files named could not be staged (${lastLine(staged.out, 200)})`)
-    if (!saved.ok) await kelm(root, ['unstage', '--targets', list.file], { offline: true, timeoutMs: 120_000 })
+    if (!saved.ok) await kelm(root, ['unstage', '--targets', list], { offline: true, timeoutMs: 120_000 })
     return saved
-  } finally {
-    list.remove()
-  }
+  })
 }
 
-/** Stages the paths of a list as they are on disk now. */
-export function stageTargets(root: string, list: TargetList): Promise<KelmResult> {
-  const args = ['stage', '--scan', '--targets', list.file]
+/** Stages the paths that a list file names as they are on disk now. */
+export function stageTargets(root: string, list: string): Promise<KelmResult> {
+  const args = ['stage', '--scan', '--targets', list]
   return onlineWhenElsewhere(root, true, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
+}
+
+function orWhole(path: string): string {
+  return path || '.'
 }
 
 function namedPath(path: string): string {

@@ -3,12 +3,12 @@ import { fileSize } from '../../../base/file-size.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
+import { isListable, withPathList } from '../../engine/path-list.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { stagedFileCount } from '../../engine/stage-summary.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
 import { commitVersion, stageTargets } from './commit.ts'
 import { type StagedTree, stagedTreeReader } from './staged-tree.ts'
-import { isListable, targetList } from './target-list.ts'
 
 /** A save of more than this is cut into parts. */
 export const FILES_PER_SAVE = limitFrom('VELLORAN_FILES_PER_SAVE', 400_000)
@@ -66,19 +66,13 @@ async function commitParts(
     return commitVersion(root, words, { timeoutMs, offline: true })
   }
   let last: PartsRun = { ok: false, out: 'Nothing staged', parts: 0 }
-  const list = targetList('save')
-  try {
-    for (const [index, paths] of plan.entries()) {
-      progress?.(index + 1, plan.length)
-      list.write(paths)
-      const staged = await stageTargets(root, list)
-      if (!staged.ok) return { ...staged, parts: last.parts }
-      const saved = await commit(`${message} (part ${index + 1} of ${plan.length})`)
-      if (saved.ok) last = { ...saved, parts: last.parts + 1 }
-      else if (!engineSaid(saved.out, 'nothing to save')) return { ...saved, parts: last.parts }
-    }
-  } finally {
-    list.remove()
+  for (const [index, paths] of plan.entries()) {
+    progress?.(index + 1, plan.length)
+    const staged = await withPathList(paths, list => stageTargets(root, list))
+    if (!staged.ok) return { ...staged, parts: last.parts }
+    const saved = await commit(`${message} (part ${index + 1} of ${plan.length})`)
+    if (saved.ok) last = { ...saved, parts: last.parts + 1 }
+    else if (!engineSaid(saved.out, 'nothing to save')) return { ...saved, parts: last.parts }
   }
   // What no part held: deletions and moves among them.
   const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })

@@ -1,3 +1,4 @@
+import { withPathList } from '../../engine/path-list.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/view-sync-output.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
@@ -6,7 +7,6 @@ import { literalViewPath, viewMeaning } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import type { ViewChange, ViewRefused } from './change-view.ts'
 import { recordNarrowed } from './narrowed-record.ts'
-import { withTempLines } from './temp-list.ts'
 import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 import { widenView } from './widen-view.ts'
 
@@ -37,7 +37,7 @@ async function kelmSaysNarrowing(
   if (!save) return { error: 'could not read which save this copy is on: nothing changed' }
   const asked = [...lines]
   for (let round = 0; round < ROUNDS; round++) {
-    const reading = await withTempLines('view', asked, file => viewSyncDry(root, save, file))
+    const reading = await withPathList(asked, file => viewSyncDry(root, save, file))
     if (reading.status === DONE) return { narrowing: reading.files === 0 && reading.inTheWay.length === 0 }
     if (reading.status === STOPPED_BY_FILES && reading.inTheWay.length > 0) return { narrowing: false }
     if (reading.status !== STOPPED_BY_FILES || reading.leavingUnsaved.length === 0) {

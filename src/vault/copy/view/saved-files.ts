@@ -4,12 +4,12 @@ import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
+import { withPathList } from '../../engine/path-list.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { ZERO_HASH } from '../../history/save-row.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
-import { withTempLines } from './temp-list.ts'
 
 const RUN_MS = 600_000
 /** Windows ends a command line at 32,767 characters. */
@@ -33,7 +33,7 @@ export async function savedHashes(
     const args = ['--json', 'file', 'info', '--targets', list, ...(save ? ['--revision', save] : [])]
     return streamedRows<FileInfo>(root, args, 'fileInfo', offline)
   }
-  const { ok, rows } = await withTempLines('info', paths, async list => {
+  const { ok, rows } = await withPathList(paths, async list => {
     const here = await read(list, true)
     return engineSaid(here.out, 'cannot read without a piece') && isPublished(root) ? read(list, false) : here
   })
@@ -48,7 +48,7 @@ export async function savedHashes(
 /** The engine's hashes of files as they are on disk. */
 export async function diskHashes(root: string, paths: string[]): Promise<Hashes> {
   if (paths.length === 0) return hashesByPath(root, [])
-  const { rows } = await withTempLines('hash', paths, list =>
+  const { rows } = await withPathList(paths, list =>
     streamedRows<FileInfo>(root, ['--json', 'file', 'hash', '--targets', list], 'fileHash', true),
   )
   return hashesByPath(root, rows)

@@ -1,3 +1,4 @@
+import { withPathList } from '../../engine/path-list.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/view-sync-output.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
@@ -5,7 +6,6 @@ import { madeAgainTest } from '../../never-share/made-again.ts'
 import { compileView } from '../../rules/view-matcher.ts'
 import { uneditedSince } from './leftovers.ts'
 import { savedHashes } from './saved-files.ts'
-import { withTempLines } from './temp-list.ts'
 import { viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 import { walkEntering } from './walk-entering.ts'
 
@@ -32,7 +32,7 @@ export async function unsavedOutside(root: string): Promise<Outside> {
   const unheld = walked.unheld.filter(path => !isMade(path, false))
   if (files.length === 0) return { ok: true, replaceable: [], unsaved: [...copies, ...unheld].sort() }
   // The engine knows without reading them which files differ from the save.
-  const whole = await withTempLines('view', [], file => viewSyncDry(root, save, file))
+  const whole = await withPathList([], file => viewSyncDry(root, save, file))
   if (whole.status !== DONE && whole.status !== STOPPED_BY_FILES) return { ok: false, ...viewSyncRefusal(whole) }
   const held = await savedHashes(root, undefined, files)
   if (!held) return { ok: false, error: 'could not read which files the save holds: nothing was deleted' }

@@ -1,8 +1,8 @@
+import { withPathList } from '../../engine/path-list.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/view-sync-output.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { byDepthThenName, cleanViewRules, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder, PROBE_CHILD } from '../../rules/view-matcher.ts'
-import { withTempLines } from './temp-list.ts'
 import { isStagedRefusal, STAGED_WORDS, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 
 /** Whether a change of view takes in more, leaves more out, or both. */
@@ -61,7 +61,7 @@ export function intersectionRules(oldMeaning: string[], newMeaning: string[]): s
 export async function viewChangeByKelm(root: string, lines: string[]): Promise<ViewJudgement> {
   const save = (await readPositionNow(root))?.revision
   if (!save) return { error: 'could not read which save this copy is on' }
-  const reading = await withTempLines('view', lines, file => viewSyncDry(root, save, file))
+  const reading = await withPathList(lines, file => viewSyncDry(root, save, file))
   if (isStagedRefusal(reading)) return { code: 'staged', error: STAGED_WORDS }
   if (reading.status !== DONE && reading.status !== STOPPED_BY_FILES) return viewSyncRefusal(reading)
   return {

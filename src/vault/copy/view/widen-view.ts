@@ -7,6 +7,7 @@ import { freeBytesFor } from '../../engine/free-space.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/view-sync-output.ts'
@@ -29,7 +30,6 @@ import {
   setAsideFiles,
   setAsideWords,
 } from './set-aside.ts'
-import { withTempLines } from './temp-list.ts'
 import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 
 const SET_ASIDE_ROUNDS = 4
@@ -42,9 +42,7 @@ export async function widenView(
   options: { yes?: boolean } = {},
 ): Promise<ViewChange> {
   const widening: Widening = { copy: root, lines, oldMeaning, yes: options.yes === true }
-  const widened = await holdingCopy<ViewChange>(root, () =>
-    withTempLines('view', lines, viewFile => widen(widening, viewFile)),
-  )
+  const widened = await holdingCopy<ViewChange>(root, () => withPathList(lines, viewFile => widen(widening, viewFile)))
   return widened ?? { ok: false, error: `${basename(root)} is still working: try again in a moment` }
 }
 

@@ -1,0 +1,46 @@
+import { asFields, jsonOf, words } from '../../base/json-of.ts'
+import type { Refused } from '../../base/refused.ts'
+import { tryLater } from './answered-words.ts'
+import { askCloud, textOfAnswer } from './ask-cloud.ts'
+import { signedHeaders } from './client-identity.ts'
+import { currentShareCredential } from './credential.ts'
+import { keptOrigins } from './origins.ts'
+
+export type SiteCall = {
+  /** Sent by POST; without one the site is only asked. */
+  body?: object
+  timeoutMs?: number
+  /** What a person is told who is not signed in. */
+  signIn?: string
+  /** The same of a refusal without words of its own, and before the reason why nobody answered. */
+  refused?: (status: number) => string
+  unreached?: string
+}
+
+export type SiteAnswer = { ok: true; said: Record<string, unknown> } | Refused
+
+/** Asks the site or its API in the name of whoever is signed in. Anything but a yes becomes a sentence. */
+export async function askSite(address: string, call: SiteCall = {}): Promise<SiteAnswer> {
+  const { body, timeoutMs = 10_000, signIn = 'sign in first', unreached = '' } = call
+  const credential = currentShareCredential()
+  if (credential === '') return { ok: false, error: signIn }
+  try {
+    const answer = await askCloud(address, {
+      method: body ? 'POST' : 'GET',
+      headers: { ...signedHeaders(credential), origin: keptOrigins().auth, 'content-type': 'application/json' },
+      body: body && JSON.stringify(body),
+      signal: AbortSignal.timeout(timeoutMs),
+    })
+    const { status } = answer
+    const value = jsonOf(await textOfAnswer(answer))
+    const said = asFields(value)
+    if (answer.ok && value !== null && said.ok !== false) return { ok: true, said }
+    const refused =
+      call.refused?.(status) ?? (status === 404 && value === null ? NOT_THERE : `the site answered ${status}`)
+    return { ok: false, error: words(said.error) ?? refused + tryLater(status), code: words(said.code) }
+  } catch (error) {
+    return { ok: false, error: unreached + (error as Error).message.slice(0, 160) }
+  }
+}
+
+const NOT_THERE = 'this needs the website deployed'
