@@ -15,7 +15,7 @@ import { fileURLToPath } from 'node:url'
 import { build, stop } from 'esbuild'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
-const NATIVE = ['better-sqlite3-multiple-ciphers', 'fsevents']
+const NATIVE = ['better-sqlite3-multiple-ciphers', 'fsevents', 'sharp', '@napi-rs/image', 'koffi']
 
 // Bundled packages of the older module form ask for `require`, which a module program lacks.
 const REQUIRE = `import { createRequire as __createRequire } from 'node:module';const require = __createRequire(import.meta.url);`
@@ -77,6 +77,11 @@ const PROGRAMS = [
     },
     // The product tells a new engine by the time of its program file.
     startedBy: 'bin/kelm',
+  },
+  {
+    name: 'pictures',
+    out: 'dist/pictures/program',
+    entries: { 'decoder-process': 'src/media/pictures/decoder-process.ts' },
   },
   { name: 'cloud', out: 'dist/stand-ins/cloud', entries: { cloud: 'stand-ins/cloud/cloud.ts' } },
 ]

@@ -1,14 +1,32 @@
-import { asGiven, texts, whole } from './marks.ts'
+import { type Mark, number, text, texts, whole } from './marks.ts'
 import { request } from './table.ts'
+
+/** The side that the page drew a picture for; nothing for what is no such size. */
+const drawnSize: Mark<number | undefined> = sent => {
+  const size = Math.floor(Number(sent))
+  return size >= 1 && size <= 4096 ? size : undefined
+}
+/** Which of the page's own pictures it is: the word becomes part of a file's name. */
+const variant: Mark<string | undefined> = sent =>
+  typeof sent === 'string' && /^[\w.@=-]{1,40}$/.test(sent) ? sent : undefined
+const picture =
+  (head: string, longest: number): Mark<string | undefined> =>
+  sent =>
+    typeof sent === 'string' && sent.startsWith(head) && sent.length <= longest ? sent : undefined
 
 /** What the page can ask about small pictures of files. */
 export const thumbnailsChannels = {
-  getFileIcon: request('velloran:get-file-icon', [asGiven]),
-  getThumbnail: request('velloran:get-thumbnail', [asGiven, whole(32, 1536, 192)]),
-  getShellThumbnail: request('velloran:get-shell-thumbnail', [asGiven, whole(64, 512, 192)]),
-  getAnimatedThumbnail: request('velloran:get-animated-thumbnail', [asGiven, whole(32, 512, 192)]),
+  getFileIcon: request('velloran:get-file-icon', [text]),
+  getThumbnail: request('velloran:get-thumbnail', [text, whole(32, 1536, 192)]),
+  getShellThumbnail: request('velloran:get-shell-thumbnail', [text, whole(64, 512, 192)]),
+  getAnimatedThumbnail: request('velloran:get-animated-thumbnail', [text, whole(32, 512, 192)]),
   getMicroThumbs: request('velloran:get-micro-thumbs', [texts]),
-  putMicroThumb: request('velloran:put-micro-thumb', [asGiven, asGiven, asGiven, asGiven]),
-  getRenderedThumbnail: request('velloran:get-rendered-thumbnail', [asGiven, asGiven, asGiven]),
-  putRenderedThumbnail: request('velloran:put-rendered-thumbnail', [asGiven, asGiven, asGiven, asGiven]),
+  putMicroThumb: request('velloran:put-micro-thumb', [text, picture('data:image/', 12_000), number, number]),
+  getRenderedThumbnail: request('velloran:get-rendered-thumbnail', [text, drawnSize, variant]),
+  putRenderedThumbnail: request('velloran:put-rendered-thumbnail', [
+    text,
+    drawnSize,
+    variant,
+    picture('data:image/webp;base64,', 4 * 2 ** 20),
+  ]),
 }

@@ -1,0 +1,133 @@
+import { createHash } from 'node:crypto'
+import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { totalmem } from 'node:os'
+import { dirname, join } from 'node:path'
+import { LRUCache } from 'lru-cache'
+import { every } from '../../base/every.ts'
+import { fewAtATime } from '../../base/few-at-a-time.ts'
+import { pathKey } from '../../install/path-key.ts'
+import { freeBytes } from '../free-bytes.ts'
+import { thumbCacheFolder } from './thumb-cache-folder.ts'
+import { webpAddress } from './webp-address.ts'
+
+const GIB = 2 ** 30
+const MIB = 2 ** 20
+export const THUMBNAIL_CACHE_MAX = Math.max(600, 20 * Math.floor(totalmem() / GIB))
+const THUMBCACHE_MAX_AGE_MS = 2160 * 3_600_000
+
+/** A picture of a file as it was at a time, at a size. */
+export type Kept = { kind: string; path: string; mtimeMs: number; size: number }
+
+const memory = new LRUCache<string, string>({ max: THUMBNAIL_CACHE_MAX })
+
+/** A picture from memory, else from the disk, else made now and kept in both; answered as a data address. */
+export async function keptOrMade(what: Kept, make: () => Promise<Uint8Array | null>): Promise<string | null> {
+  const kept = await keptPicture(what)
+  if (kept) return kept
+  const bytes = await make()
+  if (!bytes) return null
+  const address = webpAddress(bytes)
+  memory.set(memoryKey(what), address)
+  void writeDiskThumb(diskCachePathFor(what), bytes).catch(() => {})
+  return address
+}
+
+export async function keptPicture(what: Kept): Promise<string | null> {
+  const key = memoryKey(what)
+  const held = memory.get(key)
+  if (held) return held
+  const address = await readDiskThumb(diskCachePathFor(what))
+  if (address) memory.set(key, address)
+  return address
+}
+
+const memoryKey = ({ kind, path, mtimeMs, size }: Kept) => `${kind}:${path}:${mtimeMs}:${size}`
+
+export function diskCachePathFor({ kind, path, mtimeMs, size }: Kept): string {
+  const digest = createHash('sha1')
+    .update([kind, pathKey(path), mtimeMs, size].join('|'))
+    .digest('hex')
+  return join(thumbCacheFolder(), digest.slice(0, 2), `${digest}.webp`)
+}
+
+async function readDiskThumb(file: string): Promise<string | null> {
+  try {
+    const bytes = await readFile(file)
+    const now = new Date()
+    // The sweep goes by the last use.
+    void utimes(file, now, now).catch(() => {})
+    return webpAddress(bytes)
+  } catch {
+    return null
+  }
+}
+
+let written = 0
+
+/** Half a picture would be shown for as long as somebody looks at it: so it gets its name only when it is whole. */
+export async function writeDiskThumb(file: string, bytes: Uint8Array): Promise<void> {
+  const beside = `${file}.${process.pid}-${++written}.tmp`
+  await mkdir(dirname(file), { recursive: true })
+  try {
+    await writeFile(beside, bytes)
+    await rename(beside, file)
+  } catch (error) {
+    await rm(beside, { force: true })
+    throw error
+  }
+}
+
+/** Sweeps soon after the start and then every 6 hours. */
+export function startThumbSweeps(): void {
+  const sweep = () => void sweepThumbCache().catch(() => {})
+  setTimeout(sweep, 30_000).unref()
+  every(6 * 3_600_000, sweep)
+}
+
+let cap: Promise<number> | undefined
+
+/** Removes what nobody looked at for 90 days and, when that leaves too much, what was looked at longest ago. */
+export async function sweepThumbCache(most?: number): Promise<void> {
+  most ??= await (cap ??= diskCap())
+  const files = await keptFiles()
+  const old = Date.now() - THUMBCACHE_MAX_AGE_MS
+  await fewAtATime(
+    files.filter(file => file.at < old),
+    8,
+    file => rm(file.path).catch(() => {}),
+  )
+  const kept = files.filter(file => file.at >= old).sort((a, b) => a.at - b.at)
+  let total = kept.reduce((sum, file) => sum + file.size, 0)
+  if (total <= most) return
+  for (const file of kept) {
+    if (total <= most * 0.75) return
+    await rm(file.path).then(
+      () => (total -= file.size),
+      () => {},
+    )
+  }
+}
+
+async function diskCap(): Promise<number> {
+  const free = await freeBytes(dirname(thumbCacheFolder()))
+  return free === undefined ? 512 * MIB : Math.min(4 * GIB, Math.max(128 * MIB, free / 100))
+}
+
+async function keptFiles(): Promise<{ path: string; at: number; size: number }[]> {
+  const root = thumbCacheFolder()
+  const folders = (await readdir(root, { withFileTypes: true })).filter(entry => entry.isDirectory())
+  const lists = await fewAtATime(folders, 4, async folder => {
+    const inside = join(root, folder.name)
+    return (await readdir(inside).catch(() => [])).map(name => join(inside, name))
+  })
+  const files = await fewAtATime(lists.flat(), 16, async path => {
+    const found = await stat(path).catch(() => undefined)
+    return found?.isFile() ? [{ path, at: found.mtimeMs, size: found.size }] : []
+  })
+  return files.flat()
+}
+
+export function resetForTests(): void {
+  memory.clear()
+  cap = undefined
+}
