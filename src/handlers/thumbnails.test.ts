@@ -33,7 +33,7 @@ const handlers = thumbnailsHandlers({
 /** As a page calls it: the arguments pass the channel's marks. */
 function ask(name: keyof typeof handlers, ...sent: unknown[]): Promise<string> {
   const marks = thumbnailsChannels[name].marks as readonly ((sent: unknown) => unknown)[]
-  return (handlers[name] as (...taken: unknown[]) => Promise<unknown>)(...marks.map((mark, at) => mark(sent[at])))
+  return (handlers[name] as (...taken: unknown[]) => Promise<never>)(...marks.map((mark, at) => mark(sent[at])))
 }
 const seen = (address: string) => sharp(Buffer.from(address.split(',')[1]!, 'base64'), { animated: true }).metadata()
 const at = (name: string) => join(folder, name)
