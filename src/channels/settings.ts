@@ -1,11 +1,11 @@
-import { asGiven } from './marks.ts'
+import { asGiven, recordIfGiven, textIfText } from './marks.ts'
 import { request, send } from './table.ts'
 
 /** What the page can ask about settings, the look at the start, zoom. */
 export const settingsChannels = {
   storeRead: request('store:read', [asGiven]),
-  storeWrite: request('store:write', [asGiven, asGiven]),
-  setSettings: request('settings:set', [asGiven]),
+  storeWrite: request('store:write', [asGiven, textIfText]),
+  setSettings: request('settings:set', [recordIfGiven]),
   zoomGet: request('zoom:get', []),
   zoomSet: request('zoom:set', [asGiven]),
 }

@@ -1,0 +1,32 @@
+import { within } from '../base/within.ts'
+
+let startedAt = Date.now()
+
+export function startBootClock(): void {
+  startedAt = Date.now()
+}
+
+export function msSinceBoot(): number {
+  return Date.now() - startedAt
+}
+
+/** Notes how long the start took up to a step. */
+export function bootStep(name: string): void {
+  console.log(`[boot] +${msSinceBoot()}ms ${name}`)
+}
+
+/** Runs a step of the start; one that takes too long goes on by itself, and one that fails is noted. */
+export async function bootBounded(name: string, mostMs: number, step: () => Promise<unknown>): Promise<void> {
+  const from = Date.now()
+  const took = () => `${Date.now() - from}ms`
+  try {
+    const done = await within(
+      step().then(() => true),
+      mostMs,
+    )
+    if (!done) console.error(`[boot] ${name} TIMED OUT after ${mostMs}ms, continuing without it`)
+    bootStep(`${name} finished in ${took()}`)
+  } catch (error) {
+    console.error(`[boot] ${name} threw after ${took()}:`, error)
+  }
+}

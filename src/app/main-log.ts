@@ -1,0 +1,104 @@
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { getBaseDataDir } from '../install/base-data-folder.ts'
+
+const HELD_MOST = 2000
+const WRITTEN_MOST = 20 * 1024 * 1024
+const LEVELS = { log: 'LOG', warn: 'WAR', error: 'ERR', info: 'INF' } as const
+type Level = keyof typeof LEVELS
+
+/** Lines that wait until it is known whose log this is; absent once it is open. */
+let held: string[] | undefined
+let written = 0
+let echoes = false
+let consoleBefore: Pick<Console, Level> | undefined
+
+/**
+ * From here on the console's lines go to `main.log`, and errors that nobody caught are noted there instead of ending the
+ * process. With `echo` the lines also show where the program was started.
+ */
+export function installMainLog(echo: boolean): void {
+  held = []
+  written = 0
+  echoes = echo
+  try {
+    mkdirSync(getBaseDataDir(), { recursive: true })
+  } catch {}
+  const { log, warn, error, info } = console
+  const before = { log, warn, error, info }
+  consoleBefore = before
+  for (const level of Object.keys(LEVELS) as Level[]) {
+    console[level] = (...values: unknown[]) => {
+      write(LEVELS[level], values)
+      if (echo) before[level].apply(console, values)
+    }
+  }
+  process.on('uncaughtException', noteException)
+  process.on('unhandledRejection', noteRejection)
+}
+
+/** Called once it is known whether this process is the first. Another one only adds its lines to the first one's log. */
+export function openMainLog(isFirst: boolean): void {
+  if (!held) return
+  const lines = held
+  held = undefined
+  const file = mainLogFile()
+  try {
+    if (isFirst) writeFileSync(file, `=== main log started ${new Date().toISOString()} (pid=${process.pid}) ===\n`)
+    else appendFileSync(file, `=== a second launch (pid=${process.pid}) found the app running and left ===\n`)
+    if (lines.length > 0) appendFileSync(file, lines.join(''))
+    if (isFirst && echoes) process.stdout.write(`[DevLogs] Main process console -> ${file}\n`)
+  } catch {}
+}
+
+export function mainLogFile(): string {
+  return join(getBaseDataDir(), 'main.log')
+}
+
+function write(word: string, values: unknown[]): void {
+  if (written > WRITTEN_MOST) return
+  const line = `[${new Date().toISOString().slice(11, 23)}] [${word}] ${messageOf(values)}\n`
+  if (held) {
+    if (held.length < HELD_MOST) held.push(line)
+    return
+  }
+  try {
+    appendFileSync(mainLogFile(), line)
+    written += line.length
+    if (written > WRITTEN_MOST)
+      appendFileSync(mainLogFile(), '=== main.log session cap reached: further writes dropped ===\n')
+  } catch {}
+}
+
+function messageOf(values: unknown[]): string {
+  try {
+    return values.map(textOf).join(' ')
+  } catch {
+    return '[main.log serialize error]'
+  }
+}
+
+function textOf(value: unknown): string {
+  if (typeof value === 'string') return value
+  if (value instanceof Error) return value.stack || value.message
+  try {
+    return JSON.stringify(value) ?? ''
+  } catch {
+    return String(value)
+  }
+}
+
+const noteException = (error: unknown) => noteCrash('uncaughtException:', error)
+const noteRejection = (error: unknown) => noteCrash('unhandledRejection:', error)
+
+function noteCrash(what: string, error: unknown): void {
+  openMainLog(false)
+  write('CRASH', [what, error])
+}
+
+export function resetForTests(): void {
+  if (consoleBefore) Object.assign(console, consoleBefore)
+  process.off('uncaughtException', noteException)
+  process.off('unhandledRejection', noteRejection)
+  held = undefined
+}

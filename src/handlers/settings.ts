@@ -1,0 +1,35 @@
+import { keepBootLook, readBootLook } from '../app/boot-look.ts'
+import { appSettings, changeSettings, readPageStore, writePageStore } from '../app/settings.ts'
+import { applyZoom, clampZoom } from '../app/zoom.ts'
+import type { lookChannels, lookReadChannels, settingsChannels } from '../channels/settings.ts'
+import type { HandlersOf } from '../channels/table.ts'
+import type { Desktop, Page } from '../desktop/desktop.ts'
+
+export type SettingsNeeds = {
+  desktop: Pick<Desktop, 'setLoginItem'>
+  /** A development run is never started at login. */
+  isDev: boolean
+  /** The main window's page, while there is one. */
+  mainPage(): Pick<Page, 'zoom'> | undefined
+  renewLauncherShortcuts(): void
+}
+
+export const settingsHandlers = ({ desktop, isDev, mainPage, renewLauncherShortcuts }: SettingsNeeds) =>
+  ({
+    storeRead: readPageStore,
+    storeWrite: writePageStore,
+    setSettings(partial) {
+      if (!partial) throw new Error('not saved: the settings did not arrive')
+      const changed = changeSettings(partial)
+      if (changed.has('autoStart') && !isDev) desktop.setLoginItem(appSettings().autoStart, ['--hidden'])
+      if (changed.has('captureShortcuts')) renewLauncherShortcuts()
+    },
+    zoomGet: () => mainPage()?.zoom ?? appSettings().zoomFactor,
+    zoomSet(factor) {
+      applyZoom(mainPage(), factor)
+      return mainPage()?.zoom ?? clampZoom(factor)
+    },
+  }) satisfies HandlersOf<typeof settingsChannels>
+
+export const lookHandlers = { setBootLook: keepBootLook } satisfies HandlersOf<typeof lookChannels>
+export const lookReadHandlers = { bootLook: readBootLook } satisfies HandlersOf<typeof lookReadChannels>
