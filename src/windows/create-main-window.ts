@@ -1,0 +1,180 @@
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { bootStep } from '../app/boot-clock.ts'
+import { bootPaint } from '../app/boot-look.ts'
+import { showZoom } from '../app/zoom.ts'
+import { paced } from '../base/pace.ts'
+import type { Change, Desktop, Facts, PageRules, Window } from '../desktop/desktop.ts'
+import { frameMayGo, originOf, windowMayGo } from '../guards/web-guard.ts'
+import { getBaseDataDir } from '../install/base-data-folder.ts'
+import { identity } from '../install/identity.ts'
+import { appIcon } from './app-icon.ts'
+import { connectingPage } from './connecting-page.ts'
+import { forceForeground } from './force-foreground.ts'
+import { mainWindow, maximisedChanged, setMainWindow, summonFromOutside } from './main-window.ts'
+import { mainWindowKeys } from './main-window-keys.ts'
+import { pageLeft } from './page-left.ts'
+import { type PageLoading, pageLoading } from './page-loading.ts'
+import { isQuitting } from './quitting.ts'
+import { dropHandleFile, SUMMON_MESSAGE, writeHandleFile } from './window-handle-file.ts'
+
+const SETTLED_MS = 800
+const STUCK_MS = 15_000
+const AFTER_CRASH_MS = 500
+const FIRST_REBUILD_MS = 1000
+const LAST_REBUILD_MS = 30_000
+
+export type MainWindowNeeds = {
+  desktop: Desktop
+  /** Where the page is. */
+  address: string
+  openInBrowser(address: string): void
+  /** The window has been seen for a moment: what waited for that can start. */
+  settled(): void
+  /** The page has finished loading. */
+  pageUp(): void
+  /** Hears what the page writes to its console. */
+  said?: PageRules['said']
+}
+
+let failedLaunches = 0
+
+/** Opens the main window; its page comes by and by, however long that takes. */
+export function createMainWindow(needs: MainWindowNeeds): void {
+  const { desktop, address } = needs
+  const { facts } = desktop
+  const handleFolder = join(facts.folder('application data'), identity().appData)
+  const connecting = connectingPage(address, bootPaint())
+  const loading = pageLoading({ page: () => window.page, address, connecting, painted })
+  const own = { loading, painted: false, awaited: false }
+  let toShow = !startsHidden(facts)
+
+  const window: Window = desktop.openWindow({
+    title: identity().productName,
+    bounds: { width: 1200, height: 860 },
+    least: { width: 200, height: 600 },
+    look: 'main',
+    icon: appIcon(facts.applicationFolder, 256),
+    shown: false,
+    bridge: 'main',
+    keys: mainWindowKeys(() => window),
+    rules: pageRules(needs, loading, () => window),
+    mayClose() {
+      if (!isQuitting()) window.act('hide')
+      return isQuitting()
+    },
+    changed,
+    messages: { [SUMMON_MESSAGE]: () => setImmediate(summonFromOutside) },
+  })
+  setMainWindow(Object.assign(own, { window }))
+  writeHandleFile(handleFolder, window)
+  loading.showConnecting()
+
+  function painted(isReal: boolean): void {
+    own.painted = true
+    if (isReal) needs.pageUp()
+    showZoom(window.page)
+    if (toShow || own.awaited) showFirst()
+  }
+  /** The first thing that people see; whoever summoned the window meanwhile gets it before all others. */
+  function showFirst(): void {
+    const { awaited } = own
+    toShow = false
+    own.awaited = false
+    bootStep('WINDOW VISIBLE (first paint)')
+    window.act('show')
+    setTimeout(needs.settled, SETTLED_MS)
+    window.onTop(true)
+    window.onTop(false)
+    window.act('focus')
+    if (awaited) void forceForeground(window)
+  }
+  function changed(what: Change): void {
+    if (what === 'shown' || what === 'focused') writeHandleFile(handleFolder, window)
+    if (what === 'maximised' || what === 'restored') maximisedChanged.tell(what === 'maximised')
+    if (what !== 'closed') return
+    loading.end()
+    pageLeft.tell(window.page.id)
+    if (mainWindow() === window) setMainWindow(undefined)
+    dropHandleFile(handleFolder)
+  }
+}
+
+/** After an update that was installed while nobody saw the window, and when the application starts with the computer. */
+function startsHidden({ openedAtLogin }: Facts): boolean {
+  const mark = join(getBaseDataDir(), '.update-was-hidden')
+  const wasHidden = existsSync(mark)
+  try {
+    rmSync(mark, { force: true })
+  } catch {}
+  return wasHidden || openedAtLogin || process.argv.includes('--hidden')
+}
+
+function pageRules(needs: MainWindowNeeds, loading: PageLoading, window: () => Window): PageRules {
+  const origin = originOf(needs.address)
+  return {
+    ...loading.rules,
+    ...recovery(needs, loading, window),
+    said: needs.said,
+    started(address) {
+      loading.rules.started(address)
+      // The page stays where it is when it may not go there.
+      if (windowMayGo(address, origin)) pageLeft.tell(window().page.id)
+    },
+    newWindow: needs.openInBrowser,
+    mayGo(address, main) {
+      if (main ? windowMayGo(address, origin) : frameMayGo(address, origin)) return true
+      if (main) needs.openInBrowser(address)
+      else console.warn(`[frames] refused a frame's navigation to ${address.slice(0, 120)}`)
+      return false
+    },
+  }
+}
+
+/** What is done when the page's process ends or hangs. */
+function recovery(
+  needs: MainWindowNeeds,
+  loading: PageLoading,
+  window: () => Window,
+): Pick<PageRules, 'gone' | 'stuck'> {
+  let patience: NodeJS.Timeout | undefined
+  return {
+    gone(reason, code) {
+      console.error(`[desktop] Renderer process gone: reason=${reason} exitCode=${code}`)
+      clearTimeout(patience)
+      if (reason === 'clean-exit') return
+      loading.lost()
+      pageLeft.tell(window().page.id)
+      if (reason === 'launch-failed') return rebuildLater(needs, window())
+      setTimeout(() => {
+        if (!window().is.there) return
+        console.log('[desktop] Auto-reloading after renderer crash')
+        window().page.reload()
+      }, paced(AFTER_CRASH_MS))
+    },
+    stuck(yes) {
+      clearTimeout(patience)
+      if (!yes) return console.log('[desktop] Renderer responsive again')
+      console.warn('[desktop] Renderer became unresponsive, 15s grace before forced recovery')
+      patience = setTimeout(() => {
+        if (!window().is.there) return
+        console.error('[desktop] Renderer still unresponsive after 15s, forcing renderer restart')
+        window().page.crash()
+      }, paced(STUCK_MS))
+    },
+  }
+}
+
+/** A process that can't even start is no matter of the page: the whole window is made anew. */
+function rebuildLater(needs: MainWindowNeeds, window: Window): void {
+  failedLaunches++
+  const delay = Math.min(FIRST_REBUILD_MS * 2 ** (failedLaunches - 1), LAST_REBUILD_MS)
+  console.error(`[desktop] Renderer LAUNCH-FAILED #${failedLaunches}, rebuilding the window in ${delay}ms`)
+  setMainWindow(undefined)
+  window.act('destroy')
+  setTimeout(() => {
+    if (mainWindow()) return
+    console.error(`[desktop] rebuilding window (attempt ${failedLaunches + 1})`)
+    createMainWindow(needs)
+  }, paced(delay))
+}

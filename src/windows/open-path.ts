@@ -1,0 +1,35 @@
+import { statSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { eventList } from '../base/event-list.ts'
+import { whenPageHears } from './when-page-hears.ts'
+
+export const OPEN_PATH_FLAG = '--open-path='
+
+type OpenPath = { path: string; isDir: boolean }
+let pending: OpenPath | null = null
+
+/** The page can come for a path with `takeOpenPath`. */
+export const openPathReady = eventList<[]>()
+
+/** Has the page open a file or folder that somebody named outside of it. */
+export async function deliverOpenPath(path: string): Promise<void> {
+  const isDir = statSync(path, { throwIfNoEntry: false })?.isDirectory()
+  if (isDir === undefined) return console.warn(`[open-path] not on disk: ${path}`)
+  pending = { path: resolve(path), isDir }
+  await whenPageHears(openPathReady.tell)
+}
+
+/** The path that was named last, once. */
+export function takeOpenPath(): OpenPath | null {
+  const taken = pending
+  pending = null
+  return taken
+}
+
+/** The path that a program was started with, or null. */
+export function openPathFromArgv(words: string[]): string | null {
+  const word = words.find(word => word.toLowerCase().startsWith(OPEN_PATH_FLAG))
+  const path = word?.slice(OPEN_PATH_FLAG.length).replaceAll('"', '').trim()
+  if (!path) return null
+  return /^[a-z]:$/i.test(path) ? `${path}\\` : path
+}

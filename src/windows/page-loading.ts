@@ -1,0 +1,125 @@
+import { paced } from '../base/pace.ts'
+import type { LoadError, LoadFailure, Page, PageRules } from '../desktop/desktop.ts'
+
+const FIRST_RETRY_MS = 500
+const LAST_RETRY_MS = 5000
+const LOOK_MS = 5000
+/** A load that is on its way at so many looks in a row is begun anew. */
+const LOOKS = 6
+/** What a load ends with that another one, or `stop`, has replaced. */
+const REPLACED = -3
+
+export type PageLoading = {
+  rules: Required<Pick<PageRules, 'started' | 'ready' | 'loaded' | 'failed'>>
+  /** Shows the page that is there at once, unless the real one is up. */
+  showConnecting(): void
+  /** The page's process is gone, and whatever it showed with it. */
+  lost(): void
+  isUp(): boolean
+  end(): void
+}
+type Needs = {
+  page(): Page
+  /** Where the real page is, and the one shown until it answers. */
+  address: string
+  connecting: string
+  /** A page has finished loading, the real one or not. */
+  painted(isReal: boolean): void
+}
+
+/** Gets a page into the window and asks for it again until it is there. */
+export function pageLoading({ page, address, connecting, painted }: Needs): PageLoading {
+  let up = false
+  let domReady = false
+  let connectingShown = false
+  let asked = false
+  let retry: NodeJS.Timeout | undefined
+  let retryMs = FIRST_RETRY_MS
+  let looks = 0
+
+  const load = () => {
+    page()
+      .load(address)
+      .catch((error: LoadError) => error.number !== REPLACED && loadLater())
+  }
+  const loadLater = () => {
+    if (up || retry) return
+    retry = setTimeout(() => {
+      retry = undefined
+      load()
+    }, paced(retryMs))
+    retryMs = Math.min(retryMs * 2, LAST_RETRY_MS)
+  }
+  const showConnecting = () => {
+    if (connectingShown || up) return
+    connectingShown = true
+    page()
+      .load(connecting)
+      .catch(() => {})
+  }
+
+  const connectingLoaded = () => {
+    up = false
+    domReady = false
+    connectingShown = true
+    painted(false)
+    if (asked) return loadLater()
+    asked = true
+    load()
+  }
+  const realLoaded = () => {
+    up = true
+    connectingShown = false
+    retryMs = FIRST_RETRY_MS
+    clearTimeout(retry)
+    retry = undefined
+    painted(true)
+  }
+  const failed = ({ number, text, main }: LoadFailure) => {
+    if (!main || number === REPLACED) return
+    console.log(`[desktop] Main-frame load failed (${number} ${text}), showing connecting page, retrying`)
+    up = false
+    // The browser may have put a page of its own in the place of ours.
+    if (page().address !== connecting) connectingShown = false
+    showConnecting()
+    loadLater()
+  }
+
+  const look = () => {
+    if (up || domReady || retry) {
+      looks = 0
+      return
+    }
+    if (page().loading) {
+      if (++looks < LOOKS) return
+      console.log('[desktop] Load attempt wedged (in flight >30s with the retry loop idle), aborting it and re-kicking')
+      page().stop()
+    }
+    looks = 0
+    load()
+  }
+  const looking = setInterval(look, paced(LOOK_MS))
+
+  return {
+    rules: {
+      started: () => {
+        domReady = false
+      },
+      ready: () => {
+        domReady = page().address !== connecting
+      },
+      loaded: at => (at === connecting ? connectingLoaded() : realLoaded()),
+      failed,
+    },
+    showConnecting,
+    lost: () => {
+      up = false
+      domReady = false
+    },
+    isUp: () => up,
+    end: () => {
+      clearInterval(looking)
+      clearTimeout(retry)
+    },
+  }
+}

@@ -1,0 +1,47 @@
+import type { Person } from '../channels/person.ts'
+import type { Windows } from '../channels/register.ts'
+import type { Caller, Desktop, Window } from '../desktop/desktop.ts'
+import { mainWindow } from './main-window.ts'
+import { pageLeft } from './page-left.ts'
+
+/** What the channels need of the windows: who sits before each, and how its page is told something. */
+export function windowsOf(desktop: Desktop): Windows {
+  return {
+    channels: desktop.channels,
+    personOf: caller => personBefore(desktop, caller),
+    push(to, channel, ...payload) {
+      for (const window of to === 'every window' ? desktop.windows() : [mainWindow()]) tell(window, channel, payload)
+    },
+  }
+}
+
+function personBefore(desktop: Desktop, { page }: Caller): Person {
+  const own = () => desktop.windows().find(window => window.page.id === page.id)
+  const focused = () => desktop.focused() ?? desktop.windows()[0]
+  const over = {
+    focused,
+    caller: own,
+    'caller-focused': () => own() ?? focused(),
+    main: mainWindow,
+  }
+  return {
+    page: page.id,
+    ask: (box, which = 'focused') => desktop.ask(box, over[which]()),
+    choose: (choice, which = 'focused') => desktop.choose(choice, over[which]()),
+    tell: (event, ...payload) => tell(own(), event.channel, payload),
+    whenGone(act) {
+      const drop = pageLeft.on(left => {
+        if (left !== page.id) return
+        drop()
+        act()
+      })
+    },
+  }
+}
+
+/** A page that just went away hears nothing, and nobody else is kept from hearing it. */
+function tell(window: Window | undefined, channel: string, payload: unknown[]): void {
+  try {
+    window?.page.push(channel, ...payload)
+  } catch {}
+}
