@@ -13,6 +13,7 @@ import {
 import { basename, dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build, stop } from 'esbuild'
+import { pageScripts } from './page-scripts.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const NATIVE = ['better-sqlite3-multiple-ciphers', 'fsevents', 'sharp', '@napi-rs/image', 'koffi']
@@ -86,6 +87,10 @@ const PROGRAMS = [
   { name: 'cloud', out: 'dist/stand-ins/cloud', entries: { cloud: 'stand-ins/cloud/cloud.ts' } },
 ]
 
+/** What runs in the window's pages before their own scripts. */
+const PAGE_SCRIPTS = 'dist/page-scripts'
+const BRIDGES = { page: 'src/bridge/page.ts', connector: 'src/bridge/connector.ts' }
+
 /** For this long a program that was started before a build may still load parts of the one before. */
 const OLD_PARTS_MS = 10 * 60_000
 
@@ -119,6 +124,7 @@ export async function buildAll(names = []) {
       if (isNew && program.startedBy) utimesSync(join(HOUSE, program.startedBy), new Date(), new Date())
     }),
   )
+  if (names.length === 0) replaceWhole(await pageScripts(join(HOUSE, PAGE_SCRIPTS), BRIDGES))
   // Its helper process would stay for as long as what is started next.
   await stop()
   for (const { out } of asked) dropOldParts(join(HOUSE, out))

@@ -1,0 +1,29 @@
+// Runs beside every page and every frame in it, in the bridge's world: keys that are the main process's, what the person
+// touches, and the titles that the page's script sets.
+import { asText } from '../message-text.ts'
+
+/** A function of the browser, in this world only. */
+declare const desktopToMain: (text: string) => void
+/** What the window was opened with. */
+declare const desktopKeys: Array<{ key: string; ctrl?: true; shift?: true }>
+
+const tell = (own: string, ...values: unknown[]): void => desktopToMain(asText({ own, values }))
+
+addEventListener(
+  'keydown',
+  event => {
+    if (!event.isTrusted) return
+    tell('touched')
+    const rule = desktopKeys.findIndex(
+      ({ key, ctrl, shift }) =>
+        key === event.key.toLowerCase() && (!ctrl || event.ctrlKey) && (!shift || event.shiftKey),
+    )
+    if (rule < 0) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    tell('key', rule)
+  },
+  true,
+)
+addEventListener('mousedown', event => event.isTrusted && tell('touched'), true)
+document.addEventListener('desktop:titled', event => tell('titled', String((event as CustomEvent).detail)))

@@ -1,0 +1,112 @@
+// The browser's debugging protocol over two pipes of its process: JSON texts, each ended by a zero byte.
+import type { Readable, Writable } from 'node:stream'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+
+type Commands = ProtocolMapping.Commands
+type Events = ProtocolMapping.Events
+type Message = {
+  id?: number
+  result?: never
+  error?: { message: string }
+  method?: string
+  params?: unknown
+  sessionId?: string
+}
+
+/** The talk with one page or, without an id, with the browser itself. */
+export class Session {
+  readonly id: string | undefined
+  readonly #pipe: Pipe
+  readonly #listeners = new Map<string, Array<(event: never) => void>>()
+
+  constructor(pipe: Pipe, id?: string) {
+    this.#pipe = pipe
+    this.id = id
+  }
+
+  send<M extends keyof Commands>(method: M, params?: Commands[M]['paramsType'][0]): Promise<Commands[M]['returnType']> {
+    return this.#pipe.send(method, params, this.id)
+  }
+
+  /** Says it without caring for the answer: the page or the browser may be gone by now. */
+  tell<M extends keyof Commands>(method: M, params?: Commands[M]['paramsType'][0]): void {
+    this.send(method, params).catch(() => {})
+  }
+
+  on<E extends keyof Events>(name: E, listener: (event: Events[E][0]) => void): void {
+    const list = this.#listeners.get(name)
+    if (list) list.push(listener)
+    else this.#listeners.set(name, [listener])
+  }
+
+  /** Called by the pipe, in the order of arrival. */
+  emit(name: string, event: unknown): void {
+    for (const listener of this.#listeners.get(name) ?? []) listener(event as never)
+  }
+}
+
+export class Pipe {
+  readonly browser = new Session(this)
+  readonly #write: Writable
+  readonly #sessions = new Map<string, Session>()
+  readonly #waiting = new Map<number, { method: string; resolve(value: never): void; reject(error: Error): void }>()
+  #last = 0
+  #closed = false
+
+  constructor(write: Writable, read: Readable) {
+    this.#write = write
+    let parts: Buffer[] = []
+    read.on('data', (chunk: Buffer) => {
+      let start = 0
+      for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+        parts.push(chunk.subarray(start, end))
+        const text = Buffer.concat(parts).toString()
+        parts = []
+        start = end + 1
+        this.#take(JSON.parse(text))
+      }
+      if (start < chunk.length) parts.push(chunk.subarray(start))
+    })
+    read.on('close', () => this.#end())
+    read.on('error', () => this.#end())
+    write.on('error', () => this.#end())
+  }
+
+  session(id: string): Session {
+    let session = this.#sessions.get(id)
+    if (!session) this.#sessions.set(id, (session = new Session(this, id)))
+    return session
+  }
+
+  drop(session: Session): void {
+    if (session.id) this.#sessions.delete(session.id)
+  }
+
+  send(method: string, params: unknown, sessionId?: string): Promise<never> {
+    if (this.#closed) return Promise.reject(new Error(`${method}: the browser is gone`))
+    const id = ++this.#last
+    return new Promise((resolve, reject) => {
+      this.#waiting.set(id, { method, resolve, reject })
+      this.#write.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
+    })
+  }
+
+  #take({ id, result, error, method, params, sessionId }: Message): void {
+    if (id === undefined) {
+      const session = sessionId ? this.#sessions.get(sessionId) : this.browser
+      session?.emit(method!, params)
+      return
+    }
+    const waiting = this.#waiting.get(id)
+    this.#waiting.delete(id)
+    if (error) waiting?.reject(new Error(`${waiting.method}: ${error.message}`))
+    else waiting?.resolve(result!)
+  }
+
+  #end(): void {
+    if (this.#closed) return
+    this.#closed = true
+    for (const { reject, method } of this.#waiting.values()) reject(new Error(`${method}: the browser is gone`))
+    this.#waiting.clear()
+  }
+}

@@ -1,0 +1,226 @@
+// A page as the browser has it now: its loads, and what it may load. The page's owner knows a `Page`, which outlives this.
+import type { Protocol } from 'devtools-protocol'
+import type { Calls } from '../calls.ts'
+import type { KeyRule, Page, PageRules } from '../desktop.ts'
+import { appOrigin, forBrowser, fromBrowser, withoutHash } from './addresses.ts'
+import { isStart, type Target } from './browser.ts'
+import { failureOf, loadError } from './failures.ts'
+import { BRIDGE_WORLD, Frames } from './frames.ts'
+import { Messages } from './messages.ts'
+import type { Session } from './protocol.ts'
+
+export type TabSettings = {
+  page: Page
+  rules: PageRules
+  keys: KeyRule[]
+  calls: Calls
+  /** The texts of the scripts that run in the page, the bridge's last. */
+  scripts: { pageWorld: string; watch: string; bridge: string | undefined }
+  bridgeInFrames: boolean
+  serveApp(address: string): Response | Promise<Response> | undefined
+  log(line: string): void
+}
+type Finish = { document: string; resolve(): void; reject(error: Error): void }
+
+export class Tab {
+  readonly id: string
+  readonly session: Session
+  address = 'about:blank'
+  loading = false
+  readonly #settings: TabSettings
+  readonly #rules: PageRules
+  readonly #frames: Frames
+  readonly #messages: Messages
+  /** The address of a load that we started: nobody is asked about it. */
+  #own: string | undefined
+  /** The browser's own pages, at the start and after a failure, are none that the owner hears of. */
+  #browsersOwn = true
+  /** The document in the page, and the last one that finished loading. */
+  #document = ''
+  #finished = ''
+  #finish: Finish | undefined
+  /** Requests for documents, with the frame that each is for. */
+  readonly #requests = new Map<string, string>()
+
+  constructor({ id, session }: Target, settings: TabSettings) {
+    this.id = id
+    this.session = session
+    this.#settings = settings
+    const { rules, keys, calls, page } = settings
+    this.#rules = rules
+    this.#frames = new Frames(session, id)
+    this.#messages = new Messages(session, this.#frames, calls, page, {
+      key: rule => keys[rule]?.act(),
+      touched: () => rules.touched?.(),
+      titled: title => rules.titled?.(title),
+    })
+    this.#followLoads()
+    this.#hearThePage()
+    session.on('Fetch.requestPaused', event => void this.#requested(event))
+  }
+
+  /** Everything is in place before the page's first script runs. */
+  async prepare(): Promise<void> {
+    const { session } = this
+    const { scripts, keys, bridgeInFrames } = this.#settings
+    const { pageWorld, watch, bridge } = scripts
+    const inMainFrame = bridgeInFrames ? '' : 'if (window === top) '
+    const known = keys.map(({ key, ctrl, shift }) => ({ key, ctrl, shift }))
+    const add = (source: string, worldName?: string) =>
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source, ...(worldName ? { worldName } : {}) })
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Network.enable', { maxTotalBufferSize: 0 }),
+      session.send('Runtime.enable'),
+      session.send('Debugger.enable'),
+      session.send('Fetch.enable', {
+        patterns: [
+          { urlPattern: '*', resourceType: 'Document' },
+          { urlPattern: '*/desktop:ask' },
+          { urlPattern: `${appOrigin}/*` },
+        ],
+      }),
+      session.send('Runtime.addBinding', { name: 'desktopToMain', executionContextName: BRIDGE_WORLD }),
+      // In this order: the page's own world must listen when the bridge opens the door.
+      add(pageWorld),
+      add(`{const desktopKeys = ${JSON.stringify(known)};${watch}}`, BRIDGE_WORLD),
+      ...(bridge === undefined ? [] : [add(`${inMainFrame}{${bridge}}`, BRIDGE_WORLD)]),
+    ])
+    await session.send('Runtime.runIfWaitingForDebugger')
+  }
+
+  async load(address: string): Promise<void> {
+    const url = forBrowser(address)
+    this.#own = withoutHash(url)
+    this.#abort()
+    if (!/^https?:/.test(url)) this.#started(url)
+    const { errorText, loaderId } = await this.session.send('Page.navigate', { url })
+    if (errorText) throw loadError(errorText)
+    if (loaderId === undefined || loaderId === this.#finished) return
+    await new Promise<void>((resolve, reject) => {
+      this.#finish = { document: loaderId, resolve, reject }
+    })
+  }
+
+  reload(fresh: boolean): void {
+    this.#own = withoutHash(forBrowser(this.address))
+    this.session.tell('Page.reload', { ignoreCache: fresh })
+  }
+
+  stop(): void {
+    this.session.tell('Page.stopLoading')
+  }
+
+  push(channel: string, values: unknown[]): void {
+    this.#messages.push(channel, values)
+  }
+
+  /** Its process is gone, and all that it was about to do. */
+  crashed(): void {
+    this.loading = false
+    this.#abort()
+  }
+
+  #abort(): void {
+    this.#finish?.reject(loadError('ERR_ABORTED'))
+    this.#finish = undefined
+  }
+
+  #started(url: string): void {
+    this.loading = true
+    this.#rules.started?.(fromBrowser(url))
+  }
+
+  #followLoads(): void {
+    const { session } = this
+    const rules = this.#rules
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (!this.#frames.isMain(frame.id)) return
+      this.#browsersOwn = frame.unreachableUrl !== undefined || isStart(frame.url)
+      this.#document = frame.loaderId
+      this.address = fromBrowser(frame.unreachableUrl ?? frame.url)
+    })
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (this.#frames.isMain(frameId)) this.address = fromBrowser(url)
+    })
+    session.on('Page.domContentEventFired', () => this.#browsersOwn || rules.ready?.())
+    session.on('Page.loadEventFired', () => {
+      this.loading = false
+      if (this.#browsersOwn) return
+      this.#finished = this.#document
+      rules.loaded?.(this.address)
+      if (this.#finish?.document !== this.#document) return
+      this.#finish.resolve()
+      this.#finish = undefined
+    })
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (!this.#frames.isMain(frameId)) return
+      this.loading = false
+      if (this.#finish?.document === this.#document) this.#abort()
+    })
+    session.on('Network.requestWillBeSent', ({ type, requestId, frameId }) => {
+      if (type === 'Document' && frameId) this.#requests.set(requestId, frameId)
+    })
+    session.on('Network.loadingFinished', ({ requestId }) => this.#requests.delete(requestId))
+    session.on('Network.loadingFailed', ({ type, errorText, requestId }) => {
+      const main = this.#frames.isMain(this.#requests.get(requestId))
+      this.#requests.delete(requestId)
+      if (type !== 'Document') return
+      if (main) this.loading = false
+      rules.failed?.({ ...failureOf(errorText), main })
+    })
+  }
+
+  #hearThePage(): void {
+    const { session } = this
+    const rules = this.#rules
+    session.on('Page.windowOpen', ({ url }) => rules.newWindow?.(fromBrowser(url)))
+    session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
+      // No request is made for such an address, and the browser opens none of them in the page.
+      if (!/^(https?|data|blob|about|javascript|chrome-error):/.test(url))
+        rules.mayGo?.(url, this.#frames.isMain(frameId))
+    })
+    session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+      const at = stackTrace?.callFrames[0]
+      const text = args.map(arg => String(arg.value ?? arg.description ?? arg.type)).join(' ')
+      rules.said?.(type, text, fromBrowser(at?.url ?? ''), (at?.lineNumber ?? -1) + 1)
+    })
+  }
+
+  /** A request that the browser holds back until we have decided on it, or answered it ourselves. */
+  async #requested(event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId, request, resourceType, frameId, redirectedRequestId } = event
+    try {
+      if (resourceType === 'Document' && !redirectedRequestId && !this.#mayLoad(request.url, frameId))
+        return void (await this.session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }))
+      const answer = await this.#answer(event)
+      if (!answer) return void (await this.session.send('Fetch.continueRequest', { requestId }))
+      await this.session.send('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: answer.status,
+        responseHeaders: [...answer.headers].map(([name, value]) => ({ name, value })),
+        body: Buffer.from(await answer.arrayBuffer()).toString('base64'),
+      })
+    } catch (error) {
+      this.#settings.log(`${fromBrowser(request.url)}: ${error}`)
+      this.session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' })
+    }
+  }
+
+  #mayLoad(url: string, frame: string): boolean {
+    const main = this.#frames.isMain(frame)
+    const isOwn = main && url === this.#own
+    if (isOwn) this.#own = undefined
+    else if (this.#rules.mayGo?.(fromBrowser(url), main) === false) return false
+    if (main) this.#started(url)
+    return true
+  }
+
+  #answer({ request, frameId }: Protocol.Fetch.RequestPausedEvent): Response | Promise<Response> | undefined {
+    // The request can overtake the news of the frame's new address. Its origin was put there by the browser.
+    if (request.url.endsWith('/desktop:ask'))
+      return new Response(this.#messages.answerNow(request.postData ?? '', frameId, request.headers.Origin))
+    const address = fromBrowser(request.url)
+    return address === request.url ? undefined : this.#settings.serveApp(address)
+  }
+}
