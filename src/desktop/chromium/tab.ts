@@ -84,7 +84,9 @@ export class Tab {
       // In this order: the page's own world must listen when the bridge opens the door.
       add(pageWorld),
       add(`{const desktopKeys = ${JSON.stringify(known)};${watch}}`, BRIDGE_WORLD),
-      ...(bridge === undefined ? [] : [add(`${inMainFrame}{${bridge}}`, BRIDGE_WORLD)]),
+      ...(bridge === undefined
+        ? []
+        : [add(`${inMainFrame}{const desktopPlatform = ${JSON.stringify(process.platform)};${bridge}}`, BRIDGE_WORLD)]),
     ])
     await session.send('Runtime.runIfWaitingForDebugger')
   }

@@ -6,6 +6,8 @@ import { border } from './border.ts'
 
 /** A function of the browser, in this world only. */
 declare const desktopToMain: (text: string) => void
+/** Given along with this script. */
+declare const desktopPlatform: string
 
 type FromMain = { id?: number; value?: unknown; error?: string; channel?: string; values?: unknown[] }
 
@@ -49,6 +51,7 @@ document.dispatchEvent(new MouseEvent('desktop:door', { relatedTarget: door }))
 
 export const side: PageSide = {
   address: fromBrowser(location.href),
+  platform: desktopPlatform,
   request: (channel, ...values) =>
     new Promise((resolve, reject) => {
       const id = ++last
