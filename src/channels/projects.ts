@@ -1,9 +1,9 @@
-import { asGiven, project, text, textIfGiven, textOrEmpty, texts } from './marks.ts'
+import { asGiven, filledText, project, text, textIfGiven, textOrEmpty, texts } from './marks.ts'
 import { person, push, request } from './table.ts'
 
 /** What the page can ask about projects on this machine. */
 export const projectsChannels = {
-  vaultAddFolder: request('vault:add-folder', [person, asGiven]),
+  vaultAddFolder: request('vault:add-folder', [person, filledText]),
   vaultAddLink: request('vault:add-link', [project, text, text, textIfGiven, textIfGiven]),
   vaultAddToProject: request('vault:add-to-project', [person, project, textOrEmpty]),
   vaultCreateProject: request('vault:create-project', [person, textOrEmpty, textOrEmpty]),

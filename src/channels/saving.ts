@@ -1,11 +1,14 @@
+import type { PickChoice } from '../vault/copy/saving/stage-pick.ts'
 import {
   asGiven,
   filledTexts,
   flag,
   list,
+  type Mark,
   oneOf,
   options,
   project,
+  record,
   textIfGiven,
   textIfText,
   textOrEmpty,
@@ -16,6 +19,15 @@ import { person, push, request } from './table.ts'
 
 /** Options not given travel as an empty record; null stays what it is. */
 const maker = Object.assign(options({ maker: textIfText }), { sends: (given: unknown = {}) => given })
+/** What of each file is staged: everything, nothing, or the blocks named. Any other choice is left out. */
+const choices: Mark<Record<string, PickChoice>> = sent =>
+  Object.fromEntries(
+    Object.entries(record(sent)).flatMap(([file, choice]): Array<[string, PickChoice]> => {
+      if (Array.isArray(choice)) return [[file, texts(choice)]]
+      return choice === 'all' || choice === 'none' ? [[file, choice]] : []
+    }),
+  )
+const unlessFalse: Mark<boolean> = sent => sent !== false
 
 /** What the page can ask about saving, sending, getting, clashes. */
 export const savingChannels = {
@@ -25,7 +37,7 @@ export const savingChannels = {
   vaultGetFiles: request('vault:get-files', [
     person,
     project,
-    options({ save: textIfGiven, only: texts, to: textIfGiven, versions: flag, open: asGiven }),
+    options({ save: textIfGiven, only: texts, to: textIfGiven, versions: flag, open: unlessFalse }),
   ]),
   vaultIgnoreRules: request('vault:ignore-rules', [project]),
   vaultMergeBranch: request('vault:merge-branch', [project, textOrEmpty, textIfText]),
@@ -43,7 +55,7 @@ export const savingChannels = {
     options({ by: textIfText, confirm: flag, onto: textIfText }),
   ]),
   vaultStage: request('vault:stage', [project, texts]),
-  vaultStagePick: request('vault:stage-pick', [project, asGiven, options({ unstage: flag })]),
+  vaultStagePick: request('vault:stage-pick', [project, choices, options({ unstage: flag })]),
   vaultStaged: request('vault:staged', [project]),
   vaultSuggestIgnore: request('vault:suggest-ignore', [textOrEmpty]),
   vaultSuperposed: request('vault:superposed', [project]),

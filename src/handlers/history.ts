@@ -1,0 +1,62 @@
+import { notAProject } from '../app/not-a-project.ts'
+import { refused } from '../base/refused.ts'
+import type { historyChannels } from '../channels/history.ts'
+import type { HandlersOf } from '../channels/table.ts'
+import {
+  atSavePath,
+  fileAtRevision,
+  fileAtStreams,
+  fileDiff,
+  fileHistory,
+  fileSizeAt,
+  getHistory,
+  getHistoryWindow,
+  historyPage,
+  historyTally,
+  projectFreshness,
+  projectStatus,
+  refreshIncoming,
+  resolveAuthors,
+  revisionBytes,
+  revisionFileSizes,
+  saveAtTime,
+  versionDiff,
+} from '../vault/index.ts'
+import { caught, olderRefusal, olderSaid } from './around.ts'
+
+const noRows = (refusal: string) => ({ rows: [], tipNumber: 0, branch: '', more: false, refusal })
+
+export const historyHandlers = {
+  vaultHistory: getHistory,
+  vaultHistoryWindow: olderSaid(getHistoryWindow, noRows),
+  vaultHistoryPage: olderSaid(historyPage, noRows),
+  vaultHistoryAtTime: saveAtTime,
+  vaultHistoryTally: historyTally,
+  vaultResolveAuthors: async ids => {
+    const said = await caught(async () => ({ ok: true as const, accounts: await resolveAuthors(ids) }))()
+    return said.ok ? said : { ...said, accounts: {} }
+  },
+  vaultFileHistory: fileHistory,
+  vaultFileAt: olderSaid(fileAt, olderRefusal),
+  vaultFileDiff: olderSaid((project, file, from, to, root, context) => {
+    const refusal = notAProject(project, root)
+    return refusal ? refused(refusal) : fileDiff(project, file, from, to, root, context)
+  }, olderRefusal),
+  vaultVersionDiff: olderSaid(versionDiff, olderRefusal),
+  vaultRevisionBytes: revisionBytes,
+  vaultRevisionFileSizes: revisionFileSizes,
+  vaultFileSizeAt: fileSizeAt,
+  vaultDirty: olderSaid(projectStatus, olderRefusal),
+  vaultFreshness: projectFreshness,
+  vaultCheckRemote: refreshIncoming,
+} satisfies HandlersOf<typeof historyChannels>
+
+/** Large media of the cloud is streamed; any other file is written out as it was at the save. */
+async function fileAt(project: string, file: string, save: string, root?: string) {
+  const refusal = notAProject(project, root)
+  if (refusal) return refused(refusal)
+  const streams = !root && (await fileAtStreams(project, file, save).catch(() => false))
+  return streams
+    ? { ok: true as const, path: atSavePath(project, save, file) }
+    : fileAtRevision(project, file, save, root)
+}

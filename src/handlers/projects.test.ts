@@ -1,0 +1,96 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { askingPage } from '../../test/support/asking-page.ts'
+import { folderWith } from '../../test/support/member.ts'
+import { become, newPerson } from '../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../test/support/real-copy.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
+import type { Choice } from '../desktop/desktop.ts'
+import { tellTreeChanged } from '../vault/engine/buses.ts'
+import { startVault } from '../vault/index.ts'
+import { projectNewsHandlers, projectsHandlers } from './projects.ts'
+
+const ann = newPerson('Ann')
+become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
+startVault()
+
+const page = askingPage()
+const shown: string[] = []
+const shell = {
+  openPath: async (path: string) => void shown.push(`opened ${path}`),
+  showInFolder: (path: string) => void shown.push(`selected ${path}`),
+}
+page.has(projectsChannels, projectsHandlers({ shell } as never))
+page.has(projectNewsChannels, projectNewsHandlers)
+
+test('a folder chosen in the dialog becomes a project, of one that the page names the person is asked', async () => {
+  const folder = folderWith('chosen', { 'a.txt': 'a' })
+  expect(await page.ask('vault:add-folder', '')).toEqual({ ok: false, error: 'canceled' })
+  page.says.choice = () => [folder]
+  expect(await page.ask('vault:add-folder', 5)).toEqual({ ok: true })
+  const { projects } = await page.ask<{ projects: { path: string }[] }>('vault:projects-state')
+  expect(projects.map(({ path }) => path)).toEqual([folder])
+
+  page.asked.length = 0
+  const named = folderWith('named', { 'b.txt': 'b' })
+  const cancelled = { ok: false, error: 'not done: you cancelled it' }
+  expect(await page.ask('vault:add-folder', named)).toEqual(cancelled)
+  expect(await page.ask('vault:create-project', 'New', named)).toEqual(cancelled)
+  expect(await page.ask('vault:add-to-project', folder, join(named, 'b.txt'))).toEqual(cancelled)
+  expect(await page.ask('vault:relocate-project', folder, '')).toEqual({ ok: false, error: 'refused: no path named' })
+  expect(page.asked.map(box => 'text' in box && box.text)).toEqual([
+    `Make a project of ${named}?`,
+    `Make a project of ${named}?`,
+    `Move ${join(named, 'b.txt')}?`,
+  ])
+  page.says.button = () => 0
+  expect(await page.ask('vault:project-from-paths', named, [join(folder, 'a.txt')], '')).toMatchObject({ ok: true })
+  expect(existsSync(join(named, 'a.txt'))).toBe(true)
+})
+
+test('the folder chooser begins at the nearest folder there is, and the page may write into the choice', async () => {
+  const home = tempFolder('home')
+  const starts: unknown[] = []
+  page.says.choice = (choice: Choice) => {
+    starts.push(choice.start)
+    return [home]
+  }
+  for (const start of [join(home, 'none', 'such'), home, '/none/such', '']) {
+    expect(await page.ask('vault:pick-folder', null, start)).toEqual({ ok: true, path: home })
+  }
+  expect(starts).toEqual([home, home, undefined, undefined])
+  page.says.button = box => box.cancel
+  expect(await page.ask('vault:create-project', 'Plans', join(home, 'plans'))).toMatchObject({ ok: true })
+})
+
+test('a folder opens in the file manager, a file is shown in its folder', async () => {
+  const folder = folderWith('shown', { 'a.txt': '' })
+  mkdirSync(join(folder, 'Tool.app'))
+  for (const path of [folder, join(folder, 'a.txt'), join(folder, 'Tool.app'), '']) {
+    await page.ask('vault:open-folder', path)
+  }
+  expect(shown).toEqual([
+    `opened ${folder}`,
+    `selected ${join(folder, 'a.txt')}`,
+    `selected ${join(folder, 'Tool.app')}`,
+  ])
+})
+
+test('changes in a project reach the page from when it first asks for them', async () => {
+  const { root } = realCopy(ann, 'watched')
+  const change = async (name: string) => {
+    tellTreeChanged(root)
+    await page.ask('vault:add-to-project', root, folderWith('more', { [name]: '' }))
+    await wait(600)
+  }
+  await change('a.txt')
+  expect(page.heard('vault:tree-changed')).toEqual([])
+  expect(await page.ask('vault:tree-subscribe')).toBe(true)
+  await expect.poll(() => page.ask('vault:transfers-subscribe')).toBe(0)
+  await change('b.txt')
+  expect(page.heard('vault:tree-changed')).toEqual([root])
+  expect(page.heard('vault:transfers').slice(-2)).toEqual([1, 0])
+})

@@ -1,0 +1,100 @@
+import { guardedOps } from '../app/guarded-ops.ts'
+import type { savingChannels } from '../channels/saving.ts'
+import type { HandlersOf } from '../channels/table.ts'
+import type { Desktop } from '../desktop/desktop.ts'
+import {
+  abortMerge,
+  bringBackNow,
+  catchUp,
+  commitPaths,
+  diffBlocks,
+  getFiles,
+  ignorePresets,
+  ignoreRulesOf,
+  mergeBranch,
+  myAddresses,
+  onPushProgress,
+  onPushVerdict,
+  pushNow,
+  readParts,
+  resolveConflict,
+  resolveThree,
+  setAutoPush,
+  setIgnoreRules,
+  settleChoiceOf,
+  settleSuperposition,
+  stagedChanges,
+  stagePaths,
+  stagePick,
+  suggestIgnorePreset,
+  superposedClashes,
+  superpositionsLabelled,
+  swapSuperposition,
+  syncNow,
+  unstagePaths,
+  waitingMerge,
+  whoAmI,
+} from '../vault/index.ts'
+import type { PushVerdict } from '../vault/projects/push-verdicts.ts'
+import { caught, inProject, withState } from './around.ts'
+
+export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
+  ({
+    vaultSaveNow: withState('saved', (project, message, options) => commitPaths(project, [], message, options)),
+    vaultStaged: staged,
+    vaultBlocks: diffBlocks,
+    vaultStagePick: stagePick,
+    vaultStage: stagePaths,
+    vaultUnstage: unstagePaths,
+    vaultCatchUp: withState('caughtUp', catchUp),
+    vaultSyncAt: withState('pulled', syncNow),
+    vaultTakeSave: withState('pulled', (project, revision) => syncNow(project, { revision, changed: true })),
+    vaultPushNow: withState('pushed', (project, { bringBack }) =>
+      bringBack.length > 0 ? bringBackNow(project, bringBack) : pushNow(project),
+    ),
+    vaultSetAutoPush: withState('set', setAutoPush),
+    vaultGetFiles: async (person, project, { open, ...options }) => {
+      const { to } = options
+      const allowed = to ? await guardedOps(person, [{ op: 'mkdir', path: to }]) : undefined
+      if (allowed?.ok === false) return { ...allowed, files: [] }
+      const got = await getFiles(project, options)
+      if (open && got.to && got.files?.length) void desktop.shell.openPath(got.to).catch(() => {})
+      return got
+    },
+    vaultResolve: resolveConflict,
+    vaultMergeBranch: mergeBranch,
+    vaultWaitingMerge: waitingMerge,
+    vaultAbortMerge: abortMerge,
+    vaultSuperposed: superpositionsLabelled,
+    vaultSuperposedAll: project => superposedClashes(project, { all: true }),
+    vaultSwap: swapSuperposition,
+    vaultSettle: (project, paths, word, options) => {
+      const choice = settleChoiceOf(word)
+      return choice
+        ? settleSuperposition(project, paths, choice, options)
+        : { ok: false, error: 'kept, other, mine, theirs, both or file?' }
+    },
+    vaultThree: resolveThree,
+    vaultIgnoreRules: ignoreRulesOf,
+    vaultSetIgnoreRules: inProject(setIgnoreRules),
+    vaultPresets: () => ({ ok: true, ignores: ignorePresets() }),
+    vaultSuggestIgnore: caught(async folder => ({ ok: true, preset: await suggestIgnorePreset(folder) })),
+    vaultWhoAmI: whoAmI,
+    vaultMyAddresses: myAddresses,
+    onPushProgress,
+    onPushVerdict: (tell: (told: { path: string } & PushVerdict) => void) =>
+      onPushVerdict((path, verdict) => tell({ path, ...verdict })),
+  }) satisfies HandlersOf<typeof savingChannels>
+
+/** What is staged, and of files staged in part how many of their blocks. */
+async function staged(project: string) {
+  const changes = await stagedChanges(project)
+  const picked = changes.ok ? readParts(project) : {}
+  const files = changes.staged.map(file => file.rel).filter(rel => picked[rel])
+  if (files.length === 0) return changes
+  const blocks = await diffBlocks(project, files).catch(() => undefined)
+  const counted = (blocks?.files ?? []).flatMap(({ path, blocks }) =>
+    picked[path] ? [[path, { picked: picked[path].ids.length, of: blocks.length }] as const] : [],
+  )
+  return { ...changes, parts: Object.fromEntries(counted) }
+}

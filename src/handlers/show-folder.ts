@@ -1,0 +1,29 @@
+import { statSync } from 'node:fs'
+import type { Desktop } from '../desktop/desktop.ts'
+
+type Shell = Desktop['shell']
+
+/** Opens a folder in the file manager, and shows any other path selected in its folder. */
+export async function showInFileManager(shell: Shell, path: string): Promise<void> {
+  if (path === '') return
+  // On macOS an application is a folder, which opening would start.
+  if (isFolder(path) && !/\.app[/\\]*$/i.test(path)) await shell.openPath(path)
+  else shell.showInFolder(path)
+}
+
+/** The path itself, or the nearest folder above it that exists. */
+export function nearestFolder(path: string): string | undefined {
+  let start = path
+  while (start !== '' && !isFolder(start)) {
+    start = start.slice(0, Math.max(start.lastIndexOf('/'), start.lastIndexOf('\\'), 0))
+  }
+  return start || undefined
+}
+
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
+  }
+}
