@@ -1,23 +1,39 @@
-import { asGiven, flag, number, options, record, whole } from './marks.ts'
+import {
+  asGiven,
+  filledText,
+  flag,
+  type Mark,
+  numberIfNumber,
+  numberOrZero,
+  options,
+  record,
+  textOrEmpty,
+} from './marks.ts'
 import { person, reply, request } from './table.ts'
+
+/** A number moved into these bounds; zero is one. */
+const bounded =
+  (least: number, most: number, otherwise: number): Mark<number> =>
+  sent =>
+    Math.min(most, Math.max(least, Math.floor(numberIfNumber(sent) ?? otherwise) || least))
 
 /** What the page can ask about folders, drives and this computer. */
 export const browsingChannels = {
   accessGet: request('velloran:access-get', []),
   accessSet: request('velloran:access-set', [record]),
   listDrives: request('velloran:list-drives', []),
-  browseDir: request('velloran:browse-dir', [asGiven, whole(1, 5000, 2000), options({ unasked: flag })]),
-  browseTree: request('velloran:browse-tree', [asGiven, whole(1, 24, 3), whole(1, 16, 8)]),
-  listDir: request('velloran:list-dir', [asGiven, number, number]),
+  browseDir: request('velloran:browse-dir', [textOrEmpty, bounded(1, 5000, 2000), options({ unasked: flag })]),
+  browseTree: request('velloran:browse-tree', [textOrEmpty, bounded(1, 24, 3), bounded(1, 16, 8)]),
+  listDir: request('velloran:list-dir', [textOrEmpty, numberOrZero, numberIfNumber]),
   userFolders: request('velloran:user-folders', []),
   systemHealth: request('velloran:system-health', []),
   recentFiles: request('velloran:recent-files', []),
-  vaultChildWeights: request('vault:child-weights', [asGiven, whole(1, 2000, 500)]),
+  vaultChildWeights: request('vault:child-weights', [textOrEmpty, bounded(1, 2000, 500)]),
 }
 
 /** Behind the page's `watchDir`, which joins the three. */
 export const folderWatchChannels = {
-  start: request('velloran:watch-dir', [person, asGiven]),
+  start: request('velloran:watch-dir', [person, filledText]),
   stop: request('velloran:unwatch-dir', [asGiven]),
   changed: reply<[{ id: number; dirs: string[] }]>('velloran:dir-changed'),
 }

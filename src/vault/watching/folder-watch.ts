@@ -106,7 +106,11 @@ function watchFolder(root: string): void {
     const isSkipped = (name: string) => SKIPPED.has(name) && (!MAYBE_WORK.has(name) || isNeverShared(name, true))
     watches.set(
       root,
-      watchTree(root, isSkipped, changed => heard(root, changed)),
+      watchTree(
+        root,
+        (name, isTop) => isTop && isSkipped(name),
+        changed => heard(root, changed),
+      ),
     )
     changesAreHeard(root)
   } catch (error) {

@@ -40,7 +40,7 @@ export function watchFolders(top: string, skip: SkipTest, onChange: OnTreeChange
         }
         if (folder.ended) return
         const path = pathIn(folder, entry.name)
-        if (folder === tree && skip(entry.name)) continue
+        if (skip(entry.name, folder === tree)) continue
         if (entry.isDirectory()) await enter(folder, entry.name, since)
         else if (changedSince(join(top, path), since)) onChange(path)
       }
@@ -60,7 +60,7 @@ export function watchFolders(top: string, skip: SkipTest, onChange: OnTreeChange
 
   function heard(folder: Folder, event: string, name: string | null): void {
     // Linux always names what changed.
-    if (folder.ended || name === null || (folder === tree && skip(name))) return
+    if (folder.ended || name === null || skip(name, folder === tree)) return
     const path = pathIn(folder, name)
     if (isOwnEvent(folder, event, name)) return
     onChange(path)

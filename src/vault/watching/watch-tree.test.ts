@@ -11,7 +11,7 @@ function watched(root: string, platform?: NodeJS.Platform) {
   const heard = new Set<string | undefined>()
   open = watchTree(
     root,
-    name => name === 'node_modules',
+    (name, isTop) => isTop && name === 'node_modules',
     path => heard.add(path),
     platform,
   )

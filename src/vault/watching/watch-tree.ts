@@ -2,8 +2,8 @@ import { type FSWatcher, watch } from 'node:fs'
 import { sep } from 'node:path'
 import { watchFolders } from './watch-folders.ts'
 
-/** Names directly in the watched folder whose changes nobody asks for; on Linux they cost no watch. */
-export type SkipTest = (firstPart: string) => boolean
+/** Names whose changes nobody asks for; on Linux they cost no watch. `isTop`: directly in the watched folder. */
+export type SkipTest = (name: string, isTop: boolean) => boolean
 
 /** Called with a changed path inside the folder, "/"-separated, or without one when the system lost track. */
 export type OnTreeChange = (path: string | undefined) => void
@@ -30,7 +30,7 @@ export function watchTree(
 function watchNatively(folder: string, skip: SkipTest, onChange: OnTreeChange): TreeWatch {
   const watcher: FSWatcher = watch(folder, { recursive: true, persistent: false }, (_event, name) => {
     const path = name?.split(sep).join('/')
-    if (!path || !skip(path.split('/', 1)[0]!)) onChange(path || undefined)
+    if (!path?.split('/').some((name, depth) => skip(name, depth === 0))) onChange(path || undefined)
   })
   watcher.on('error', () => onChange(undefined))
   return watcher

@@ -1,0 +1,87 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { userInfo } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { findFilesOS, findFilesOSRaw } from './find-files.ts'
+import { resetForTests as forgetLinux } from './platform-tools/linux-search.ts'
+import { refreshUserFileIndex, resetForTests, setMaintainOwnIndex } from './platform-tools/own-index.ts'
+
+// With the real plocate, updatedb and fd. Not below /tmp, where no search looks.
+describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
+  const home = mkdtempSync(join(userInfo().homedir, 'velloran-search-'))
+  const make = (path: string, text = '') => {
+    mkdirSync(join(home, path, '..'), { recursive: true })
+    writeFileSync(join(home, path), text)
+  }
+  const found = async (query: string, more = {}) =>
+    (await findFilesOSRaw({ query, ...more })).map(row => row.path.slice(home.length + 1))
+
+  beforeAll(async () => {
+    vi.stubEnv('HOME', home)
+    vi.stubEnv('XDG_CACHE_HOME', '')
+    make('docs/Report[1].pdf', 'x'.repeat(2000))
+    make('docs/\u00dcbersicht.txt', 'y')
+    make('docs/two\nlines.txt')
+    make('docs/--exec.txt')
+    make('docs/$(touch hacked)`"\'.txt')
+    make('code/.git/HEAD')
+    make('code/main.ts')
+    // More of these than lines are read of a tool's answer.
+    for (let i = 0; i < 300; i++) make(`code/node_modules/p${i}/wanted-${i}.js`)
+    make('code/src/wanted.js')
+    setMaintainOwnIndex(true)
+    expect(await refreshUserFileIndex(true)).toBe(true)
+  })
+  afterAll(() => {
+    vi.unstubAllEnvs()
+    resetForTests()
+    forgetLinux()
+    rmSync(home, { recursive: true })
+  })
+
+  test.each([
+    ['report[1]', ['docs/Report[1].pdf']],
+    ['\u00fcbers', ['docs/\u00dcbersicht.txt']],
+    ['lines', ['docs/two\nlines.txt']],
+    ['--exec', ['docs/--exec.txt']],
+    ['hacked)`"\'', ['docs/$(touch hacked)`"\'.txt']],
+    ['docs/*.pdf', ['docs/Report[1].pdf']],
+    ['wanted', ['code/src/wanted.js']],
+    ['no-such-name', []],
+  ])('%s', async (query, paths) => {
+    expect(await found(query)).toEqual(paths)
+  })
+
+  test('by kind, size and order', async () => {
+    expect(await found('', { type: 'Document', sortBy: 'size', limit: 2 })).toEqual([
+      'docs/Report[1].pdf',
+      'docs/\u00dcbersicht.txt',
+    ])
+    expect(await found('code', { type: 'repo' })).toEqual(['code'])
+    expect(await found('', { minSize: 1000 })).toEqual(['docs/Report[1].pdf'])
+  })
+
+  test('a file made since the index was built is found once that is renewed', async () => {
+    make('docs/fresh.txt')
+    expect(await found('fresh')).toEqual([])
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31_000 })
+    expect(await found('fresh')).toEqual(['docs/fresh.txt'])
+    vi.useRealTimers()
+  })
+
+  test('without any index the disk is walked, and an agent is told so', async () => {
+    setMaintainOwnIndex(false)
+    vi.stubEnv('PATH', withFindAlone())
+    make('docs/closed/inner-note.txt')
+    expect(await findFilesOS({ query: 'inner-note' })).toMatch(
+      /^Found 1 file:\n.*inner-note\.txt {2}\(0B\)\n\nNo file index found/,
+    )
+  })
+
+  function withFindAlone(): string {
+    const bin = join(home, 'bin')
+    mkdirSync(bin)
+    writeFileSync(join(bin, 'find'), '#!/bin/sh\n/usr/bin/find "$@"\nexit 1\n', { mode: 0o755 })
+    return bin
+  }
+})

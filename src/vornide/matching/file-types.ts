@@ -1,0 +1,32 @@
+/** The words for kinds of files, and how such files end. */
+const FILE_TYPE_EXTENSIONS: Record<string, string> = {
+  video: '.mp4 .mkv .avi .mov .wmv .flv .webm .m4v',
+  audio: '.mp3 .flac .wav .aac .ogg .m4a .wma .opus',
+  image: '.jpg .jpeg .png .gif .bmp .webp .svg .tiff .ico .heic .avif',
+  document: '.docx .doc .odt .pdf .txt .rtf .md .pages',
+  code: '.ts .tsx .js .jsx .py .rs .go .java .c .cpp .cs .rb .php .zig .swift .kt .lua .dart .sh .bash .zsh .ps1',
+  spreadsheet: '.xlsx .xls .csv .ods .numbers .tsv',
+  presentation: '.pptx .ppt .key .odp',
+  application: '.exe .msi .appx .msix .lnk .appref-ms',
+  repo: '',
+}
+const STRUCTURAL_TYPES = ['folder', 'folders', 'repo', 'repos']
+
+/** Whether the word asks for folders or repositories, which no ending tells. */
+export function isStructuralType(type: string): boolean {
+  return STRUCTURAL_TYPES.includes(type.toLowerCase())
+}
+
+/** How files of a type end; a word that names no type is an ending itself. */
+export function getExtensionsForType(type: string): string[] {
+  const word = type.toLowerCase()
+  const known = Object.hasOwn(FILE_TYPE_EXTENSIONS, word) ? FILE_TYPE_EXTENSIONS[word] : undefined
+  if (known !== undefined) return known.split(' ').filter(Boolean)
+  return [word.startsWith('.') ? word : `.${word}`]
+}
+
+export function filterByExtension(paths: string[], type?: string): string[] {
+  if (!type || isStructuralType(type)) return paths
+  const endings = getExtensionsForType(type)
+  return endings.length === 0 ? paths : paths.filter(path => endings.some(end => path.toLowerCase().endsWith(end)))
+}

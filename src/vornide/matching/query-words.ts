@@ -1,0 +1,84 @@
+import { globToRegExp, isGlob } from './glob.ts'
+
+/** Whether a file's path is what a query asks for: each of its words must match, a path word the path, others the name. */
+export function matchesAllQueryWords(path: string, query: string): boolean {
+  const name = norm(fileName(path))
+  return queryWords(query).every(word => {
+    if (isPathWord(word)) return pathWordMatches(path, word)
+    return isGlob(word) ? globToRegExp(norm(word)).test(name) : name.includes(norm(word))
+  })
+}
+
+export function queryWords(query: string): string[] {
+  return query.split(/\s+/).filter(Boolean)
+}
+
+/**
+ * Whether a path ends as the word says: `app/main` is any name with "main" in it, in a folder whose name ends in "app".
+ * A word that begins at the top must name every folder; `**` stands for any number of them.
+ */
+export function pathWordMatches(path: string, word: string): boolean {
+  const wanted = norm(word)
+  const anchored = /^([a-z]:|[\\/])/.test(wanted)
+  const parts = piecesOf(wanted.replace(/^[a-z]:/, ''))
+  const last = parts.pop()
+  if (last === undefined) return true
+  const folders = piecesOf(norm(path))
+  const name = folders.pop() ?? ''
+  if (last !== '**' && !(isGlob(last) ? globToRegExp(last).test(name) : name.includes(last))) return false
+  return foldersMatch(parts, folders, anchored)
+}
+
+/** Matches from the nearest folder upwards. */
+function foldersMatch(parts: string[], folders: string[], anchored: boolean): boolean {
+  const part = parts.at(-1)
+  if (part === undefined) return !anchored || folders.length === 0
+  const further = parts.slice(0, -1)
+  if (part === '**')
+    return [...folders, ''].some((_, skipped) =>
+      foldersMatch(further, folders.slice(0, folders.length - skipped), anchored),
+    )
+  const folder = folders.at(-1)
+  if (folder === undefined || !compMatches(part, folder, !anchored && further.length === 0)) return false
+  return foldersMatch(further, folders.slice(0, -1), anchored)
+}
+
+/** One part against one folder's name; with `tail` the name need only end that way. */
+export function compMatches(pattern: string, component: string, tail = false): boolean {
+  if (isGlob(pattern)) return globToRegExp(pattern).test(component)
+  return tail ? component.endsWith(pattern) : component === pattern
+}
+
+/** The plain text of a word that a search tool can look up in names; empty when there is none. */
+export function lookupWord(word: string): string {
+  const text = isPathWord(word) ? (piecesOf(word).at(-1) ?? '') : word
+  // No name holds what stands for one of several.
+  return isGlob(text) ? longest(text.split(/[*?]|\[[^\]]*\]|\{[^}]*\}/)) : text
+}
+
+export function lookupWords(query: string): string[] {
+  return queryWords(query).map(lookupWord).filter(Boolean)
+}
+
+/** The one text that narrows a search most. */
+export function primaryGlobWord(query: string): string {
+  return longest(lookupWords(query))
+}
+
+/** Names are typed and stored with their accents apart or joined. */
+export function norm(text: string): string {
+  return text.normalize('NFC').toLowerCase()
+}
+
+/** The last piece of a path, whichever way it is written. */
+export function fileName(path: string): string {
+  return path.split(/[\\/]/).at(-1)!
+}
+
+export function piecesOf(path: string): string[] {
+  return path.split(/[\\/]/).filter(Boolean)
+}
+
+const isPathWord = (word: string) => /[\\/]/.test(word)
+
+const longest = (texts: string[]) => texts.reduce((best, text) => (text.length > best.length ? text : best), '')

@@ -1,0 +1,102 @@
+import { existsSync, type Stats, statSync } from 'node:fs'
+import { extname, join } from 'node:path'
+import { fileName } from './query-words.ts'
+import { resolveTimeFilter } from './time-bounds.ts'
+
+/** A file or folder that was found. A folder's size is -1, and so is one that cannot be read; times are in seconds. */
+export type FileSearchRow = { path: string; size: number; isDir: boolean; modified?: number; created?: number }
+
+/** What a search can be narrowed by once its rows are known. */
+export type RowBounds = {
+  minSize?: number
+  maxSize?: number
+  /** Seconds since 1970, an age like "7d", or a date. */
+  modifiedAfter?: number | string
+  modifiedBefore?: number | string
+  createdAfter?: number | string
+  createdBefore?: number | string
+  /** With or without the leading dot. */
+  extensions?: string[]
+}
+
+export function filesToRaw(paths: string[], most: number): FileSearchRow[] {
+  return paths.slice(0, most).map(path => {
+    const stats = statsOf(path)
+    if (!stats) return { path, size: -1, isDir: false }
+    const isDir = stats.isDirectory()
+    return {
+      path,
+      size: isDir ? -1 : stats.size,
+      isDir,
+      modified: Math.floor(stats.mtimeMs / 1000),
+      created: Math.floor((stats.birthtimeMs || stats.ctimeMs) / 1000),
+    }
+  })
+}
+
+/** Of the rows the folders, or those folders that hold a repository. */
+export function narrowStructural(rows: FileSearchRow[], kind: string): FileSearchRow[] {
+  const folders = rows.filter(row => row.isDir)
+  if (kind === 'folder' || kind === 'folders') return folders
+  if (kind === 'repo' || kind === 'repos')
+    return folders.filter(row => ['.quarn', '.git'].some(name => existsSync(join(row.path, name))))
+  return rows
+}
+
+export function applyPosixFilters(rows: FileSearchRow[], bounds: RowBounds): FileSearchRow[] {
+  const { minSize, maxSize } = bounds
+  const after = { modified: resolveTimeFilter(bounds.modifiedAfter), created: resolveTimeFilter(bounds.createdAfter) }
+  const before = {
+    modified: resolveTimeFilter(bounds.modifiedBefore),
+    created: resolveTimeFilter(bounds.createdBefore),
+  }
+  const endings = new Set(bounds.extensions?.map(ending => ending.replace(/^\./, '').toLowerCase()))
+
+  const sizeFits = (row: FileSearchRow) =>
+    (minSize === undefined || (!row.isDir && row.size >= minSize)) &&
+    (maxSize === undefined || (!row.isDir && row.size <= maxSize))
+  const timeFits = (row: FileSearchRow, time: 'modified' | 'created') => {
+    const at = row[time] ?? 0
+    return at >= (after[time] ?? at) && at <= (before[time] ?? at)
+  }
+  const endingFits = (row: FileSearchRow) =>
+    endings.size === 0 || row.isDir || endings.has(extname(fileName(row.path)).slice(1).toLowerCase())
+
+  return rows.filter(row => sizeFits(row) && timeFits(row, 'modified') && timeFits(row, 'created') && endingFits(row))
+}
+
+const byLetters = new Intl.Collator(undefined, { sensitivity: 'base' })
+type Order = (a: FileSearchRow, b: FileSearchRow) => number
+const size: Order = (a, b) => a.size - b.size
+const name: Order = (a, b) => byLetters.compare(fileName(a.path), fileName(b.path))
+const modified: Order = (a, b) => (a.modified ?? 0) - (b.modified ?? 0)
+const created: Order = (a, b) => (a.created ?? 0) - (b.created ?? 0)
+const reversed =
+  (order: Order): Order =>
+  (a, b) =>
+    order(b, a)
+
+const ORDERS: Record<string, Order> = {
+  size: reversed(size),
+  'size-asc': size,
+  name,
+  'name-desc': reversed(name),
+  modified: reversed(modified),
+  'modified-asc': modified,
+  created: reversed(created),
+  'created-asc': created,
+}
+
+/** The rows in the order asked for; a word that names none leaves them by relevance. */
+export function sortRows(rows: FileSearchRow[], sortBy?: string): FileSearchRow[] {
+  const order = sortBy !== undefined && Object.hasOwn(ORDERS, sortBy) ? ORDERS[sortBy] : undefined
+  return order ? rows.toSorted(order) : rows
+}
+
+function statsOf(path: string): Stats | undefined {
+  try {
+    return statSync(path)
+  } catch {
+    return undefined
+  }
+}

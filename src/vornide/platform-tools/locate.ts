@@ -1,0 +1,33 @@
+import { toolLines } from './tool-lines.ts'
+
+export type Wanted = {
+  /** Plain texts that all stand in the name. */
+  words: string[]
+  /** How the name may end; empty where that does not matter. */
+  endings: string[]
+  most: number
+}
+
+/** Asks an index for paths by their names; nothing when there is no such tool or no index to ask. */
+export async function locate(
+  tool: 'plocate' | 'locate',
+  { words, endings, most }: Wanted,
+  database?: string,
+): Promise<string[] | undefined> {
+  const which = database === undefined ? [] : ['--database', database]
+  const patterns =
+    endings.length === 0
+      ? ['--', ...(words.length > 0 ? words : ['']).map(nameWith)]
+      : ['--regex', '--', ...words.map(literal), `(${endings.map(literal).join('|')})$`]
+  const args = [...which, '-0', '-i', '-b', '--limit', String(most), ...patterns]
+  const answer = await toolLines(tool, args, { most, limitMs: 15_000, end: '\0' })
+  // It ends with 1 when nothing was found, too.
+  return answer.ok || !answer.complained ? answer.lines : undefined
+}
+
+/** The pattern of names that hold a word; the word's own signs stand for themselves. */
+export function nameWith(word: string): string {
+  return `*${word.replace(/[\\[\]*?]/g, '\\$&')}*`
+}
+
+const literal = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')

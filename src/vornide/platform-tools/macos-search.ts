@@ -1,0 +1,51 @@
+import { homedir } from 'node:os'
+import { liveGate, type SearchReadFilter } from '../macos-access/read-filter.ts'
+import { filterByExtension } from '../matching/file-types.ts'
+import { lookupWords, matchesAllQueryWords, primaryGlobWord } from '../matching/query-words.ts'
+import { nameWith } from './locate.ts'
+import { toolLines } from './tool-lines.ts'
+
+const CONTENT_TYPES: Record<string, string> = {
+  video: 'public.movie',
+  audio: 'public.audio',
+  image: 'public.image',
+  document: 'public.composite-content',
+  spreadsheet: 'public.spreadsheet',
+  presentation: 'public.presentation',
+}
+
+/** Asks Spotlight for paths, and walks the home folder where it knows none. */
+export async function findFilesRawMacOS(query: string, type?: string, count = 20): Promise<string[]> {
+  const most = 3 * count
+  const narrowed = (paths: string[]) =>
+    filterByExtension(
+      paths.filter(path => matchesAllQueryWords(path, query)),
+      type,
+    )
+  const spotlight = await toolLines('mdfind', [spotlightPredicate(query, type)], { most, limitMs: 15_000 })
+  const found = narrowed(spotlight.lines)
+  if (found.length > 0) return found
+  const line = macHomeWalk(primaryGlobWord(query), most, homedir(), liveGate())
+  return narrowed((await toolLines('/bin/sh', ['-c', line], { most, limitMs: 20_000 })).lines)
+}
+
+export function spotlightPredicate(query: string, type?: string): string {
+  const words = lookupWords(query)
+  const clauses = (words.length > 0 ? words : ['']).map(
+    word => `kMDItemFSName ==[cd] '*${word.replace(/['\\]/g, '\\$&')}*'`,
+  )
+  const content = CONTENT_TYPES[type?.toLowerCase() ?? '']
+  if (content) clauses.push(`kMDItemContentTypeTree == '${content}'`)
+  return clauses.join(' && ')
+}
+
+/** The shell's line that looks through the home folder, leaving out what may not be read. */
+export function macHomeWalk(word: string, most: number, home: string, filter: SearchReadFilter): string {
+  const roots = [home, ...filter.extraRoots].map(quoted).join(' ')
+  const pruned = filter.prune.map(root => `-path ${quoted(root)}`).join(' -o ')
+  const leaveOut = pruned && `\\( ${pruned} \\) -prune -o `
+  const found = `\\( -type f -o -type d \\) -iname ${quoted(nameWith(word))} -print`
+  return `find ${roots} ${leaveOut}${found} 2>/dev/null | head -n ${most}`
+}
+
+const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`

@@ -1,0 +1,72 @@
+import { withheldLabels } from './macos-access/protected-places.ts'
+import { liveGate, type SearchReadFilter } from './macos-access/read-filter.ts'
+import { isStructuralType } from './matching/file-types.ts'
+import {
+  applyPosixFilters,
+  type FileSearchRow,
+  filesToRaw,
+  narrowStructural,
+  type RowBounds,
+  sortRows,
+} from './matching/rows.ts'
+import { isInScope, isSkipped, normalizeScopeParam } from './matching/scopes.ts'
+import { scoreMatch } from './matching/score.ts'
+import { findFilesRawLinux } from './platform-tools/linux-search.ts'
+import { findFilesRawMacOS } from './platform-tools/macos-search.ts'
+
+export type FileSearchQuery = RowBounds & {
+  query: string
+  /** A kind of files, an ending, or "folder" and "repo". */
+  type?: string
+  limit?: number
+  foldersOnly?: boolean
+  scope?: string | string[]
+  excludeScope?: string | string[]
+  sortBy?: string
+  /** Only the search service knows these. */
+  anyOf?: string[]
+  excludeHidden?: boolean
+  excludeSystem?: boolean
+}
+
+type Finder = (query: string, type: string | undefined, count: number) => Promise<string[]>
+
+/** Searches with the platform's own tools. They are asked for more than is wanted, since much of it falls away here. */
+export async function searchPosix(
+  asked: FileSearchQuery,
+  filter: SearchReadFilter = liveGate(),
+  find: Finder = findFilesRawPlatform,
+): Promise<{ rows: FileSearchRow[]; withheld: string[] }> {
+  const { query, scope, excludeScope, sortBy } = asked
+  const limit = asked.limit || 20
+  const type = asked.type?.toLowerCase()
+  const kind = type && isStructuralType(type) ? type : asked.foldersOnly ? 'folder' : undefined
+  const filtered = BOUNDS.some(bound => asked[bound] !== undefined) || !!asked.extensions?.length
+  const sorted = sortBy !== undefined && sortBy !== 'relevance'
+  const most = limit * (kind || type || scope || excludeScope || filtered || sorted ? 10 : 3)
+
+  const within = normalizeScopeParam(scope)
+  const without = normalizeScopeParam(excludeScope)
+  const candidates = (await find(query, kind ? undefined : type, most))
+    .filter(path => !isSkipped(path))
+    .filter(path => (!within || isInScope(path, within)) && !(without && isInScope(path, without)))
+    .map(path => ({ path, score: scoreMatch(path, query) }))
+    .sort((a, b) => b.score - a.score)
+    .map(({ path }) => path)
+  const paths = filter.withholds ? candidates.filter(filter.mayRead) : candidates
+  const closed = filter.withholds ? candidates.filter(path => !filter.mayRead(path)) : []
+  const withheld = withheldLabels(closed, filter.home)
+
+  if (!kind && !filtered && !sorted) return { rows: filesToRaw(paths, limit), withheld }
+  let rows = filesToRaw(paths, most)
+  if (kind) rows = narrowStructural(rows, kind)
+  if (filtered) rows = applyPosixFilters(rows, asked)
+  return { rows: sortRows(rows, sortBy).slice(0, limit), withheld }
+}
+
+const BOUNDS = ['minSize', 'maxSize', 'modifiedAfter', 'modifiedBefore', 'createdAfter', 'createdBefore'] as const
+
+async function findFilesRawPlatform(query: string, type?: string, count?: number): Promise<string[]> {
+  if (process.platform === 'darwin') return findFilesRawMacOS(query, type, count)
+  return process.platform === 'linux' ? findFilesRawLinux(query, type, count) : []
+}
