@@ -1,6 +1,7 @@
 // What a page's bridge and the main process say to each other.
 import type { Calls } from '../calls.ts'
 import type { Caller, Page } from '../desktop.ts'
+import { fromBrowser } from './addresses.ts'
 import type { Frames } from './frames.ts'
 import { asText, fromText } from './message-text.ts'
 import type { Session } from './protocol.ts'
@@ -39,9 +40,8 @@ export class Messages {
   /** For a page that waits, and does nothing else meanwhile. */
   answerNow(question: string, frame: string, origin: string | undefined): string {
     const { channel = '', values } = fromText(question) as FromPage
-    return asText(
-      this.#calls.hear(this.#caller({ address: origin, main: this.#frames.isMain(frame) }), channel, values),
-    )
+    const address = origin === undefined ? undefined : fromBrowser(origin)
+    return asText(this.#calls.hear(this.#caller({ address, main: this.#frames.isMain(frame) }), channel, values))
   }
 
   async #take(payload: string, world: number): Promise<void> {
