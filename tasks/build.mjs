@@ -85,6 +85,7 @@ const PROGRAMS = [
     entries: { 'decoder-process': 'src/media/pictures/decoder-process.ts' },
   },
   { name: 'cloud', out: 'dist/stand-ins/cloud', entries: { cloud: 'stand-ins/cloud/cloud.ts' } },
+  { name: 'velloran', out: 'dist/velloran/program', entries: { main: 'src/main/main.ts' } },
 ]
 
 /** What runs in the window's pages before their own scripts. */
@@ -124,7 +125,8 @@ export async function buildAll(names = []) {
       if (isNew && program.startedBy) utimesSync(join(HOUSE, program.startedBy), new Date(), new Date())
     }),
   )
-  if (names.length === 0) replaceWhole(await pageScripts(join(HOUSE, PAGE_SCRIPTS), BRIDGES))
+  if (names.length === 0 || names.includes('velloran'))
+    replaceWhole(await pageScripts(join(HOUSE, PAGE_SCRIPTS), BRIDGES))
   // Its helper process would stay for as long as what is started next.
   await stop()
   for (const { out } of asked) dropOldParts(join(HOUSE, out))

@@ -56,7 +56,7 @@ export function createMainWindow(needs: MainWindowNeeds): void {
     look: 'main',
     icon: appIcon(facts.applicationFolder, 256),
     shown: false,
-    bridge: 'main',
+    bridge: 'page',
     keys: mainWindowKeys(() => window),
     rules: pageRules(needs, loading, () => window),
     mayClose() {

@@ -1,0 +1,13 @@
+import type { Shell } from '../desktop/desktop.ts'
+import { browserUrlRefusal } from '../vault/cloud/origins.ts'
+
+/** Opens a web address or a mail to somebody outside of Velloran. Answers whether it may be opened. */
+export async function openInBrowser(shell: Pick<Shell, 'openAddress'>, address: string): Promise<boolean> {
+  const refusal = browserUrlRefusal(address)
+  if (refusal !== null) {
+    console.warn(`[openInBrowser] refused: ${refusal}`)
+    return false
+  }
+  await shell.openAddress(address)
+  return true
+}

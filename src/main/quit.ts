@@ -1,0 +1,43 @@
+import { msSinceBoot } from '../app/boot-clock.ts'
+import { stopVault } from '../vault/engine/stopping.ts'
+import { startQuitting } from '../windows/quitting.ts'
+import { destroyTray } from '../windows/tray.ts'
+import type { Run } from './run.ts'
+import { inOrder } from './steps.ts'
+
+const STALLED_MS = 8000
+const SIGNALS = { SIGINT: 130, SIGTERM: 143 } as const
+
+/** Has the application end in its order: at first what people would still see or use, at last the vault. */
+export function endInOrder({ desktop }: Run): void {
+  process.on('uncaughtException', error => console.error('[main] uncaught exception:', error))
+  process.on('exit', code => console.error(`[main] PROCESS EXIT code=${code} after ${msSinceBoot()}ms`))
+  for (const [signal, code] of Object.entries(SIGNALS)) {
+    process.on(signal, () => {
+      console.log(`[main] ${signal}: exiting ${code}`)
+      desktop.exit(code)
+    })
+  }
+
+  let isClean = false
+  desktop.on('before quit', () => {
+    console.error(`[main] before-quit at ${msSinceBoot()}ms`)
+    if (isClean) return
+    isClean = true
+    startQuitting()
+    inOrder(undefined, [
+      ['shortcuts released', () => desktop.shortcuts.dropAll()],
+      ['tray gone', destroyTray],
+    ])
+    // Whatever hangs from here on, the process ends.
+    const stalled = () => {
+      console.error('[main] quit stalled 8s after cleanup, forcing exit')
+      desktop.exit(0)
+    }
+    setTimeout(stalled, STALLED_MS).unref()
+  })
+  desktop.on('will quit', () => {
+    console.error(`[main] will-quit at ${msSinceBoot()}ms`)
+    inOrder(undefined, [['vault stopped', stopVault]])
+  })
+}

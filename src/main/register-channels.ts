@@ -1,0 +1,53 @@
+import { branchesChannels } from '../channels/branches.ts'
+import { browsingChannels, folderWatchChannels } from '../channels/browsing.ts'
+import { historyChannels } from '../channels/history.ts'
+import { mainWindowChannels, windowButtonChannels } from '../channels/main-window.ts'
+import { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
+import { register } from '../channels/register.ts'
+import { savingChannels } from '../channels/saving.ts'
+import { searchChannels } from '../channels/search.ts'
+import { lookChannels, lookReadChannels, settingsChannels } from '../channels/settings.ts'
+import type { HandlersOf, Table } from '../channels/table.ts'
+import { thumbnailsChannels } from '../channels/thumbnails.ts'
+import { branchesHandlers } from '../handlers/branches.ts'
+import { browsingHandlers, folderWatchHandlers } from '../handlers/browsing.ts'
+import { historyHandlers } from '../handlers/history.ts'
+import { projectNewsHandlers, projectsHandlers } from '../handlers/projects.ts'
+import { savingHandlers } from '../handlers/saving.ts'
+import { searchHandlers } from '../handlers/search.ts'
+import { lookHandlers, lookReadHandlers, settingsHandlers } from '../handlers/settings.ts'
+import { thumbnailsHandlers } from '../handlers/thumbnails.ts'
+import { mainWindow } from '../windows/main-window.ts'
+import { mainWindowHandlers, windowButtonHandlers } from '../windows/main-window-handlers.ts'
+import { windowsOf } from '../windows/people.ts'
+import type { Run } from './run.ts'
+
+/** Puts all that the page can ask on its channels, a line for each family. */
+export function registerChannels({ desktop, install, isDev }: Run): void {
+  const windows = windowsOf(desktop)
+  const add = <T extends Table>(table: T, handlers: HandlersOf<T>) => register(windows, table, handlers)
+
+  add(windowButtonChannels, windowButtonHandlers)
+  add(mainWindowChannels, mainWindowHandlers(isDev))
+  add(lookChannels, lookHandlers)
+  add(lookReadChannels, lookReadHandlers)
+  add(
+    settingsChannels,
+    settingsHandlers({
+      desktop,
+      isDev: !install.isPackaged,
+      mainPage: () => mainWindow()?.page,
+      renewLauncherShortcuts: () => {},
+    }),
+  )
+  add(projectsChannels, projectsHandlers(desktop))
+  add(projectNewsChannels, projectNewsHandlers)
+  add(savingChannels, savingHandlers(desktop))
+  add(historyChannels, historyHandlers)
+  add(branchesChannels, branchesHandlers)
+  add(thumbnailsChannels, thumbnailsHandlers(desktop))
+  add(folderWatchChannels, folderWatchHandlers)
+  // Some of these have no handler yet.
+  add(browsingChannels, browsingHandlers(desktop) as unknown as HandlersOf<typeof browsingChannels>)
+  add(searchChannels, searchHandlers as unknown as HandlersOf<typeof searchChannels>)
+}

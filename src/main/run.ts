@@ -1,0 +1,14 @@
+import type { Desktop } from '../desktop/desktop.ts'
+import type { Install } from './install.ts'
+import type { PagePlace } from './page-place.ts'
+
+/** What the steps of one run of the application share. */
+export type Run = {
+  install: Install
+  desktop: Desktop
+  page: PagePlace
+  /** Somebody works on the page: it comes from its own tools, and nothing updates itself. */
+  isDev: boolean
+  /** What pages stored belongs to another version, and goes. */
+  wipesPages: boolean
+}

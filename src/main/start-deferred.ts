@@ -1,0 +1,52 @@
+import { bootBounded, bootStep, msSinceBoot } from '../app/boot-clock.ts'
+import { paced } from '../base/pace.ts'
+import { hooksInstall } from '../vault/agents/hooks.ts'
+import { maybeAutoInstallMcp } from '../vault/agents/mcp-entries.ts'
+import { linkToService, resumeProjects } from '../vault/index.ts'
+import { shareCliScript } from './install.ts'
+import type { Run } from './run.ts'
+import { inOrder } from './steps.ts'
+
+const WIPE_MS = 10_000
+const PROJECTS_MS = 4000
+const HOOKS_MS = 6000
+
+/** What can wait until the window was seen, so that it comes sooner. */
+export function startDeferred(run: Run): void {
+  const from = msSinceBoot()
+  bootStep('deferred startup begins')
+  inOrder(run, [
+    ['pages wiped', wipePages],
+    ['maybeAutoInstallMcp returned', maybeAutoInstallMcp],
+  ])
+  bootStep(`deferred startup complete in ${msSinceBoot() - from}ms`)
+  setTimeout(takeUpProjects, paced(PROJECTS_MS), run)
+}
+
+function wipePages(run: Run): void {
+  if (!run.wipesPages) return
+  run.wipesPages = false
+  void bootBounded('deferred clearStorageData', WIPE_MS, () => run.desktop.clearPages())
+}
+
+function takeUpProjects(run: Run): void {
+  inOrder(run, [
+    ['projects taken up', () => void resumeProjects()],
+    ['service linked', ({ install }) => linkToService(shareCliScript(install))],
+  ])
+  setTimeout(writeHooks, paced(HOOKS_MS), run)
+}
+
+/** Has AI agents told what happens in their projects, through lines in their own settings. */
+function writeHooks({ install }: Run): void {
+  try {
+    const done = hooksInstall(shareCliScript(install))
+    for (const { name, outcome, note } of (done.ok && done.results) || []) {
+      if (['written', 'failed', 'skipped'].includes(outcome)) {
+        process.stderr.write(`[hooks] ${name}: ${outcome}${note ? ` (${note})` : ''}\n`)
+      }
+    }
+  } catch (error) {
+    process.stderr.write(`[hooks] not written: ${(error as Error).message}\n`)
+  }
+}

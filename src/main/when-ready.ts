@@ -1,0 +1,111 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { bootStep } from '../app/boot-clock.ts'
+import { appSettings, loadSettings } from '../app/settings.ts'
+import { resetAfterVersionChange } from '../app/version-change.ts'
+import { paced } from '../base/pace.ts'
+import { originOf, permitted } from '../guards/web-guard.ts'
+import { ensureDataDirs } from '../install/base-data-folder.ts'
+import { checkClientFloor } from '../vault/cloud/client-floor.ts'
+import { appPages } from '../windows/app-pages.ts'
+import { createMainWindow } from '../windows/create-main-window.ts'
+import { registerExplorerOpenWith } from '../windows/explorer-verb.ts'
+import { mainWindow } from '../windows/main-window.ts'
+import { deliverLinkIn, deliverPathIn } from '../windows/outside-calls.ts'
+import { rendererLog } from '../windows/renderer-log.ts'
+import { installPreferencesWatchdog } from '../windows/tools-preferences.ts'
+import { createTray } from '../windows/tray.ts'
+import { openInBrowser } from './open-in-browser.ts'
+import type { Run } from './run.ts'
+import { startDeferred } from './start-deferred.ts'
+import { inOrder } from './steps.ts'
+
+const FLOOR_CHECK_MS = 8000
+/** What waits for the window to be seen waits no longer than this. */
+const UNSEEN_MS = 20_000
+const AFTER_RESUME_MS = 2000
+
+/** The platform is there: the window comes as early as it can, then what runs beside it. */
+export function whenReady(run: Run): void {
+  inOrder(run, [
+    ['app ready', takeOwnWords],
+    ['factory-reset block done', resetPages],
+    ['prefs watchdog + data dirs', prepareData],
+    ['settings loaded', readSettings],
+    ['page served', servePage],
+    ['permissions', permitPages],
+    ['createWindow returned (load in flight)', openMainWindow],
+    ['repaint after sleep', repaintAfterSleep],
+    ['tray', ({ desktop }) => createTray(desktop)],
+    ['login item', startAtLogin],
+  ])
+}
+
+/** What this process was started with. */
+function takeOwnWords({ desktop: { facts } }: Run): void {
+  deliverLinkIn(process.argv)
+  deliverPathIn(process.argv)
+  registerExplorerOpenWith(facts)
+  setTimeout(checkClientFloor, FLOOR_CHECK_MS).unref()
+}
+
+function resetPages(run: Run): void {
+  const { install, desktop } = run
+  run.wipesPages = resetAfterVersionChange(install.version, desktop.facts.folder('application data'))
+}
+
+function prepareData(): void {
+  installPreferencesWatchdog()
+  ensureDataDirs()
+}
+
+function readSettings({ desktop }: Run): void {
+  loadSettings(desktop.keyStore)
+}
+
+function servePage({ page, desktop }: Run): void {
+  if (!page.folder) return
+  desktop.serveApp(appPages(page.folder))
+  console.log(`[desktop] UI served locally from ${page.folder}`)
+}
+
+function permitPages({ desktop, page }: Run): void {
+  desktop.permit(({ name, address = '', media, wanted }) => {
+    const yes = permitted(name, address, page.origin, media)
+    if (wanted && !yes) console.warn(`[permissions] refused ${name} to ${originOf(address) || 'an unknown frame'}`)
+    return yes
+  })
+}
+
+function openMainWindow(run: Run): void {
+  const { desktop, page, isDev } = run
+  let deferred = false
+  const startOnce = () => {
+    if (!deferred) startDeferred(run)
+    deferred = true
+  }
+  const open = () =>
+    createMainWindow({
+      desktop,
+      address: page.address,
+      openInBrowser: address => void openInBrowser(desktop.shell, address),
+      settled: startOnce,
+      pageUp: () => {},
+      said: isDev ? rendererLog() : undefined,
+    })
+  bootStep('creating window')
+  open()
+  setTimeout(startOnce, paced(UNSEEN_MS))
+  desktop.on('activated', () => mainWindow() ?? open())
+}
+
+function repaintAfterSleep({ desktop }: Run): void {
+  desktop.on('resumed', async () => {
+    await wait(AFTER_RESUME_MS)
+    mainWindow()?.page.repaint()
+  })
+}
+
+/** Not for a checkout: it would start without what its own start command brings. */
+function startAtLogin({ desktop, install }: Run): void {
+  if (install.isPackaged) desktop.setLoginItem(appSettings().autoStart, ['--hidden'])
+}
