@@ -5,6 +5,7 @@ import { invitation } from './invitation.ts'
 import { serveCloud } from './serve.ts'
 import { accountByEmail, makeAccount } from './state/accounts.ts'
 import { type CloudState, openCloudState, readSetting } from './state/cloud-state.ts'
+import { publishInterface, retireInterfaceKey } from './state/interfaces.ts'
 import { type Project, projectAt, projectsCalled, shareProject } from './state/projects.ts'
 import { makeEnrollCode } from './state/runners.ts'
 import { addMember, BADGES, type Badge, badgeOf, makeTeam, teamById, teamByName } from './state/teams.ts'
@@ -99,6 +100,20 @@ program
       return id
     })
   })
+
+program
+  .command('interface <folder>')
+  .description("publishes the page in a folder as the application's newest interface, and prints its build")
+  .option('--data <folder>', DATA, usualFolder())
+  .action((folder: string, options: { data: string }) => {
+    change(options.data, state => publishInterface(state, folder).build)
+  })
+
+program
+  .command('retire-interface-key')
+  .description('takes back the key that signs interfaces, for a new one, and prints its id')
+  .option('--data <folder>', DATA, usualFolder())
+  .action((options: { data: string }) => change(options.data, retireInterfaceKey))
 
 program.parseAsync().catch((error: Error) => {
   console.error(error.message)

@@ -13,6 +13,7 @@ import { newListener } from './http/listener.ts'
 import { ROUTES } from './routes/index.ts'
 import { acceptedPushes } from './state/accepted-pushes.ts'
 import { openCloudState, putSetting, readSetting } from './state/cloud-state.ts'
+import { interfaceTrust } from './state/interfaces.ts'
 import { defaultSwitches } from './switches.ts'
 import { controlRoutes, newControl } from './test-control.ts'
 
@@ -57,7 +58,7 @@ export async function serveCloud(data: string, options: { port?: number; forTest
     vault?.close()
     state.close()
   }
-  const env = addressesOf(cloud.origin)
+  const env: Record<string, string> = { ...addressesOf(cloud.origin), ...interfaceTrust(state) }
   if (control) env.VELLORAN_CLOUD_CONTROL = `${cloud.origin}/control/${control.key}`
   return { origin: cloud.origin, env, close }
 }

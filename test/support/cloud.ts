@@ -31,6 +31,10 @@ export type TestCloud = {
   share(project: string, email: string, role: 'read' | 'write'): void
   /** A one-time code that switches a machine of this account on as a runner. */
   enroll(email: string): string
+  /** Publishes the page in a folder as the newest interface; answers its build. */
+  publishInterface(folder: string): string
+  /** Interfaces are signed by another key from now on, and the one before is taken back. */
+  retireInterfaceKey(): void
   /** Forces what the cloud does, see `stand-ins/cloud/test-control.ts` and `switches.ts`: rules, switches, changes. */
   rule(rule: Record<string, unknown>): Promise<void>
   switches(switches: Record<string, unknown>): Promise<void>
@@ -110,6 +114,8 @@ export async function startCloud(): Promise<TestCloud> {
     team: (name, ...members) => command('team', name, ...members),
     enroll: email => command('enroll', email),
     share: (project, email, role) => void command('share', project, email, role),
+    publishInterface: folder => command('interface', folder),
+    retireInterfaceKey: () => void command('retire-interface-key'),
     rule: async rule => void (await control('rules', rule)),
     switches: async switches => void (await control('switches', switches)),
     change: async (change, fields) => void (await control(`change/${change}`, fields)),

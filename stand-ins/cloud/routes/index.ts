@@ -5,6 +5,7 @@ import { branches } from './branches.ts'
 import { claims } from './claims.ts'
 import { cleanups } from './cleanups.ts'
 import { clientFloor } from './client-floor.ts'
+import { interfaces } from './interfaces.ts'
 import { people } from './people.ts'
 import { placement } from './placement.ts'
 import { projectAccess } from './project-access.ts'
@@ -29,6 +30,7 @@ import { vaultRoot } from './vault-root.ts'
 export const ROUTES: Route[] = [
   // site and API
   ...clientFloor,
+  ...interfaces,
   ...session,
   ...people,
   ...projectAccess,

@@ -45,6 +45,7 @@ export function newId(): string {
 // Times are milliseconds since the epoch. Lists and records stand as JSON.
 const TABLES = `
 CREATE TABLE IF NOT EXISTS settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS interfaces (seq INTEGER PRIMARY KEY, manifest TEXT NOT NULL, bundle BLOB NOT NULL);
 
 CREATE TABLE IF NOT EXISTS accounts (
   id TEXT PRIMARY KEY,

@@ -1,0 +1,176 @@
+import { createHash, generateKeyPairSync } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { startCloud } from '../../test/support/cloud.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { type Zipped, zipped } from '../../test/support/zip.ts'
+import { signManifest, type UiManifest } from '../vault/rules/signed-ui.ts'
+import { uiTrust } from './ui-keys.ts'
+import { chooseUiAtLaunch, noteUiBootSucceeded, resetForTests } from './ui-launch.ts'
+import { folderOf } from './ui-pointer.ts'
+import { checkForUiUpdate, startUiUpdateLoop, stopUiUpdateLoop } from './ui-update.ts'
+
+const PAGE = [
+  { name: 'index.html', text: 'start' },
+  { name: 'app/index.html', text: 'page' },
+]
+const ours = generateKeyPairSync('ed25519')
+const open = ours.publicKey.export({ format: 'der', type: 'spki' }).toString('base64')
+const trust = { signing: [open], root: open }
+
+/** What a downloads site answers; a number is the length that it claims without sending anything. */
+const site = new Map<string, Buffer | number>()
+const asked: string[] = []
+const server = createServer((request, response) => {
+  const path = request.url!.split('?')[0]!
+  asked.push(path)
+  const answer = site.get(path)
+  if (typeof answer === 'number') {
+    response.writeHead(200, { 'content-length': answer }).flushHeaders()
+  } else response.writeHead(answer ? 200 : 404).end(answer)
+})
+await new Promise<void>(listening => server.listen(0, '127.0.0.1', listening))
+afterAll(() => {
+  server.closeAllConnections()
+  server.close()
+})
+
+let data: string
+let said: string[]
+beforeEach(() => {
+  vi.stubEnv('XDG_DATA_HOME', tempFolder('ui'))
+  vi.stubEnv('VELLORAN_UI_MANIFEST', `http://127.0.0.1:${(server.address() as AddressInfo).port}/ui/latest.json`)
+  vi.stubEnv('VELLORAN_CLIENT_VERSION', '1.0.0')
+  data = join(process.env.XDG_DATA_HOME!, 'velloran')
+  mkdirSync(data)
+  said = []
+  for (const level of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation((...values) => void said.push(values.join(' ')))
+  }
+  site.clear()
+  asked.length = 0
+  resetForTests()
+})
+
+function publish(build: string, seq: number, files: Zipped[] = PAGE, more: Partial<UiManifest> = {}): void {
+  const bundle = zipped(files)
+  const sha256 = createHash('sha256').update(bundle).digest('hex')
+  const manifest = signManifest({ build, url: `${build}.zip`, sha256, seq, ...more }, ours.privateKey)
+  site.set('/ui/latest.json', Buffer.from(JSON.stringify(manifest)))
+  site.set(`/ui/${build}.zip`, bundle)
+}
+
+/** Publishes a build whose bundle is another one than its manifest says, or missing. */
+function publishAs(bundle?: Buffer | number): void {
+  publish('two', 6)
+  if (bundle === undefined) site.delete('/ui/two.zip')
+  else site.set('/ui/two.zip', bundle)
+}
+
+/** What the next start of the application serves, and whether its page comes up. */
+function start(comesUp = true): string | null {
+  const folder = chooseUiAtLaunch()
+  if (comesUp) noteUiBootSucceeded()
+  return folder && readFileSync(join(folder, 'app/index.html'), 'utf8')
+}
+
+test('a new interface is served from the next start on, and the one before goes', async () => {
+  publish('one', 1)
+  expect(await checkForUiUpdate(trust)).toEqual({ updated: true, build: 'one' })
+  expect(await checkForUiUpdate(trust)).toEqual({ updated: false })
+  expect(asked.filter(path => path === '/ui/one.zip')).toHaveLength(1)
+  expect(start()).toBe('page')
+  const wrapped = PAGE.map(({ name, text }) => ({ name: `ui-2/${name}`, text: `${text} 2` }))
+  publish('two', 1, wrapped)
+  expect(await checkForUiUpdate(trust)).toEqual({ updated: true, build: 'two' })
+  expect(start()).toBe('page 2')
+  await expect.poll(() => existsSync(join(data, folderOf('one')))).toBe(false)
+})
+
+const others = {
+  signing: [generateKeyPairSync('ed25519').publicKey.export({ format: 'der', type: 'spki' }).toString('base64')],
+  root: open,
+}
+test.each([
+  ['forged', () => publish('two', 2), others, "does not verify against this app's key"],
+  ['old', () => publish('two', 4), trust, 'is older than the UI last applied here (4 < 5)'],
+  ['for a later version', () => publish('two', 6, PAGE, { minAppVersion: '1.0.1' }), trust, 'needs app 1.0.1'],
+  ['without its page', () => publish('two', 6, PAGE.slice(0, 1)), trust, 'no index.html and app/index.html'],
+  ['path-breaking', () => publish('two', 6, [...PAGE, { name: '../x' }]), trust, 'an entry outside the bundle'],
+  ['cut', () => publishAs(zipped(PAGE).subarray(0, 90)), trust, 'hash mismatch'],
+  ['too large', () => publishAs(151 * 1024 * 1024), trust, 'bundle too large'],
+  ['missing', () => publishAs(), trust, ''],
+  ['no manifest', () => site.set('/ui/latest.json', Buffer.from('{"build":"x"}')), trust, 'missing build/url/sha256'],
+])('an interface that is %s changes nothing', async (_what, make, trusted, why) => {
+  publish('one', 5)
+  await checkForUiUpdate(trust)
+  start()
+  const before = readdirSync(data).map(name => [name, name.endsWith('.json') && readFileSync(join(data, name), 'utf8')])
+  make()
+  expect(await checkForUiUpdate(trusted)).toEqual({ updated: false })
+  expect(said.join('\n')).toContain(why)
+  expect(
+    readdirSync(data).map(name => [name, name.endsWith('.json') && readFileSync(join(data, name), 'utf8')]),
+  ).toEqual(before)
+  expect(start()).toBe('page')
+})
+
+test('an interface that fails to come up twice is given up, and not fetched again', async () => {
+  publish('one', 1)
+  await checkForUiUpdate(trust)
+  expect([start(false), start(false), start(false)]).toEqual(['page', 'page', null])
+  expect(said.at(-1)).toBe('[ui-update] downloaded UI one failed to boot twice, reverting to the bundled copy')
+  expect(await checkForUiUpdate(trust)).toEqual({ updated: false })
+  publish('two', 2)
+  expect(await checkForUiUpdate(trust)).toEqual({ updated: true, build: 'two' })
+  vi.stubEnv('VELLORAN_CLIENT_VERSION', '1.1.0')
+  expect(start()).toBe(null)
+  publish('one', 2)
+  expect(await checkForUiUpdate(trust)).toEqual({ updated: true, build: 'one' })
+})
+
+test('a damaged pointer means the copy that came with the application', () => {
+  writeFileSync(
+    join(data, 'ui-current.json'),
+    JSON.stringify({ v: 1, dir: '../vault', build: 'x', appVersion: '1.0.0' }),
+  )
+  expect(chooseUiAtLaunch()).toBe(null)
+})
+
+test('the application looks for an interface by itself after a few minutes', async () => {
+  publish('one', 1)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    startUiUpdateLoop()
+    vi.advanceTimersByTime(200_000)
+    expect(asked).toEqual([])
+    vi.advanceTimersByTime(200_000)
+  } finally {
+    vi.useRealTimers()
+  }
+  await expect.poll(() => asked).toContain('/ui/latest.json')
+  stopUiUpdateLoop()
+})
+
+test('the local cloud publishes interfaces, and takes back a key', async () => {
+  const cloud = await startCloud()
+  for (const [name, value] of Object.entries(cloud.env)) vi.stubEnv(name, value)
+  const page = tempFolder('page')
+  mkdirSync(join(page, 'app'))
+  for (const { name, text } of PAGE) writeFileSync(join(page, name), text)
+  expect(await checkForUiUpdate()).toEqual({ updated: false })
+  const build = cloud.publishInterface(page)
+  expect(await checkForUiUpdate()).toEqual({ updated: true, build })
+  expect(start()).toBe('page')
+
+  const before = uiTrust()
+  writeFileSync(join(page, 'app/index.html'), 'page 2')
+  const newer = cloud.publishInterface(page)
+  cloud.retireInterfaceKey()
+  expect(await checkForUiUpdate(before)).toEqual({ updated: false })
+  expect(said.join('\n')).toContain('(one is retired)')
+  expect(newer).not.toBe(build)
+})

@@ -1,0 +1,206 @@
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { readdir, rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { byText } from '../base/by-text.ts'
+import { readJsonOr } from '../base/json-file.ts'
+import { asFields } from '../base/json-of.ts'
+import { removeWhole } from '../base/remove-whole.ts'
+import { replaceFile } from '../base/replace-file.ts'
+import { getBaseDataDir } from '../install/base-data-folder.ts'
+import { desktopPlatform } from '../install/desktop-platform.ts'
+import { clientHeaders, clientVersion } from '../vault/cloud/client-identity.ts'
+import { uiManifestUrl } from '../vault/cloud/origins.ts'
+import type { UiManifest } from '../vault/rules/signed-ui.ts'
+import { uiTrust } from './ui-keys.ts'
+import { servedUi } from './ui-launch.ts'
+import { manifestRefusal, retiredIds, rollbackRefusal, type UiTrust } from './ui-manifest.ts'
+import { activeBuildId, folderOf, isKnownBroken, writePointer } from './ui-pointer.ts'
+import { extractZip } from './ui-zip.ts'
+
+const FIRST_CHECK_MS = 300_000
+const CHECK_INTERVAL_MS = 900_000
+const MAX_BUNDLE_BYTES = 150 * 1024 * 1024
+/** For as long Windows may refuse to rename a folder that was written just now. */
+const RENAME_TRIES = 30
+const RENAME_WAIT_MS = 100
+
+export type UiUpdate = { updated: false } | { updated: true; build: string }
+const NOTHING: UiUpdate = { updated: false }
+
+let timer: NodeJS.Timeout | undefined
+
+/** Looks for a newer interface from now on, again and again. */
+export function startUiUpdateLoop(): void {
+  if (timer) return
+  const after = (ms: number) => {
+    timer = setTimeout(async () => {
+      const mine = timer
+      await checkForUiUpdate()
+      if (timer === mine) after(CHECK_INTERVAL_MS)
+    }, jitter(ms)).unref()
+  }
+  after(FIRST_CHECK_MS)
+}
+
+export function stopUiUpdateLoop(): void {
+  clearTimeout(timer)
+  timer = undefined
+}
+
+/** So that not all computers ask at once. */
+function jitter(ms: number): number {
+  return Math.round(ms * (0.8 + Math.random() * 0.4))
+}
+
+/** Fetches the newest interface, if it is the makers' own and no step back, for the next start to serve. */
+export async function checkForUiUpdate(trust: UiTrust = uiTrust()): Promise<UiUpdate> {
+  const manifest = await fetchManifest(trust)
+  if (!manifest || manifest.build === activeBuildId() || isKnownBroken(manifest.build)) return NOTHING
+  const refusal = rollbackRefusal(manifest, {
+    lastSeq: appliedSeq(),
+    bundledSeq: bundledSeq(),
+    appVersion: clientVersion(),
+  })
+  if (refusal) {
+    console.log(`[ui-update] ${refusal}; skipping`)
+    return NOTHING
+  }
+  const staging = join(getBaseDataDir(), 'ui-next')
+  const target = join(getBaseDataDir(), folderOf(manifest.build))
+  try {
+    if (servedUi() !== target || !existsSync(join(target, 'index.html'))) {
+      await removeWhole(staging)
+      const bundle = await fetchBundle(manifest)
+      if (!bundle || !(await isUnpacked(bundle, staging, target))) return NOTHING
+    }
+    return point(manifest)
+  } catch (error) {
+    console.error('[ui-update] failed:', error)
+    return NOTHING
+  } finally {
+    await removeWhole(staging).catch(() => {})
+  }
+}
+
+async function fetchManifest(trust: UiTrust): Promise<UiManifest | null> {
+  try {
+    const answer = await ask(fresh(uiManifestUrl()))
+    if (!answer.ok) return null
+    const manifest = (await answer.json()) as UiManifest
+    const { build, url, sha256 } = asFields(manifest)
+    if (!isText(build) || !isText(url) || !/^[0-9a-f]{64}$/i.test(String(sha256))) {
+      console.warn('[ui-update] manifest missing build/url/sha256, ignoring')
+      return null
+    }
+    const refusal = manifestRefusal(manifest, trust.signing, await retiredKeys(trust.root))
+    if (!refusal) return manifest
+    console.warn(`[ui-update] ${refusal}; ignoring it`)
+  } catch {}
+  return null
+}
+
+/** The keys that the makers ever took back. One that was is never trusted here again. */
+async function retiredKeys(rootKey: string): Promise<ReadonlySet<string>> {
+  const file = join(getBaseDataDir(), 'ui-retired.json')
+  const { retired } = asFields(readJsonOr<unknown>(file, null))
+  const known = new Set<string>(Array.isArray(retired) ? retired.map(String) : [])
+  try {
+    const answer = await ask(fresh(new URL('ui-retired.json', uiManifestUrl()).href))
+    const news = answer.ok ? retiredIds(await answer.json(), rootKey) : null
+    if (news?.some(id => !known.has(id))) {
+      for (const id of news) known.add(id)
+      replaceFile(file, JSON.stringify({ v: 1, retired: [...known].sort(byText) }))
+    }
+  } catch {}
+  return known
+}
+
+/** The bundle's bytes, when they are those that the manifest names. */
+async function fetchBundle({ url, sha256 }: UiManifest): Promise<Buffer | undefined> {
+  const answer = await ask(new URL(url, uiManifestUrl()).href)
+  if (!answer.ok) return undefined
+  const length = Number(answer.headers.get('content-length') ?? 0)
+  const digest = createHash('sha256')
+  const pieces: Uint8Array[] = []
+  let size = 0
+  if (length <= MAX_BUNDLE_BYTES) {
+    for await (const piece of answer.body ?? []) {
+      size += piece.length
+      if (size > MAX_BUNDLE_BYTES) break
+      digest.update(piece)
+      pieces.push(piece)
+    }
+  }
+  if (Math.max(length, size) > MAX_BUNDLE_BYTES) {
+    await answer.body?.cancel().catch(() => {})
+    console.warn(`[ui-update] bundle too large (${Math.max(length, size)}), refusing`)
+    return undefined
+  }
+  const got = digest.digest('hex')
+  if (got === sha256.toLowerCase()) return Buffer.concat(pieces)
+  console.error(`[ui-update] hash mismatch, refusing (want ${sha256}, got ${got})`)
+  return undefined
+}
+
+async function isUnpacked(bundle: Buffer, staging: string, target: string): Promise<boolean> {
+  try {
+    await extractZip(bundle, staging)
+  } catch (error) {
+    console.error(`[ui-update] the bundle does not unpack cleanly, refusing: ${(error as Error).message}`)
+    return false
+  }
+  const names = await readdir(staging)
+  const isWrapped = !names.includes('index.html') && names.length === 1
+  const root = isWrapped ? join(staging, names[0]!) : staging
+  if (!existsSync(join(root, 'index.html')) || !existsSync(join(root, 'app', 'index.html'))) {
+    console.error('[ui-update] bundle has no index.html and app/index.html, refusing')
+    return false
+  }
+  await removeWhole(target)
+  await renameWhenFree(root, target)
+  return true
+}
+
+async function renameWhenFree(from: string, to: string): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      if (tries >= RENAME_TRIES || process.platform !== 'win32') throw error
+      await wait(RENAME_WAIT_MS)
+    }
+  }
+}
+
+/** Has the next start serve a build. */
+function point({ build, seq }: UiManifest): UiUpdate {
+  writePointer({ v: 1, dir: folderOf(build), build, appVersion: clientVersion(), booting: 0 })
+  try {
+    if (Number(seq) > appliedSeq()) replaceFile(seqFile(), JSON.stringify({ seq: Number(seq) }))
+  } catch {}
+  console.log(`[ui-update] staged build ${build}, active on next launch`)
+  return { updated: true, build }
+}
+
+function appliedSeq(): number {
+  return seqIn(seqFile())
+}
+
+/** Of the interface that came with the application. */
+function bundledSeq(): number {
+  const resources = desktopPlatform()?.resourcesPath
+  return resources ? seqIn(join(resources, 'ui', 'ui-build.json')) : 0
+}
+
+function seqIn(file: string): number {
+  const { seq } = asFields(readJsonOr<unknown>(file, null))
+  return Number.isInteger(seq) && (seq as number) > 0 ? (seq as number) : 0
+}
+
+const seqFile = () => join(getBaseDataDir(), 'ui-seq.json')
+const ask = (address: string) => fetch(address, { headers: clientHeaders() })
+/** Past every cache. */
+const fresh = (address: string) => `${address}?t=${Date.now()}`
+const isText = (value: unknown) => typeof value === 'string' && value !== ''
