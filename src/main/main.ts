@@ -1,12 +1,17 @@
-// Velloran with its window: the program that people start.
+// Velloran with its window: the program that people start. The platform starts while the rest of the program is loaded.
 import { keepStartEnvironment } from '../install/start-environment.ts'
-import { start } from './start.ts'
+import { openOnce } from './open-once.ts'
 
-/** What starts the program goes on without a window then. */
+/** What started the program goes on without a window then. */
 const NO_WINDOW = 69
 
 keepStartEnvironment()
-start().catch((error: Error) => {
-  process.stderr.write(`Velloran has no window here: ${error.message}\n`)
+try {
+  const opened = openOnce(words => void rest.then(({ takeSecondStart }) => takeSecondStart(words)))
+  const rest = import('./start.ts')
+  await (await rest).start(opened)
+} catch (error) {
+  console.error('[main] no window:', error)
+  process.stderr.write(`Velloran can't open its window here: ${(error as Error).message}\n`)
   process.exit(NO_WINDOW)
-})
+}

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { chooseUiAtLaunch } from '../app/ui-launch.ts'
 import { originOf } from '../guards/web-guard.ts'
 import { authOrigin, uiUrl } from '../vault/cloud/origins.ts'
 import type { Install } from './install.ts'
@@ -12,6 +13,8 @@ export type PagePlace = {
   origin: string
   /** It was downloaded after the install. */
   isDownloaded: boolean
+  /** Newer ones are looked for. */
+  isRenewed: boolean
 }
 
 const LOCAL = 'app://local/app/'
@@ -26,10 +29,16 @@ export function isDevelopmentRun({ isPackaged }: Install): boolean {
 
 export function choosePage(install: Install): PagePlace {
   const isLocal = servesOwnPage(install.isPackaged)
-  const downloaded = null
+  const downloaded = isLocal ? chooseUiAtLaunch() : null
   const folder = isLocal ? folderWithPage(install, downloaded) : undefined
   const address = uiUrl(isLocal ? (folder ? LOCAL : `${authOrigin()}/app`) : DEVELOPED)
-  return { folder, address, origin: originOf(address), isDownloaded: !!downloaded && folder === downloaded }
+  return {
+    folder,
+    address,
+    origin: originOf(address),
+    isDownloaded: !!downloaded && folder === downloaded,
+    isRenewed: isLocal,
+  }
 }
 
 /** A checkout does so where it is asked to. */

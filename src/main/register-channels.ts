@@ -26,6 +26,11 @@ import type { Run } from './run.ts'
 export function registerChannels({ desktop, install, isDev }: Run): void {
   const windows = windowsOf(desktop)
   const add = <T extends Table>(table: T, handlers: HandlersOf<T>) => register(windows, table, handlers)
+  /** Only until all of them have a handler. */
+  const addSome = <T extends Table>(table: T, handlers: Partial<HandlersOf<T>>) => {
+    const there = Object.entries(table).filter(([name]) => name in handlers)
+    register(windows, Object.fromEntries(there) as T, handlers as never)
+  }
 
   add(windowButtonChannels, windowButtonHandlers)
   add(mainWindowChannels, mainWindowHandlers(isDev))
@@ -47,7 +52,6 @@ export function registerChannels({ desktop, install, isDev }: Run): void {
   add(branchesChannels, branchesHandlers)
   add(thumbnailsChannels, thumbnailsHandlers(desktop))
   add(folderWatchChannels, folderWatchHandlers)
-  // Some of these have no handler yet.
-  add(browsingChannels, browsingHandlers(desktop) as unknown as HandlersOf<typeof browsingChannels>)
-  add(searchChannels, searchHandlers as unknown as HandlersOf<typeof searchChannels>)
+  addSome(browsingChannels, browsingHandlers(desktop))
+  addSome(searchChannels, searchHandlers)
 }

@@ -1,6 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { bootStep } from '../app/boot-clock.ts'
 import { appSettings, loadSettings } from '../app/settings.ts'
+import { noteUiBootSucceeded } from '../app/ui-launch.ts'
+import { startUiUpdateLoop } from '../app/ui-update.ts'
 import { resetAfterVersionChange } from '../app/version-change.ts'
 import { paced } from '../base/pace.ts'
 import { originOf, permitted } from '../guards/web-guard.ts'
@@ -30,7 +32,7 @@ export function whenReady(run: Run): void {
     ['app ready', takeOwnWords],
     ['factory-reset block done', resetPages],
     ['prefs watchdog + data dirs', prepareData],
-    ['settings loaded', readSettings],
+    ['ui-update loop started + settings loaded', readSettings],
     ['page served', servePage],
     ['permissions', permitPages],
     ['createWindow returned (load in flight)', openMainWindow],
@@ -58,7 +60,8 @@ function prepareData(): void {
   ensureDataDirs()
 }
 
-function readSettings({ desktop }: Run): void {
+function readSettings({ page, desktop }: Run): void {
+  if (page.isRenewed) startUiUpdateLoop()
   loadSettings(desktop.keyStore)
 }
 
@@ -89,7 +92,7 @@ function openMainWindow(run: Run): void {
       address: page.address,
       openInBrowser: address => void openInBrowser(desktop.shell, address),
       settled: startOnce,
-      pageUp: () => {},
+      pageUp: () => page.isDownloaded && noteUiBootSucceeded(),
       said: isDev ? rendererLog() : undefined,
     })
   bootStep('creating window')

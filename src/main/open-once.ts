@@ -1,0 +1,63 @@
+import { join } from 'node:path'
+import { carryEarlierUserData } from '../app/app-data.ts'
+import { startBootClock } from '../app/boot-clock.ts'
+import { guardAgainstCrashes, inGpuSafeMode } from '../app/crash-guard.ts'
+import { installMainLog, openMainLog } from '../app/main-log.ts'
+import type { Desktop } from '../desktop/desktop.ts'
+import { openDesktop } from '../desktop/open.ts'
+import { getBaseDataDir } from '../install/base-data-folder.ts'
+import { setDesktopPlatform } from '../install/desktop-platform.ts'
+import { identity } from '../install/identity.ts'
+import { readEnvFile } from './env-file.ts'
+import { type Install, thisInstall } from './install.ts'
+import { isDevelopmentRun } from './page-place.ts'
+import { inOrder } from './steps.ts'
+
+export type Opened = { install: Install; desktop: Desktop }
+
+/**
+ * Opens the desktop, before all that takes long to load. Where Velloran runs already, this process ends here, and that one
+ * gets its words.
+ */
+export function openOnce(launched: (words: string[]) => void): Opened {
+  startBootClock()
+  const install = thisInstall()
+  process.env.VELLORAN_CLIENT_VERSION = install.version
+  process.env.VELLORAN_CLIENT_SURFACE = 'desktop'
+  let desktop: Desktop | undefined
+  setDesktopPlatform({
+    userDataDir: getBaseDataDir,
+    trash: async path => desktop?.shell.trash(path),
+    resourcesPath: install.resourcesFolder,
+    isPackaged: install.isPackaged,
+  })
+  // An install that can't say which one it is must not write into the folders of another.
+  identity()
+  installMainLog(process.env.VELLORAN_CONSOLE === '1')
+  inOrder(install, [
+    ['earlier data carried over', () => carryEarlierUserData(getBaseDataDir())],
+    ['environment file read', ({ applicationFolder }) => readEnvFile(join(applicationFolder, '.env.local'))],
+  ])
+  const safeMode = inGpuSafeMode()
+  desktop = openDesktop({
+    name: identity().productName,
+    version: install.version,
+    folder: getBaseDataDir(),
+    applicationFolder: install.applicationFolder,
+    resourcesFolder: install.resourcesFolder,
+    pageScripts: join(install.applicationFolder, 'dist', 'page-scripts'),
+    developing: isDevelopmentRun(install),
+    softwareRendering: safeMode,
+    unseen: process.env.VELLORAN_UNSEEN === '1',
+    log: line => console.log(line),
+  })
+  const isFirst = desktop.lock(launched)
+  openMainLog(isFirst)
+  if (!isFirst) {
+    console.warn('[main] another instance holds the single-instance lock, exiting 0')
+    process.stdout.write('Velloran runs already: its window comes to the front\n')
+    desktop.exit(0)
+  }
+  guardAgainstCrashes(desktop, safeMode)
+  return { install, desktop }
+}
