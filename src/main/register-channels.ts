@@ -1,5 +1,6 @@
 import { branchesChannels } from '../channels/branches.ts'
 import { browsingChannels, folderWatchChannels } from '../channels/browsing.ts'
+import { filesChannels } from '../channels/files.ts'
 import { historyChannels } from '../channels/history.ts'
 import { mainWindowChannels, windowButtonChannels } from '../channels/main-window.ts'
 import { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
@@ -11,6 +12,7 @@ import type { HandlersOf, Table } from '../channels/table.ts'
 import { thumbnailsChannels } from '../channels/thumbnails.ts'
 import { branchesHandlers } from '../handlers/branches.ts'
 import { browsingHandlers, folderWatchHandlers } from '../handlers/browsing.ts'
+import { filesHandlers } from '../handlers/files.ts'
 import { historyHandlers } from '../handlers/history.ts'
 import { projectNewsHandlers, projectsHandlers } from '../handlers/projects.ts'
 import { savingHandlers } from '../handlers/saving.ts'
@@ -45,6 +47,7 @@ export function registerChannels({ desktop, install, isDev }: Run): void {
       renewLauncherShortcuts: () => {},
     }),
   )
+  add(filesChannels, filesHandlers(desktop))
   add(projectsChannels, projectsHandlers(desktop))
   add(projectNewsChannels, projectNewsHandlers)
   add(savingChannels, savingHandlers(desktop))
