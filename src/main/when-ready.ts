@@ -17,7 +17,6 @@ import { deliverLinkIn, deliverPathIn } from '../windows/outside-calls.ts'
 import { rendererLog } from '../windows/renderer-log.ts'
 import { installPreferencesWatchdog } from '../windows/tools-preferences.ts'
 import { createTray } from '../windows/tray.ts'
-
 import type { Run } from './run.ts'
 import { startDeferred } from './start-deferred.ts'
 import { inOrder } from './steps.ts'
