@@ -10,7 +10,7 @@ export type LineCutter = {
   end(): void
 }
 
-export function lineCutter(onLine: (line: string) => void): LineCutter {
+export function lineCutter(onLine: (line: string) => void): LineCutter & { readonly rest: string } {
   const decoder = new StringDecoder('utf8')
   let parts: string[] = []
 
@@ -27,6 +27,10 @@ export function lineCutter(onLine: (line: string) => void): LineCutter {
   }
 
   return {
+    /** What stands after the last newline so far. */
+    get rest() {
+      return parts.join('')
+    },
     push: chunk => take(typeof chunk === 'string' ? chunk : decoder.write(chunk)),
     end() {
       take(decoder.end())

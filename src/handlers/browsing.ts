@@ -3,15 +3,28 @@ import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { browseDir } from '../vornide/folders/browse-dir.ts'
 import { browseTree } from '../vornide/folders/browse-tree.ts'
+import { childWeights } from '../vornide/folders/child-weights.ts'
+import { listDrives } from '../vornide/folders/drives.ts'
+import { listDir } from '../vornide/folders/list-dir.ts'
+import { recentFiles } from '../vornide/folders/recent-files.ts'
+import { systemHealth } from '../vornide/folders/system-health.ts'
 import { userFolders } from '../vornide/folders/user-folders.ts'
 import { unwatchDir, watchDir } from '../vornide/folders/watch-dir.ts'
+import { getAccessConfig, setAccessConfig } from '../vornide/service/access-switches.ts'
 
-export const browsingHandlers = ({ facts }: Pick<Desktop, 'facts'>) =>
+export const browsingHandlers = ({ facts, shell }: Pick<Desktop, 'facts' | 'shell'>) =>
   ({
+    accessGet: getAccessConfig,
+    accessSet: setAccessConfig,
+    listDrives,
     browseDir,
     browseTree,
+    listDir,
     userFolders: () => userFolders(facts),
-  }) satisfies Partial<HandlersOf<typeof browsingChannels>>
+    systemHealth,
+    recentFiles: () => recentFiles(shell),
+    vaultChildWeights: childWeights,
+  }) satisfies HandlersOf<typeof browsingChannels>
 
 export const folderWatchHandlers = {
   start: (person, folder) => watchDir(folder, person),

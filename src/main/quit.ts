@@ -1,5 +1,6 @@
 import { msSinceBoot } from '../app/boot-clock.ts'
 import { stopVault } from '../vault/engine/stopping.ts'
+import { stopSearch } from '../vornide/start-search.ts'
 import { startQuitting } from '../windows/quitting.ts'
 import { destroyTray } from '../windows/tray.ts'
 import type { Run } from './run.ts'
@@ -28,6 +29,7 @@ export function endInOrder({ desktop }: Run): void {
     inOrder(undefined, [
       ['shortcuts released', () => desktop.shortcuts.dropAll()],
       ['tray gone', destroyTray],
+      ['search let go', stopSearch],
     ])
     // Whatever hangs from here on, the process ends.
     const stalled = () => {

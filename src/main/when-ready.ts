@@ -1,14 +1,15 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { bootStep } from '../app/boot-clock.ts'
-import { openInBrowser } from '../app/open-in-browser.ts'
 import { appSettings, loadSettings } from '../app/settings.ts'
 import { noteUiBootSucceeded } from '../app/ui-launch.ts'
 import { startUiUpdateLoop } from '../app/ui-update.ts'
 import { resetAfterVersionChange } from '../app/version-change.ts'
 import { paced } from '../base/pace.ts'
+import type { Box } from '../desktop/desktop.ts'
 import { originOf, permitted } from '../guards/web-guard.ts'
 import { ensureDataDirs } from '../install/base-data-folder.ts'
 import { checkClientFloor } from '../vault/cloud/client-floor.ts'
+import { startSearch } from '../vornide/start-search.ts'
 import { appPages } from '../windows/app-pages.ts'
 import { createMainWindow } from '../windows/create-main-window.ts'
 import { registerExplorerOpenWith } from '../windows/explorer-verb.ts'
@@ -17,6 +18,8 @@ import { deliverLinkIn, deliverPathIn } from '../windows/outside-calls.ts'
 import { rendererLog } from '../windows/renderer-log.ts'
 import { installPreferencesWatchdog } from '../windows/tools-preferences.ts'
 import { createTray } from '../windows/tray.ts'
+import { shareCliScript } from './install.ts'
+import { openInBrowser } from './open-in-browser.ts'
 import type { Run } from './run.ts'
 import { startDeferred } from './start-deferred.ts'
 import { inOrder } from './steps.ts'
@@ -39,6 +42,7 @@ export function whenReady(run: Run): void {
     ['repaint after sleep', repaintAfterSleep],
     ['tray', ({ desktop }) => createTray(desktop)],
     ['login item', startAtLogin],
+    ['search begun', findFiles],
   ])
 }
 
@@ -106,6 +110,11 @@ function repaintAfterSleep({ desktop }: Run): void {
     await wait(AFTER_RESUME_MS)
     mainWindow()?.page.repaint()
   })
+}
+
+function findFiles({ desktop, install }: Run): void {
+  const ask = async (box: Box) => (mainWindow() ? desktop.ask(box, mainWindow()) : box.cancel)
+  void startSearch({ ask, shareCli: shareCliScript(install) })
 }
 
 /** Not for a checkout: it would start without what its own start command brings. */

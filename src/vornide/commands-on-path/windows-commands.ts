@@ -1,0 +1,85 @@
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
+import { shellQuoted } from '../../base/shell-word.ts'
+import { identity } from '../../install/identity.ts'
+import { powershell } from '../service/run-hidden.ts'
+import { surroundings } from '../service/surroundings.ts'
+import { copyNewer, mcpScriptNear, writeIfOther } from './placing.ts'
+
+let quarnCliEnsured = false
+let mcpLauncherEnsured = false
+
+/** Puts the command-line tool that lies beside the search program on the person's path, once per run. */
+export function ensureQuarnCli(engine: string): void {
+  if (quarnCliEnsured) return
+  quarnCliEnsured = true
+  const source = join(dirname(engine), 'quarn.exe')
+  if (!existsSync(source)) return
+  try {
+    const bin = commandFolder()
+    const copy = join(bin, 'quarn.exe')
+    const isCopied = copyNewer(source, copy)
+    // An earlier version's, which Windows would start first in some shells.
+    rmSync(join(bin, 'quarn.cmd'), { force: true })
+    addToPath(bin)
+    console.log(`[Vornide] quarn CLI ready on PATH: ${copy}${isCopied ? ' (copied)' : ''}`)
+  } catch (error) {
+    console.log(`[Vornide] quarn CLI setup skipped: ${error}`)
+  }
+}
+
+/** The same for what AI agents start. */
+export function ensureMcpLauncher(engine: string): void {
+  if (mcpLauncherEnsured) return
+  mcpLauncherEnsured = true
+  const source = join(dirname(engine), 'velloran-mcp.exe')
+  if (!existsSync(source)) return
+  const script = mcpScriptNear(dirname(engine))
+  if (!script) {
+    console.log(`[Vornide] MCP launcher skipped: its script was not found near ${source}`)
+    return
+  }
+  try {
+    const bin = commandFolder()
+    const copy = join(bin, 'velloran-mcp.exe')
+    copyNewer(source, copy)
+    writeIfOther(join(bin, 'mcp-js-path.txt'), script)
+    writeIfOther(join(bin, 'node-runtime.txt'), process.execPath)
+    addToPath(bin)
+    console.log(`[Vornide] MCP launcher ready on PATH: ${copy} -> ${script}`)
+  } catch (error) {
+    console.log(`[Vornide] MCP launcher shim skipped: ${error}`)
+  }
+}
+
+function commandFolder(): string {
+  const local = process.env.LOCALAPPDATA || join(process.env.USERPROFILE || homedir(), 'AppData', 'Local')
+  const folder = join(local, identity().cliDir, 'bin')
+  mkdirSync(folder, { recursive: true })
+  return folder
+}
+
+function addToPath(folder: string): void {
+  const known = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
+  if (known.some(entry => entry.toLowerCase() === folder.toLowerCase())) return
+  void surroundings().run(...powershell(userPathScript(folder)))
+  process.env.PATH = [...known, folder].join(delimiter)
+}
+
+/** Reads the person's path with its `%...%` entries as they are, which it must keep. */
+export function userPathScript(folder: string): string {
+  return [
+    `$folder = ${shellQuoted(folder, 'win32')}`,
+    "$key = [Microsoft.Win32.Registry]::CurrentUser.OpenSubKey('Environment', $true)",
+    "$old = [string]$key.GetValue('Path', '', 'DoNotExpandEnvironmentNames')",
+    "if ($old.Split(';') -notcontains $folder) { $key.SetValue('Path', ($old.TrimEnd(';') + ';' + $folder).TrimStart(';'), 'ExpandString')",
+    // Any change made this way tells open programs that the path is another one.
+    "[Environment]::SetEnvironmentVariable('VelloranPathTold', $null, 'User') }",
+  ].join('; ')
+}
+
+export function resetForTests(): void {
+  quarnCliEnsured = false
+  mcpLauncherEnsured = false
+}

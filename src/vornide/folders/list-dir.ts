@@ -1,0 +1,46 @@
+import { lstatSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type ChildListing, vornideListChildren } from '../service/list-children.ts'
+import { isVornideReady } from '../service/request-pipe.ts'
+
+/** A page of a folder: from the search service's index where there is one, else from the disk. */
+export async function listDir(folder: string, offset = 0, limit?: number): Promise<ChildListing> {
+  const begun = performance.now()
+  const told = ({ entries, totalChildren }: ChildListing, source: string) => {
+    const ms = (performance.now() - begun).toFixed(1)
+    console.log(`[list-dir] ${source}: ${ms}ms, ${entries.length}/${totalChildren} entries, ${folder}`)
+  }
+  if (isVornideReady()) {
+    try {
+      const listing = await vornideListChildren(folder, 'name', offset, limit ?? 300)
+      told(listing, 'Vornide')
+      return listing
+    } catch (error) {
+      console.log('[list-dir] Vornide failed, falling back to fs:', error)
+    }
+  }
+  const listing = await fromDisk(folder, offset, limit)
+  told(listing, 'FS fallback')
+  return listing
+}
+
+async function fromDisk(folder: string, offset: number, limit = 0): Promise<ChildListing> {
+  const found = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const children = found.filter(entry => entry.isDirectory() || entry.isFile())
+  children.sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || a.name.localeCompare(b.name))
+  const entries = children.slice(offset, limit ? offset + limit : undefined).map(entry => {
+    const path = join(folder, entry.name)
+    const isDir = entry.isDirectory()
+    return { name: entry.name, path, isDir, size: isDir ? -1 : sizeOf(path) }
+  })
+  return { entries, totalChildren: children.length }
+}
+
+function sizeOf(path: string): number {
+  try {
+    return lstatSync(path).size
+  } catch {
+    return -1
+  }
+}

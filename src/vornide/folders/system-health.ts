@@ -1,0 +1,108 @@
+import { readdir, stat, statfs } from 'node:fs/promises'
+import { freemem, totalmem } from 'node:os'
+import { join } from 'node:path'
+import { isRecent } from '../../base/recent.ts'
+import { engineDataDir, engineSystemDir } from '../../install/identity.ts'
+import { getHobnarlStatus } from '../service/content-index.ts'
+import { powershell } from '../service/run-hidden.ts'
+import { surroundings } from '../service/surroundings.ts'
+import { ownProcesses } from './own-processes.ts'
+
+const MIB = 1024 ** 2
+const MOST_FILES = 20_000
+const PRIVATE_TTL_MS = 4000
+
+export type SystemHealth = {
+  service: { ramMB: number; indexBytes: number; vramMB: 0; state: string; fileCount: number }
+  electron: { ramMB: number; processes: number }
+  system: { ramTotalMB: number; ramUsedMB: number; diskTotalBytes: number; diskFreeBytes: number }
+}
+
+/** What the search service, the application and the computer take and have left. */
+export async function systemHealth(): Promise<SystemHealth> {
+  const [service, indexBytes, electron, disk] = await Promise.all([
+    serviceHealth(),
+    indexSize(),
+    applicationHealth(),
+    diskSpace(),
+  ])
+  return {
+    service: { ...service, indexBytes, vramMB: 0 },
+    electron,
+    system: {
+      ramTotalMB: Math.round(totalmem() / MIB),
+      ramUsedMB: Math.round((totalmem() - freemem()) / MIB),
+      ...disk,
+    },
+  }
+}
+
+async function serviceHealth(): Promise<{ ramMB: number; state: string; fileCount: number }> {
+  try {
+    const { state, fileCount, memoryMB } = await getHobnarlStatus()
+    return { ramMB: Math.round(memoryMB?.privateBytes || memoryMB?.workingSet || 0), state, fileCount }
+  } catch {
+    return { ramMB: 0, state: 'unknown', fileCount: 0 }
+  }
+}
+
+async function indexSize(): Promise<number> {
+  if (surroundings().platform !== 'win32') return 0
+  const files = ['vornide.cache', 'trigram.bin'].map(name => sizeOf(join(engineDataDir(), name)))
+  const sizes = await Promise.all([...files, getDirSize(join(engineSystemDir(), 'hobnarl'))])
+  return sizes.reduce((sum, size) => sum + size, 0)
+}
+
+/** The bytes of the files in a folder and below, of the first 20,000 that are met. */
+export async function getDirSize(folder: string): Promise<number> {
+  const folders = [folder]
+  let bytes = 0
+  let files = 0
+  for (const place of folders) {
+    for (const entry of await readdir(place, { withFileTypes: true }).catch(() => [])) {
+      if (files >= MOST_FILES) return bytes
+      const path = join(place, entry.name)
+      if (entry.isDirectory()) folders.push(path)
+      if (!entry.isFile()) continue
+      files++
+      bytes += await sizeOf(path)
+    }
+  }
+  return bytes
+}
+
+const sizeOf = async (path: string) => (await stat(path).catch(() => undefined))?.size ?? 0
+
+async function diskSpace(): Promise<{ diskTotalBytes: number; diskFreeBytes: number }> {
+  const root = surroundings().platform === 'win32' ? `${process.env.SystemDrive || 'C:'}\\` : '/'
+  const space = await statfs(root).catch(() => undefined)
+  if (!space) return { diskTotalBytes: 0, diskFreeBytes: 0 }
+  return { diskTotalBytes: space.blocks * space.bsize, diskFreeBytes: space.bfree * space.bsize }
+}
+
+async function applicationHealth(): Promise<SystemHealth['electron']> {
+  const processes = await ownProcesses()
+  void refreshPrivateWorkingSetMB(processes.map(one => one.id))
+  const bytes = processes.reduce((sum, one) => sum + one.bytes, 0)
+  return { ramMB: privateSet.ramMB || Math.round(bytes / MIB), processes: processes.length }
+}
+
+let privateSet = { ramMB: 0, at: 0 }
+let measuring = false
+
+/** Windows counts memory that processes share once for each; what is theirs alone takes it a while to tell. */
+async function refreshPrivateWorkingSetMB(ids: number[]): Promise<void> {
+  const { platform, run } = surroundings()
+  if (platform !== 'win32' || ids.length === 0 || measuring || isRecent(privateSet.at, PRIVATE_TTL_MS)) return
+  measuring = true
+  const script = `$ids=@(${ids.join(',')}); $s=(Get-CimInstance Win32_PerfFormattedData_PerfProc_Process | Where-Object { $ids -contains $_.IDProcess } | Measure-Object -Property WorkingSetPrivate -Sum).Sum; [math]::Round($s/1MB)`
+  const { status, out } = await run(...powershell(script), 6000)
+  measuring = false
+  const ramMB = Number.parseInt(out.trim(), 10)
+  if (status === 0 && ramMB > 0) privateSet = { ramMB, at: Date.now() }
+}
+
+export function resetForTests(): void {
+  privateSet = { ramMB: 0, at: 0 }
+  measuring = false
+}

@@ -1,0 +1,100 @@
+import type { Answer } from './answer-queue.ts'
+import { openPipe, type Pipe, type Request } from './pipe.ts'
+import { isVornideReady, vornideSend } from './request-pipe.ts'
+
+const HANDSHAKE_MS = 5000
+const LOST = 'HN pipe closed'
+
+let current: Pipe | undefined
+let connecting: Promise<boolean> | undefined
+let sends = 0
+let partialSink: (line: Answer) => void = () => {}
+
+/** Asks on the connection for searches in files, which may take long and tell rows before they end. */
+export async function hnSend(request: Request, limitMs = 30_000): Promise<Answer> {
+  const number = ++sends
+  if (!current?.live) await connectHnPipe()
+  const pipe = current
+  if (!pipe?.live) throw new Error('Hobnarl pipe not ready')
+  if (number % 10 === 1) void tellState(pipe)
+  console.log(`[HN-pipe] #${number} SEND "${request.query ?? '?'}" (${JSON.stringify(request).length}B)`)
+  const answer = await pipe.ask(request, limitMs)
+  if (answer.error === LOST) throw new Error(LOST)
+  const rows = Array.isArray(answer.results) ? answer.results.length : 0
+  console.log(
+    `[HN-pipe] #${number} DONE "${request.query ?? '?'}": verified=${answer.totalVerified ?? '?'}, results=${rows}`,
+  )
+  return answer
+}
+
+/** Whether nobody else waits on it: rows that come early can only be those of the newest search. */
+export function isContentPipeIdle(): boolean {
+  return !current?.waiting
+}
+
+export function setPartialSink(sink: (line: Answer) => void): void {
+  partialSink = sink
+}
+
+/** One attempt, shared by all who want it. */
+export function connectHnPipe(): Promise<boolean> {
+  if (current?.live) return Promise.resolve(true)
+  connecting ??= attemptOnce().finally(() => {
+    connecting = undefined
+  })
+  return connecting
+}
+
+async function attemptOnce(): Promise<boolean> {
+  const pipe = openPipe({
+    tag: '[HN-pipe]',
+    handshakeMs: HANDSHAKE_MS,
+    silent: 'Connect TIMEOUT (5s)',
+    lost: LOST,
+    late: 'Hobnarl response timeout',
+    invalid: 'Invalid JSON from HN pipe',
+    opened() {
+      current = pipe
+      console.log('[HN-pipe] Connected')
+    },
+    ready(line, wasChallenged) {
+      console.log(`[HN-pipe] Ready${wasChallenged ? '' : ' (no-auth)'}: fileCount=${line.fileCount ?? '?'}`)
+    },
+    heard(line) {
+      if (line.partial !== true) return undefined
+      const rows = Array.isArray(line.results) ? line.results.length : 0
+      console.log(`[HN-pipe] PARTIAL: ${rows} results in ${line.queryTimeMs ?? '?'}ms`)
+      try {
+        partialSink(line)
+      } catch {}
+      return 'taken'
+    },
+    gone(_, hadError) {
+      if (current === pipe) current = undefined
+      console.log(`[HN-pipe] CLOSED hadError=${hadError}, ${countsOf(pipe)}`)
+    },
+  })
+  return (await pipe.outcome) === 'ready'
+}
+
+function countsOf(pipe: Pipe): string {
+  const { bytes, heard } = pipe.facts()
+  return `bytesRecv=${bytes}, lines=${heard}, queue=${pipe.waiting}`
+}
+
+async function tellState(pipe: Pipe): Promise<void> {
+  console.log(`[HN-pipe] pipe-state: ${countsOf(pipe)}`)
+  if (!isVornideReady()) return
+  const status = await vornideSend({ cmd: 'hobnarl_status' }, 3000).catch(() => undefined)
+  if (!status) return
+  const facts = `state=${status.state}, files=${status.fileCount}, ngrams=${status.ngramCount}`
+  console.log(`[HN-pipe] main-pipe hobnarl_status: ${facts}`)
+}
+
+export function resetForTests(): void {
+  current?.drop()
+  current = undefined
+  connecting = undefined
+  sends = 0
+  partialSink = () => {}
+}

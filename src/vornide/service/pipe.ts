@@ -1,0 +1,204 @@
+import { connect } from 'node:net'
+import { asFields, jsonOf } from '../../base/json-of.ts'
+import { lineCutter } from '../../base/line-cutter.ts'
+import { paced } from '../../base/pace.ts'
+import { type Answer, answerQueue, pipeLooksDead } from './answer-queue.ts'
+import { surroundings } from './surroundings.ts'
+
+const ZOMBIE_MS = 15_000
+const ZOMBIE_CHECK_MS = 3000
+
+/** How an attempt to connect ended; `refused` when the service said something else than it should. */
+export type Outcome = 'ready' | 'refused' | 'failed'
+export type Request = { cmd: string; [field: string]: unknown }
+
+/** How one of the client's two connections speaks, and what it does beside asking. */
+export type PipeKind = {
+  tag: string
+  handshakeMs: number
+  /** For the log, when the service stays silent. */
+  silent: string
+  /** What requests are told that waited when the connection was lost, got no answer in time, or one that is no JSON. */
+  lost: string
+  late: string
+  invalid: string
+  opened(): void
+  /** The service wants to know who we are. */
+  challenged?(): void
+  ready(line: Answer, wasChallenged: boolean): void
+  /** Hears each line before the requests do. */
+  heard?(line: Answer): 'taken' | 'denied' | undefined
+  answered?(
+    request: Request,
+    answer: Answer,
+    about: { number: number; ms: number; behind: number; length: number },
+  ): void
+  /** The connection is gone; who waits is answered after this. */
+  gone(wasReady: boolean, hadError: boolean): void
+}
+
+/** One connection to the search service: a JSON object on each line, and answers in the order of the requests. */
+export type Pipe = {
+  readonly outcome: Promise<Outcome>
+  /** Whether it answers requests now. */
+  readonly live: boolean
+  readonly waiting: number
+  /** Rejects when no answer comes in time or it is no JSON. */
+  ask(request: Request, limitMs: number): Promise<Answer>
+  /** Ends the connection for good: nobody who waits is answered, nothing follows. */
+  drop(): void
+  /** For the log. */
+  facts(): { seconds: number; bytes: number; sent: number; heard: number; rest: string }
+}
+
+export function openPipe(kind: PipeKind): Pipe {
+  const log = (text: string) => console.log(`${kind.tag} ${text}`)
+  const queue = answerQueue()
+  const begun = Date.now()
+  let bytes = 0
+  let sent = 0
+  let heard = 0
+  let lastReceived = begun
+  let state: 'greeting' | 'challenged' | 'ready' | 'gone' = 'greeting'
+  let settle: (outcome: Outcome) => void = () => {}
+  const outcome = new Promise<Outcome>(resolve => {
+    settle = resolve
+  })
+
+  const socket = connect(surroundings().pipe)
+  const timers = [
+    setTimeout(() => {
+      if (state === 'ready') return
+      log(kind.silent)
+      socket.destroy()
+    }, paced(kind.handshakeMs)),
+  ]
+  const cutter = lineCutter(line => {
+    if (state !== 'gone' && line.trim() !== '') hear(line)
+  })
+
+  socket.on('connect', kind.opened)
+  socket.on('data', chunk => {
+    lastReceived = Date.now()
+    bytes += chunk.length
+    cutter.push(chunk)
+  })
+  socket.on('error', (error: NodeJS.ErrnoException) => {
+    if (bytes > 0) log(`Pipe ERROR after ${up()}s uptime, ${error.message} (code=${error.code})`)
+  })
+  socket.on('close', hadError => {
+    if (state === 'gone') return
+    const wasReady = state === 'ready'
+    end()
+    kind.gone(wasReady, hadError)
+    queue.answerAll({ error: kind.lost })
+  })
+
+  function hear(text: string): void {
+    heard++
+    const line = lineOf(text)
+    if (!line) log(`WARNING: failed to parse pipe data, raw: ${shown(text)}`)
+    if (state === 'greeting') {
+      if (line) greet(line, text)
+    } else if (state === 'challenged' && line?.ready === true) becomeReady(line, true)
+    else answer(line, text)
+  }
+
+  function greet(line: Answer, text: string): void {
+    if (line.ready === true) becomeReady(line, false)
+    else if (line.auth === 'required') {
+      state = 'challenged'
+      kind.challenged?.()
+      socket.write(`${JSON.stringify({ auth: authWord() })}\n`)
+    } else {
+      log(`Expected auth challenge or ready, got: ${shown(text)}`)
+      refuse()
+    }
+  }
+
+  function answer(line: Answer | undefined, text: string): void {
+    const special = line && kind.heard?.(line)
+    if (special === 'denied') refuse()
+    if (special) return
+    // A line that is no JSON stood for an answer all the same: the next one belongs to the next request.
+    if (!queue.answer(line, text.length)) log(`WARNING: received data with empty queue: ${shown(text)}`)
+  }
+
+  function becomeReady(line: Answer, wasChallenged: boolean): void {
+    state = 'ready'
+    timers.push(setInterval(closeWhenDead, paced(ZOMBIE_CHECK_MS)).unref())
+    kind.ready(line, wasChallenged)
+    settle('ready')
+  }
+
+  function refuse(): void {
+    settle('refused')
+    socket.destroy()
+  }
+
+  function closeWhenDead(): void {
+    // A request that may take longer than others keeps its connection for as long.
+    const limit = Math.max(paced(ZOMBIE_MS), queue.limitMs)
+    if (!pipeLooksDead(Date.now(), lastReceived, queue.waitingSince, queue.size, limit)) return
+    const silent = `${queue.size} pending, no recv in ${Date.now() - Math.max(lastReceived, queue.waitingSince)}ms`
+    log(`ZOMBIE PIPE DETECTED: ${silent}. Destroying and reconnecting.`)
+    socket.destroy()
+  }
+
+  function end(): void {
+    state = 'gone'
+    for (const timer of timers) clearTimeout(timer)
+    settle('failed')
+  }
+
+  const up = () => Math.round((Date.now() - begun) / 1000)
+
+  return {
+    outcome,
+    get live() {
+      return state === 'ready' && !socket.destroyed
+    },
+    get waiting() {
+      return queue.size
+    },
+    ask(request, usualMs) {
+      const limitMs = paced(usualMs)
+      const text = JSON.stringify(request)
+      const about = { number: ++sent, behind: queue.size, begun: performance.now() }
+      return new Promise((resolve, reject) => {
+        const place = queue.add((answer, length) => {
+          clearTimeout(timer)
+          if (!answer) return reject(new Error(kind.invalid))
+          kind.answered?.(request, answer, { ...about, ms: performance.now() - about.begun, length })
+          resolve(answer)
+        }, limitMs)
+        const timer = setTimeout(() => {
+          const facts = `queue=${queue.size}, writable=${socket.writable}, destroyed=${socket.destroyed}`
+          log(`TIMEOUT on send #${about.number}: ${text.slice(0, 150)} (${facts})`)
+          place.take = () => {}
+          reject(new Error(kind.late))
+        }, limitMs)
+        if (!socket.write(`${text}\n`))
+          log(`WARNING: write backpressure on send #${about.number} (queue=${queue.size})`)
+      })
+    },
+    drop() {
+      if (state !== 'gone') end()
+      socket.destroy()
+    },
+    facts: () => ({ seconds: up(), bytes, sent, heard, rest: cutter.rest }),
+  }
+}
+
+/** How the client names itself; the service takes one word only. */
+const authWord = () => process.env.VELLORAN_VORNIDE_AUTH || 'process'
+
+function lineOf(text: string): Answer | undefined {
+  const line = jsonOf(text)
+  return asFields(line) === line ? (line as Answer) : undefined
+}
+
+/** The beginning of a line for the log. The key of the capture library comes this way, too: long rows of hex digits go. */
+export function shown(line: string): string {
+  return line.replace(/[0-9a-f]{8,}/gi, '...').slice(0, 200)
+}

@@ -1,0 +1,219 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { every } from '../../base/every.ts'
+import { paced } from '../../base/pace.ts'
+import type { Answer } from './answer-queue.ts'
+import { emitPhase } from './phases.ts'
+import { type Outcome, openPipe, type Pipe, type Request, shown } from './pipe.ts'
+import { engineProcess, startVornideService } from './service-control.ts'
+import { surroundings } from './surroundings.ts'
+
+const SLOW_MS = 25
+const BETWEEN_ATTEMPTS_MS = 500
+const HANDSHAKE_TIMEOUT_MS = 20_000
+const SERVICE_START_MS = 2000
+const HEARTBEAT_MS = 60_000
+const RECONNECT_FIRST_MS = 5000
+const RECONNECT_MAX_MS = 60_000
+
+let current: Pipe | undefined
+let fileCount = 0
+/** The only attempt to connect that is under way; whoever wants another one takes its outcome. */
+let connecting: Promise<boolean> | undefined
+let recovering = false
+let reconnect: { timer?: NodeJS.Timeout; delay: number } = { delay: 0 }
+let wanted = false
+let endBeat: (() => void) | undefined
+
+/** Asks the search service, connecting again first where the connection was lost. The answer may hold an `error`. */
+export async function vornideSend(request: Request, limitMs = 10_000): Promise<Answer> {
+  if (!isVornideReady()) await ensureVornideConnected()
+  if (!current?.live) throw new Error('Vornide not ready (lazy reconnect failed)')
+  return current.ask(request, limitMs)
+}
+
+/** The same for what can wait until the next time: nothing at once without a connection, and nothing on a failure. */
+export async function askIfReady(request: Request, limitMs: number): Promise<Answer | undefined> {
+  return current?.live ? current.ask(request, limitMs).catch(() => undefined) : undefined
+}
+
+/** Whether the service answers now; never off Windows. */
+export function isVornideReady(): boolean {
+  return current?.live ?? false
+}
+
+/** The files in the service's index when it last became ready. */
+export function getVornideFileCount(): number {
+  return fileCount
+}
+
+/** Connects with so many attempts, half a second apart. */
+export function connectVornidePipe(most = 60): Promise<boolean> {
+  connecting ??= attempts(most).finally(() => {
+    connecting = undefined
+  })
+  return connecting
+}
+
+/** Whether somebody is at it already. */
+export function isConnecting(): boolean {
+  return connecting !== undefined || recovering
+}
+
+/** From now on a lost service is looked for again. */
+export function wantService(): void {
+  wanted = true
+}
+
+/** Lets go of the connection. The service itself keeps running. */
+export function dropVornidePipe(): void {
+  const pipe = current
+  current = undefined
+  pipe?.drop()
+  endBeat?.()
+  endBeat = undefined
+}
+
+async function attempts(most: number): Promise<boolean> {
+  for (let attempt = 1; attempt <= most; attempt++) {
+    if (attempt > 1) await pause(paced(BETWEEN_ATTEMPTS_MS))
+    const outcome = await attemptOnce(`${attempt}/${most}`)
+    if (outcome !== 'failed') return outcome === 'ready'
+  }
+  console.log(`[Vornide] Pipe connection timeout after ${most} attempts`)
+  return false
+}
+
+function attemptOnce(attempt: string): Promise<Outcome> {
+  const ready = (line: Answer, how: string) => {
+    fileCount = Number(line.fileCount) || 0
+    console.log(`[Vornide] ${how}: ${fileCount.toLocaleString()} files${line.watcher === true ? ' (live)' : ''}`)
+  }
+  const pipe = openPipe({
+    tag: '[Vornide]',
+    handshakeMs: HANDSHAKE_TIMEOUT_MS,
+    silent: `No handshake answer in ${HANDSHAKE_TIMEOUT_MS}ms (attempt ${attempt}), retrying`,
+    lost: 'Vornide pipe lost',
+    late: 'Vornide response timeout',
+    invalid: 'Invalid JSON from Vornide',
+    opened() {
+      current = pipe
+      console.log(`[Vornide] Connected to pipe (attempt ${attempt})`)
+      emitPhase('pipe_connected')
+    },
+    challenged() {
+      console.log('[Vornide] The service asks who we are')
+      emitPhase('authorizing')
+    },
+    ready(line, wasChallenged) {
+      endBeat ??= every(HEARTBEAT_MS, beat)
+      ready(line, wasChallenged ? 'Ready' : 'Ready (no-auth)')
+      if (wasChallenged) emitPhase('ready')
+    },
+    heard(line) {
+      if (line.error !== 'auth_denied') return undefined
+      console.log(`[Vornide] Auth DENIED: ${line.reason ?? 'unknown'}`)
+      emitPhase('failed')
+      return 'denied'
+    },
+    answered(request, _, { ms, behind, length }) {
+      if (ms <= SLOW_MS) return
+      const facts = `(queuedBehind=${behind}, respBytes=${length})`
+      console.log(`[Vornide][slow] ${request.cmd} took ${Math.round(ms)}ms ${facts}`)
+    },
+    gone(wasReady, hadError) {
+      if (current !== pipe) return
+      current = undefined
+      const { seconds, bytes, sent, heard, rest } = pipe.facts()
+      const counts = `${bytes} bytes recv, ${sent} sent, ${heard} responses, queue=${pipe.waiting}`
+      if (!wasReady) return console.log(`[Vornide] Pipe closed (not ready, hadError=${hadError}, uptime=${seconds}s)`)
+      console.log(`[Vornide] Pipe CLOSED unexpectedly after ${seconds}s, hadError=${hadError}`)
+      console.log(`[Vornide]   stats: ${counts}`)
+      console.log(`[Vornide]   buffer leftover: ${rest.length} chars${rest && `, "${shown(rest)}"`}`)
+      void recoverVornidePipe(pipe.waiting)
+    },
+  })
+  return pipe.outcome
+}
+
+function beat(): void {
+  if (!current?.live) return
+  const { seconds, bytes, sent, heard } = current.facts()
+  const counts = `bytes=${bytes}, sent=${sent}, recv=${heard}, queue=${current.waiting}`
+  console.log(`[Vornide] heartbeat: up=${seconds}s, ${counts}`)
+}
+
+/** After a loss: connects again, or else starts the service and connects then, or else tries from time to time. */
+async function recoverVornidePipe(waiting: number): Promise<void> {
+  if (recovering) return console.log('[Vornide] Recovery already in progress, skipping')
+  recovering = true
+  console.log('[Vornide] ═══ RECOVERY START ═══')
+  console.log(`[Vornide] Flushing ${waiting} pending callbacks`)
+  try {
+    console.log(`[Vornide] ═══ ${await recovery()} ═══`)
+  } catch (error) {
+    console.log(`[Vornide] ═══ RECOVERY FAILED (error: ${(error as Error).message}) ═══`)
+  }
+  recovering = false
+  if (isVornideReady()) return
+  emitPhase('waiting_for_pipe')
+  scheduleReconnect(RECONNECT_FIRST_MS)
+}
+
+async function recovery(): Promise<string> {
+  console.log(`[Vornide] Process alive? ${(await engineProcess()) || 'NOT FOUND'}`)
+  console.log('[Vornide] Attempting quick reconnect (10 attempts)...')
+  if (await connectVornidePipe(10)) return 'RECOVERED (quick reconnect)'
+  console.log('[Vornide] Quick reconnect failed, restarting service...')
+  const started = await startVornideService()
+  console.log(`[Vornide] Service start result: ${started}`)
+  if (!started) return 'RECOVERY FAILED (service start failed)'
+  await pause(paced(SERVICE_START_MS))
+  console.log('[Vornide] Attempting reconnect after restart (30 attempts)...')
+  return (await connectVornidePipe(30)) ? 'RECOVERED (restart)' : 'RECOVERY FAILED (no pipe after restart)'
+}
+
+/** Tries once after the delay, and then after twice the delay each time, up to a minute. */
+function scheduleReconnect(delay: number): void {
+  if (isVornideReady()) reconnect.delay = 0
+  if (isVornideReady() || reconnect.timer) return
+  const wait = Math.min(RECONNECT_MAX_MS, Math.max(RECONNECT_FIRST_MS, delay))
+  reconnect = { delay: wait, timer: setTimeout(tryAgain, paced(wait)).unref() }
+}
+
+async function tryAgain(): Promise<void> {
+  reconnect.timer = undefined
+  if (isVornideReady()) {
+    reconnect.delay = 0
+    return
+  }
+  if (isConnecting()) return scheduleReconnect(reconnect.delay)
+  const next = Math.min(RECONNECT_MAX_MS, reconnect.delay * 2)
+  console.log(`[Vornide] background reconnect: trying (next delay ${next}ms)`)
+  if (await connectVornidePipe(4)) console.log('[Vornide] ═══ RECOVERED (background reconnect) ═══')
+  scheduleReconnect(next)
+}
+
+/** Whoever looks at the service while it is away has it looked for, unless that goes on already. */
+export function nudgeVornideReconnect(): void {
+  if (wanted && !isVornideReady() && !isConnecting()) scheduleReconnect(0)
+}
+
+async function ensureVornideConnected(): Promise<boolean> {
+  if (surroundings().platform !== 'win32') return false
+  if (connecting) return connecting
+  console.log('[Vornide] vornideSend: pipe not ready, attempting lazy reconnect (3 attempts / 1.5s)')
+  const connected = await connectVornidePipe(3)
+  const how = connected ? 'succeeded' : 'failed'
+  console.log(`[Vornide] vornideSend: lazy reconnect ${how} (vornideReady=${isVornideReady()})`)
+  return connected
+}
+
+export function resetForTests(): void {
+  dropVornidePipe()
+  clearTimeout(reconnect.timer)
+  reconnect = { delay: 0 }
+  fileCount = 0
+  connecting = undefined
+  recovering = false
+  wanted = false
+}

@@ -1,0 +1,65 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { paced } from '../../base/pace.ts'
+import { identity } from '../../install/identity.ts'
+import type { Ended } from './run-hidden.ts'
+import { surroundings } from './surroundings.ts'
+
+export type ServiceState = 'installed' | 'absent' | 'unknown'
+
+const NO_SUCH_SERVICE = 1060
+const AFTER_STOP_MS = 1000
+
+/** Whether Windows knows the search service. In doubt it does, or it would be installed over again. */
+export async function isVornideServiceInstalled(): Promise<boolean> {
+  return (await serviceState()) !== 'absent'
+}
+
+export async function serviceState(): Promise<ServiceState> {
+  const { status, out, errors } = await control('query', 5000)
+  return serviceStateFrom({ status, output: out + errors })
+}
+
+export function serviceStateFrom({ status, output }: { status?: number; output: string }): ServiceState {
+  if (status === 0) return 'installed'
+  return status === NO_SUCH_SERVICE || new RegExp(`\\b${NO_SUCH_SERVICE}\\b`).test(output) ? 'absent' : 'unknown'
+}
+
+export async function isVornideServiceRunning(): Promise<boolean> {
+  return (await control('query', 5000)).out.includes('RUNNING')
+}
+
+/** The program that the service runs, or null when Windows names none of ours. */
+export async function getVornideServiceExePath(): Promise<string | null> {
+  const { status, out } = await control('qc', 5000)
+  const line = status === 0 ? /^.*BINARY_PATH_NAME.*$/m.exec(out)?.[0] : undefined
+  const program = line && new RegExp(`[^"]*${identity().engineData}[^"]*?\\.exe`, 'i').exec(line.replace(/^[^:]*:/, ''))
+  return program ? program[0].trim() : null
+}
+
+/** Earlier versions ran the search program as a scheduled task. */
+export async function isLegacyTaskInstalled(): Promise<boolean> {
+  return (await surroundings().run('schtasks', ['/Query', '/TN', identity().service, '/NH'], 5000)).status === 0
+}
+
+export async function isVornideProcessRunning(): Promise<boolean> {
+  return (await engineProcess()).includes(identity().engineExe)
+}
+
+/** What the process list says of the search program; empty when it could not be asked. */
+export async function engineProcess(): Promise<string> {
+  const words = ['/FI', `IMAGENAME eq ${identity().engineExe}`, '/FO', 'CSV', '/NH']
+  return (await surroundings().run('tasklist', words, 3000)).out.trim()
+}
+
+export async function startVornideService(): Promise<boolean> {
+  return (await isVornideServiceRunning()) || (await control('start', 5000)).status === 0
+}
+
+export async function stopVornideService(): Promise<void> {
+  const { failure } = await control('stop', 10_000)
+  if (failure === undefined) await pause(paced(AFTER_STOP_MS))
+}
+
+function control(verb: string, limitMs: number): Promise<Ended> {
+  return surroundings().run('sc', [verb, identity().service], limitMs)
+}

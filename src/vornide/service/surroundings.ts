@@ -1,0 +1,15 @@
+import { identity } from '../../install/identity.ts'
+import { type RunCommand, runHidden } from './run-hidden.ts'
+
+/** What the client of the search service stands on. Tests put a socket and a pretended Windows here. */
+export type Surroundings = { platform: NodeJS.Platform; pipe: string; run: RunCommand }
+
+let others: Partial<Surroundings> = {}
+
+export function surroundings(): Surroundings {
+  return { platform: process.platform, pipe: identity().pipe, run: runHidden, ...others }
+}
+
+export function setSurroundings(given: Partial<Surroundings>): void {
+  others = given
+}
