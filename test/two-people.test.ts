@@ -157,3 +157,45 @@ test('rules that two people add to the never-share list hold together, and nobod
   await save(bob, 'bob adds one more')
   expect(bob.does(superpositionsOf).open).toMatchObject([{ path: list }])
 }, 300_000)
+
+test('who writes on in their own version while the clash is settled finds those pages in a file beside it', async () => {
+  const [ann, bob] = await clashing('Pages')
+  await sync(ann)
+  expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'kept'))).toMatchObject({ ok: true, open: 0 })
+  const more = `${BOBS}a page more\n`
+  bob.write('a.txt', more)
+  await save(bob, 'a page more')
+  await sync(ann)
+  for (const copy of [ann, bob]) expect([copy.read('a.txt'), copy.read('a~bob.txt')]).toEqual([ANNS, more])
+  expect(bob.does(superpositionsOf).open).toEqual([])
+})
+
+test.each(['', 'and more\n'])(
+  'a version looked at beside a clash stays when the others make it a file, adding %j',
+  async more => {
+    const [ann, bob] = await clashing(`Looks${more.length}`)
+    await bob.does(root => swapSuperposition(root, 'a.txt'))
+    await bob.does(root => swapSuperposition(root, 'a.txt', { beside: true }))
+    expect(bob.read('a~bob.txt')).toBe(BOBS)
+    await sync(ann)
+    expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'both'))).toMatchObject({ ok: true, open: 0 })
+    ann.write('a~bob.txt', BOBS + more)
+    ann.write('c.txt', 'c')
+    await save(ann, 'goes on')
+    await sync(bob)
+    bob.write('b.txt', 'b')
+    await save(bob, 'goes on')
+    await sync(ann)
+    for (const copy of [ann, bob]) expect([copy.read('a.txt'), copy.read('a~bob.txt')]).toEqual([ANNS, BOBS + more])
+  },
+)
+
+/** Ann's version is kept at the path of `a.txt`, and Bob sees his own there. */
+async function clashing(name: string): Promise<[SharedCopy, SharedCopy]> {
+  const [ann, bob] = (await sharedProject(cloud, name, { 'a.txt': FIRST }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ann.write('a.txt', ANNS)
+  bob.write('a.txt', BOBS)
+  await save(ann, 'ann edits')
+  await save(bob, 'bob edits')
+  return [ann, bob]
+}

@@ -4,6 +4,7 @@ import { vaultHost } from '../src/install/vault-host.ts'
 import { engineStamp } from '../src/vault/engine/build-stamp.ts'
 import { kelmBinaryPath } from '../src/vault/engine/find-kelm.ts'
 import { listensForUs, readServiceFile, type ServiceFile } from '../src/vault/service-calls/service-file.ts'
+import { clearProgress, drawProgress } from './answers/progress-line.ts'
 import { comparedEnvironment } from './call-settings.ts'
 import { outputsHere } from './outputs.ts'
 import { signInIdentity } from './steps/sign-in-identity.ts'
@@ -53,17 +54,19 @@ export async function askService(words: string[]): Promise<Done | undefined> {
  * first when it begins with the command.
  */
 function answerTo(socket: Socket, body: string): Promise<Record<string, unknown> | undefined> {
-  return new Promise(resolve => {
+  return new Promise<Record<string, unknown> | undefined>(resolve => {
     const chunks: Buffer[] = []
     const notNow = setTimeout(() => socket.destroy(), TURN_MS)
     let sign: NodeJS.Timeout | undefined
     socket.on('data', chunk => {
       chunks.push(chunk)
+      clearTimeout(notNow)
+      sign ??= isatty(2) ? setTimeout(() => drawProgress('working'), SILENT_MS) : undefined
       // The connection's end comes a moment after that of the answer.
       const answer = chunk.at(-1) === CLOSING_BRACE && bodyIn(Buffer.concat(chunks).toString('utf8'))
-      if (answer) resolve(answer)
-      clearTimeout(notNow)
-      sign ??= isatty(2) ? setTimeout(() => process.stderr.write('\r\x1b[Kworking'), SILENT_MS) : undefined
+      if (!answer) return
+      clearTimeout(sign)
+      resolve(answer)
     })
     socket.on('close', () => {
       clearTimeout(notNow)
@@ -71,7 +74,7 @@ function answerTo(socket: Socket, body: string): Promise<Record<string, unknown>
       resolve(bodyIn(Buffer.concat(chunks).toString('utf8')))
     })
     socket.write(`${Buffer.byteLength(body).toString(16)}\r\n${body}\r\n0\r\n\r\n`)
-  })
+  }).finally(clearProgress)
 }
 
 /** The head of the request, whose address tells already what is about to be called, and where. */

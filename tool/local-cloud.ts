@@ -23,7 +23,7 @@ let running: ChildProcess | undefined
  * addresses stay the same for as long as its data folder lives, also while it does not run.
  */
 export async function pointAtLocalCloud(): Promise<void> {
-  if (local || !isDevelopmentBuild() || !existsSync(PROGRAM)) return
+  if (!isDevelopmentBuild() || !existsSync(PROGRAM)) return
   if (Object.keys(process.env).some(name => ADDRESS.test(name) && process.env[name])) return
   local = true
   // Projects made before the first start must know the address, too.

@@ -14,6 +14,7 @@ import { diff } from './commands/diff.ts'
 import { list } from './commands/list.ts'
 import { log } from './commands/log.ts'
 import { status } from './commands/status.ts'
+import { pointAtLocalCloud } from './local-cloud.ts'
 import { writeFor } from './outputs.ts'
 import { quarn } from './program.ts'
 import { rehearse } from './rehearsal.ts'
@@ -57,7 +58,7 @@ function hear(message: Call | ReadDone | Coming): void {
 /** Goes part of the way ahead of the call: after a rest everything is slow, but only once. */
 function getReady({ coming, cwd }: Coming): void {
   const [name = ''] = coming
-  if (name === 'list' && !coming.includes('--here')) void cloudList.get('fresh')
+  if (name === 'list' && !coming.includes('--here')) void pointAtLocalCloud().then(() => cloudList.get('fresh'))
   quarn(READING, name)
   const found = onlyProject([], cwd)
   if (typeof found === 'string') return

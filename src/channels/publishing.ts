@@ -1,11 +1,68 @@
-import { asGiven, filled, filledText, flag, numberOrNull, options, project, textOrEmpty, trimmed } from './marks.ts'
+import type { ProtectionChange } from '../vault/projects/access.ts'
+import type { TakeRequest } from '../vault/publishing/take-download.ts'
+import {
+  asGiven,
+  filled,
+  filledText,
+  flag,
+  list,
+  type Mark,
+  numberIfNumber,
+  oneOf,
+  options,
+  project,
+  record,
+  recordIfGiven,
+  textIfGiven,
+  textIfText,
+  textOrEmpty,
+  texts,
+  textsIfList,
+  trimmed,
+} from './marks.ts'
 import { person, push, request } from './table.ts'
+
+/** Where a project is to be hosted, and who opens it; a text alone is the name of a team. */
+const place = (sent: unknown): { team?: string; publicLink?: boolean; region?: string } =>
+  recordIfGiven(sent)
+    ? options({ team: textIfGiven, publicLink: booleanIfGiven, region: textIfText })(sent)
+    : options({ team: textIfGiven })({ team: sent })
+const booleanIfGiven: Mark<boolean | undefined> = sent => (typeof sent === 'boolean' ? sent : undefined)
+
+/** The files and folders to keep of a shared project; a path that would lead out of it is left out. */
+const kept: Mark<{ path: string; dir: boolean }[] | undefined> = sent => {
+  const entries = list(sent).map(entry => {
+    const { path, dir } = record(entry)
+    return { path: textOrEmpty(path).replaceAll('\\', '/').replace(/^\/+/, ''), dir: dir === true }
+  })
+  const safe = entries.filter(({ path }) => path !== '' && !path.split('/').some(part => part === '.' || part === '..'))
+  return safe.length > 0 ? safe : undefined
+}
+
+/** Who may open a project besides its team: these, everybody again, or nothing said, which only reads it. */
+const protection: Mark<ProtectionChange | undefined> = sent =>
+  sent === 'off' ? sent : recordIfGiven(sent) && options({ people: textsIfList, badges: textsIfList })(sent)
+
+const download: Mark<TakeRequest> = sent => {
+  const { kind, paths, revision } = record(sent)
+  if (kind === 'folders' || kind === 'files') return { kind, paths: texts(paths) }
+  return kind === 'save' ? { kind, revision: textOrEmpty(revision) } : { kind: 'latest' }
+}
+
+/** The name of a file without its ending, for every platform. */
+const fileName: Mark<string> = sent =>
+  String(sent ?? 'project')
+    .replace(/[<>:"/\\|?*\u0000-\u001f]+/g, '-')
+    .replace(/^\.+/, '')
+    .trim() || 'project'
+const saveNumber: Mark<number | undefined> = sent =>
+  typeof sent === 'number' && Number.isInteger(sent) && sent >= 1 ? sent : undefined
 
 /** What the page can ask about projects in the cloud and the people on them. */
 export const publishingChannels = {
-  vaultAddFromLink: request('vault:add-from-link', [person, trimmed, asGiven]),
-  vaultAnotherCopy: request('vault:another-copy', [person, project, options({ branch: filledText, at: asGiven })]),
-  vaultBundleCreate: request('vault:bundle-create', [person, project, asGiven, options({ since: asGiven })]),
+  vaultAddFromLink: request('vault:add-from-link', [person, trimmed, kept]),
+  vaultAnotherCopy: request('vault:another-copy', [person, project, options({ branch: filledText, at: filledText })]),
+  vaultBundleCreate: request('vault:bundle-create', [person, project, fileName, options({ since: saveNumber })]),
   vaultCopyHolds: request('vault:copy-holds', [project]),
   vaultDeleteFromCloud: request('vault:delete-from-cloud', [project]),
   vaultDisconnectCloud: request('vault:disconnect-cloud', [project]),
@@ -15,15 +72,15 @@ export const publishingChannels = {
   vaultOffload: request('vault:offload', [project]),
   vaultPeople: request('vault:people', [project]),
   vaultPreviewLink: request('vault:preview-link', [textOrEmpty]),
-  vaultProtect: request('vault:protect', [project, asGiven]),
-  vaultPublishHosted: request('vault:publish-hosted', [project, asGiven]),
-  vaultRepublishFresh: request('vault:republish-fresh', [project, options({ team: filledText, region: asGiven })]),
+  vaultProtect: request('vault:protect', [project, protection]),
+  vaultPublishHosted: request('vault:publish-hosted', [project, place]),
+  vaultRepublishFresh: request('vault:republish-fresh', [project, options({ team: filledText, region: textIfText })]),
   vaultRestoreFromVault: request('vault:restore-from-vault', [project]),
-  vaultSaveFolder: request('vault:save-folder', [project, filled(asGiven, '')]),
-  vaultSetDownloadLimit: request('vault:set-download-limit', [numberOrNull]),
+  vaultSaveFolder: request('vault:save-folder', [project, filled(textIfText, '')]),
+  vaultSetDownloadLimit: request('vault:set-download-limit', [numberIfNumber]),
   vaultSetHome: request('vault:set-home', [project, asGiven]),
-  vaultSetVisibility: request('vault:set-visibility', [project, asGiven]),
+  vaultSetVisibility: request('vault:set-visibility', [project, oneOf(['public', 'private'], undefined)]),
   vaultShareInfo: request('vault:share-info', [project]),
-  vaultTakeDownload: request('vault:take-download', [project, asGiven, filled(options({ yes: flag }), {})]),
+  vaultTakeDownload: request('vault:take-download', [project, download, filled(options({ yes: flag }), {})]),
   onPublishProgress: push('vault:publish-progress', { armedBy: 'vault:publish-progress-subscribe' }),
 }

@@ -1,21 +1,27 @@
 import { branchesChannels } from '../channels/branches.ts'
 import { browsingChannels, folderWatchChannels } from '../channels/browsing.ts'
+import { filesChannels } from '../channels/files.ts'
 import { historyChannels } from '../channels/history.ts'
 import { mainWindowChannels, windowButtonChannels } from '../channels/main-window.ts'
 import { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
+import { publishingChannels } from '../channels/publishing.ts'
 import { register } from '../channels/register.ts'
 import { savingChannels } from '../channels/saving.ts'
 import { searchChannels } from '../channels/search.ts'
 import { lookChannels, lookReadChannels, settingsChannels } from '../channels/settings.ts'
 import type { HandlersOf, Table } from '../channels/table.ts'
+import { teamChannels } from '../channels/team.ts'
 import { thumbnailsChannels } from '../channels/thumbnails.ts'
 import { branchesHandlers } from '../handlers/branches.ts'
 import { browsingHandlers, folderWatchHandlers } from '../handlers/browsing.ts'
+import { filesHandlers } from '../handlers/files.ts'
 import { historyHandlers } from '../handlers/history.ts'
 import { projectNewsHandlers, projectsHandlers } from '../handlers/projects.ts'
+import { publishingHandlers } from '../handlers/publishing.ts'
 import { savingHandlers } from '../handlers/saving.ts'
 import { searchHandlers } from '../handlers/search.ts'
 import { lookHandlers, lookReadHandlers, settingsHandlers } from '../handlers/settings.ts'
+import { teamHandlers } from '../handlers/team.ts'
 import { thumbnailsHandlers } from '../handlers/thumbnails.ts'
 import { mainWindow } from '../windows/main-window.ts'
 import { mainWindowHandlers, windowButtonHandlers } from '../windows/main-window-handlers.ts'
@@ -40,11 +46,14 @@ export function registerChannels({ desktop, install, isDev }: Run): void {
       renewLauncherShortcuts: () => {},
     }),
   )
+  add(filesChannels, filesHandlers(desktop))
   add(projectsChannels, projectsHandlers(desktop))
   add(projectNewsChannels, projectNewsHandlers)
   add(savingChannels, savingHandlers(desktop))
   add(historyChannels, historyHandlers)
   add(branchesChannels, branchesHandlers)
+  add(publishingChannels, publishingHandlers)
+  add(teamChannels, teamHandlers)
   add(thumbnailsChannels, thumbnailsHandlers(desktop))
   add(folderWatchChannels, folderWatchHandlers)
   add(browsingChannels, browsingHandlers(desktop))

@@ -37,6 +37,7 @@ test.each([
   ['another one, from inside one', [notes, 'b.txt'], 'plans', notes, ['b.txt']],
   ['a path in the one around', ['drawings/a.txt'], 'plans', plans, ['drawings/a.txt']],
   ['the folder where the person is', ['.'], 'plans', plans, ['.']],
+  ['the same before a file', ['.', 'a.txt'], 'plans', plans, ['a.txt']],
   ['a path that looks like a name, written as a path', ['./notes'], 'plans', plans, ['./notes']],
 ])('a project is found by %s', (_, words, here, root, rest) => {
   expect(projectFor(words, join(work, here), true)).toMatchObject({ root, rest })

@@ -80,7 +80,8 @@ export function projectFor(words: string[], here = process.cwd(), paths = false)
   if (paths && words.includes('')) return 'one of the names is empty: name a file, or . for all of them'
   const [first, ...rest] = words
   const around = projectAround(here)
-  const isPath = paths && around !== undefined && first !== undefined && isPathHere(first, around, here)
+  const isProject = rest.length > 0 && first !== undefined && resolve(here, first) === around?.path
+  const isPath = paths && !isProject && around !== undefined && first !== undefined && isPathHere(first, around, here)
   const named = first === undefined || isPath === 'surely' ? [] : projectsNamed(first, here)
   if (named.length > 1) {
     const places = named.map(({ path }) => shown(path)).join(', ')

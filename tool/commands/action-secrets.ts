@@ -13,7 +13,7 @@ export function actionSecrets(command: Command): void {
       'after',
       `
 Actions get them as environment variables. "set" asks for the value, or reads it from the standard input; nothing
-ever shows it again.
+ever shows it again. Whoever may write to a project can have its actions read its secrets.
 
 Examples:
   quarn action-secrets set API_TOKEN

@@ -20,9 +20,11 @@ export async function editNews(
   const change = news.files.find(file => sameRel(file.path, path))
   if (change) {
     const what = /^del/i.test(change.action) ? 'deleted' : 'changed'
-    const saves = news.saves.map(save => `save ${save.number} (${saveWho(save)})`).join(', ') || 'a save'
+    // Of several saves nothing tells which one changed the file.
+    const [save, ...more] = news.saves
+    const by = save && more.length === 0 ? ` by save ${save.number} (${saveWho(save)})` : ''
     lines.push(
-      `- ${saidName(path)} was ${what} on the vault by ${saves}, which this copy has not synced: \`quarn pull\` before going further, or both versions are kept`,
+      `- ${saidName(path)} was ${what} on the vault${by}, which this copy has not synced: \`quarn pull\` before going further, or both versions are kept`,
     )
   }
   const posts = othersPosts(news, event, sessions).filter(

@@ -40,37 +40,35 @@ test.each([
   expect(state).toMatchObject({ port: null, off: false })
 })
 
-test('hooks run the tool, and Claude Code calls the service at its port', () => {
+test('hooks run the tool, also where the service could be called', () => {
   expect(hooksInstall('/opt/share-cli.js', { ...home(), port: 4242 })).toMatchObject({
     ok: true,
     off: false,
     port: 4242,
   })
   const { hooks } = JSON.parse(textOf('.claude', 'settings.json'))
-  expect(hooks.SessionStart[0].hooks[0].command).toContain(
-    '/opt/share-cli.js hook claude-code SessionStart --velloran-hook',
-  )
-  const url = `http://127.0.0.1:4242/v1/hook/${hooksState().key}/claude-code/PostToolUse`
-  expect(hooks.PostToolUse[0].hooks[0]).toMatchObject({ type: 'http', url })
-  expect(statSync(join(person.home, '.claude', 'settings.json')).mode & 0o077).toBe(0)
-  expect(textOf('.codex', 'hooks.json')).not.toContain('http://')
+  for (const event of ['SessionStart', 'PostToolUse'])
+    expect(hooks[event][0].hooks[0].command).toContain(`/opt/share-cli.js hook claude-code ${event} --velloran-hook`)
+  expect(textOf('.claude', 'settings.json') + textOf('.codex', 'hooks.json')).not.toContain('http://')
   const present = hooksInfo(home()).clients.filter(({ installed }) => installed)
   expect(present).toMatchObject([
-    { client: 'claude-code', mode: 'http' },
+    { client: 'claude-code', mode: 'command' },
     { client: 'codex', mode: 'command', approval: 'pending' },
   ])
   hooksRemove(home())
   expect(hooksInfo(home()).clients.some(({ installed }) => installed)).toBe(false)
 })
 
-test("hooks follow their own service to another port, and no other data folder's", () => {
-  hooksInstall('/opt/share-cli.js', { port: 4242 })
+test("hooks that called the service run the tool once their own service starts again, and no other data folder's", () => {
+  saveHooksState({ ...hooksState(), port: 4242 })
+  hooksInstall(null)
+  expect(statSync(join(person.home, '.claude', 'settings.json')).mode & 0o077).toBe(0)
   process.env.VELLORAN_USER_DATA = join(person.home, 'trial')
   serviceHooks('/opt/share-cli.js').onPort(5151)
   expect(textOf('.claude', 'settings.json')).toContain(':4242/')
   process.env.VELLORAN_USER_DATA = person.userData
   serviceHooks('/opt/share-cli.js').onPort(6161)
-  expect(textOf('.claude', 'settings.json')).toContain(':6161/')
+  expect(textOf('.claude', 'settings.json')).not.toContain('http://')
 })
 
 test('switched off they are in no file, and stay out until switched on', () => {

@@ -6,7 +6,7 @@ import { hookCommand } from './hook-command.ts'
 import { hooksState, saveHooksState } from './hooks-state.ts'
 import { claudeManaged } from './managed-settings.ts'
 
-export type HooksOptions = { home?: string; port?: number; forceCommand?: boolean }
+export type HooksOptions = { home?: string; port?: number }
 
 export type HooksInfo = { ok: true; off: boolean; clients: HookStatusRow[]; port: number | null }
 /** `results` tell what was done to each agent's files. */
@@ -17,16 +17,17 @@ const NO_WAY =
 
 /** Writes our hooks into the agents' files, unless the person switched them off. */
 export function hooksInstall(cliScript: string | null, options: HooksOptions = {}): HooksDone | Refused {
-  const { home = homedir(), forceCommand = false } = options
+  const { home = homedir() } = options
   const { key, off, port: kept } = hooksState()
   const port = options.port ?? kept
   if (off) return { ok: true, off, clients: hooksStatus(home), port }
   const command = hookCommand(cliScript)
   if (!command && port === null) return refused(NO_WAY)
+  // While the service is stopped, anybody on this computer may listen at its port: it is called only where nothing can be run.
   const results = applyHooks(
     home,
     { command: command ?? [], ...(port !== null && { door: { port, key } }) },
-    { forceCommand: forceCommand || port === null, managed: claudeManaged() },
+    { forceCommand: command !== null, managed: claudeManaged() },
   )
   return { ok: true, off, results, clients: hooksStatus(home), port }
 }

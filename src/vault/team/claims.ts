@@ -87,11 +87,14 @@ export async function projectClaim(folder: string, ticket: string, options: Clai
   }
 }
 
-/** Who works on what in a project. */
-export async function projectClaims(folder: string): Promise<{ ok: true; claims: ClaimRecord[] } | Refused> {
+/** Who works on what in a project, as whoever this process works for sees it, or as the person. */
+export async function projectClaims(
+  folder: string,
+  { person = false }: { person?: boolean } = {},
+): Promise<{ ok: true; claims: ClaimRecord[] } | Refused> {
   const project = tagsRoot(folder, NOT_HOSTED)
   if (!project.ok) return project
-  const author = threadAuthor()
+  const author = threadAuthor({ person })
   const query = new URLSearchParams({ by: author.by })
   if (author.by === 'agent') {
     const { client, session, name } = author.agent

@@ -13,6 +13,7 @@ import {
   type Run,
   waitingRun,
 } from '../state/runs.ts'
+import { actionWriters } from './action-writers.ts'
 import { definitionAt } from './definitions.ts'
 
 export type NewRun = Pick<Run, 'project' | 'branch' | 'branchName' | 'save' | 'saveNumber' | 'trigger' | 'account'> & {
@@ -27,7 +28,9 @@ export type NewRun = Pick<Run, 'project' | 'branch' | 'branchName' | 'save' | 's
  * Sets an action off. On each branch one run of it is under way and one waits at most: what comes while a run has not
  * begun goes into it, which then is for the newest save.
  */
-export function setOff(cloud: Cloud, asked: NewRun): Run {
+export function setOff(cloud: Cloud, given: NewRun): Run {
+  const saves = cloud.vault.repository(given.project)!
+  const asked = { ...given, hands: [...(given.hands ?? []), ...actionWriters(cloud.state, saves, given.save)] }
   const { project, branch, def } = asked
   const current = currentRun(cloud.state, project, def.id, branch)
   const begun = current !== undefined && current.state !== 'offered'

@@ -5,6 +5,7 @@ import type { BranchMove, VaultChange } from '../../store/vault-side.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type ChangedFile, keepRun, openRuns, type Run } from '../state/runs.ts'
 import { dueSchedules, keepSchedules, type Schedule } from '../state/schedules.ts'
+import { noteActionWriter } from './action-writers.ts'
 import { definitionsAt } from './definitions.ts'
 import { keepUp, setOff, tellRun } from './run-line.ts'
 
@@ -22,6 +23,7 @@ export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
     keepSchedules(cloud.state, move.repository, schedulesOf(cloud, defs, move.account))
   }
   if (defs.length === 0) return
+  noteActionWriter(cloud.state, saves, move.head, move.account)
   const files = changedFiles(saves.changes(move.before ?? saves.branch(move.branch)?.start?.save, move.head))
   const chain = maker ? [...maker.chain, maker.action] : []
   for (const def of defs) {

@@ -3,6 +3,7 @@ import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import type { Entered } from '../project-entry.ts'
 import { newId } from '../state/cloud-state.ts'
+import { sharesOf } from '../state/projects.ts'
 import { isMachineId, runnersOf } from '../state/runners.ts'
 import { currentRun, keepLog, keepRun, type Run, runByNumber } from '../state/runs.ts'
 import { secretValue } from '../state/secrets.ts'
@@ -79,10 +80,19 @@ function secretsFor(
   run: Run,
 ): { values: Record<string, string> } | Answer {
   const values: Record<string, string> = {}
-  const isOnTeam = badgeOf(cloud.state, project.team, account.id) !== undefined
-  const places = [`project/${project.id}`, ...(isOnTeam ? [`team/${project.team}`] : [])]
+  const isOnTeam = (person: string) => badgeOf(cloud.state, project.team, person) !== undefined
+  // Whoever writes to a project chooses what its actions do with their secrets.
+  const writers = sharesOf(cloud.state, project.id).filter(({ role }) => role === 'write')
+  const hasGuests = writers.some(writer => !isOnTeam(writer.account))
   for (const name of run.def.needs.secrets) {
-    const value = places.map(place => secretValue(cloud.state, place, name)).find(found => found !== undefined)
+    const ofTeam = isOnTeam(account.id) ? secretValue(cloud.state, `team/${project.team}`, name) : undefined
+    const value = secretValue(cloud.state, `project/${project.id}`, name) ?? (hasGuests ? undefined : ofTeam)
+    if (value === undefined && ofTeam !== undefined)
+      return refuse(
+        409,
+        'no_secret',
+        `the team's secret ${name} stays out of a project that people outside the team may write to: quarn action-secrets set ${name}`,
+      )
     if (value === undefined)
       return refuse(409, 'no_secret', `the secret ${name} is not set: quarn action-secrets set ${name}`)
     values[name] = value

@@ -208,6 +208,17 @@ test("a team's secret stays with its people, also when a guest's own action name
   await copy.save('steals', { [BUILD]: steals })
   expect(await copy.online(jwt, 'push')).toMatchObject(DONE)
   expect((await ask(jwt, 'POST', runRoute(id, 'claim'), HIS_MACHINE)).json).toMatchObject({ code: 'no_secret' })
+
+  // Her next save sets his steps off: they wait for her approval, and get no more on her machine.
+  const hers = await token(ann, { repository: id })
+  await copy.save('more', { 'b.txt': 'hers', '.velloran/actions/more.yml': action('manual') })
+  expect(await copy.online(hers, 'push')).toMatchObject(DONE)
+  expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject({ code: 'not_yours' })
+  expect((await ask(hers, 'POST', runRoute(id, 'approve'), {})).status).toBe(200)
+  expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject({
+    code: 'no_secret',
+    message: expect.stringContaining('people outside the team may write to'),
+  })
 })
 
 test('main takes a save once its required actions have passed on another branch, and merges nothing by itself', async () => {

@@ -1,3 +1,4 @@
+import { approveActions } from '../actions/action-writers.ts'
 import { definitionAt } from '../actions/definitions.ts'
 import { setOff, tellRun } from '../actions/run-line.ts'
 import { type Cloud, now } from '../cloud-context.ts'
@@ -93,7 +94,7 @@ function inputsOf(known: Inputs, given: unknown): { values: Record<string, strin
 }
 
 /** Lets others' machines carry out a run that somebody without that right set off. */
-function approve(cloud: Cloud, ask: Ask, { project, access, account }: Entered, place: RunPlace): Answer {
+function approve(cloud: Cloud, ask: Ask, { project, saves, access, account }: Entered, place: RunPlace): Answer {
   const run = currentRun(cloud.state, project.id, place.action, place.branch)
   const save = text(ask.body.save).toLowerCase()
   if (!access.manages) return refuse(403, 'not_admin', "the team's owner and admins approve what others' machines run")
@@ -103,6 +104,7 @@ function approve(cloud: Cloud, ask: Ask, { project, access, account }: Entered, 
   }
   const approved = { ...run, approved: { name: account.name, at: now(cloud) } }
   keepRun(cloud.state, approved)
+  approveActions(cloud.state, saves, run.save, account.id)
   tellRun(cloud, approved)
   return ok({ run: run.number, save: run.save })
 }

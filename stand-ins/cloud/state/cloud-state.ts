@@ -205,6 +205,13 @@ CREATE TABLE IF NOT EXISTS run_logs (
   run INTEGER PRIMARY KEY REFERENCES runs(id),
   log TEXT NOT NULL
 );
+CREATE TABLE IF NOT EXISTS action_writers (
+  project TEXT NOT NULL,
+  path TEXT NOT NULL,
+  hash TEXT NOT NULL,
+  account TEXT NOT NULL,
+  PRIMARY KEY (project, path, hash)
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS schedules (
   project TEXT NOT NULL REFERENCES projects(id),
   action TEXT NOT NULL,

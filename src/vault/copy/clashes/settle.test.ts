@@ -246,7 +246,7 @@ test('marked lines go when others have settled the clash, and keep what was writ
   const { paths } = readSuperposed(copy.root)
   const settledByOthers = async () => {
     writeSuperposed(copy.root, { v: 1, paths: {} })
-    await restoreSwaps(copy.root, new Map())
+    await restoreSwaps(copy.root)
     writeSuperposed(copy.root, { v: 1, paths })
   }
   await resolveThree(copy.root, 'a.txt')

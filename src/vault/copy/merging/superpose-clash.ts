@@ -62,12 +62,13 @@ export async function superposeClash(root: string, status: string, clashing: str
     const sidecars = files.flatMap(file => sidecarsOf(root, file))
     stopShowing(root, plan.paths)
     for (const { from, to } of plan.writes) moveInto(from, join(root, to))
+    for (const path of plan.ownFiles.keys()) rmSync(join(root, path), { force: true })
     writeSuperposed(root, plan.record)
     await saveSuperposition(root, clashing, plan, sides)
     removeSidecars(sidecars)
     for (const name of RECORD_SIDECARS) rmSync(join(root, name), { force: true })
     // The joined record may have ended other clashes; and the person goes on seeing their own versions.
-    await restoreSwaps(root, new Map())
+    await restoreSwaps(root)
     return { ok: true, paths: plan.paths }
   } catch (error) {
     return { ok: false, error: (error as Error).message }
@@ -131,6 +132,8 @@ type Plan = {
   /** Whose versions were set aside, as words. */
   makers: Set<string>
   writes: Write[]
+  /** Versions that somebody went on with while the clash was settled: where they lay, and the files that they became. */
+  ownFiles: Map<string, string>
 }
 
 type Write = { from: string; to: string }
@@ -154,6 +157,17 @@ function planSuperposition(root: string, sides: Sides, files: MadeFile[], clashi
   const record = mergeRecords(sides.here.record, sides.other.record, { base: sides.base, moves })
   const paths: string[] = []
   const makers = new Set<string>()
+  const listed = new Set(Object.values(record.paths).flatMap(entry => entry.versions.map(version => version.at)))
+  const ownFiles: Plan['ownFiles'] = new Map()
+  for (const write of writes) {
+    if (listed.has(write.to)) continue
+    const name = write.to.slice(VERSIONS_DIR.length + 1)
+    const isTaken = taken.has(name.toLowerCase()) || existsSync(join(root, name))
+    const own = isTaken ? numberedSibling(root, name, taken) : name
+    taken.add(own.toLowerCase())
+    ownFiles.set(write.to, own)
+    write.to = own
+  }
   for (const file of files.filter(file => !isVersion(file) && (file.here || file.other))) {
     const known = record.paths[file.path]
     const split = splitFile(root, sides, file, taken)
@@ -169,7 +183,7 @@ function planSuperposition(root: string, sides: Sides, files: MadeFile[], clashi
   const isAllApart = files.length === clashing.length
   if (paths.length === 0 && isAllApart && !files.some(isVersion))
     throw new Error('no clashing file could be read on either side')
-  return { record, paths, makers, writes }
+  return { record, paths, makers, writes, ownFiles }
 }
 
 /** Rules that both sides added to the never-share list hold together: until somebody settled, one side's would not. */
@@ -219,7 +233,7 @@ function leftOutOfSaves(root: string, plan: Plan, clashing: string[]): string | 
 async function saveSuperposition(root: string, clashing: string[], plan: Plan, sides: Sides): Promise<void> {
   // The engine takes a file off its list only when it was unstaged and then staged by name.
   await unstageByName(root, clashing, { timeoutMs: 120_000, unread: true })
-  const written = plan.writes.map(write => write.to)
+  const written = [...plan.writes.map(write => write.to), ...plan.ownFiles.keys()]
   // Without a clash to keep there may be no record.
   const hasRecord = existsSync(join(root, SUPERPOSED_FILE)) || clashing.includes(SUPERPOSED_FILE)
   const noted = hasRecord ? [...written, SUPERPOSED_FILE] : written
@@ -227,14 +241,18 @@ async function saveSuperposition(root: string, clashing: string[], plan: Plan, s
   const left = (await copyStatus(root)).clashing
   if (left.length > 0) throw new Error(`still clashing after superposing: ${left.slice(0, 5).join(', ')}`)
 
-  const by = sides.withVault ? sides.me.by : [...plan.makers].join(' and ') || sides.other.maker.by
-  const [first] = plan.paths
-  const what = plan.paths.length === 1 ? first : `${plan.paths.length} files`
-  const whose = plan.paths.length === 1 ? `${by}'s beside it` : `${by}'s beside them`
-  const isOnlyList = plan.paths.length === 0 && written.includes(DOT_IGNORE)
-  const message = isOnlyList
-    ? 'joined the never-share rules of both sides'
-    : `superposition: ${what} kept in two versions (${whose})`
+  const message = messageFor(plan, sides, written)
   const commit = await commitVersion(root, message, { offline: true, timeoutMs: 600_000 })
   if (!commit.ok) throw new Error(`the superposition was not saved: ${commitRefusal(commit.out)}`)
+}
+
+function messageFor({ paths, makers, ownFiles }: Plan, sides: Sides, written: string[]): string {
+  const own =
+    ownFiles.size > 0 ? `${[...ownFiles.values()].join(', ')}: written while its clash was settled` : undefined
+  if (paths.length === 0 && own) return own
+  if (paths.length === 0 && written.includes(DOT_IGNORE)) return 'joined the never-share rules of both sides'
+  const by = sides.withVault ? sides.me.by : [...makers].join(' and ') || sides.other.maker.by
+  const [what, beside] = paths.length === 1 ? [paths[0], 'it'] : [`${paths.length} files`, 'them']
+  const kept = `superposition: ${what} kept in two versions (${by}'s beside ${beside})`
+  return own ? `${kept}; ${own}` : kept
 }

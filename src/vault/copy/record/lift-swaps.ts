@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { recordedPidAlive } from '../../../base/process-alive.ts'
@@ -14,8 +14,14 @@ import { type ClashEntry, readSuperposed } from './superposition-record.ts'
 import { carrySwappedEdits } from './swapped-edits.ts'
 import { type PathSwap, readSwaps, SWAPS_FILE, type SwapsRecord, viewFilesOf, writeSwaps } from './swaps-record.ts'
 
-/** What was put at each lifted path, as `fileStamp` sees it. */
-export type LiftedSwaps = ReadonlyMap<string, string>
+export type LiftedSwaps = {
+  /** What was put at each lifted path, as `fileStamp` sees it. */
+  stamps: ReadonlyMap<string, string>
+  /** Where the copies beside a clash wait. The run may bring a file to the same place. */
+  copies: ReadonlyMap<string, string>
+}
+
+export const NOTHING_LIFTED: LiftedSwaps = { stamps: new Map(), copies: new Map() }
 
 /**
  * Puts the saved versions back at every swapped path before an engine run that moves files, so that the engine never
@@ -41,22 +47,46 @@ async function lift(root: string): Promise<LiftedSwaps | null> {
     const { failed } = carrySwappedEdits(root)
     const swaps = readSwaps(root)
     const liftable = kept.filter(({ path }) => swaps.paths[path]?.at && !failed.has(path))
+    const copies = liftCopies(root, swaps)
     // Also with nothing to lift: copies beside a clash that the run finds settled must go, or the next save takes them.
-    if (liftable.length === 0) return new Map()
+    if (liftable.length === 0) return { stamps: new Map(), copies }
     for (const { path } of liftable) swaps.paths[path]!.lifted = true
     writeSwaps(root, { ...swaps, lifter: { pid: process.pid, at: Date.now() } })
-    return new Map(liftable.map(version => [version.path, putBack(root, version)]))
+    return { stamps: new Map(liftable.map(version => [version.path, putBack(root, version)])), copies }
   } finally {
     dropTmp(...kept.map(({ scratch }) => scratch))
   }
 }
 
+/** Those with edits stay: they may hold a text that is nowhere else. */
+function liftCopies(root: string, { paths }: SwapsRecord): Map<string, string> {
+  const lifted = new Map<string, string>()
+  for (const { beside = [], besideHash = {} } of Object.values(paths))
+    for (const copy of beside) {
+      const file = join(root, copy)
+      if (!besideHash[copy] || fileSha256(file) !== besideHash[copy]) continue
+      const scratch = tmpIn(root, 'beside')
+      renameSync(insideCopy(root, copy, 'a copy beside it'), scratch)
+      lifted.set(copy, scratch)
+    }
+  return lifted
+}
+
+function layCopiesAgain(root: string, copies: LiftedSwaps['copies']): void {
+  for (const [copy, scratch] of copies) {
+    if (!existsSync(join(root, copy))) moveInto(scratch, join(root, copy), false)
+    dropTmp(scratch)
+  }
+}
+
 /** Shows the lifted versions again, and ends the swaps of clashes that were settled meanwhile. */
-export async function restoreLifted(root: string, lifted: LiftedSwaps = new Map()): Promise<void> {
+export async function restoreLifted(root: string, lifted = NOTHING_LIFTED): Promise<void> {
   const open = readSuperposed(root).paths
-  const unedited = await uneditedPaths(root, lifted)
+  layCopiesAgain(root, lifted.copies)
+  const unedited = await uneditedPaths(root, lifted.stamps)
   const views = await everyMarkedView(root)
   const isViewed = (path: string) => views.some(({ at }) => at === path)
+  const shared = await sharedMeanwhile(root)
   const settled = await keptVersions(
     root,
     (path, swap) => !open[path] && ((swap.at !== undefined && !swap.lifted) || isViewed(path)),
@@ -66,6 +96,8 @@ export async function restoreLifted(root: string, lifted: LiftedSwaps = new Map(
     const passing = new Map(Object.entries(swaps.paths).map(([path, swap]) => [path, passingText(root, path, swap)]))
     const { paths } = readSuperposed(root)
     for (const [path, swap] of Object.entries(swaps.paths)) {
+      // What others made a file of the project is no copy of ours any more.
+      if (swap.beside) swap.beside = swap.beside.filter(copy => !shared.has(copy))
       const entry = paths[path]
       if (!entry) endSwap(root, path, swap, swaps, views)
       else if (swap.lifted) showAgain(root, path, swap, entry, unedited.has(path))
@@ -75,6 +107,18 @@ export async function restoreLifted(root: string, lifted: LiftedSwaps = new Map(
   } finally {
     dropTmp(...settled.map(({ scratch }) => scratch))
   }
+}
+
+/** The copies beside a clash in whose place a save holds a file by now. */
+async function sharedMeanwhile(root: string): Promise<Set<string>> {
+  const copies = Object.values(readSwaps(root).paths).flatMap(({ beside = [] }) => beside)
+  const shared = await fewAtATime(copies, FILES_AT_ONCE, async copy => {
+    const scratch = tmpIn(root, 'shared')
+    const state = await keptTo(root, copy, scratch)
+    dropTmp(scratch)
+    return state === 'absent' ? [] : [copy]
+  })
+  return new Set(shared.flat())
 }
 
 /** Whether an engine run has versions lifted right now. What a dead process left lifted is shown again first. */
@@ -115,12 +159,12 @@ function putBack(root: string, { path, scratch, state }: KeptFile): string {
 }
 
 /** The lifted paths whose file is still the one put there or a saved one, so that a version may be shown there again. */
-async function uneditedPaths(root: string, lifted: LiftedSwaps): Promise<Set<string>> {
+async function uneditedPaths(root: string, stamps: LiftedSwaps['stamps']): Promise<Set<string>> {
   const unedited = new Map<string, string>()
   for (const [path, swap] of Object.entries(readSwaps(root).paths)) {
     const stamp = fileStamp(join(root, path))
     if (!swap.lifted || mergeWaitsAt(root, path)) continue
-    if (lifted.get(path) === stamp || (await savedHere(root, path))) unedited.set(path, stamp)
+    if (stamps.get(path) === stamp || (await savedHere(root, path))) unedited.set(path, stamp)
   }
   return new Set([...unedited].filter(([path, stamp]) => fileStamp(join(root, path)) === stamp).map(([path]) => path))
 }

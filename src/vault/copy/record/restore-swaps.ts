@@ -1,8 +1,8 @@
-import { type LiftedSwaps, restoreLifted } from './lift-swaps.ts'
+import { type LiftedSwaps, NOTHING_LIFTED, restoreLifted } from './lift-swaps.ts'
 import { swapOwnAfterTransfer } from './swap.ts'
 
 /** After an engine run around which versions were lifted: they are shown again, and so are the person's own. Never throws. */
-export async function restoreSwaps(root: string, lifted: LiftedSwaps | null): Promise<void> {
+export async function restoreSwaps(root: string, lifted: LiftedSwaps | null = NOTHING_LIFTED): Promise<void> {
   if (!lifted) return
   try {
     await restoreLifted(root, lifted)

@@ -102,7 +102,7 @@ async function saveRecord(root: string, record: SuperpositionRecord): Promise<vo
   await stageByName(root, [SUPERPOSED_FILE], { timeoutMs: 600_000 })
   const commit = await commitVersion(root, 'kept every superposition through the merge', { offline: true })
   if (commit.ok) {
-    await restoreSwaps(root, new Map())
+    await restoreSwaps(root)
     return
   }
   console.warn(`[superposition] ${root}: the merged record was not saved: ${commitRefusal(commit.out)}`)

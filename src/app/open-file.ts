@@ -1,0 +1,44 @@
+import { realpathSync } from 'node:fs'
+import { basename } from 'node:path'
+import { plainLine } from '../base/plain-text.ts'
+import type { Person } from '../channels/person.ts'
+import type { Shell } from '../desktop/desktop.ts'
+import { runsOnOpen } from '../guards/runs-on-open.ts'
+import { pathKey } from '../install/path-key.ts'
+
+const mayRun = new Set<string>()
+
+/** Opens a file with the program for its kind. The person is asked before one runs, once in the life of this process. */
+export async function openFile(person: Person, path: string, shell: Pick<Shell, 'openPath'>): Promise<void> {
+  if (path === '') return
+  const real = realOrSame(path)
+  const key = pathKey(real)
+  if (runsOnOpen(path, real) && !mayRun.has(key)) {
+    const pressed = await person.ask(
+      {
+        kind: 'warning',
+        text: `Run ${plainLine(basename(path))}?`,
+        detail: `${plainLine(real)}\n\nIt is a program or a script, and it runs with your rights.`,
+        buttons: ['Run it', 'Cancel'],
+        cancel: 1,
+        standard: 1,
+      },
+      'focused',
+    )
+    if (pressed !== 0) return
+    mayRun.add(key)
+  }
+  await shell.openPath(path)
+}
+
+function realOrSame(path: string): string {
+  try {
+    return realpathSync.native(path)
+  } catch {
+    return path
+  }
+}
+
+export function resetForTests(): void {
+  mayRun.clear()
+}

@@ -1,0 +1,67 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { statAt } from '../base/stat-at.ts'
+import type { Person } from '../channels/person.ts'
+import { managedRoot } from '../vault/projects/project-names.ts'
+import { guardedOps } from './guarded-ops.ts'
+import { writeNewFile } from './new-file.ts'
+
+type Saved = { savedPath: string | null }
+
+/** Where the person says. */
+export async function saveImageAs(person: Person, image: unknown, name: unknown, pictures: string): Promise<Saved> {
+  const { bytes, fileName } = imageOf('image:save-as', image, name)
+  const [savedPath = null] = await person.choose(
+    {
+      what: 'save',
+      title: 'Save image',
+      start: join(pictures, fileName),
+      filters: [
+        { name: 'PNG', endings: ['png'] },
+        { name: 'JPEG', endings: ['jpg', 'jpeg'] },
+        { name: 'WebP', endings: ['webp'] },
+      ],
+    },
+    'main',
+  )
+  if (savedPath) await writeFile(savedPath, bytes)
+  return { savedPath }
+}
+
+/** Into a folder that the page names. */
+export async function saveImageToFolder(person: Person, image: unknown, folder: string, name: unknown): Promise<Saved> {
+  const { bytes, fileName } = imageOf('image:save-to-folder', image, name)
+  if (!folder || !statAt(folder)?.isDirectory()) {
+    throw new Error(`[image:save-to-folder] folder no longer exists: ${folder}`)
+  }
+  const savedPath = await writeNewFile(folder, fileName, bytes, async path => {
+    if (statAt(path)) return
+    const allowed = await guardedOps(person, [{ op: 'write', path }])
+    if (!allowed.ok) throw new Error(allowed.error)
+  })
+  return { savedPath }
+}
+
+/** Among the person's quick saves, without a question. */
+export async function saveImageQuick(image: unknown, name: unknown): Promise<Saved> {
+  const { bytes, fileName } = imageOf('image:save-quick', image, name)
+  const folder = join(managedRoot(), 'quick-saves')
+  await mkdir(folder, { recursive: true })
+  return { savedPath: await writeNewFile(folder, fileName, bytes) }
+}
+
+function imageOf(channel: string, image: unknown, name: unknown): { bytes: Buffer; fileName: string } {
+  const [, type, data] = /^data:image\/(png|jpeg|jpg|webp);base64,(.+)$/s.exec(String(image)) ?? []
+  if (!type || !data) throw new Error(`[${channel}] expected a base64 data URL: got something else`)
+  const given = typeof name === 'string' ? name.split(/[\\/]/).at(-1)! : ''
+  const usual = `Capture_${formatTimestampForFilename(Date.now())}.${type === 'jpg' ? 'jpeg' : type}`
+  return { bytes: Buffer.from(data, 'base64'), fileName: ['', '.', '..'].includes(given) ? usual : given }
+}
+
+/** The local time, as in "2025-03-09_07-05-00". */
+export function formatTimestampForFilename(ms: number): string {
+  const at = new Date(ms)
+  const two = (number: number) => String(number).padStart(2, '0')
+  const day = [at.getFullYear(), two(at.getMonth() + 1), two(at.getDate())]
+  return `${day.join('-')}_${[at.getHours(), at.getMinutes(), at.getSeconds()].map(two).join('-')}`
+}

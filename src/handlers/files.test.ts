@@ -1,0 +1,214 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { resetForTests as forgetGranted } from '../app/granted-folders.ts'
+import { resetForTests as forgetApproved } from '../app/guarded-ops.ts'
+import { resetForTests as forgetRuns } from '../app/open-file.ts'
+import { resetForTests as forgetVlc } from '../app/outside-programs.ts'
+import { noteTitle } from '../app/pasted-note.ts'
+import type { Person } from '../channels/person.ts'
+import type { Box, Desktop } from '../desktop/desktop.ts'
+import { Picture } from '../desktop/picture.ts'
+import { filesHandlers } from './files.ts'
+
+let home: string
+/** What the person and the platform were asked, in a word each. */
+let said: string[]
+let pressed: number
+let chosen: string[]
+const at = (path: string) => join(home, path)
+const files = filesHandlers({
+  shell: {
+    openPath: async (path: string) => void said.push(`open ${path}`),
+    openAddress: async (address: string) => void said.push(`browse ${address}`),
+    showInFolder: (path: string) => void said.push(`show ${path}`),
+    trash: async (path: string) => {
+      said.push(`trash ${path}`)
+      renameSync(path, `${path}.gone`)
+    },
+  } as Desktop['shell'],
+  clipboard: {
+    writeText: text => void said.push(`text ${text}`),
+    writePicture: ({ width, height }) => void said.push(`picture ${width}x${height}`),
+  },
+  facts: { folder: () => at('Pictures') } as unknown as Desktop['facts'],
+})
+const person = {
+  ask: async ({ text }: Box) => {
+    said.push(text)
+    return pressed
+  },
+  choose: async () => chosen,
+} as unknown as Person
+
+beforeEach(() => {
+  home = tempFolder('files')
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('XDG_DATA_HOME', at('.data'))
+  for (const folder of ['.data/velloran/vault', 'project', 'documents']) mkdirSync(at(folder), { recursive: true })
+  const projects = [{ path: at('project'), name: 'project', addedAt: 1 }]
+  writeFileSync(at('.data/velloran/vault/projects.json'), JSON.stringify({ version: 8, projects }))
+  said = []
+  pressed = 0
+  chosen = []
+  for (const forget of [forgetGranted, forgetApproved, forgetRuns, forgetVlc]) forget()
+})
+
+test('the page works freely in projects and opened folders, and elsewhere only with a yes', async () => {
+  await files.writeFile(person, at('project/a/../a.txt'), 'one')
+  expect(await files.makeDir(person, at('project/new/deep'))).toEqual({ ok: true })
+  expect(await files.movePath(person, at('project/a.txt'), at('project/new/b.txt'))).toEqual({ ok: true })
+  expect(said).toEqual([])
+  expect(await files.readFile(at('project/new/b.txt'))).toBe('one')
+
+  pressed = 1
+  await expect(files.writeFile(person, at('documents/a.txt'), 'two')).rejects.toThrow('not done: you cancelled it')
+  expect(await files.makeDir(person, at('documents/new'))).toMatchObject({ ok: false })
+  expect(said).toEqual([`Save changes to ${at('documents/a.txt')}?`])
+  chosen = [at('documents')]
+  expect(await files.pickFolder(person)).toBe(at('documents'))
+  expect(await files.makeDir(person, at('documents/new'))).toEqual({ ok: true })
+  expect(said).toHaveLength(1)
+})
+
+test('nothing is moved onto something else, and failures are told', async () => {
+  writeFileSync(at('project/a'), 'a')
+  symlinkSync('nowhere', at('project/b'))
+  const error = 'Something with that name is already there.'
+  expect(await files.movePath(person, at('project/a'), at('project/b'))).toEqual({ ok: false, error })
+  expect(await files.movePath(person, '', at('project/b'))).toEqual({ ok: false, error: 'nothing to move' })
+  expect(await files.trashPath(person, at('project/none'))).toMatchObject({ ok: false, error: /ENOENT/ })
+  expect(await files.trashPath(person, at('project/a'))).toEqual({ ok: true })
+  await expect(files.writeFile(person, at('project/a'), undefined)).rejects.toThrow("the editor's text did not arrive")
+})
+
+test('files are read in parts, and what is no file is refused at once', async () => {
+  writeFileSync(at('a.bin'), 'abcdef')
+  expect(Buffer.from(await files.readFileRange(at('a.bin'), 4, 100_000_000)).toString()).toBe('ef')
+  expect(await files.readFileRange(at('a.bin'), 9, 5)).toHaveLength(0)
+  expect(await files.readFileBase64(at('a.bin'))).toBe('YWJjZGVm')
+  expect([await files.statFile(at('a.bin')), await files.statFile(at('none'))]).toEqual([
+    { size: 6, isDir: false },
+    null,
+  ])
+  await expect(files.readFile(at('project'))).rejects.toThrow('is not a file')
+})
+
+test.each([
+  ['\n## 1. Shopping list: milk\nbread', 'Shopping list milk'],
+  ['twenty letters are here then', 'twenty letters are here then'],
+  ['some words until here andthelastone', 'some words until here'],
+  ['short wordthatgoesonandonandonandon', 'short wordthatgoesonandonand'],
+  ['ends with dots ... ', 'ends with dots'],
+  ['---', 'Pasted 2025-03-09-07-05-00'],
+  ['> NUL', 'Pasted 2025-03-09-07-05-00'],
+])('a pasted %j is called %s', (text, title) => {
+  expect(noteTitle(text, new Date('2025-03-09T07:05:00Z'))).toBe(title)
+})
+
+test('a pasted text becomes a note of its own, which can be moved into a project', async () => {
+  const notes = [await files.stagedNote('# Plan\n'), await files.stagedNote('# Plan\n')]
+  const paths = notes.map(note => (note.ok ? note.path : ''))
+  expect(paths).toEqual([at('.data/velloran/pasted/Plan.md'), at('.data/velloran/pasted/Plan (1).md')])
+  expect(await files.movePath(person, paths[1]!, at('project/Plan.md'))).toEqual({ ok: true })
+  expect([said, readFileSync(at('project/Plan.md'), 'utf8')]).toEqual([[], '# Plan\n'])
+  expect(await files.stagedNote(' \n')).toEqual({ ok: false, error: 'nothing to write' })
+})
+
+const png = `data:image/png;base64,${Buffer.from(new Picture(2, 1, new Uint8Array(8)).png()).toString('base64')}`
+
+test('images are saved under free names, where the page may write', async () => {
+  expect(await files.saveImageToFolder(person, png, at('project'), 'up/../shot.png')).toEqual({
+    savedPath: at('project/shot.png'),
+  })
+  const { savedPath } = await files.saveImageToFolder(person, png, at('project'), 'shot.png')
+  expect(savedPath).toBe(at('project/shot (1).png'))
+  mkdirSync(at('.config/autostart'), { recursive: true })
+  await expect(files.saveImageToFolder(person, png, at('.config/autostart'), 'x.desktop')).rejects.toThrow('refused')
+  expect(readdirSync(at('.config/autostart'))).toEqual([])
+  await expect(files.saveImageToFolder(person, png, at('none'), 'x')).rejects.toThrow('folder no longer exists')
+  await expect(files.saveImageQuick('data:image/gif;base64,AAAA', 'x')).rejects.toThrow('expected a base64 data URL')
+  const quick = await files.saveImageQuick(png.replace('png', 'jpg'), '..')
+  expect(quick.savedPath).toMatch(/Velloran\/quick-saves\/Capture_\d{4}(-\d\d){2}_\d\d(-\d\d){2}\.jpeg$/)
+  expect(await files.saveImageAs(person, png, 'x.png')).toEqual({ savedPath: null })
+  chosen = [at('documents/x.png')]
+  expect(await files.saveImageAs(person, png, 'x.png')).toEqual({ savedPath: at('documents/x.png') })
+  expect(existsSync(at('documents/x.png'))).toBe(true)
+})
+
+test('the person is asked once before a program runs, also behind a harmless name', async () => {
+  writeFileSync(at('project/run.sh'), '')
+  symlinkSync('run.sh', at('project/notes'))
+  pressed = 1
+  await files.openFile(person, at('project/notes'))
+  pressed = 0
+  await files.openFile(person, at('project/notes'))
+  await files.openFile(person, at('project/run.sh'))
+  await files.openFile(person, at('project/a.txt'))
+  await files.openFile(person, '')
+  expect(said).toEqual([
+    'Run notes?',
+    'Run notes?',
+    `open ${at('project/notes')}`,
+    `open ${at('project/run.sh')}`,
+    `open ${at('project/a.txt')}`,
+  ])
+})
+
+test('only web pages and mails open outside, and only pictures are copied as such', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  expect(await files.openExternal('https://velloran.example/')).toBe(true)
+  expect(await files.openExternal('file:///etc/passwd')).toBe(false)
+  files.clipboardWriteImage(png)
+  expect(() => files.clipboardWriteImage('data:image/png;base64,AAAA')).toThrow('no picture')
+  expect(said).toEqual(['browse https://velloran.example/', 'picture 2x1'])
+})
+
+/** A program on the search path that notes what it was started with. */
+function program(name: string): string {
+  mkdirSync(at('bin'), { recursive: true })
+  writeFileSync(
+    at(`bin/${name}`),
+    `#!/bin/sh\necho "$@" > "${at(`${name}.new`)}"; mv "${at(`${name}.new`)}" "${at(name)}"\n`,
+  )
+  chmodSync(at(`bin/${name}`), 0o755)
+  vi.stubEnv('PATH', `${at('bin')}${delimiter}/usr/bin${delimiter}/bin`)
+  return at(`bin/${name}`)
+}
+const startedWith = (name: string) => expect.poll(() => existsSync(at(name)) && readFileSync(at(name), 'utf8').trim())
+
+test('a file opens in an editor that was found or chosen, and in no other program', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const [code, mine] = [program('code'), program('my-editor')]
+  expect(files.detectEditors()).toContainEqual({ name: 'Visual Studio Code', path: code })
+  expect(files.openInEditor(code, at('a.txt'), 12)).toEqual({ ok: true })
+  await startedWith('code').toBe(`-g ${at('a.txt')}:12`)
+  expect(files.openInEditor(mine, at('a.txt'), 12)).toEqual({ ok: false, code: 'not_chosen' })
+  chosen = [mine]
+  expect(await files.pickEditor(person)).toBe(mine)
+  expect(files.openInEditor(mine, at('a.txt'), 12)).toEqual({ ok: true })
+  await startedWith('my-editor').toBe(at('a.txt'))
+  expect(files.openInEditor(mine, '--version', undefined)).toEqual({ ok: false, code: 'invalid' })
+  expect(files.openInEditor(undefined, at('a.txt'), undefined)).toEqual({ ok: false, code: 'invalid' })
+})
+
+test('a film opens in VLC where it is installed', async () => {
+  vi.stubEnv('PATH', at('bin'))
+  expect(await files.openWithVlc(at('film.mp4'))).toEqual({ success: false, error: 'VLC is not installed' })
+  forgetVlc()
+  const vlc = program('vlc')
+  expect(await files.detectInstalledApps()).toEqual({ vlc })
+  expect(await files.openWithVlc('film.mp4')).toMatchObject({ error: 'a file is named by its full path' })
+  expect(await files.openWithVlc(at('film.mp4'))).toEqual({ success: true })
+  await startedWith('vlc').toBe(at('film.mp4'))
+})

@@ -1,0 +1,59 @@
+import { makeDir, movePath, trashPath, writeFile } from '../app/change-files.ts'
+import { detectEditors } from '../app/editors.ts'
+import { grantFolder } from '../app/granted-folders.ts'
+import { openFile } from '../app/open-file.ts'
+import { openInBrowser } from '../app/open-in-browser.ts'
+import { openInEditor, openInVSCode, pickEditor } from '../app/open-in-editor.ts'
+import { copyFileToClipboard, openWithVlc, vlcPath } from '../app/outside-programs.ts'
+import { stagedNote } from '../app/pasted-note.ts'
+import { readFileBase64, readFileRange, readFileText, statFile } from '../app/read-files.ts'
+import { saveImageAs, saveImageQuick, saveImageToFolder } from '../app/save-images.ts'
+import type { filesChannels } from '../channels/files.ts'
+import type { HandlersOf } from '../channels/table.ts'
+import type { Desktop } from '../desktop/desktop.ts'
+import { Picture } from '../desktop/picture.ts'
+import { caught } from './around.ts'
+import { showInFileManager } from './show-folder.ts'
+
+export const filesHandlers = ({ shell, clipboard, facts }: Pick<Desktop, 'shell' | 'clipboard' | 'facts'>) =>
+  ({
+    async pickFolder(person) {
+      const title = 'Choose a folder Velloran may open and save into'
+      const [folder = null] = await person.choose({ what: 'folder', title }, 'focused')
+      if (folder) grantFolder(folder)
+      return folder
+    },
+    openFile: (person, path) => openFile(person, path, shell),
+    revealFile: path => shell.showInFolder(path),
+    detectEditors: () => detectEditors(),
+    pickEditor,
+    openInEditor,
+    detectInstalledApps: async () => ({ vlc: await vlcPath() }),
+    openWithVlc,
+    copyFileToClipboard,
+    readFile: readFileText,
+    readFileBase64,
+    statFile,
+    readFileRange,
+    writeFile,
+    makeDir: caught(makeDir),
+    movePath: caught(movePath),
+    trashPath: caught((person, path) => trashPath(person, path, place => shell.trash(place))),
+    stagedNote: caught(stagedNote),
+    openInExplorer: path => showInFileManager(shell, path),
+    openInVSCode,
+    openExternal: address =>
+      openInBrowser(shell, address).catch((error: Error) => {
+        console.error(`[OpenExternal] failed for ${address}: ${error.message}`)
+        return false
+      }),
+    clipboardWriteText: text => clipboard.writeText(text),
+    clipboardWriteImage(address) {
+      const picture = Picture.read(Buffer.from(address.replace(/^data:image\/[^;,]*;base64,/, ''), 'base64'))
+      if (!picture) throw new Error('not copied: that is no picture')
+      clipboard.writePicture(picture)
+    },
+    saveImageAs: (person, image, name) => saveImageAs(person, image, name, facts.folder('pictures')),
+    saveImageToFolder,
+    saveImageQuick,
+  }) satisfies HandlersOf<typeof filesChannels>

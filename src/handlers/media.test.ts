@@ -1,0 +1,151 @@
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { get } from 'node:http'
+import { join } from 'node:path'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { startCloud } from '../../test/support/cloud.ts'
+import { type HostedProject, hostedProject } from '../../test/support/hosted-project.ts'
+import { member } from '../../test/support/member.ts'
+import { become } from '../../test/support/person.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { velloranPaths } from '../install/base-data-folder.ts'
+import { BLOCK } from '../media/streaming/block-cache.ts'
+import { serveMediaTo } from '../media/streaming/media-server.ts'
+import { atSavePath } from '../vault/index.ts'
+import { mediaHandlers } from './media.ts'
+
+const { mediaUrl, streamHeld, streamUrl } = mediaHandlers
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+const folder = tempFolder('media')
+/** As the cloud makes it up: each four of its bytes are the number of their place. */
+const FILM = {
+  size: 11 * BLOCK + 1000,
+  read: (start: number, end: number) => allOfIt.subarray(start, end),
+}
+const allOfIt = Buffer.from(Uint32Array.from({ length: FILM.size / 4 }, (_, place) => place).buffer)
+const file = join(folder, 'naïve & ünïcode.mp4')
+let project: HostedProject
+
+beforeAll(async () => {
+  serveMediaTo('app://local')
+  writeFileSync(file, Buffer.from(Array.from({ length: 100 }, (_, n) => n)))
+  project = await hostedProject(cloud, ann, 'Films', { 'film.mp4': 'made by the cloud', 'notes.txt': 'words' })
+  rmSync(join(project.folder, 'film.mp4'))
+})
+beforeEach(async () => {
+  become(ann)
+  await cloud.clear()
+  await cloud.switches({ madeFiles: [{ path: 'film.mp4', size: FILM.size }] })
+})
+
+async function load(address: string, range?: string, method = 'GET') {
+  const answer = await fetch(address, { method, headers: range ? { range } : {} })
+  const bytes = Buffer.from(await answer.arrayBuffer())
+  return {
+    status: answer.status,
+    range: answer.headers.get('content-range'),
+    length: answer.headers.get('content-length'),
+    bytes,
+  }
+}
+const transfers = async () => (await cloud.requests()).filter(({ path }) => path.startsWith('/signed/'))
+
+test.each([
+  [undefined, 200, null, 0, 99],
+  ['bytes=0-', 206, 'bytes 0-99/100', 0, 99],
+  ['bytes=10-999999', 206, 'bytes 10-99/100', 10, 99],
+  ['bytes=-30', 206, 'bytes 70-99/100', 70, 99],
+  ['bytes=0-1,5-6', 200, null, 0, 99],
+  ['bytes=-0', 416, 'bytes */100', 0, -1],
+  ['bytes=5-2', 416, 'bytes */100', 0, -1],
+  ['bytes=100-', 416, 'bytes */100', 0, -1],
+])('of a file on this computer, %s is answered with %d', async (asked, status, range, first, last) => {
+  const address = (await mediaUrl(file))!
+  expect(await load(address, asked)).toMatchObject({
+    status,
+    range,
+    bytes: readFileSync(file).subarray(first, last + 1),
+  })
+  const head = await load(address, asked, 'HEAD')
+  expect(head).toMatchObject({ status, range, bytes: Buffer.alloc(0) })
+  if (status !== 416) expect(head.length).toBe(String(last + 1 - first))
+})
+
+test('the server answers nobody who was not given an address', async () => {
+  const { origin, pathname } = new URL((await mediaUrl(file))!)
+  const status = (path: string, host = '127.0.0.1') =>
+    new Promise(answered => get(origin + path, { headers: { host } }, ({ statusCode }) => answered(statusCode)))
+  expect(await status(pathname)).toBe(200)
+  expect(await status(pathname, 'localhost:80')).toBe(200)
+  expect(await status(pathname, '127.0.0.1.example.com')).toBe(403)
+  expect(await status(pathname.replace(/^\/../, '/xx'))).toBe(403)
+  expect((await fetch(origin + pathname, { method: 'POST' })).status).toBe(405)
+  expect((await fetch((await mediaUrl(folder))!)).status).toBe(404)
+})
+
+test('what fails is logged without the word that opens every file', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const address = (await mediaUrl(join(folder, 'missing.mp4')))!
+  expect((await fetch(address)).status).toBe(404)
+  expect(log).toHaveBeenCalledOnce()
+  expect(String(log.mock.calls[0])).not.toContain(new URL(address).pathname.split('/')[1])
+  log.mockRestore()
+})
+
+test('a film that lies only in the cloud streams from any place, and a second look costs no transfer', async () => {
+  const address = (await mediaUrl(join(project.folder, 'film.mp4')))!
+  const at = 9 * BLOCK + 123
+  expect((await load(address, `bytes=${at}-${at + 99}`)).bytes).toEqual(FILM.read(at, at + 100))
+  // What the player waits for is asked first; the beginning of the block comes once nobody watches.
+  const [size, film, ...later] = (await transfers()).map(({ headers }) => headers.range)
+  expect([size, film]).toEqual(['bytes=0-0', `bytes=${at}-${10 * BLOCK - 1}`])
+  expect(later.length).toBeLessThan(2)
+  await expect.poll(async () => (await streamHeld(project.folder, ['film.mp4']))['film.mp4']?.held).toBe(BLOCK)
+
+  const whole = await load(address)
+  expect(whole.bytes.equals(FILM.read(0, FILM.size))).toBe(true)
+  await expect
+    .poll(() => streamHeld(project.folder, ['film.mp4', 'notes.txt']))
+    .toEqual({
+      'film.mp4': { held: FILM.size, size: FILM.size },
+      'notes.txt': { held: 0, size: null },
+    })
+  await cloud.clear()
+  expect((await load(address)).bytes.equals(whole.bytes)).toBe(true)
+  expect((await load(address, 'bytes=-10')).bytes).toEqual(FILM.read(FILM.size - 10, FILM.size))
+  expect(await transfers()).toEqual([])
+})
+
+test('what is damaged in the cache comes anew, and an address that no longer holds is signed again', async () => {
+  const address = (await mediaUrl(join(project.folder, 'film.mp4')))!
+  const kept = join(velloranPaths().dataDir, 'stream-cache')
+  writeFileSync(join(kept, readdirSync(kept)[0]!, '3'), 'short')
+  await cloud.rule({ path: '/signed/', status: 403, times: 1, json: {} })
+  expect((await load(address, `bytes=${3 * BLOCK}-${3 * BLOCK + 9}`)).bytes).toEqual(
+    FILM.read(3 * BLOCK, 3 * BLOCK + 10),
+  )
+})
+
+test('a file at an older save streams from that save, and one that was never there does not', async () => {
+  const { folder } = project
+  const url = await streamUrl(folder, 'notes.txt')
+  expect(url.ok && (await load(url.url)).bytes.toString()).toBe('words')
+  const save = (await cloud.requests()).find(({ path }) => path.startsWith('/signed/'))!.query.at!
+  expect((await load((await mediaUrl(atSavePath(folder, save, 'notes.txt')))!)).bytes.toString()).toBe('words')
+  expect(await streamUrl(folder, '')).toEqual({ ok: false, error: 'name a project and a file in it' })
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const missing = await streamUrl(folder, 'missing.mp4')
+  expect(missing.ok && (await load(missing.url))).toMatchObject({ status: 502 })
+  log.mockRestore()
+})
+
+test('whoever lost the right to a file also loses what is kept of it', async () => {
+  const address = (await mediaUrl(join(project.folder, 'film.mp4')))!
+  expect((await streamHeld(project.folder, ['film.mp4']))['film.mp4']!.held).toBe(FILM.size)
+  await cloud.rule({ path: '/file', status: 403, json: { error: 'not for you' } })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 300_000 })
+  const answer = await load(address)
+  vi.useRealTimers()
+  expect(answer).toMatchObject({ status: 403, bytes: Buffer.from('not for you') })
+  expect(await streamHeld(project.folder, ['film.mp4'])).toEqual({ 'film.mp4': { held: 0, size: null } })
+})

@@ -1,0 +1,101 @@
+import type { HandlersOf } from '../channels/table.ts'
+import type { teamChannels } from '../channels/team.ts'
+import {
+  boardOfProject,
+  boardOfTeam,
+  changeProjectPins,
+  expandTagTargets,
+  filterProjectTags,
+  onPinsChanged,
+  pinsChangeOf,
+  projectClaim,
+  projectClaims,
+  projectHiddenTags,
+  projectParentCounts,
+  projectPins,
+  projectPresence,
+  projectSaveTags,
+  projectTagCounts,
+  projectTagMarks,
+  projectThreads,
+  projectThreadsKept,
+  refreshProjectTags,
+  setProjectTags,
+  setSwarmOfProject,
+  setTeamRules,
+  swarmOfProject,
+  tagDefaults,
+  teamRules,
+  teamThreadBy,
+  teamThreadClock,
+  teamThreadDelete,
+  teamThreadPin,
+  teamThreadRead,
+  teamThreadRemove,
+  teamThreads,
+  teamThreadsKept,
+  teamThreadWrite,
+  threadBy,
+  threadClock,
+  threadDelete,
+  threadPin,
+  threadRead,
+  threadRemove,
+  threadWrite,
+} from '../vault/index.ts'
+
+/** The page speaks for the person before it, even where the application was started by an agent. */
+const person = true
+
+export const teamHandlers = {
+  vaultTagMarks: projectTagMarks,
+  vaultTagCounts: projectTagCounts,
+  vaultTagFilter: (project, query) => filterProjectTags(project, query),
+  vaultTagRefresh: refreshProjectTags,
+  vaultTagParents: projectParentCounts,
+  vaultTagDefaults: () => tagDefaults({}),
+  vaultTagHidden: projectHiddenTags,
+  vaultTagSet: (project, targets, add, remove, options) =>
+    setProjectTags(project, expandTagTargets(project, targets).paths, add, remove, { ...options, person }),
+  vaultSaveTags: (project, saves, add, remove, parents) =>
+    projectSaveTags(project, saves, add, remove, { parents, person }),
+
+  vaultBoard: boardOfProject,
+  vaultSwarm: (project, rule) => (rule ? setSwarmOfProject(project, rule) : swarmOfProject(project)),
+  vaultThreads: projectThreads,
+  vaultThreadsKept: projectThreadsKept,
+  vaultThreadRead: threadRead,
+  vaultThreadBy: threadBy,
+  vaultThreadWrite: (project, target, text, options) => threadWrite(project, target, text, { ...options, person }),
+  vaultThreadClock: (project, target, clock, options) => threadClock(project, target, clock, { ...options, person }),
+  vaultThreadDelete: (project, target, entry) => threadDelete(project, target, entry, { person }),
+  vaultThreadPin: (project, target, entry, pin) => threadPin(project, target, entry, pin, { person }),
+  vaultThreadRemove: (project, target, entry) => threadRemove(project, target, entry, { person }),
+
+  vaultTeamBoard: boardOfTeam,
+  vaultTeamRules: (team, rule) => (rule ? setTeamRules(team, rule) : teamRules(team, { fresh: true })),
+  vaultTeamThreads: teamThreads,
+  vaultTeamThreadsKept: teamThreadsKept,
+  vaultTeamThreadRead: teamThreadRead,
+  vaultTeamThreadBy: teamThreadBy,
+  vaultTeamThreadWrite: (team, target, text, options) => teamThreadWrite(team, target, text, { ...options, person }),
+  vaultTeamThreadClock: (team, target, clock, options) => teamThreadClock(team, target, clock, { ...options, person }),
+  vaultTeamThreadDelete: (team, target, entry, options) =>
+    teamThreadDelete(team, target, entry, { ...options, person }),
+  vaultTeamThreadPin: (team, target, entry, pin, options) =>
+    teamThreadPin(team, target, entry, pin, { ...options, person }),
+  vaultTeamThreadRemove: (team, target, entry, options) =>
+    teamThreadRemove(team, target, entry, { ...options, person }),
+
+  vaultClaims: project => projectClaims(project, { person }),
+  vaultClaim: (project, ticket, release) => projectClaim(project, ticket, { release, person }),
+  vaultPresence: projectPresence,
+  vaultPins: projectPins,
+  vaultPinsChange: (project, sent) => {
+    const change = pinsChangeOf(sent)
+    return change
+      ? changeProjectPins(project, change)
+      : { ok: false, pins: [], error: 'a pin change is toggle, add or remove' }
+  },
+  onPinsChanged,
+} satisfies HandlersOf<typeof teamChannels>

@@ -1,0 +1,26 @@
+/** The first and the last byte wanted. */
+export type ByteRange = { start: number; end: number }
+
+/**
+ * What a request's range header asks of a file. Of several ranges, or of a header that says something else, nothing is
+ * taken: the whole file is the right answer then.
+ */
+export function rangeAsked(header: string | undefined, size: number): ByteRange | 'whole' | 'unusable' {
+  const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? []
+  if (first === '' && last === '') return 'whole'
+  const start = first === '' ? Math.max(0, size - Number(last)) : Number(first)
+  const end = first === '' || last === '' ? size - 1 : Math.min(Number(last), size - 1)
+  return start > end ? 'unusable' : { start, end }
+}
+
+/** The status and the headers that go with a range. */
+export function rangeAnswer(
+  range: ByteRange | 'whole' | 'unusable',
+  size: number,
+): { status: number; headers: Record<string, string | number>; start: number; end: number } {
+  if (range === 'unusable') return { status: 416, headers: { 'Content-Range': `bytes */${size}` }, start: 0, end: -1 }
+  if (range === 'whole') return { status: 200, headers: { 'Content-Length': size }, start: 0, end: size - 1 }
+  const { start, end } = range
+  const headers = { 'Content-Range': `bytes ${start}-${end}/${size}`, 'Content-Length': end - start + 1 }
+  return { status: 206, headers, start, end }
+}

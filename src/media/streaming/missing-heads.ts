@@ -1,0 +1,46 @@
+import { BLOCK, keepBlock } from './block-cache.ts'
+import { fromCloud } from './streams.ts'
+
+/** A block of which only the beginning is missing. */
+type Headless = { id: string; block: number; missing: number; rest: Uint8Array }
+
+const MOST_WAITING = 8
+
+let waiting: Headless[] = []
+let watched = 0
+let interrupted: AbortController | undefined
+
+/** Notes a block whose beginning is to be fetched once nobody watches anything. */
+export function leaveHead(block: Headless): void {
+  waiting = [...waiting, block].slice(-MOST_WAITING)
+}
+
+/** Somebody watches: the whole line to the cloud is theirs. */
+export function headsMustWait(): void {
+  watched++
+  interrupted?.abort()
+}
+
+export function headsMayCome(): void {
+  watched--
+  if (watched === 0 && !interrupted) void fetchHeads()
+}
+
+async function fetchHeads(): Promise<void> {
+  while (watched === 0 && waiting.length > 0) {
+    const head = waiting[0]!
+    interrupted = new AbortController()
+    const whole = await wholeBlock(head, interrupted.signal).catch(() => undefined)
+    if (interrupted.signal.aborted) continue
+    waiting = waiting.filter(other => other !== head)
+    if (whole) await keepBlock(head.id, head.block, whole)
+  }
+  interrupted = undefined
+}
+
+async function wholeBlock({ id, block, missing, rest }: Headless, signal: AbortSignal): Promise<Buffer | undefined> {
+  const from = block * BLOCK
+  const answer = await fromCloud(id, from, from + missing - 1, signal)
+  const head = Buffer.from(await answer.arrayBuffer())
+  return answer.status === 206 && head.length === missing ? Buffer.concat([head, rest]) : undefined
+}

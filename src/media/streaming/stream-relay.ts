@@ -1,0 +1,154 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { BLOCK, blockLength, holdsBlock, keepBlock, mayKeepBlocks, readBlock } from './block-cache.ts'
+import { rangeAnswer, rangeAsked } from './byte-range.ts'
+import { headsMayCome, headsMustWait, leaveHead } from './missing-heads.ts'
+import { refuse } from './plain-refusal.ts'
+import { checkStream, fromCloud, sizeOfStream, typeOfStream } from './streams.ts'
+
+/** The most blocks that are asked of the cloud at once. */
+const RUN = 8
+
+/** Answers a request for a file that lies in the cloud: from what is kept of it here, else while it comes. */
+export async function serveStream(
+  id: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+  mediaHeaders: Record<string, string>,
+): Promise<void> {
+  const type = typeOfStream(id)
+  if (!type) return refuse(response, 404, 'no such stream')
+  const gone = new AbortController()
+  response.once('close', () => response.writableFinished || gone.abort())
+  headsMustWait()
+  try {
+    const may = await checkStream(id)
+    if (!may.ok && may.refused) return refuse(response, 403, may.error)
+    const size = await sizeOfStream(id, gone.signal).catch((error: Error) => error)
+    if (size instanceof Error) return refuse(response, 502, size.message || 'the vault could not be reached')
+    const { status, headers, start, end } = rangeAnswer(rangeAsked(request.headers.range, size), size)
+    response.writeHead(status, { ...mediaHeaders, ...headers, 'Content-Type': type })
+    if (request.method !== 'HEAD') await pass({ id, size, end, response, gone: gone.signal }, start)
+    response.end()
+  } catch (error) {
+    if (!gone.signal.aborted) console.error(`[stream] ${id}: ${(error as Error).message}`)
+    response.destroy()
+  } finally {
+    headsMayCome()
+  }
+}
+
+type Passing = { id: string; size: number; end: number; response: ServerResponse; gone: AbortSignal }
+
+async function pass(to: Passing, start: number): Promise<void> {
+  let at = start
+  while (at <= to.end && !to.gone.aborted) {
+    const block = Math.floor(at / BLOCK)
+    at = (await holdsBlock(to.id, block, to.size)) ? await passKept(to, block, at) : await passRun(to, block, at)
+  }
+}
+
+async function passKept(to: Passing, block: number, at: number): Promise<number> {
+  const from = block * BLOCK
+  const bytes = await readBlock(to.id, block)
+  const part = bytes.subarray(at - from, to.end + 1 - from)
+  await write(to, part)
+  return at + part.length
+}
+
+/**
+ * Passes on what the cloud sends from the wanted byte on, and keeps each block that comes whole. To wait for the beginning
+ * of the first block would make every seek in a film slow: it is fetched when nobody watches.
+ */
+async function passRun(to: Passing, first: number, at: number): Promise<number> {
+  const until = await endOfRun(to, first)
+  const answer = await fromCloud(to.id, at, until, to.gone)
+  const last = lastByteOf(answer, at, until)
+  if (typeof last === 'string' || !answer.body) {
+    await answer.body?.cancel()
+    throw new Error(typeof last === 'string' ? last : 'the vault sent no bytes')
+  }
+  const keeps = await mayKeepBlocks()
+  let block: Block | undefined = new Block(to, first, at)
+  let next = at
+  for await (const chunk of answer.body) {
+    let bytes = (chunk as Uint8Array).subarray(0, last + 1 - next)
+    await write(to, bytes.subarray(0, Math.max(0, to.end + 1 - next)))
+    next += bytes.length
+    // The rest of the block is for later looks alone.
+    if (next > to.end) to.response.end()
+    while (keeps && bytes.length > 0) {
+      block ??= new Block(to, Math.floor((next - bytes.length) / BLOCK))
+      bytes = block.take(bytes)
+      if (!block.full) break
+      await block.keep()
+      block = undefined
+    }
+    // Leaving the loop ends the answer, too.
+    if (next > last || to.gone.aborted) break
+  }
+  if (next <= last && !to.gone.aborted) throw new Error('the vault stopped sending')
+  return next
+}
+
+/** Blocks that are here already are not asked for again. */
+async function endOfRun({ id, size, end }: Passing, first: number): Promise<number> {
+  let last = first
+  while (last + 1 < first + RUN && (last + 1) * BLOCK <= end && !(await holdsBlock(id, last + 1, size))) last++
+  return Math.min((last + 1) * BLOCK, size) - 1
+}
+
+/** The last byte of the answer that is of use, or what is wrong with it. */
+function lastByteOf(answer: Response, from: number, to: number): number | string {
+  if (answer.status === 200 && from === 0) return to
+  if (answer.status !== 206) return `the vault answered ${answer.status}`
+  const [, first, last] = /^bytes (\d+)-(\d+)\/(?:\d+|\*)$/.exec(answer.headers.get('content-range') ?? '') ?? []
+  if (Number(first) !== from || Number(last) < from) return 'the vault answered another range than the one asked'
+  return Math.min(Number(last), to)
+}
+
+/** Waits for a reader who is slower than the cloud. */
+async function write({ response, gone }: Passing, bytes: Uint8Array): Promise<void> {
+  if (bytes.length === 0 || gone.aborted || response.write(bytes)) return
+  await new Promise<void>(resolve => {
+    const on = () => {
+      response.off('drain', on)
+      response.off('close', on)
+      resolve()
+    }
+    response.on('drain', on)
+    response.on('close', on)
+  })
+}
+
+/** One block as it comes in. The first one of a run may lack its beginning. */
+class Block {
+  readonly number: number
+  readonly #id: string
+  readonly #skipped: number
+  readonly #bytes: Buffer
+  #filled = 0
+
+  constructor({ id, size }: Passing, number: number, at = number * BLOCK) {
+    this.number = number
+    this.#id = id
+    this.#skipped = at - number * BLOCK
+    this.#bytes = Buffer.allocUnsafe(blockLength(number, size) - this.#skipped)
+  }
+
+  get full(): boolean {
+    return this.#filled === this.#bytes.length
+  }
+
+  /** Answers what belongs to the next block. */
+  take(bytes: Uint8Array): Uint8Array {
+    const own = bytes.subarray(0, this.#bytes.length - this.#filled)
+    this.#bytes.set(own, this.#filled)
+    this.#filled += own.length
+    return bytes.subarray(own.length)
+  }
+
+  async keep(): Promise<void> {
+    if (this.#skipped === 0) await keepBlock(this.#id, this.number, this.#bytes)
+    else leaveHead({ id: this.#id, block: this.number, missing: this.#skipped, rest: this.#bytes })
+  }
+}

@@ -1,0 +1,90 @@
+import { createHash } from 'node:crypto'
+import type { Refused } from '../../base/refused.ts'
+import type { SignedUrl } from '../../vault/history/published-files.ts'
+import { dropCached, keepSize, keptSize } from './block-cache.ts'
+
+/** An address with less time left than this is signed again. */
+const FRESH_MS = 30_000
+
+type Signer = () => Promise<SignedUrl>
+type Stream = {
+  id: string
+  type: string
+  sign: Signer
+  signed?: { url: string; expires: number }
+  signing?: Promise<SignedUrl>
+}
+
+/** The files of saves that were asked for since the start. */
+const streams = new Map<string, Stream>()
+
+/** The name of a file of a save in addresses and in the cache. */
+export const streamId = (key: string): string => createHash('sha256').update(key).digest('hex').slice(0, 32)
+
+export function registerStream(key: string, type: string, sign: Signer): string {
+  const id = streamId(key)
+  const known = streams.get(id)
+  if (known) known.sign = sign
+  else streams.set(id, { id, type, sign })
+  return id
+}
+
+export const typeOfStream = (id: string): string | undefined => streams.get(id)?.type
+
+/** Whether the cloud would let this person read it. A refusal also ends what is kept of it here. */
+export async function checkStream(id: string): Promise<{ ok: true } | (Refused & { refused?: true })> {
+  const stream = streams.get(id)
+  if (!stream) return { ok: false, error: 'no such stream' }
+  const answer = await signed(stream)
+  if (answer.ok) return { ok: true }
+  if (answer.refused) await dropCached(id)
+  return answer
+}
+
+/** An address that holds for a while yet; everybody who waits for a new one waits for the same. */
+async function signed(stream: Stream): Promise<SignedUrl> {
+  if (stream.signed && stream.signed.expires - Date.now() > FRESH_MS) return { ok: true, ...stream.signed }
+  stream.signing ??= signAnew(stream).finally(() => {
+    stream.signing = undefined
+  })
+  return stream.signing
+}
+
+async function signAnew(stream: Stream): Promise<SignedUrl> {
+  try {
+    const answer = await stream.sign()
+    if (answer.ok) stream.signed = { url: answer.url, expires: answer.expires }
+    return answer
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
+}
+
+/** Asks the cloud for bytes of a stream. An address that no longer holds is signed again, once. */
+export async function fromCloud(id: string, from: number, to: number, signal?: AbortSignal): Promise<Response> {
+  const stream = streams.get(id)!
+  for (let attempt = 1; ; attempt++) {
+    const address = await signed(stream)
+    if (!address.ok) {
+      if (address.refused) await dropCached(id)
+      throw new Error(address.error)
+    }
+    const answer = await fetch(address.url, { headers: { range: `bytes=${from}-${to}` }, signal })
+    if (answer.status !== 403 || attempt > 1) return answer
+    await answer.body?.cancel()
+    stream.signed = undefined
+  }
+}
+
+export async function sizeOfStream(id: string, signal?: AbortSignal): Promise<number> {
+  const kept = await keptSize(id)
+  if (kept !== undefined) return kept
+  const answer = await fromCloud(id, 0, 0, signal)
+  await answer.body?.cancel()
+  const total = /\/(\d+)$/.exec(answer.headers.get('content-range') ?? '')?.[1]
+  if (total === undefined) {
+    throw new Error(answer.status === 404 ? 'that file is not in this save' : `the vault answered ${answer.status}`)
+  }
+  await keepSize(id, Number(total))
+  return Number(total)
+}
