@@ -147,7 +147,8 @@ export type WindowOptions = {
   look: 'main' | 'framed' | 'plain' | 'overlay'
   background?: string
   icon?: Picture
-  shown: boolean
+  /** `soon`: as soon as its page has something to show, and until then nobody would miss it. */
+  shown: boolean | 'soon'
   /** The name of the bridge that its pages get; none for pages without one. */
   bridge?: string
   keys?: KeyRule[]

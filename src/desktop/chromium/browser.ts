@@ -1,69 +1,83 @@
 // The browser's process, and the pages that are opened in it.
 import { type ChildProcess, spawn } from 'node:child_process'
-
+import { mkdirSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Bounds } from '../desktop.ts'
 import { findBrowser } from './find-browser.ts'
+import { Keeper, type SeenWindow, type WindowState } from './keeper.ts'
 import { Pipe, type Session } from './protocol.ts'
 
 export type BrowserSettings = {
+  name: string
   /** The browser's own data. */
   folder: string
   unseen: boolean
   developing: boolean
   softwareRendering: boolean
 }
-/** One page as the browser has it. */
-export type Target = { id: string; session: Session }
+/** One page as the browser has it; without a window nobody can see it. */
+export type Target = { id: string; session: Session; window?: SeenWindow }
 
 /** Each new page starts at an address of its own, by which it is known. */
 const START = 'data:text/html,desktop-'
 export const isStart = (address: string): boolean => address.startsWith(START)
 
+/** For the first moments of its life the browser opens no page without a window. */
+const HIDDEN_TRIES = 500
+const HIDDEN_WAIT_MS = 20
+
 export class Browser {
   readonly session: Session
-  readonly ended: Promise<void>
-  readonly #settings: BrowserSettings
+  /** How it ended: by itself, or because it crashed. */
+  readonly ended: Promise<{ code: number | null }>
+  readonly keeper: Keeper
   readonly #process: ChildProcess
   readonly #pipe: Pipe
   readonly #awaited = new Map<string, (target: Target) => void>()
   #opened = 0
 
-  constructor(settings: BrowserSettings) {
+  constructor(settings: BrowserSettings, told: ConstructorParameters<typeof Keeper>[1]) {
     const program = findBrowser()
     if (!program) throw new Error('no Chromium, Chrome or Edge is installed')
-    this.#settings = settings
-    this.#process = spawn(program, [...this.#words(), '--no-startup-window'], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    })
+    mkdirSync(settings.folder, { recursive: true })
+    this.#process = spawn(program, wordsFor(settings), { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
     this.ended = new Promise(resolve => {
-      this.#process.once('exit', () => resolve())
-      this.#process.once('error', () => resolve())
+      this.#process.once('exit', code => resolve({ code }))
+      this.#process.once('error', () => resolve({ code: null }))
     })
     this.#pipe = new Pipe(this.#process.stdio[3] as Writable, this.#process.stdio[4] as Readable)
     this.session = this.#pipe.browser
-    this.session.tell('Target.setDiscoverTargets', { discover: true })
-    this.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      const session = this.#pipe.session(sessionId)
-      const take = this.#awaited.get(targetInfo.url)
-      this.#awaited.delete(targetInfo.url)
-      if (take) take({ id: targetInfo.targetId, session })
-      else this.#refuse(session, targetInfo.targetId, targetInfo.type)
-    })
+    this.keeper = new Keeper(this.#worker(), told)
     // New pages stand still until somebody has prepared them.
     this.session.tell('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: 'page' }],
+      filter: [{ type: 'page' }, { type: 'service_worker' }],
     })
+    this.session.tell('Target.setDiscoverTargets', { discover: true })
+    this.session.tell('Extensions.loadUnpacked', { path: Keeper.write(settings.folder) })
   }
 
-  newPage({ width, height }: { width: number; height: number }): Promise<Target> {
+  async newWindow(bounds: Partial<Bounds>, state: WindowState = 'normal'): Promise<Target> {
     const url = START + ++this.#opened
-    return new Promise((resolve, reject) => {
-      this.#awaited.set(url, resolve)
-      this.session.send('Target.createTarget', { url, newWindow: true, width, height }).catch(reject)
-    })
+    const target = new Promise<Target>(resolve => this.#awaited.set(url, resolve))
+    const window = await this.keeper.open(url, bounds, state)
+    return { ...(await target), window }
+  }
+
+  /** A page that nobody sees. */
+  async newHidden(tries = HIDDEN_TRIES): Promise<Target> {
+    try {
+      const { targetId } = await this.session.send('Target.createTarget', { url: 'about:blank', hidden: true })
+      const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true })
+      return { id: targetId, session: this.#pipe.session(sessionId) }
+    } catch (error) {
+      if (tries <= 1) throw error
+      await wait(HIDDEN_WAIT_MS)
+      return this.newHidden(tries - 1)
+    }
   }
 
   async close(): Promise<void> {
@@ -73,45 +87,71 @@ export class Browser {
     clearTimeout(late)
   }
 
+  /** Sorts what the browser opens, and answers the keeper's worker once that is there. */
+  #worker(): Promise<Session> {
+    return new Promise(resolve => {
+      this.session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type, url } }) => {
+        const session = this.#pipe.session(sessionId)
+        const take = this.#awaited.get(url)
+        this.#awaited.delete(url)
+        if (take) return take({ id: targetId, session })
+        if (type === 'page') this.#refuse(session, targetId)
+        else session.tell('Runtime.runIfWaitingForDebugger')
+        if (type === 'service_worker' && url.startsWith('chrome-extension:')) resolve(session)
+      })
+    })
+  }
+
   /**
    * A page that we did not ask for was opened by another one. It may share the thread of its opener, which must not stand
    * still with it: its requests do, until it is closed.
    */
-  #refuse(session: Session, id: string, type: string): void {
-    if (type === 'page') session.tell('Fetch.enable', {})
+  #refuse(session: Session, id: string): void {
+    session.tell('Fetch.enable', {})
     session.tell('Runtime.runIfWaitingForDebugger')
-    if (type === 'page') this.session.tell('Target.closeTarget', { targetId: id })
-  }
-
-  #words(): string[] {
-    const { folder, unseen, developing, softwareRendering } = this.#settings
-    return [
-      '--remote-debugging-pipe',
-      `--user-data-dir=${folder}`,
-      ...(unseen ? ['--headless'] : ['--test-type']),
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      ...(softwareRendering ? ['--disable-gpu'] : []),
-      ...(developing ? ['--remote-debugging-port=9222', '--remote-allow-origins=*', '--disk-cache-size=1'] : []),
-      ...(developing ? [] : ['--disk-cache-size=134217728']),
-      ...QUIET,
-    ]
+    this.session.tell('Target.closeTarget', { targetId: id })
   }
 }
 
+function wordsFor({ name, folder, unseen, developing, softwareRendering }: BrowserSettings): string[] {
+  return [
+    '--remote-debugging-pipe',
+    '--enable-unsafe-extension-debugging',
+    `--user-data-dir=${folder}`,
+    `--class=${name}`,
+    '--test-type',
+    '--no-startup-window',
+    // It lives on while no window is open.
+    '--keep-alive-for-test',
+    ...(unseen ? UNSEEN : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(softwareRendering ? ['--disable-gpu'] : []),
+    ...(developing ? DEVELOPING : ['--disk-cache-size=134217728']),
+    ...QUIET,
+  ]
+}
+
+const UNSEEN = [
+  '--headless',
+  '--screen-info={1920x1080}',
+  // Only so does the browser ask nothing of the outside by itself.
+  '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE localhost , EXCLUDE 127.0.0.1',
+]
+const DEVELOPING = ['--remote-debugging-port=9222', '--remote-allow-origins=*', '--disk-cache-size=1']
 /** Our pages work on while nobody sees them, and the browser does nothing on its own account. */
 const QUIET = [
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
-  // Frames of other sites are asked about as ours are only in the process of their page; pages play media from this computer.
+  // So that each frame's way can be decided on, whichever site it is of.
   '--disable-site-isolation-trials',
+  // Pages play media that this computer serves.
   '--disable-features=LocalNetworkAccessChecks,Translate',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-default-apps',
-  '--disable-extensions',
   '--disable-sync',
   '--disable-domain-reliability',
   '--disable-breakpad',

@@ -1,6 +1,8 @@
-// The page of one window, for as long as the window lives: what the browser has of it may change meanwhile.
-import type { Page, PageRules } from '../desktop.ts'
+// The page of one window for as long as the window lives. What the browser has of it changes when the window is hidden or
+// shown, and when the browser itself had to be started again.
+import type { Page } from '../desktop.ts'
 import { Picture } from '../picture.ts'
+import type { Session } from './protocol.ts'
 import type { Tab } from './tab.ts'
 
 let pages = 0
@@ -8,25 +10,70 @@ let pages = 0
 export class ChromiumPage implements Page {
   readonly id = ++pages
   toolsOpen = false
-  readonly #rules: PageRules
+  readonly #patienceMs: number
   #tab: Tab | undefined
-  #ready: Promise<Tab>
+  #coming: Promise<Tab> | undefined
+  /** Where the page is, or is on its way to. */
+  #wanted: string | undefined
+  #loads = 0
+  #unfinished = 0
+  #moves = 0
   #zoom = 1
-  #size: { width: number; height: number }
 
-  constructor(tab: Promise<Tab>, rules: PageRules, size: { width: number; height: number }) {
-    this.#rules = rules
-    this.#size = size
-    this.#ready = this.#take(tab)
+  constructor(patienceMs: number) {
+    this.#patienceMs = patienceMs
   }
 
-  get tab(): Promise<Tab> {
-    return this.#ready
+  /** The page goes on in what is being opened, from the address it is at. */
+  moveTo(opening: Promise<Tab>): void {
+    const move = ++this.#moves
+    const before = this.#tab
+    if (before?.isUp && this.#unfinished === 0) this.#wanted = before.address
+    this.#tab = undefined
+    before?.leave()
+    const coming = opening.then(tab => {
+      if (move !== this.#moves) {
+        tab.leave()
+        return this.#coming!
+      }
+      this.#tab = tab
+      tab.zoom(this.#zoom)
+      this.#watch(tab)
+      if (this.#wanted !== undefined && this.#unfinished === 0) tab.load(this.#wanted).catch(() => {})
+      return tab
+    })
+    coming.catch(() => {})
+    this.#coming = coming
+  }
+
+  leave(): void {
+    this.#moves++
+    this.#tab?.leave()
+    this.#tab = undefined
+    this.#coming?.then(tab => tab.leave()).catch(() => {})
+  }
+
+  isIn(target: string): boolean {
+    return this.#tab?.id === target
   }
 
   async load(address: string): Promise<void> {
-    const tab = await this.#ready
-    await tab.load(address)
+    this.#wanted = address
+    const load = ++this.#loads
+    this.#unfinished++
+    try {
+      for (;;) {
+        const tab = await this.#there()
+        try {
+          return await tab.load(address)
+        } catch (error) {
+          // Moved meanwhile, the page begins the same load in its new place.
+          if (tab === this.#tab || load !== this.#loads) throw error
+        }
+      }
+    } finally {
+      this.#unfinished--
+    }
   }
   reload(fresh = false): void {
     this.#tab?.reload(fresh)
@@ -37,30 +84,21 @@ export class ChromiumPage implements Page {
   crash(): void {
     this.#tab?.session.tell('Page.crash')
   }
-  repaint(): void {
-    this.#tab?.session.tell('Runtime.evaluate', { expression: 'document.body?.getBoundingClientRect()' })
-  }
+  /** The browser looks after that itself. */
+  repaint(): void {}
 
   get address(): string {
-    return this.#tab?.address ?? 'about:blank'
+    return this.#tab?.address ?? this.#wanted ?? 'about:blank'
   }
   get loading(): boolean {
-    return this.#tab?.loading ?? false
+    return this.#tab?.loading ?? this.#unfinished > 0
   }
-
   get zoom(): number {
     return this.#zoom
   }
-  /** As in a browser: the page gets fewer and larger pixels. */
   set zoom(factor: number) {
     this.#zoom = factor
-    const { width, height } = this.#size
-    this.#tab?.session.tell('Emulation.setDeviceMetricsOverride', {
-      width: Math.round(width / factor),
-      height: Math.round(height / factor),
-      deviceScaleFactor: factor,
-      mobile: false,
-    })
+    this.#tab?.zoom(factor)
   }
 
   push(channel: string, ...values: unknown[]): void {
@@ -68,32 +106,43 @@ export class ChromiumPage implements Page {
   }
 
   async run(name: string, ...values: unknown[]): Promise<unknown> {
-    const { session } = await this.#ready
+    const given = values.map(value => JSON.stringify(value) ?? 'undefined')
+    const { session } = await this.#there()
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-      expression: `globalThis[${JSON.stringify(name)}](...${JSON.stringify(values)})`,
+      expression: `globalThis[${JSON.stringify(name)}](${given})`,
       awaitPromise: true,
       returnByValue: true,
+      userGesture: true,
     })
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     return result.value
   }
 
   async picture(): Promise<Picture> {
-    const { session } = await this.#ready
+    const { session } = await this.#there()
     const { data } = await session.send('Page.captureScreenshot', { format: 'png' })
     const picture = Picture.read(Buffer.from(data, 'base64'))
     if (!picture) throw new Error('the browser gave no picture of its page')
     return picture
   }
 
-  crashed(reason: string, code: number): void {
-    this.#tab?.crashed()
-    this.#rules.gone?.(reason, code)
+  async session(): Promise<Session> {
+    return (await this.#there()).session
   }
 
-  async #take(coming: Promise<Tab>): Promise<Tab> {
-    const tab = await coming
-    this.#tab = tab
-    return tab
+  crashed(reason: string, code: number): void {
+    this.#tab?.crashed(reason, code)
+  }
+
+  #there(): Promise<Tab> {
+    return this.#coming ?? Promise.reject(new Error('the window was never opened'))
+  }
+
+  /** Nothing tells of a page that hangs, but a question that it leaves open. */
+  async #watch(tab: Tab): Promise<void> {
+    while (tab === this.#tab) {
+      await tab.answers(this.#patienceMs)
+      await new Promise(later => setTimeout(later, this.#patienceMs / 2).unref())
+    }
   }
 }

@@ -13,6 +13,8 @@ type Message = {
   sessionId?: string
 }
 
+type Waiting = { method: string; session: string | undefined; resolve(value: never): void; reject(error: Error): void }
+
 /** The talk with one page or, without an id, with the browser itself. */
 export class Session {
   readonly id: string | undefined
@@ -49,7 +51,7 @@ export class Pipe {
   readonly browser = new Session(this)
   readonly #write: Writable
   readonly #sessions = new Map<string, Session>()
-  readonly #waiting = new Map<number, { method: string; resolve(value: never): void; reject(error: Error): void }>()
+  readonly #waiting = new Map<number, Waiting>()
   #last = 0
   #closed = false
 
@@ -78,21 +80,18 @@ export class Pipe {
     return session
   }
 
-  drop(session: Session): void {
-    if (session.id) this.#sessions.delete(session.id)
-  }
-
   send(method: string, params: unknown, sessionId?: string): Promise<never> {
     if (this.#closed) return Promise.reject(new Error(`${method}: the browser is gone`))
     const id = ++this.#last
     return new Promise((resolve, reject) => {
-      this.#waiting.set(id, { method, resolve, reject })
+      this.#waiting.set(id, { method, session: sessionId, resolve, reject })
       this.#write.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
     })
   }
 
   #take({ id, result, error, method, params, sessionId }: Message): void {
     if (id === undefined) {
+      if (method === 'Target.detachedFromTarget') this.#endSession((params as { sessionId: string }).sessionId)
       const session = sessionId ? this.#sessions.get(sessionId) : this.browser
       session?.emit(method!, params)
       return
@@ -101,6 +100,16 @@ export class Pipe {
     this.#waiting.delete(id)
     if (error) waiting?.reject(new Error(`${waiting.method}: ${error.message}`))
     else waiting?.resolve(result!)
+  }
+
+  /** What was asked of a page that is gone gets no answer any more. */
+  #endSession(gone: string): void {
+    this.#sessions.delete(gone)
+    for (const [id, { session, method, reject }] of this.#waiting) {
+      if (session !== gone) continue
+      this.#waiting.delete(id)
+      reject(new Error(`${method}: the page is gone`))
+    }
   }
 
   #end(): void {

@@ -3,21 +3,25 @@ import type { Protocol } from 'devtools-protocol'
 import type { Calls } from '../calls.ts'
 import type { KeyRule, Page, PageRules } from '../desktop.ts'
 import { appOrigin, forBrowser, fromBrowser, withoutHash } from './addresses.ts'
-import { isStart, type Target } from './browser.ts'
+import { type Browser, isStart, type Target } from './browser.ts'
 import { failureOf, loadError } from './failures.ts'
 import { BRIDGE_WORLD, Frames } from './frames.ts'
 import { Messages } from './messages.ts'
 import type { Session } from './protocol.ts'
 
 export type TabSettings = {
+  browser: Browser
   page: Page
   rules: PageRules
   keys: KeyRule[]
+  size: { width: number; height: number }
   calls: Calls
   /** The texts of the scripts that run in the page, the bridge's last. */
   scripts: { pageWorld: string; watch: string; bridge: string | undefined }
   bridgeInFrames: boolean
   serveApp(address: string): Response | Promise<Response> | undefined
+  /** Settles what pages of this address may do, before the first of them is there. */
+  permit(address: string): Promise<void>
   log(line: string): void
 }
 type Finish = { document: string; resolve(): void; reject(error: Error): void }
@@ -28,7 +32,10 @@ export class Tab {
   address = 'about:blank'
   loading = false
   readonly #settings: TabSettings
-  readonly #rules: PageRules
+  readonly #window: Target['window']
+  #rules: PageRules
+  /** What the page was asked to load, as it was written. */
+  #given = ''
   readonly #frames: Frames
   readonly #messages: Messages
   /** The address of a load that we started: nobody is asked about it. */
@@ -42,8 +49,9 @@ export class Tab {
   /** Requests for documents, with the frame that each is for. */
   readonly #requests = new Map<string, string>()
 
-  constructor({ id, session }: Target, settings: TabSettings) {
+  constructor({ id, session, window }: Target, settings: TabSettings) {
     this.id = id
+    this.#window = window
     this.session = session
     this.#settings = settings
     const { rules, keys, calls, page } = settings
@@ -51,8 +59,8 @@ export class Tab {
     this.#frames = new Frames(session, id)
     this.#messages = new Messages(session, this.#frames, calls, page, {
       key: rule => keys[rule]?.act(),
-      touched: () => rules.touched?.(),
-      titled: title => rules.titled?.(title),
+      touched: () => this.#rules.touched?.(),
+      titled: title => this.#rules.titled?.(title),
     })
     this.#followLoads()
     this.#hearThePage()
@@ -93,10 +101,14 @@ export class Tab {
 
   async load(address: string): Promise<void> {
     const url = forBrowser(address)
-    this.#own = withoutHash(url)
+    this.#given = address
     this.#abort()
+    await this.#settings.permit(url)
+    this.#own = withoutHash(url)
     if (!/^https?:/.test(url)) this.#started(url)
-    const { errorText, loaderId } = await this.session.send('Page.navigate', { url })
+    const { errorText, loaderId } = await this.session.send('Page.navigate', { url }).catch(() => {
+      throw loadError('ERR_ABORTED')
+    })
     if (errorText) throw loadError(errorText)
     if (loaderId === undefined || loaderId === this.#finished) return
     await new Promise<void>((resolve, reject) => {
@@ -113,14 +125,50 @@ export class Tab {
     this.session.tell('Page.stopLoading')
   }
 
+  /** Whether a page of ours is there, and not one that the browser put in its place. */
+  get isUp(): boolean {
+    return !this.#browsersOwn
+  }
+
+  /** As in a browser: the page gets fewer and larger pixels. */
+  zoom(factor: number): void {
+    if (this.#window) {
+      this.#settings.browser.keeper.zoom(this.#window, factor)
+      return
+    }
+    const { width, height } = this.#settings.size
+    const smaller = { width: Math.round(width / factor), height: Math.round(height / factor) }
+    this.session.tell('Emulation.setDeviceMetricsOverride', { ...smaller, deviceScaleFactor: factor, mobile: false })
+  }
+
+  /** The page goes on elsewhere: nobody hears of this one any more. */
+  leave(): void {
+    this.#rules = {}
+    this.#abort()
+    this.#settings.browser.session.tell('Target.closeTarget', { targetId: this.id })
+  }
+
+  /** Asks the page for a sign of life. */
+  async answers(patienceMs: number): Promise<void> {
+    let stuck = false
+    const late = setTimeout(() => {
+      stuck = true
+      this.#rules.stuck?.(true)
+    }, patienceMs)
+    await this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
+    clearTimeout(late)
+    if (stuck) this.#rules.stuck?.(false)
+  }
+
   push(channel: string, values: unknown[]): void {
     this.#messages.push(channel, values)
   }
 
   /** Its process is gone, and all that it was about to do. */
-  crashed(): void {
+  crashed(reason: string, code: number): void {
     this.loading = false
     this.#abort()
+    this.#rules.gone?.(reason, code)
   }
 
   #abort(): void {
@@ -135,22 +183,23 @@ export class Tab {
 
   #followLoads(): void {
     const { session } = this
-    const rules = this.#rules
     session.on('Page.frameNavigated', ({ frame }) => {
       if (!this.#frames.isMain(frame.id)) return
       this.#browsersOwn = frame.unreachableUrl !== undefined || isStart(frame.url)
       this.#document = frame.loaderId
-      this.address = fromBrowser(frame.unreachableUrl ?? frame.url)
+      const url = frame.unreachableUrl ?? frame.url
+      // The browser writes some letters of an address its own way.
+      this.address = isSame(url, forBrowser(this.#given)) ? this.#given : fromBrowser(url)
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (this.#frames.isMain(frameId)) this.address = fromBrowser(url)
     })
-    session.on('Page.domContentEventFired', () => this.#browsersOwn || rules.ready?.())
+    session.on('Page.domContentEventFired', () => this.#browsersOwn || this.#rules.ready?.())
     session.on('Page.loadEventFired', () => {
       this.loading = false
       if (this.#browsersOwn) return
       this.#finished = this.#document
-      rules.loaded?.(this.address)
+      this.#rules.loaded?.(this.address)
       if (this.#finish?.document !== this.#document) return
       this.#finish.resolve()
       this.#finish = undefined
@@ -169,23 +218,22 @@ export class Tab {
       this.#requests.delete(requestId)
       if (type !== 'Document') return
       if (main) this.loading = false
-      rules.failed?.({ ...failureOf(errorText), main })
+      this.#rules.failed?.({ ...failureOf(errorText), main })
     })
   }
 
   #hearThePage(): void {
     const { session } = this
-    const rules = this.#rules
-    session.on('Page.windowOpen', ({ url }) => rules.newWindow?.(fromBrowser(url)))
+    session.on('Page.windowOpen', ({ url }) => this.#rules.newWindow?.(fromBrowser(url)))
     session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
       // No request is made for such an address, and the browser opens none of them in the page.
       if (!/^(https?|data|blob|about|javascript|chrome-error):/.test(url))
-        rules.mayGo?.(url, this.#frames.isMain(frameId))
+        this.#rules.mayGo?.(url, this.#frames.isMain(frameId))
     })
     session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
       const at = stackTrace?.callFrames[0]
       const text = args.map(arg => String(arg.value ?? arg.description ?? arg.type)).join(' ')
-      rules.said?.(type, text, fromBrowser(at?.url ?? ''), (at?.lineNumber ?? -1) + 1)
+      this.#rules.said?.(type, text, fromBrowser(at?.url ?? ''), (at?.lineNumber ?? -1) + 1)
     })
   }
 
@@ -225,4 +273,8 @@ export class Tab {
     const address = fromBrowser(request.url)
     return address === request.url ? undefined : this.#settings.serveApp(address)
   }
+}
+
+function isSame(one: string, other: string): boolean {
+  return URL.canParse(other) && new URL(one).href === new URL(other).href
 }

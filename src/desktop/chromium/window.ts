@@ -1,76 +1,181 @@
-import type { Bounds, Window, WindowAct, WindowOptions } from '../desktop.ts'
+import type { Bounds, Change, Window, WindowAct, WindowOptions } from '../desktop.ts'
 import type { Browser } from './browser.ts'
+import { changeOf, type SeenWindow, type WindowState } from './keeper.ts'
 import { ChromiumPage } from './page.ts'
 import { Tab, type TabSettings } from './tab.ts'
 
-export type WindowHost = {
+/** What a window needs of the desktop that it stands on. */
+export type Ground = {
   browser(): Browser
-  tabSettings(options: WindowOptions): Omit<TabSettings, 'page' | 'rules' | 'keys'>
-  gone(window: ChromiumWindow): void
-  focus(window: ChromiumWindow): void
-  isFocused(window: ChromiumWindow): boolean
+  patienceMs: number
+  tabSettings(options: WindowOptions): Omit<TabSettings, 'browser' | 'page' | 'rules' | 'keys' | 'size'>
+  /** There is no tray that it could come back from. */
+  hidden(): void
+  closed(window: ChromiumWindow): void
+  notOpened(window: ChromiumWindow, error: Error): void
+}
+
+const STATES: Partial<Record<WindowAct, WindowState>> = {
+  restore: 'normal',
+  minimise: 'minimized',
+  maximise: 'maximized',
+  unmaximise: 'normal',
+  full: 'fullscreen',
+  unfull: 'normal',
 }
 
 export class ChromiumWindow implements Window {
   readonly page: ChromiumPage
-  readonly #host: WindowHost
+  readonly #ground: Ground
   readonly #options: WindowOptions
-  readonly #state = { there: true, shown: false, minimised: false, maximised: false, full: false }
+  #bounds: Partial<Bounds> & { width: number; height: number }
+  #there = true
+  #shown = false
+  #focused = false
+  #state: WindowState = 'normal'
+  /** Whether the browser has a real window for the page, which stands there before it is said to be shown. */
+  #real = false
+  #seen: SeenWindow | undefined
 
-  constructor(host: WindowHost, options: WindowOptions) {
-    this.#host = host
+  constructor(ground: Ground, options: WindowOptions) {
+    this.#ground = ground
     this.#options = options
-    this.page = new ChromiumPage(this.#open(), options.rules ?? {}, options.bounds)
-    if (options.shown) this.#state.shown = true
+    this.#bounds = options.bounds
+    this.page = new ChromiumPage(ground.patienceMs)
+    this.#shown = options.shown === true
+    // What lies over everything is made ready out of sight, and must not lose it when it is shown.
+    if (options.look === 'overlay' && !options.shown) this.#state = 'minimized'
+    this.#open(Boolean(options.shown) || options.look === 'overlay')
   }
 
   get is(): Window['is'] {
-    return { ...this.#state, focused: this.#host.isFocused(this) }
+    const state = this.#state
+    return {
+      there: this.#there,
+      shown: this.#shown,
+      minimised: state === 'minimized',
+      maximised: state === 'maximized',
+      focused: this.#shown && this.#focused,
+      full: state === 'fullscreen',
+    }
   }
 
   act(what: WindowAct): void {
-    const { changed, mayClose } = this.#options
-    if (!this.#state.there) return
-    if (what === 'show' && !this.#state.shown) {
-      this.#state.shown = true
-      changed?.('shown')
-    }
-    if (what === 'hide') this.#state.shown = false
-    if (what === 'show' || what === 'focus') this.#host.focus(this)
-    if (what === 'minimise') this.#state.minimised = true
-    if (what === 'restore') this.#state.minimised = false
-    if (what === 'maximise' || what === 'unmaximise') {
-      this.#state.maximised = what === 'maximise'
-      changed?.(what === 'maximise' ? 'maximised' : 'restored')
-    }
-    if (what === 'full' || what === 'unfull') {
-      this.#state.full = what === 'full'
-      changed?.(what)
-    }
-    if (what === 'destroy' || (what === 'close' && mayClose?.() !== false)) this.#destroy()
+    if (!this.#there) return
+    if (what === 'show') this.#show()
+    else if (what === 'hide') this.#hide()
+    else if (what === 'focus' || what === 'raise') this.#change({ focused: true })
+    else if (what === 'destroy') this.#close()
+    else if (what === 'close') this.#options.mayClose?.() !== false && this.#close()
+    else this.#change({ state: STATES[what]! })
   }
 
-  place(_bounds: Bounds): void {}
-  onTop(_yes: boolean): void {}
+  place(bounds: Bounds): void {
+    this.#bounds = bounds
+    this.#change(bounds)
+  }
+
+  /** No browser keeps a window before all others; bringing it forward is the most it does. */
+  onTop(yes: boolean): void {
+    if (yes) this.#change({ focused: true })
+  }
+
   handle(): undefined {
     return undefined
   }
 
-  #destroy(): void {
-    this.#state.there = false
-    this.#state.shown = false
-    this.#host.gone(this)
-    this.page.tab
-      .then(tab => this.#host.browser().session.tell('Target.closeTarget', { targetId: tab.id }))
-      .catch(() => {})
-    this.#options.changed?.('closed')
+  isIn({ id }: { id: number }): boolean {
+    return this.#seen?.id === id
   }
 
-  async #open(): Promise<Tab> {
-    const { bounds, rules = {}, keys = [] } = this.#options
-    const target = await this.#host.browser().newPage(bounds)
-    const tab = new Tab(target, { ...this.#host.tabSettings(this.#options), page: this.page, rules, keys })
+  /** The browser tells of something that the person did to the window. */
+  told({ state, focused }: { state?: WindowState; focused?: boolean }): void {
+    if (focused !== undefined && focused !== this.#focused) {
+      this.#focused = focused
+      this.#tell(focused ? 'focused' : 'blurred')
+    }
+    if (state === undefined) return
+    const change = changeOf(this.#state, state)
+    this.#state = state
+    this.#tell(change)
+  }
+
+  /** The browser closed the page's window: nobody could keep the person from it, but the page may go on unseen. */
+  closedByPerson(): void {
+    if (!this.#there || !this.#real) return
+    this.#real = false
+    if (this.#options.mayClose?.() === false) this.#hide()
+    else this.#close()
+  }
+
+  /** The browser is another one now. */
+  openAgain(): void {
+    this.#open(this.#real)
+  }
+
+  /** No browser could be had for it. */
+  failed(): void {
+    if (this.#there) this.#options.rules?.gone?.('launch-failed', -1)
+  }
+
+  #show(): void {
+    if (!this.#real) this.#open(true)
+    else if (this.#options.look === 'overlay' && !this.#shown) this.#change({ state: 'fullscreen' })
+    if (this.#shown) return
+    this.#shown = true
+    this.#tell('shown')
+  }
+
+  #hide(): void {
+    const wasShown = this.#shown
+    this.#shown = false
+    if (this.#seen || this.#real) this.#open(false)
+    if (wasShown) this.#ground.hidden()
+  }
+
+  #close(): void {
+    this.#there = false
+    this.#shown = false
+    this.page.leave()
+    this.#ground.closed(this)
+    this.#tell('closed')
+  }
+
+  #tell(change: Change): void {
+    this.#options.changed?.(change)
+  }
+
+  #change(change: Parameters<Browser['keeper']['change']>[1]): void {
+    const seen = this.#seen
+    if ('state' in change && change.state) {
+      const { state } = change
+      if (!seen) this.#state = state
+    }
+    if (seen) this.#ground.browser().keeper.change(seen, change)
+  }
+
+  #open(real: boolean): void {
+    this.#real = real
+    this.#seen = undefined
+    const opening = this.#newTab(real)
+    this.page.moveTo(opening)
+    opening.catch(error => this.#ground.notOpened(this, error))
+  }
+
+  async #newTab(real: boolean): Promise<Tab> {
+    const { rules = {}, keys = [] } = this.#options
+    const browser = this.#ground.browser()
+    const target = real ? await browser.newWindow(this.#bounds, this.#state) : await browser.newHidden()
+    const tab = new Tab(target, {
+      ...this.#ground.tabSettings(this.#options),
+      browser,
+      page: this.page,
+      rules,
+      keys,
+      size: this.#bounds,
+    })
     await tab.prepare()
+    if (real === this.#real) this.#seen = target.window
     return tab
   }
 }

@@ -1,0 +1,46 @@
+import { execFile } from 'node:child_process'
+import { readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { Picture } from '../picture.ts'
+
+const run = promisify(execFile)
+
+/** The primary display's pixels. A browser can't see them, but a program of the platform may. */
+export async function screenPicture(platform = process.platform): Promise<Picture | undefined> {
+  try {
+    if (platform === 'linux') return fromXwd((await run('xwd', ['-root', '-silent'], XWD)).stdout)
+    if (platform === 'darwin') return await throughScreencapture()
+  } catch {
+    // No display, no such program, or no right to look.
+  }
+  return undefined
+}
+
+const XWD = { encoding: 'buffer', maxBuffer: 2 ** 29 } as const
+
+/** Such a file is a head of 32-bit numbers, the colours, and then the rows. */
+function fromXwd(file: Buffer): Picture | undefined {
+  const word = (place: number) => file.readUInt32BE(place * 4)
+  const [head, width, height] = [word(0), word(4), word(5)]
+  const [bitsPerPixel, row, colours] = [word(11), word(12), word(19)]
+  if (bitsPerPixel !== 32) return undefined
+  const start = head + colours * 12
+  const pixels = new Uint8Array(width * height * 4)
+  for (let y = 0; y < height; y++)
+    pixels.set(file.subarray(start + y * row, start + y * row + width * 4), y * width * 4)
+  // The fourth byte of a pixel is nobody's.
+  for (let i = 3; i < pixels.length; i += 4) pixels[i] = 255
+  return Picture.fromBgra(pixels, width, height)
+}
+
+async function throughScreencapture(): Promise<Picture | undefined> {
+  const file = join(tmpdir(), `screen-${process.pid}-${Date.now()}.png`)
+  try {
+    await run('/usr/sbin/screencapture', ['-x', '-m', '-t', 'png', file])
+    return Picture.read(await readFile(file))
+  } finally {
+    await rm(file, { force: true })
+  }
+}

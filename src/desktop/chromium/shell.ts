@@ -1,0 +1,56 @@
+import { spawn } from 'node:child_process'
+import { dirname } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { Shell } from '../desktop.ts'
+import { moveToTrash } from './trash.ts'
+
+/** A program that still runs after this long has opened what it was given. */
+const OPENING_MS = 3000
+
+/** What other programs do for the person, asked through the platform's own commands. */
+export function platformShell(platform = process.platform): Shell {
+  const openPath = (path: string) => opened(...opener(platform, path))
+  return {
+    openAddress: address => opened(...opener(platform, address)),
+    openPath,
+    showInFolder(path) {
+      opened(...selecting(platform, path)).catch(() => openPath(dirname(path)).catch(() => {}))
+    },
+    trash: path => moveToTrash(path, platform),
+    thumbnail: async () => undefined,
+    icon: async () => undefined,
+    shortcutTarget: () => undefined,
+  }
+}
+
+type Command = [program: string, words: string[]]
+
+function opener(platform: NodeJS.Platform, target: string): Command {
+  if (platform === 'darwin') return ['/usr/bin/open', ['--', target]]
+  // No shell reads the target here, as it would with `start`.
+  if (platform === 'win32') return ['rundll32.exe', ['url.dll,FileProtocolHandler', target]]
+  return ['xdg-open', [target]]
+}
+
+function selecting(platform: NodeJS.Platform, path: string): Command {
+  if (platform === 'darwin') return ['/usr/bin/open', ['-R', '--', path]]
+  if (platform === 'win32') return ['explorer.exe', [`/select,${path}`]]
+  const files = ['org.freedesktop.FileManager1', '/org/freedesktop/FileManager1'] as const
+  const what = [`array:string:${pathToFileURL(path)}`, 'string:']
+  return ['dbus-send', ['--session', '--print-reply', `--dest=${files[0]}`, files[1], `${files[0]}.ShowItems`, ...what]]
+}
+
+function opened(program: string, words: string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, words, { stdio: 'ignore', detached: true, windowsHide: true })
+    const timer = setTimeout(resolve, OPENING_MS)
+    child.once('error', reject)
+    child.once('exit', code => {
+      clearTimeout(timer)
+      // Explorer answers 1 when all went well.
+      if (code === 0 || program === 'explorer.exe') resolve()
+      else reject(new Error(`${program} ended with ${code}`))
+    })
+    child.unref()
+  })
+}
