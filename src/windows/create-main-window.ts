@@ -55,7 +55,7 @@ export function createMainWindow(needs: MainWindowNeeds): void {
     least: { width: 200, height: 600 },
     look: 'main',
     icon: appIcon(facts.applicationFolder, 256),
-    shown: false,
+    shown: toShow ? 'soon' : false,
     bridge: 'page',
     keys: mainWindowKeys(() => window),
     rules: pageRules(needs, loading, () => window),
