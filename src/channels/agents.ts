@@ -1,5 +1,5 @@
 import { asGiven, flag, options, text } from './marks.ts'
-import { person, push, request } from './table.ts'
+import { push, request } from './table.ts'
 
 /** The page names the theme alone; a record with it is sent. */
 const themed = Object.assign(options({ theme: asGiven }), { sends: (theme: unknown) => ({ theme }) })
@@ -19,7 +19,7 @@ export const agentsChannels = {
 
 /** What the connector's window can ask: its own three buttons. */
 export const connectorChannels = {
-  minimize: request('connector:win-minimize', [person]),
-  maximize: request('connector:win-maximize', [person]),
-  close: request('connector:win-close', [person]),
+  minimize: request('connector:win-minimize', []),
+  maximize: request('connector:win-maximize', []),
+  close: request('connector:win-close', []),
 }

@@ -1,6 +1,7 @@
 import { msSinceBoot } from '../app/boot-clock.ts'
 import { stopVault } from '../vault/engine/stopping.ts'
 import { stopSearch } from '../vornide/start-search.ts'
+import { shutDownConnector } from '../windows/connector.ts'
 import { startQuitting } from '../windows/quitting.ts'
 import { destroyTray } from '../windows/tray.ts'
 import type { Run } from './run.ts'
@@ -27,6 +28,7 @@ export function endInOrder({ desktop }: Run): void {
     isClean = true
     startQuitting()
     inOrder(undefined, [
+      ['connector shut down', () => void shutDownConnector()],
       ['shortcuts released', () => desktop.shortcuts.dropAll()],
       ['tray gone', destroyTray],
       ['search let go', stopSearch],

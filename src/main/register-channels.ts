@@ -1,3 +1,5 @@
+import { actionsChannels } from '../channels/actions.ts'
+import { agentsChannels, connectorChannels } from '../channels/agents.ts'
 import { branchesChannels } from '../channels/branches.ts'
 import { browsingChannels, folderWatchChannels } from '../channels/browsing.ts'
 import { filesChannels } from '../channels/files.ts'
@@ -12,6 +14,8 @@ import { lookChannels, lookReadChannels, settingsChannels } from '../channels/se
 import type { HandlersOf, Table } from '../channels/table.ts'
 import { teamChannels } from '../channels/team.ts'
 import { thumbnailsChannels } from '../channels/thumbnails.ts'
+import { actionsHandlers } from '../handlers/actions.ts'
+import { agentsHandlers } from '../handlers/agents.ts'
 import { branchesHandlers } from '../handlers/branches.ts'
 import { browsingHandlers, folderWatchHandlers } from '../handlers/browsing.ts'
 import { filesHandlers } from '../handlers/files.ts'
@@ -23,9 +27,12 @@ import { searchHandlers } from '../handlers/search.ts'
 import { lookHandlers, lookReadHandlers, settingsHandlers } from '../handlers/settings.ts'
 import { teamHandlers } from '../handlers/team.ts'
 import { thumbnailsHandlers } from '../handlers/thumbnails.ts'
+import { connectorHandlers, openConnector } from '../windows/connector.ts'
 import { mainWindow } from '../windows/main-window.ts'
 import { mainWindowHandlers, windowButtonHandlers } from '../windows/main-window-handlers.ts'
 import { windowsOf } from '../windows/people.ts'
+import { questionForPage } from '../windows/relayed-questions.ts'
+import { shareCliScript } from './install.ts'
 import type { Run } from './run.ts'
 
 /** Puts all that the page can ask on its channels, a line for each family. */
@@ -54,6 +61,12 @@ export function registerChannels({ desktop, install, isDev }: Run): void {
   add(branchesChannels, branchesHandlers)
   add(publishingChannels, publishingHandlers)
   add(teamChannels, teamHandlers)
+  add(actionsChannels, actionsHandlers(questionForPage.on))
+  add(
+    agentsChannels,
+    agentsHandlers(shareCliScript(install), theme => openConnector(desktop, theme)),
+  )
+  add(connectorChannels, connectorHandlers)
   add(thumbnailsChannels, thumbnailsHandlers(desktop))
   add(folderWatchChannels, folderWatchHandlers)
   add(browsingChannels, browsingHandlers(desktop))

@@ -2,6 +2,7 @@ import { senderRefusal } from '../guards/who-may-call.ts'
 import { identity } from '../install/identity.ts'
 import { startVault } from '../vault/start.ts'
 import { hearOpenedAddresses } from '../windows/outside-calls.ts'
+import { hearQuestions } from '../windows/relayed-questions.ts'
 import type { Opened } from './open-once.ts'
 import { choosePage, isDevelopmentRun } from './page-place.ts'
 import { endInOrder } from './quit.ts'
@@ -27,6 +28,7 @@ export async function start({ install, desktop }: Opened): Promise<void> {
     ['links claimed', claimLinks],
     ['vault started', startVault],
     ['channels registered', registerChannels],
+    ['questions heard', ({ desktop }) => hearQuestions(desktop)],
   ])
   await desktop.ready
   whenReady(run)

@@ -1,0 +1,93 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { askingPage } from '../../test/support/asking-page.ts'
+import { startCloud } from '../../test/support/cloud.ts'
+import { hostedProject } from '../../test/support/hosted-project.ts'
+import { member } from '../../test/support/member.ts'
+import { become } from '../../test/support/person.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { eventList } from '../base/event-list.ts'
+import { actionsChannels } from '../channels/actions.ts'
+import type { Box } from '../desktop/desktop.ts'
+import { pushNow, saveNow, setRunnerConsent, startVault } from '../vault/index.ts'
+import { firstCommand } from './action-box.ts'
+import { actionsHandlers } from './actions.ts'
+
+const cloud = await startCloud()
+const ann = member(cloud, 'Ann')
+become({ ...ann, env: { ...ann.env, VELLORAN_MIN_FREE_BYTES: '0' } })
+startVault()
+
+const page = askingPage()
+page.has(actionsChannels, actionsHandlers(eventList<[never]>().on))
+const says = (button: number) => {
+  page.says.button = () => button
+}
+
+test.each([
+  ['steps:\n  - run: |\n\n      make build\n', 'make build'],
+  ["steps:\n  - run: 'make test'", 'make test'],
+  [`steps:\n  - run: "it's done'`, `"it's done'`],
+  ['run : x\r\n- run:\r\n  run: second\r\n', 'second'],
+  [`run: ${'x'.repeat(250)}`, `${'x'.repeat(200)}...`],
+  ['title: none', null],
+])('of %j the person is shown %j', (definition, command) => {
+  expect(firstCommand(definition)).toBe(command)
+})
+
+test('an action’s script is written, and the action run, only when the person allows it', async () => {
+  const { folder } = await hostedProject(cloud, ann, 'site', { 'a.txt': 'a' })
+  const definition = 'on: { manual: { inputs: { a: } } }\nsteps:\n  - run: node .velloran/actions/build.mjs\n'
+  const script = { path: '.velloran/actions/build.mjs', text: 'console.log(1)' }
+  const save = (more?: object) => page.ask('vault:action-save', folder, 'build', definition, more)
+  const notSaved = 'Not saved: you did not allow the script to be written.'
+  expect(await save(script)).toEqual({ ok: false, error: notSaved, code: 'not_confirmed' })
+  expect(existsSync(join(folder, '.velloran'))).toBe(false)
+  expect(page.asked).toMatchObject([
+    { text: `Save the action build in site with its script ${script.path}?`, buttons: ['Cancel', 'Save'] },
+  ])
+  says(1)
+  expect(await save(script)).toMatchObject({ ok: true })
+  says(0)
+  expect(await save({ path: script.path })).toMatchObject({ ok: true, replaced: true })
+
+  await saveNow(folder, 'an action')
+  expect(await pushNow(folder)).toMatchObject({ ok: true })
+  const start = (project = folder) => page.ask('vault:action-start', project, 'build', { inputs: { a: 1 } })
+  expect(await start()).toEqual({ ok: false, error: 'Not run: you did not allow it.', code: 'not_confirmed' })
+  expect((page.asked.at(-1) as Box).detail).toContain('Its first command: node .velloran/actions/build.mjs')
+  const boxes = page.asked.length
+  expect(await start(tempFolder())).toMatchObject({ ok: false, error: expect.stringContaining('not one of this') })
+  expect(page.asked).toHaveLength(boxes)
+  says(1)
+  expect(await start()).toMatchObject({ ok: true })
+  expect(await page.ask('vault:runs', folder)).toMatchObject({ runs: [{ action: 'build' }] })
+})
+
+test('this computer runs a project’s actions once the person agreed, and until the page ends it', async () => {
+  const { folder } = await hostedProject(cloud, ann, 'runs', { 'a.txt': 'a' })
+  const asked: unknown[] = []
+  let answer: 'yes' | 'no' = 'no'
+  setRunnerConsent(async ask => {
+    asked.push(ask)
+    return answer
+  })
+  const turn = (on: unknown) => page.ask('vault:runner-switch', folder, on, { name: ` ${'n'.repeat(100)}` })
+  expect(await turn(true)).toMatchObject({ ok: false, code: 'not_confirmed' })
+  expect(asked).toMatchObject([{ confirm: 'runner-on', place: 'runs', machine: 'n'.repeat(63) }])
+  answer = 'yes'
+  const on = await turn(true)
+  expect(on).toMatchObject({ ok: true, here: true, listening: true })
+  expect(on).not.toHaveProperty('loop')
+  expect(await page.ask('vault:runner-here', folder)).toMatchObject({ here: true, listening: true })
+  expect(await turn('true')).toMatchObject({ ok: true, here: false })
+  expect(await page.ask('vault:runner-here', folder)).toMatchObject({ here: false, listening: false })
+})
+
+test('a secret goes to the place that the page names', async () => {
+  const team = cloud.team('Keepers', 'ann@example.com:admin')
+  expect(await page.ask('vault:action-secret-set', { team }, 'KEY', 'x')).toMatchObject({ ok: true })
+  expect(await page.ask('vault:action-secrets', { team })).toMatchObject({ ok: true, secrets: [{ name: 'KEY' }] })
+  expect(await page.ask('vault:action-secrets', null)).toMatchObject({ ok: false, code: 'not_published' })
+})

@@ -1,0 +1,99 @@
+import { basename } from 'node:path'
+import { notAProject } from '../app/not-a-project.ts'
+import { refused } from '../base/refused.ts'
+import type { actionsChannels } from '../channels/actions.ts'
+import type { Person } from '../channels/person.ts'
+import type { HandlersOf } from '../channels/table.ts'
+import type { Box } from '../desktop/desktop.ts'
+import type { AskedPlace } from '../vault/actions/runner-place.ts'
+import type { StartOptions } from '../vault/actions/start-action.ts'
+import {
+  actionSecretSet,
+  actionSecrets,
+  actionSecretUnset,
+  projectActionApprove,
+  projectActionRead,
+  projectActionSave,
+  projectActionStart,
+  projectActionsList,
+  projectRunLog,
+  projectRunsAll,
+  projectSaveRunLog,
+  projectSaveRuns,
+  runnerStart,
+  runnerStatus,
+  runnerStop,
+  serviceLinkState,
+  uiAnswer,
+} from '../vault/index.ts'
+import type { UiAsk } from '../vault/service-calls/show-in-app.ts'
+import { saveBox, startBox } from './action-box.ts'
+import { caught } from './around.ts'
+
+/** `onUiAsk` hears the questions of other processes that the page is to show. */
+export const actionsHandlers = (onUiAsk: (tell: (question: { id: string; ask: UiAsk }) => void) => unknown) =>
+  ({
+    vaultActions: projectActionsList,
+    vaultActionRead: projectActionRead,
+    vaultActionSave: saveAsked,
+    vaultActionStart: startAsked,
+    vaultActionApprove: projectActionApprove,
+    vaultRuns: projectRunsAll,
+    vaultRunLog: projectRunLog,
+    vaultSaveRuns: projectSaveRuns,
+    vaultSaveRunLog: projectSaveRunLog,
+
+    vaultRunnerHere: project => runnerStatus({ project }),
+    vaultTeamRunnerHere: team => runnerStatus({ team }),
+    vaultRunnerSwitch: (project, on, options) => switchRunner({ project }, on, options),
+    vaultTeamRunnerSwitch: (team, on, options) => switchRunner({ team }, on, options),
+
+    vaultActionSecrets: actionSecrets,
+    vaultActionSecretSet: actionSecretSet,
+    vaultActionSecretUnset: actionSecretUnset,
+
+    vaultEngineLink: serviceLinkState,
+    onUiAsk,
+    uiDone: (id, answer) => void uiAnswer(id, answer).catch(() => {}),
+  }) satisfies HandlersOf<typeof actionsChannels>
+
+/** Writes an action's definition; a script that it starts only when the person allows it. */
+async function saveAsked(
+  person: Person,
+  folder: string,
+  action: string,
+  definition: string,
+  script?: { path: string; text: string },
+) {
+  const refusal = notAProject(folder)
+  if (refusal) return refused(refusal)
+  const box = script && saveBox({ project: basename(folder), action, definition, script: script.path })
+  return !box || (await allows(person, box))
+    ? projectActionSave(folder, action, definition, script)
+    : notConfirmed('Not saved: you did not allow the script to be written.')
+}
+
+async function startAsked(person: Person, folder: string, action: string, options: StartOptions) {
+  const refusal = notAProject(folder)
+  if (refusal) return refused(refusal)
+  const read = await caught(projectActionRead)(folder, action)
+  const definition = read.ok ? read.text : undefined
+  return (await allows(person, startBox({ project: basename(folder), action, definition })))
+    ? projectActionStart(folder, action, options)
+    : notConfirmed('Not run: you did not allow it.')
+}
+
+async function allows(person: Person, box: Box): Promise<boolean> {
+  return (await person.ask(box, 'caller')) === 1
+}
+
+function notConfirmed(error: string) {
+  return { ok: false as const, code: 'not_confirmed' as const, error }
+}
+
+/** Switches this computer on or off as one that runs the actions of a place. */
+async function switchRunner(place: AskedPlace, on: boolean, { name }: { name?: string | undefined }) {
+  if (!on) return runnerStop(place)
+  const { loop: _, ...started } = await runnerStart(place, { hold: true, name })
+  return started
+}

@@ -1,0 +1,35 @@
+import type { agentsChannels } from '../channels/agents.ts'
+import type { HandlersOf } from '../channels/table.ts'
+import {
+  agentRun,
+  agentSessions,
+  chooseMcp,
+  hooksInfo,
+  hooksSwitch,
+  mcpStates,
+  onAgentsChanged,
+  setMcpAutoConnect,
+  takeMcpConnectedNow,
+} from '../vault/index.ts'
+
+/** `cliScript` is the script of the command-line tool that hooks run where the tool itself is not installed. */
+export const agentsHandlers = (cliScript: string | null, openConnector: (theme: unknown) => unknown) =>
+  ({
+    agentRun,
+    agentsList: agentSessions,
+    hooksStatus: () => hooksInfo(),
+    hooksSwitch: on => hooksSwitch(on, cliScript),
+    mcpClients: () => {
+      const { ok, clients, auto } = mcpStates()
+      const now = takeMcpConnectedNow()
+      const connectedNow = clients.filter(({ id }) => now.includes(id)).map(({ name }) => name)
+      return { ok, clients, connectedNow, autoConnect: auto }
+    },
+    mcpAutoConnect: on => {
+      const { ok, auto } = setMcpAutoConnect(on)
+      return { ok, autoConnect: auto }
+    },
+    mcpChoose: chooseMcp,
+    openConnector: ({ theme }) => openConnector(theme),
+    onAgentsChanged,
+  }) satisfies HandlersOf<typeof agentsChannels>

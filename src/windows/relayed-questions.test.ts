@@ -1,0 +1,58 @@
+import { afterAll, expect, test } from 'vitest'
+import { fakeService } from '../../test/support/fake-service.ts'
+import { become, newPerson } from '../../test/support/person.ts'
+import type { Box, Desktop, Window } from '../desktop/desktop.ts'
+import { uiAsked } from '../vault/service-calls/show-in-app.ts'
+import { setMainWindow } from './main-window.ts'
+import { hearQuestions, questionForPage } from './relayed-questions.ts'
+
+const ann = newPerson('Ann')
+become(ann)
+const service = await fakeService(ann, { '/v1/ui-done': {} })
+afterAll(() => service.end())
+
+const boxes: Box[] = []
+let press = (_: Box) => 1
+const acts: string[] = []
+const window = { is: { there: true }, act: (what: string) => void acts.push(what), onTop() {} } as unknown as Window
+hearQuestions({
+  windows: () => [window],
+  ask: async (box: Box) => {
+    boxes.push(box)
+    return press(box)
+  },
+} as unknown as Desktop)
+
+const answers = () => service.asked.map(({ body }) => body)
+const isUp = (up: boolean) =>
+  setMainWindow({ window, loading: { isUp: () => up } as never, painted: true, awaited: false })
+
+test('a question of another process waits for a page that can show it, and a runner’s is no page’s to answer', async () => {
+  const told: object[] = []
+  questionForPage.on(question => void told.push(question))
+  const starting = { shown: false, error: 'the app is still starting: ask again in a moment' }
+  uiAsked.tell('1', { open: 'x' })
+  isUp(false)
+  uiAsked.tell('2', { open: 'x' })
+  await expect.poll(answers).toEqual([
+    { id: '1', ...starting },
+    { id: '2', ...starting },
+  ])
+  isUp(true)
+  uiAsked.tell('3', { confirm: 'delete', what: 'x' })
+  expect(told).toEqual([{ id: '3', ask: { confirm: 'delete', what: 'x' } }])
+  expect(acts).toContain('focus')
+
+  uiAsked.tell('4', { confirm: 'runner-on', kind: 'team', place: 'Pumps\u202e', warning: 'beware' })
+  await expect.poll(answers).toContainEqual({ id: '4', shown: true, yes: false })
+  expect(boxes).toMatchObject([{ text: "Switch this computer on to run the team Pumps's actions?", cancel: 1 }])
+  press = () => 0
+  uiAsked.tell('5', { confirm: 'runner-on' })
+  await expect.poll(answers).toContainEqual({ id: '5', shown: true, yes: true })
+  press = () => {
+    throw new Error('no display')
+  }
+  uiAsked.tell('6', { confirm: 'runner-on' })
+  await expect.poll(answers).toContainEqual({ id: '6', shown: false, error: 'the dialog could not be shown' })
+  expect(told).toHaveLength(1)
+})

@@ -1,0 +1,52 @@
+import { eventList } from '../base/event-list.ts'
+import { plainLine, plainText } from '../base/plain-text.ts'
+import type { Box, Desktop } from '../desktop/desktop.ts'
+import { setRunnerConsent } from '../vault/actions/runner-consent.ts'
+import { onUiAsk, type UiAnswer, type UiAsk, uiAnswer } from '../vault/service-calls/show-in-app.ts'
+import { mainWindow, pageIsLoading, summonWindow } from './main-window.ts'
+
+/** Questions that the page shows; it answers them on a channel of its own. */
+export const questionForPage = eventList<[question: { id: string; ask: UiAsk }]>()
+
+/** Has the person asked what other processes on this machine want to know from them. */
+export function hearQuestions(desktop: Desktop): void {
+  setRunnerConsent(async ask => ((await agrees(desktop, ask)) ? 'yes' : 'no'))
+  onUiAsk((id, ask) => {
+    if (ask.confirm === 'runner-on') {
+      void agrees(desktop, ask)
+        .then((yes): UiAnswer => ({ shown: true, yes }))
+        .catch((): UiAnswer => ({ shown: false, error: 'the dialog could not be shown' }))
+        .then(answer => uiAnswer(id, answer))
+        .catch(() => {})
+      return
+    }
+    const window = mainWindow()
+    if (!window || pageIsLoading()) {
+      void uiAnswer(id, { shown: false, error: 'the app is still starting: ask again in a moment' }).catch(() => {})
+      return
+    }
+    summonWindow(window)
+    questionForPage.tell({ id, ask })
+  })
+}
+
+/** A box of the desktop's, so that no page can say yes to it. */
+async function agrees(desktop: Desktop, ask: UiAsk): Promise<boolean> {
+  const window = mainWindow() ?? desktop.windows()[0]
+  if (window) summonWindow(window)
+  return (await desktop.ask(runnerBox(ask), window)) === 0
+}
+
+function runnerBox(ask: UiAsk): Box {
+  const machine = plainLine(ask.machine) || 'this computer'
+  const place = `${ask.kind === 'team' ? 'the team' : 'the project'} ${plainLine(ask.place)}`
+  return {
+    kind: 'warning',
+    title: 'Switch this computer on as a runner?',
+    text: `Switch ${machine} on to run ${place}'s actions?`,
+    detail: `${plainText(ask.warning)}\n\nYou can switch it off again in the project's Actions.`,
+    buttons: ['Switch on', 'No'],
+    cancel: 1,
+    standard: 1,
+  }
+}
