@@ -16,6 +16,8 @@ import { build, stop } from 'esbuild'
 import { pageScripts } from './page-scripts.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+/** The page's two fonts, each with its licence. */
+const FONTS = 'node_modules/@fontsource-variable/atkinson-hyperlegible'
 const NATIVE = ['better-sqlite3-multiple-ciphers', 'fsevents', 'sharp', '@napi-rs/image', 'koffi']
 
 // Bundled packages of the older module form ask for `require`, which a module program lacks.
@@ -86,6 +88,28 @@ const PROGRAMS = [
   },
   { name: 'cloud', out: 'dist/stand-ins/cloud', entries: { cloud: 'stand-ins/cloud/cloud.ts' } },
   { name: 'velloran', out: 'dist/velloran/program', entries: { main: 'src/main/main.ts' } },
+  {
+    name: 'page',
+    out: 'dist/stand-ins/page',
+    entries: {
+      index: 'stand-ins/page/to-app.html',
+      'app/index': 'stand-ins/page/index.html',
+      'app/page': 'stand-ins/page/main.tsx',
+      'app/look': 'stand-ins/page/look/page.css',
+      'app/licences/icons': 'stand-ins/page/icons/LICENSE',
+      'app/licences/text-font': `${FONTS}-next/LICENSE`,
+      'app/licences/mono-font': `${FONTS}-mono/LICENSE`,
+    },
+    form: {
+      platform: 'browser',
+      target: 'chrome140',
+      minify: true,
+      sourcemap: false,
+      banner: {},
+      loader: { '.html': 'copy', '.woff2': 'file', '': 'copy' },
+      assetNames: 'app/fonts/[name]',
+    },
+  },
 ]
 
 /** What runs in the window's pages before their own scripts. */

@@ -17,10 +17,32 @@ import type { searchChannels } from '../channels/search.ts'
 import type { lookChannels, settingsChannels } from '../channels/settings.ts'
 import type { shortcutsChannels } from '../channels/shortcuts.ts'
 import type { signInChannels } from '../channels/sign-in.ts'
-import type { Table } from '../channels/table.ts'
+import type { PageOf, Table } from '../channels/table.ts'
 import type { teamChannels } from '../channels/team.ts'
 import type { thumbnailsChannels } from '../channels/thumbnails.ts'
 import type { updaterChannels } from '../channels/updater.ts'
+import type { branchesHandlers } from '../handlers/branches.ts'
+import type { browsingHandlers } from '../handlers/browsing.ts'
+import type { filesHandlers } from '../handlers/files.ts'
+import type { historyHandlers } from '../handlers/history.ts'
+import type { mediaHandlers } from '../handlers/media.ts'
+import type { projectsHandlers } from '../handlers/projects.ts'
+import type { publishingHandlers } from '../handlers/publishing.ts'
+import type { savingHandlers } from '../handlers/saving.ts'
+import type { settingsHandlers } from '../handlers/settings.ts'
+import type { teamHandlers } from '../handlers/team.ts'
+import type { thumbnailsHandlers } from '../handlers/thumbnails.ts'
+
+/** Pages may leave out arguments, and fields of a record. */
+type Exact<T extends Table, Handlers> = { [K in keyof T]: FromPage<PageOf<T, Handlers>[K]> }
+type FromPage<Member> = Member extends (...given: infer Given) => infer Answer
+  ? (...given: { [At in keyof Given]?: Open<Given[At]> }) => Answer
+  : Member
+type Open<Given> = Given extends readonly unknown[] | ((...given: never) => unknown)
+  ? Given
+  : Given extends object
+    ? { [Field in keyof Given]?: Given[Field] | undefined }
+    : Given
 
 // biome-ignore lint/suspicious/noExplicitAny: only until the family's handlers give the exact types
 type Loose<T extends Table> = { [K in keyof T]: (...given: any[]) => any }
@@ -34,27 +56,27 @@ export type ElectronAPI = Loose<typeof windowButtonChannels> &
     openExternal(address: string): Promise<boolean>
   }
 
-type Saving = Loose<typeof savingChannels>
+type Saving = Exact<typeof savingChannels, ReturnType<typeof savingHandlers>>
 type Search = Loose<typeof searchChannels>
 
 export type VelloranAPI = Saving &
   Search &
   Loose<typeof mainWindowChannels> &
-  Loose<typeof settingsChannels> &
+  Exact<typeof settingsChannels, ReturnType<typeof settingsHandlers>> &
   Loose<typeof shortcutsChannels> &
-  Loose<typeof projectsChannels> &
-  Loose<typeof historyChannels> &
-  Loose<typeof branchesChannels> &
-  Loose<typeof publishingChannels> &
+  Exact<typeof projectsChannels, ReturnType<typeof projectsHandlers>> &
+  Exact<typeof historyChannels, typeof historyHandlers> &
+  Exact<typeof branchesChannels, typeof branchesHandlers> &
+  Exact<typeof publishingChannels, typeof publishingHandlers> &
   Loose<typeof signInChannels> &
-  Loose<typeof teamChannels> &
+  Exact<typeof teamChannels, typeof teamHandlers> &
   Loose<typeof actionsChannels> &
   Loose<typeof agentsChannels> &
-  Loose<typeof browsingChannels> &
+  Exact<typeof browsingChannels, ReturnType<typeof browsingHandlers>> &
   Loose<typeof captureChannels> &
-  Loose<typeof mediaChannels> &
-  Loose<typeof thumbnailsChannels> &
-  Loose<typeof filesChannels> & {
+  Exact<typeof mediaChannels, typeof mediaHandlers> &
+  Exact<typeof thumbnailsChannels, ReturnType<typeof thumbnailsHandlers>> &
+  Exact<typeof filesChannels, ReturnType<typeof filesHandlers>> & {
     vaultSyncNow: Saving['vaultSyncAt']
     /** The path of a file that was dropped or picked; empty when there is none. */
     vaultPathForFile(file: File): string

@@ -1,0 +1,28 @@
+import type { ElectronAPI, VelloranAPI } from '../../src/bridge/page-api.ts'
+
+/** What the window gives its page. Only this file names it. */
+const given = globalThis as unknown as { electronAPI?: ElectronAPI; velloranAPI?: VelloranAPI }
+
+export const frame = given.electronAPI as ElectronAPI
+export const velloran = given.velloranAPI as VelloranAPI
+/** False where a browser shows the page by itself. */
+export const inWindow = velloran !== undefined
+
+type Answer<Member extends keyof VelloranAPI> = VelloranAPI[Member] extends (...given: never) => Promise<infer Told>
+  ? Told
+  : never
+type Good<Record> = Extract<Record, { ok: true }>
+
+export type ProjectsState = Answer<'vaultProjectsState'>
+export type Project = ProjectsState['projects'][number]
+export type ChangedFile = Good<Answer<'vaultDirty'>>['files'][number]
+export type Save = Answer<'vaultHistoryPage'>['rows'][number]
+export type Tally = NonNullable<Answer<'vaultHistoryTally'>>
+export type Clash = Answer<'vaultSuperposed'>['open'][number]
+export type PastClash = Answer<'vaultSuperposedAll'>['settled'][number]
+export type Thread = Good<Answer<'vaultThreads'>>['threads'][number]
+export type Entry = Good<Answer<'vaultThreadRead'>>['entries'][number]
+export type Claim = Good<Answer<'vaultClaims'>>['claims'][number]
+export type FolderEntry = Answer<'browseDir'>['entries'][number]
+/** A file that a search found; times in seconds. */
+export type Found = { path: string; isDir: boolean; modified?: number }

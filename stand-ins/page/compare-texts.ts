@@ -1,0 +1,93 @@
+import { diffLines, diffWordsWithSpace } from 'diff'
+
+/** A piece of a line, marked when only that side has it. */
+export type Piece = { text: string; marked?: boolean }
+/** A line of both sides, or one that only one side has. */
+export type Pair = { was?: Piece[]; is?: Piece[] }
+export type Part = { same: string[] } | { changed: Pair[] }
+
+const TIME_MS = 1500
+const WORDS_MOST = 20_000
+
+/** What became of a text, line by line and word by word. */
+export function compareTexts(before: string, after: string): Part[] {
+  const found = diffLines(before, after, { timeout: TIME_MS })
+  const changes = found ?? [
+    { value: before, removed: true, added: false },
+    { value: after, removed: false, added: true },
+  ]
+  const parts: Part[] = []
+  for (let at = 0; at < changes.length; at++) {
+    const change = changes[at]!
+    if (!change.removed && !change.added) {
+      parts.push({ same: linesOf(change.value) })
+      continue
+    }
+    const next = changes[at + 1]
+    const isPair = change.removed && next?.added
+    const was = change.removed ? linesOf(change.value) : []
+    const is = change.added ? linesOf(change.value) : isPair ? linesOf(next.value) : []
+    if (isPair) at++
+    parts.push({ changed: paired(was, is) })
+  }
+  return parts
+}
+
+const linesOf = (text: string): string[] => text.replace(/\r?\n$/, '').split(/\r?\n/)
+
+/** Puts each old line beside the new one that it became; the others stand alone. */
+function paired(was: string[], is: string[]): Pair[] {
+  const pairs: Pair[] = []
+  let next = 0
+  for (const old of was) {
+    const ahead = is.slice(next, next + LOOK_AHEAD)
+    const found = ahead.findIndex(line => alike(old, line))
+    if (found < 0) {
+      pairs.push({ was: [{ text: old, marked: true }] })
+      continue
+    }
+    for (const line of ahead.slice(0, found)) pairs.push({ is: [{ text: line, marked: true }] })
+    pairs.push(words(old, ahead[found]!))
+    next += found + 1
+  }
+  for (const line of is.slice(next)) pairs.push({ is: [{ text: line, marked: true }] })
+  return pairs
+}
+
+const LOOK_AHEAD = 12
+
+/** Whether one line may have become the other: a third of its words are in both. */
+function alike(a: string, b: string): boolean {
+  if (a === b) return true
+  const [fewer, more] = [a, b]
+    .map(line => line.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [])
+    .sort((x, y) => x.length - y.length)
+  const known = new Set(more)
+  return fewer!.filter(word => known.has(word)).length * 3 > more!.length
+}
+
+function words(old: string, line: string): Pair {
+  if (old.length + line.length > WORDS_MOST) return { was: [{ text: old }], is: [{ text: line }] }
+  const pieces = diffWordsWithSpace(old, line)
+  const isMarked = pieces.map(
+    ({ value, added, removed }, at) =>
+      added || removed || (value.trim().length <= ISLAND && at > 0 && at < pieces.length - 1),
+  )
+  const side = (other: 'added' | 'removed') => {
+    const shown: Piece[] = []
+    pieces.forEach((piece, at) => {
+      if (piece[other]) return
+      const last = shown.at(-1)
+      if (last && !last.marked === !isMarked[at]) last.text += piece.value
+      else shown.push({ text: piece.value, ...(isMarked[at] && { marked: true }) })
+    })
+    return shown
+  }
+  return { was: side('added'), is: side('removed') }
+}
+
+/** A word this short between two changes reads better as a part of them. */
+const ISLAND = 5
+
+/** How many places changed. */
+export const placesIn = (parts: Part[]): number => parts.filter(part => 'changed' in part).length

@@ -1,0 +1,23 @@
+import { frame } from './bridge.ts'
+
+const onMac = frame?.platform === 'darwin'
+
+/** How a key is written on this system: "Ctrl K", "⌘K". */
+export function keyName(key: string, withShift = false): string {
+  return onMac ? `${withShift ? '⇧' : ''}⌘${key}` : `Ctrl ${withShift ? 'Shift ' : ''}${key}`
+}
+
+/** What was pressed, as in "Ctrl Shift S", "ArrowLeft", "t". On macOS, Command stands for Ctrl. */
+export function pressed(event: KeyboardEvent): string {
+  const isCommand = onMac ? event.metaKey : event.ctrlKey
+  const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+  return `${isCommand ? 'Ctrl ' : ''}${isCommand && event.shiftKey ? 'Shift ' : ''}${key}`
+}
+
+/** Single letters and arrows rest where one types, or moves something else with them. */
+export function isTaken(event: KeyboardEvent): boolean {
+  const target = event.target as HTMLElement
+  if (event.altKey || target.closest('dialog, [role=menu]')) return true
+  if (target.closest('.track')) return false
+  return target.matches('textarea, input:not([type=checkbox])')
+}

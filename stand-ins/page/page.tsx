@@ -1,0 +1,36 @@
+import { ProjectBar } from './parts/bar.tsx'
+import { Question } from './parts/question.tsx'
+import { SignIn } from './parts/sign-in.tsx'
+import { Changes } from './screens/changes.tsx'
+import { Files } from './screens/files.tsx'
+import { FirstStart } from './screens/first-start.tsx'
+import { Projects } from './screens/projects.tsx'
+import { Search } from './screens/search.tsx'
+import { Settings } from './screens/settings.tsx'
+import { Talk } from './screens/talk.tsx'
+import { type Screen, screen } from './state/place.ts'
+
+const SCREENS: Record<Screen, () => preact.VNode> = {
+  start: FirstStart,
+  projects: Projects,
+  changes: Changes,
+  files: Files,
+  talk: Talk,
+  search: Search,
+  settings: Settings,
+}
+
+export function Page() {
+  const name = screen.value
+  if (name === undefined) return <main class="page" />
+  const Shown = SCREENS[name]
+  const isProject = name === 'changes' || name === 'files' || name === 'talk'
+  return (
+    <>
+      {isProject && <ProjectBar />}
+      <Shown />
+      <SignIn />
+      <Question />
+    </>
+  )
+}

@@ -1,0 +1,114 @@
+import type { ComponentChildren } from 'preact'
+import { useEffect, useState } from 'preact/hooks'
+import { frame } from '../bridge.ts'
+import { keyName } from '../keys.ts'
+import { nameOf } from '../paths.ts'
+import { openProject } from '../state/open-project.ts'
+import { go, leave, project, type Screen, screen } from '../state/place.ts'
+import { current, projects } from '../state/projects.ts'
+import { Icon } from './icon.tsx'
+import { Menu } from './menu.tsx'
+import { SendButton } from './send-button.tsx'
+
+/** The window's frame: its empty parts move the window. */
+export function Bar({ children }: { children: ComponentChildren }) {
+  return (
+    <header class={frame.platform === 'darwin' ? 'bar mac' : 'bar'}>
+      {children}
+      {frame.platform !== 'darwin' && <WindowButtons />}
+    </header>
+  )
+}
+
+function WindowButtons() {
+  const [isWhole, setWhole] = useState(false)
+  useEffect(() => {
+    void frame.isMaximized().then(setWhole)
+    return frame.onMaximizedChanged(setWhole)
+  }, [])
+  return (
+    <div class="win">
+      <button type="button" aria-label="Minimise" onClick={() => frame.minimize()}>
+        <Icon name="minimise" />
+      </button>
+      <button type="button" class="max" aria-label={isWhole ? 'Restore' : 'Maximise'} onClick={() => frame.maximize()}>
+        <Icon name={isWhole ? 'two versions' : 'maximise'} />
+      </button>
+      <button type="button" aria-label="Close" onClick={() => frame.close()}>
+        <Icon name="close" />
+      </button>
+    </div>
+  )
+}
+
+const TABS: [Screen, string][] = [
+  ['changes', 'Changes'],
+  ['files', 'Files'],
+  ['talk', 'Talk'],
+]
+const LATEST = 12
+
+export function ProjectBar() {
+  const name = current.value?.name ?? nameOf(project.value ?? '')
+  const others = () =>
+    (projects.value?.projects ?? []).slice(0, LATEST).map(({ path, name: label }) => ({
+      label,
+      chosen: path === project.value,
+      act: () => openProject(path),
+    }))
+  return (
+    <Bar>
+      <button
+        type="button"
+        class="bare all"
+        aria-label="All projects"
+        title={`All projects (${keyName('P')})`}
+        onClick={() => go('projects')}
+      >
+        <Icon name="all projects" />
+      </button>
+      <Menu
+        class="name"
+        label={`${name}: another project`}
+        title="Another project"
+        items={() => [...others(), { label: 'Settings of this project', act: () => go('settings') }]}
+      >
+        <h1 class="cut">{name}</h1>
+        <Icon name="down" />
+      </Menu>
+      <nav aria-label="Project">
+        {TABS.map(([tab, label]) => (
+          <button
+            type="button"
+            key={tab}
+            aria-current={screen.value === tab ? 'page' : undefined}
+            onClick={() => go(tab)}
+          >
+            {label}
+          </button>
+        ))}
+      </nav>
+      <div class="gap" />
+      <SendButton />
+      <FindButton />
+    </Bar>
+  )
+}
+
+export function FindButton() {
+  return (
+    <button type="button" class="find" aria-label="Search" onClick={() => go('search')}>
+      <Icon name="search" />
+      <span>Search</span>
+      <kbd>{keyName('K')}</kbd>
+    </button>
+  )
+}
+
+export function BackButton() {
+  return (
+    <button type="button" class="bare" aria-label="Back" title="Back (Esc)" onClick={leave}>
+      <Icon name="back" />
+    </button>
+  )
+}

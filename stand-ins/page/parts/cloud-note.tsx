@@ -1,0 +1,27 @@
+import { current } from '../state/projects.ts'
+import { standing } from '../state/sending.ts'
+import { sentence } from '../words.ts'
+import { Note } from './note.tsx'
+
+/** One quiet line while the cloud can't be reached. */
+export function CloudNote() {
+  const { state, error } = standing.value ?? {}
+  if (state === 'offline') {
+    return (
+      <Note icon="offline">
+        <span>
+          The cloud does not answer. You can go on saving
+          {current.value?.unpushedAt ? ': your saves wait to be sent' : ''}.
+        </span>
+      </Note>
+    )
+  }
+  if (state === 'failed' && error) {
+    return (
+      <Note icon="offline">
+        <span>{sentence(error)}</span>
+      </Note>
+    )
+  }
+  return null
+}

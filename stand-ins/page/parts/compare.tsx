@@ -1,0 +1,89 @@
+import { useEffect } from 'preact/hooks'
+import { velloran } from '../bridge.ts'
+import { nameOf } from '../paths.ts'
+import { useAnswer } from '../state/answer.ts'
+import { type Content, contentOf } from '../state/content.ts'
+import { Icon } from './icon.tsx'
+import { Ghosts, Unread } from './note.tsx'
+import { PictureSide, Pictures } from './pictures.tsx'
+import { type Hue, type Side, SideName } from './side.tsx'
+import { Texts } from './texts.tsx'
+import { comparing } from './ways.tsx'
+
+type Given = {
+  earlier?: Side | undefined
+  later?: Side | undefined
+  /** Changes when the file on the disk may have. */
+  stamp?: unknown
+}
+
+/** A file before and after, each as what it is. A side that is missing did not exist. */
+export function Compare({ earlier, later, stamp }: Given) {
+  const needs = [earlier, later].flatMap(side => [side?.of.path, side?.of.save])
+  const { answer, failed, slow, again } = useAnswer(async () => {
+    const [one, other] = await Promise.all([earlier && contentOf(earlier.of), later && contentOf(later.of)])
+    return { one, other }
+  }, [...needs, stamp])
+  const kind = answer?.one && answer.other && kindOf(answer.one, answer.other)
+  useEffect(() => {
+    comparing.value = kind
+    return () => {
+      comparing.value = undefined
+    }
+  }, [kind])
+
+  if (failed) return <Unread why={failed} again={again} />
+  if (!answer) return slow ? <Ghosts /> : <div class="grow" />
+  const { one, other } = answer
+  if (one && other && earlier && later) return <Two {...{ one, other, earlier, later }} />
+  const content = one ?? other
+  const side = one ? earlier : later
+  return content && side ? <One content={content} side={side} hue={one ? 'then' : 'now'} /> : null
+}
+
+function kindOf(one: Content, other: Content): 'pictures' | 'texts' | undefined {
+  if (one.kind === 'picture' && other.kind === 'picture') return 'pictures'
+  return one.kind === 'text' && other.kind === 'text' ? 'texts' : undefined
+}
+
+function Two({ one, other, earlier, later }: { one: Content; other: Content; earlier: Side; later: Side }) {
+  const name = nameOf(later.of.path)
+  if (one.kind === 'picture' && other.kind === 'picture') {
+    return <Pictures earlier={{ src: one.src, side: earlier, name }} later={{ src: other.src, side: later, name }} />
+  }
+  if (one.kind === 'text' && other.kind === 'text') {
+    return <Texts path={later.of.path} earlier={one.text} later={other.text} sides={{ earlier, later }} />
+  }
+  return (
+    <div class="two">
+      <One content={one} side={earlier} hue="then" />
+      <One content={other} side={later} hue="now" />
+    </div>
+  )
+}
+
+function One({ content, side, hue }: { content: Content; side: Side; hue: Hue }) {
+  const name = nameOf(side.of.path)
+  if (content.kind === 'picture') {
+    return <PictureSide src={content.src} side={side} name={name} hue={hue} />
+  }
+  return (
+    <div class="side">
+      <SideName side={side} hue={hue} />
+      {content.kind === 'text' ? (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and the keyboard must reach it
+        <article class="doc view plain" tabIndex={0} aria-label={name}>
+          {content.text}
+        </article>
+      ) : (
+        <div class="view closed">
+          {content.src ? <img src={content.src} alt="" /> : <Icon name="file" />}
+          <p>Its own program shows what is in it.</p>
+          <button type="button" onClick={() => velloran.openFile(content.place)}>
+            Open
+          </button>
+        </div>
+      )}
+    </div>
+  )
+}

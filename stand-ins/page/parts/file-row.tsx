@@ -1,0 +1,35 @@
+import type { ComponentChildren } from 'preact'
+import { folderOf, nameOf } from '../paths.ts'
+import type { Version } from '../state/content.ts'
+import { choose, file } from '../state/place.ts'
+import { Thumb } from './thumb.tsx'
+
+type Given = {
+  path: string
+  thumb: Version
+  stamp?: unknown
+  /** Under the name; its folder where nothing is given. */
+  about?: string
+  /** At the end: "new", "gone". */
+  what?: string
+  /** Whether Tab comes here; Up and Down reach the others. */
+  isDoor: boolean
+  children?: ComponentChildren
+}
+
+/** A file in a list. */
+export function FileRow({ path, thumb, stamp, about = folderOf(path), what, isDoor, children }: Given) {
+  return (
+    <li class="file" aria-current={file.value === path || undefined}>
+      {children}
+      <Thumb of={thumb} stamp={stamp} />
+      <button type="button" class="name" tabIndex={isDoor ? 0 : -1} title={path} onClick={() => choose(path)}>
+        <b class="cut">{nameOf(path)}</b>
+        <small class="cut">{about}</small>
+      </button>
+      {what && <span class="what">{what}</span>}
+    </li>
+  )
+}
+
+export const whatOf = (change: string): string | undefined => ({ A: 'new', D: 'gone' })[change]

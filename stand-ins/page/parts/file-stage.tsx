@@ -1,0 +1,105 @@
+import { type Save, velloran } from '../bridge.ts'
+import { nameOf } from '../paths.ts'
+import { action } from '../state/action.ts'
+import { useAnswer } from '../state/answer.ts'
+import { changed, refreshChanges } from '../state/changes.ts'
+import { project } from '../state/place.ts'
+import { type Change, versionsOf } from '../state/sides.ts'
+import { refreshTime, saveOf, shown, timeOf, toNow } from '../state/time.ts'
+import { before, compared, isAlone } from '../state/versions.ts'
+import { day, nameIn } from '../words.ts'
+import { Compare } from './compare.tsx'
+import { Icon } from './icon.tsx'
+import { Refusal } from './note.tsx'
+import { filesOf } from './save-list.tsx'
+import type { Side } from './side.tsx'
+import { StageHead } from './stage-head.tsx'
+import { tell } from './told.tsx'
+
+/** The chosen file, before and after. */
+export function FileStage({ path }: { path: string }) {
+  const save = shown.value
+  const { answer: inSave } = useAnswer(() => (save ? filesOf(save) : Promise.resolve([])), [save?.signature])
+  const now = changed.value?.find(({ rel }) => rel === path)
+  const change = save ? inSave?.find(one => one.path === path) : now && { path, change: now.change, from: now.from }
+  const [around, alone] = [useSides(path, change, save), useAlone(path)]
+  const { earlier, later } = isAlone.value ? alone : around
+  const old = later?.of.save ? later : earlier
+  return (
+    <section class="stage" aria-label={nameOf(path)}>
+      <StageHead path={path} isHere={change?.change !== 'D' || save !== undefined}>
+        {(save || isAlone.value || change?.change === 'D') && old?.of.save && (
+          <button
+            type="button"
+            disabled={bringBack.busy.value}
+            title={`As it was in ${old.title.toLowerCase()}`}
+            onClick={() => bringBack(old)}
+          >
+            <Icon name="bring back" />
+            <span class="verb">{bringBack.busy.value ? 'Bringing it back' : 'Bring this back'}</span>
+          </button>
+        )}
+      </StageHead>
+      <Refusal of={bringBack} />
+      <Compare earlier={earlier} later={later} stamp={save ? undefined : changed.value} />
+    </section>
+  )
+}
+
+const bringBack = action(async ({ of: { path, save }, title }: Side) => {
+  const answer = await velloran.vaultRestoreFile(project.peek()!, path, save!)
+  if (answer.ok) {
+    tell(`${nameOf(path)} is as it was in ${title.toLowerCase()}.`)
+    isAlone.value = false
+    toNow()
+    await Promise.all([refreshChanges(), refreshTime()])
+  }
+  return answer
+})
+
+type Sides = { earlier?: Side | undefined; later?: Side | undefined }
+
+/** The file around the save where one stands. */
+function useSides(path: string, change: Change | undefined, save: Save | undefined): Sides {
+  const last = before.value
+  const author = useAuthor(last)
+  const versions = change
+    ? versionsOf(change, save)
+    : { earlier: undefined, later: { path, ...(save && { save: save.signature }) } }
+  return {
+    earlier: versions.earlier && {
+      of: versions.earlier,
+      title: last ? `Save ${last.version}` : 'Before',
+      about: last ? `${day(timeOf(last))}${author}` : '',
+    },
+    later: versions.later && {
+      of: versions.later,
+      title: save ? `Save ${save.version}` : 'Now',
+      about: save ? `${day(timeOf(save))}, ${nameIn(save.author)}` : change ? 'not saved' : 'as it was last saved',
+    },
+  }
+}
+
+/** Two versions that somebody chose. */
+function useAlone(path: string): Sides {
+  const { earlier, later } = compared.value
+  const [one, other] = [useAuthor(earlier), useAuthor(later)]
+  const side = (past: NonNullable<typeof earlier>, author: string): Side => ({
+    of: { path: past.path, save: past.signature },
+    title: `Save ${past.version}`,
+    about: `${day(timeOf(past))}${author}`,
+  })
+  return {
+    earlier: earlier && side(earlier, one),
+    later: later ? side(later, other) : { of: { path }, title: 'Now', about: '' },
+  }
+}
+
+/** A file's history tells no authors. */
+function useAuthor(past: { signature: string; version: number } | undefined): string {
+  const { answer } = useAnswer(
+    async () => past && saveOf(project.peek()!, past.signature, past.version),
+    [past?.signature],
+  )
+  return answer ? `, ${nameIn(answer.author)}` : ''
+}

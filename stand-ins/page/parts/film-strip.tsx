@@ -1,0 +1,54 @@
+import { changed } from '../state/changes.ts'
+import { file } from '../state/place.ts'
+import { timeOf } from '../state/time.ts'
+import { compared, pair, past, pastUnknown } from '../state/versions.ts'
+import { day, sentence } from '../words.ts'
+import { Thumb } from './thumb.tsx'
+
+/** The versions of one file, newest first. A click puts one beside Now; with Shift, it takes the later place. */
+export function FilmStrip() {
+  const path = file.value!
+  const { earlier, later } = compared.value
+  const isChanged = changed.value?.some(({ rel }) => rel === path)
+  if (pastUnknown.value) return <p class="soft">{sentence(pastUnknown.value)}</p>
+
+  const hue = (signature: string | undefined) => {
+    if (signature === later?.signature) return 'now-at'
+    return signature === earlier?.signature ? 'then-at' : ''
+  }
+  const take = (signature: string | undefined, asLater: boolean) => {
+    if (asLater || signature === undefined) pair.value = { ...pair.value, ...{ later: signature } }
+    else pair.value = { earlier: signature }
+  }
+  return (
+    <ol class="strip" aria-label="Versions of this file, newest first">
+      <li>
+        <button
+          type="button"
+          class={hue(undefined)}
+          aria-pressed={later === undefined}
+          title={isChanged ? 'not saved yet' : 'as it was last saved'}
+          onClick={() => take(undefined, true)}
+        >
+          <Thumb of={{ path }} stamp={changed.value} />
+          <span>Now</span>
+        </button>
+      </li>
+      {past.value?.map(({ signature, version, change, path: itsPath, date }) => (
+        <li key={signature}>
+          <button
+            type="button"
+            class={hue(signature)}
+            aria-pressed={hue(signature) !== ''}
+            title={`save ${version}`}
+            disabled={change.startsWith('D')}
+            onClick={event => take(signature, event.shiftKey)}
+          >
+            <Thumb of={{ path: itsPath, save: signature }} />
+            <span>{day(timeOf({ date }))}</span>
+          </button>
+        </li>
+      ))}
+    </ol>
+  )
+}

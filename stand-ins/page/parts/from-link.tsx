@@ -1,0 +1,45 @@
+import { useState } from 'preact/hooks'
+import { lookAtLink, preview, takeLink } from '../state/add.ts'
+import { count, size } from '../words.ts'
+import { Refusal } from './note.tsx'
+
+/** Takes a project that somebody sent a link to; first it shows what that holds. */
+export function FromLink() {
+  const [link, setLink] = useState('')
+  const seen = preview.value?.link === link ? preview.value : undefined
+  const isBusy = lookAtLink.busy.value || takeLink.busy.value
+  const verb = takeLink.busy.value ? 'Getting it' : seen ? 'Get a copy' : 'Get it'
+  return (
+    <form
+      class="link"
+      onSubmit={event => {
+        event.preventDefault()
+        if (link.trim() !== '') void (seen ? takeLink(link) : lookAtLink(link))
+      }}
+    >
+      <label for="link">Somebody sent you a link?</label>
+      <div class="row">
+        <input
+          id="link"
+          type="text"
+          placeholder="Paste it here"
+          value={link}
+          onInput={event => setLink(event.currentTarget.value)}
+        />
+        <button type="submit" class={seen && 'main'} disabled={isBusy} aria-busy={isBusy}>
+          {verb}
+        </button>
+      </div>
+      {seen && (
+        <p role="status">
+          <b>{seen.name}</b>{' '}
+          <span class="soft">
+            {count(seen.files, 'file')}, {size(seen.bytes)}
+          </span>
+        </p>
+      )}
+      <Refusal of={lookAtLink} />
+      <Refusal of={takeLink} />
+    </form>
+  )
+}

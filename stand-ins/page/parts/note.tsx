@@ -1,0 +1,80 @@
+import type { ComponentChildren } from 'preact'
+import type { Action } from '../state/action.ts'
+import { sentence } from '../words.ts'
+import { Icon, type IconName } from './icon.tsx'
+
+type Given = { icon: IconName; bad?: boolean; children: ComponentChildren }
+
+export function Note({ icon, bad, children }: Given) {
+  return (
+    <div class={bad ? 'note bad' : 'note'} role={bad ? 'alert' : 'status'}>
+      <Icon name={icon} />
+      {children}
+    </div>
+  )
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: whatever the action is given
+type AnyAction = Action<any[]>
+
+/** What became of an action that was not done, where it was asked for. */
+export function Refusal({ of, children }: { of: AnyAction; children?: ComponentChildren }) {
+  const refused = of.refused.value
+  if (!refused) return null
+  return (
+    <Note icon="warning" bad>
+      <span class="grow">
+        {refused.broken && <b>That did not work. </b>}
+        {sentence(refused.error)}
+      </span>
+      {children ??
+        (refused.broken && (
+          <button type="button" onClick={of.again}>
+            Try again
+          </button>
+        ))}
+    </Note>
+  )
+}
+
+/** The same for something that could not be read. */
+export function Unread({ why, again }: { why: string; again(): void }) {
+  return (
+    <Note icon="warning" bad>
+      <span class="grow">
+        <b>That did not work. </b>
+        {sentence(why)}
+      </span>
+      <button type="button" onClick={again}>
+        Try again
+      </button>
+    </Note>
+  )
+}
+
+/** Grey rows in place of what is still on its way. */
+export function Ghosts() {
+  return (
+    <div class="scroll" aria-busy="true">
+      {[60, 45, 70, 50, 65].map(wide => (
+        <div class="file" key={wide}>
+          <span class="thumb ghost" />
+          <span class="grow">
+            <i class="ghost" style={{ width: `${wide}%` }} />
+            <i class="ghost" style={{ width: `${wide / 2}%` }} />
+          </span>
+        </div>
+      ))}
+    </div>
+  )
+}
+
+/** One sentence and the next step, where there is nothing to list. */
+export function Empty({ title, children }: { title: string; children?: ComponentChildren }) {
+  return (
+    <div class="none">
+      <b>{title}</b>
+      {children}
+    </div>
+  )
+}

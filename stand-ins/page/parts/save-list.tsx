@@ -1,0 +1,86 @@
+import { useEffect } from 'preact/hooks'
+import { type Save, velloran } from '../bridge.ts'
+import { action } from '../state/action.ts'
+import { useAnswer } from '../state/answer.ts'
+import { refreshChanges } from '../state/changes.ts'
+import { order } from '../state/order.ts'
+import { file, project } from '../state/place.ts'
+import type { Change } from '../state/sides.ts'
+import { versionsOf } from '../state/sides.ts'
+import { refreshTime, timeOf, titleOf, toNow } from '../state/time.ts'
+import { clock, count, longDay, nameIn } from '../words.ts'
+import { FileRow, whatOf } from './file-row.tsx'
+import { Icon } from './icon.tsx'
+import { Empty, Ghosts, Refusal, Unread } from './note.tsx'
+import { Rows } from './rows.tsx'
+import { tell } from './told.tsx'
+
+/** The files that one save changed. */
+export function SaveList({ save }: { save: Save }) {
+  const { answer, failed, slow, again } = useAnswer(() => filesOf(save), [save.signature])
+  useEffect(() => {
+    order.value = (answer ?? []).map(({ path }) => path)
+  }, [answer])
+  const door = file.value ?? answer?.[0]?.path
+  return (
+    <section class="list" aria-label={`Save ${save.version}`}>
+      <div class="head tall">
+        <h2 title={save.message}>{titleOf(save)}</h2>
+        <small>
+          Save {save.version}, {nameIn(save.author)}, {longDay(timeOf(save))}, {clock(timeOf(save))}
+        </small>
+      </div>
+      {failed && <Unread why={failed} again={again} />}
+      {!answer && !failed && (slow ? <Ghosts /> : <div class="scroll" />)}
+      {answer?.length === 0 && <Empty title="No file of yours changed in this save." />}
+      {answer && answer.length > 0 && (
+        <Rows
+          label="Files of this save"
+          items={answer}
+          height={46}
+          shown={answer.findIndex(({ path }) => path === file.value)}
+        >
+          {change => {
+            const { earlier, later } = versionsOf(change, save)
+            const what = whatOf(change.change) ?? ''
+            return (
+              <FileRow
+                key={change.path}
+                path={change.path}
+                thumb={later ?? earlier ?? { path: change.path }}
+                what={what}
+                isDoor={door === change.path}
+              />
+            )
+          }}
+        </Rows>
+      )}
+      <div class="save">
+        <Refusal of={bringAllBack} />
+        <button type="button" onClick={() => bringAllBack(save)} disabled={bringAllBack.busy.value}>
+          <Icon name="bring back" />
+          {bringAllBack.busy.value ? 'Bringing it back' : 'Bring all of it back'}
+        </button>
+      </div>
+    </section>
+  )
+}
+
+/** Velloran's own notes travel with the saves, and are nobody's files. */
+const OWN = /^\.velloran\/(superposed$|versions\/)/
+
+export async function filesOf({ signature }: Save): Promise<Change[]> {
+  const answer = await velloran.vaultRevisionFileSizes(project.peek()!, signature)
+  if (!answer.ok) throw new Error(answer.error)
+  return answer.files.filter(({ path }) => !OWN.test(path))
+}
+
+const bringAllBack = action(async (save: Save) => {
+  const answer = await velloran.vaultRestoreAsSave(project.peek()!, save.signature)
+  if (answer.ok) {
+    tell(`Everything is as it was in save ${save.version}: ${count(answer.files.length, 'file')} changed.`)
+    toNow()
+    await Promise.all([refreshChanges(), refreshTime()])
+  }
+  return answer
+})

@@ -1,0 +1,58 @@
+import { velloran } from '../bridge.ts'
+import { action } from '../state/action.ts'
+import { browserSignIn, finish, isSigningIn, secondProof } from '../state/sign-in.ts'
+import { sentence } from '../words.ts'
+import { Refusal } from './note.tsx'
+import { Over } from './question.tsx'
+
+/** Waits while the person signs in with their browser. */
+export function SignIn() {
+  if (!isSigningIn.value) return null
+  const isWaiting = browserSignIn.busy.value
+  return (
+    <Over label="Sign in" closed={() => finish(false)}>
+      <h2>Sign in</h2>
+      {secondProof.value ? (
+        <Proof />
+      ) : (
+        <p role="status">{isWaiting ? 'Your browser is open: sign in there, and this goes on by itself.' : ''}</p>
+      )}
+      <Refusal of={browserSignIn} />
+      <div class="row end">
+        <button type="button" onClick={() => finish(false)}>
+          Cancel
+        </button>
+        {isWaiting ? (
+          <button type="button" onClick={() => velloran.shareAuthBrowserAgain()}>
+            Open the browser again
+          </button>
+        ) : (
+          <button type="button" class="main" onClick={() => browserSignIn()}>
+            Sign in
+          </button>
+        )}
+      </div>
+    </Over>
+  )
+}
+
+function Proof() {
+  const { email, error } = secondProof.value!
+  return (
+    <form
+      class="row"
+      onSubmit={event => {
+        event.preventDefault()
+        void submit(new FormData(event.currentTarget).get('code')?.toString() ?? '')
+      }}
+    >
+      <label for="code">{error ? sentence(error) : `The code for ${email ?? 'your account'}`}</label>
+      <input id="code" name="code" type="text" inputMode="numeric" autoComplete="one-time-code" />
+      <button type="submit" class="main">
+        Go on
+      </button>
+    </form>
+  )
+}
+
+const submit = action((code: string) => velloran.shareAuthTwoFactorSubmit(code))

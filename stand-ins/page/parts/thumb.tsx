@@ -1,0 +1,57 @@
+import { useEffect, useState } from 'preact/hooks'
+import { velloran } from '../bridge.ts'
+import { isPicture, isProse } from '../paths.ts'
+import { beginningOf, placeOf, type Version } from '../state/content.ts'
+import { inTurn } from '../state/in-turn.ts'
+import { Icon } from './icon.tsx'
+
+type Small = { src: string } | { text: string }
+/** Given is either a version in the project, or a file's place on the disk. */
+type Given = { of: Version | string; size?: number; stamp?: unknown; alt?: string }
+
+const TEXT_SHOWN = 600
+
+/** A small picture of a file: what it shows, how its text begins, or a sheet. */
+export function Thumb({ of, size = 96, stamp, alt = '' }: Given) {
+  const [small, setSmall] = useState<Small | undefined>()
+  const path = typeof of === 'string' ? of : of.path
+  const save = typeof of === 'string' ? undefined : of.save
+  useEffect(() => {
+    let isWanted = true
+    inTurn(
+      () => isWanted,
+      async () => smallOf(typeof of === 'string' ? of : await placeOf(of), size),
+    ).then(
+      found => isWanted && setSmall(found),
+      () => isWanted && setSmall(undefined),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [path, save, size, stamp])
+
+  if (!small) {
+    return <span class="thumb sheet-of">{isPicture(path) ? null : <Icon name="file" />}</span>
+  }
+  if ('src' in small) {
+    return (
+      <span class="thumb">
+        <img src={small.src} alt={alt} />
+      </span>
+    )
+  }
+  return (
+    <span class={isProse(path) ? 'thumb text' : 'thumb text code'} aria-hidden="true">
+      {small.text}
+    </span>
+  )
+}
+
+async function smallOf(place: string, size: number): Promise<Small | undefined> {
+  const src = isPicture(place) ? await velloran.getThumbnail(place, size) : null
+  if (src) return { src }
+  const text = await beginningOf(place)
+  if (text) return { text: text.slice(0, TEXT_SHOWN) }
+  const drawn = await velloran.getShellThumbnail(place, size)
+  return drawn ? { src: drawn } : undefined
+}

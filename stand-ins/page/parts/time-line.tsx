@@ -1,0 +1,114 @@
+import { useMemo, useRef } from 'preact/hooks'
+import { nameOf } from '../paths.ts'
+import { file } from '../state/place.ts'
+import { at, isDragging, newest, step, tally, timeOf, titleOf, toMoment, toNow, toNumber } from '../state/time.ts'
+import { compared, isAlone, past, stepAlone } from '../state/versions.ts'
+import { scaleOf } from '../time-scale.ts'
+import { nameIn, when } from '../words.ts'
+import { FilmStrip } from './film-strip.tsx'
+import { Icon } from './icon.tsx'
+
+/** Time from the first save to now, or the versions of one file. */
+export function TimeLine() {
+  if (!tally.value || !newest.value) return null
+  const alone = isAlone.value && file.value !== undefined
+  const move = alone ? stepAlone : step
+  return (
+    <footer class={alone ? 'time film' : 'time'}>
+      <div class="row">
+        <button type="button" class="bare" aria-label="Earlier" title="Earlier (←)" onClick={() => move('earlier')}>
+          <Icon name="earlier" />
+        </button>
+        <button type="button" class="bare" aria-label="Later" title="Later (→)" onClick={() => move('later')}>
+          <Icon name="later" />
+        </button>
+        <div class="grow cut">
+          <b>{at.value ? `Save ${at.value.version}` : 'Now'}</b> <span class="soft">{alone ? besides() : about()}</span>
+        </div>
+        {at.value && !alone && (
+          <button type="button" onClick={toNow}>
+            Now
+          </button>
+        )}
+        {file.value !== undefined && <Steps name={nameOf(file.value)} />}
+      </div>
+      {alone ? <FilmStrip /> : <Track />}
+    </footer>
+  )
+}
+
+function about(): string {
+  const save = at.value
+  if (save) return `of ${newest.value!.version}, ${titleOf(save)}`
+  const { version, author } = newest.value!
+  return `after save ${version}, ${nameIn(author)}, ${when(timeOf(newest.value!))}`
+}
+
+function besides(): string {
+  const { earlier } = compared.value
+  return earlier ? `beside save ${earlier.version}, ${when(timeOf(earlier))}` : ''
+}
+
+function Steps({ name }: { name: string }) {
+  const step = (alone: boolean, label: string) => (
+    <label>
+      <input type="radio" name="Steps" checked={isAlone.value === alone} onChange={() => (isAlone.value = alone)} />
+      <span class="cut">{label}</span>
+    </label>
+  )
+  return (
+    <div class="pick wide steps" role="radiogroup" aria-label="Steps">
+      {step(false, 'All saves')}
+      {step(true, `Only ${name}`)}
+    </div>
+  )
+}
+
+const FINE = 1000
+const ASK_MS = 60
+
+function Track() {
+  const scale = useMemo(() => scaleOf(tally.value!), [tally.value])
+  const here = at.value ? scale.of(at.value) : 1
+  const asked = useRef({ time: 0, timer: undefined as ReturnType<typeof setTimeout> | undefined })
+
+  const drag = (to: number) => {
+    isDragging.value = true
+    clearTimeout(asked.current.timer)
+    const ask = () => {
+      asked.current.time = Date.now()
+      if (to >= 1) return toNow()
+      const lies = scale.lies(to)
+      void ('number' in lies ? toNumber(lies.number) : toMoment(lies.time))
+    }
+    asked.current.timer = setTimeout(ask, Math.max(0, asked.current.time + ASK_MS - Date.now()))
+  }
+  const bar = (x: number, high: number) => `M${(x * FINE).toFixed(1)} 20v${(-20 * high).toFixed(1)}`
+  const label = at.value ? `Save ${at.value.version} ${about()}` : `Now ${about()}`
+  return (
+    <div class="track" style={{ '--at': `${here * 100}%` }}>
+      <svg viewBox={`0 0 ${FINE} 20`} preserveAspectRatio="none" aria-hidden="true">
+        <path class="axis" d={`M0 20H${FINE}`} />
+        <path d={scale.bars.map(({ at: x, high }) => bar(x, high)).join('')} />
+        {past.value && <path class="mine" d={past.value.map(one => bar(scale.of(one), 0.95)).join('')} />}
+      </svg>
+      {scale.labels.map(({ at: x, text }, index) => (
+        <span key={x} class={index % 2 === 1 ? 'wide' : ''} style={{ left: `${x * 100}%` }}>
+          {text}
+        </span>
+      ))}
+      <span class="end">Now</span>
+      <i class="head-at" />
+      <input
+        type="range"
+        min="0"
+        max={FINE}
+        value={here * FINE}
+        aria-label="Time"
+        aria-valuetext={label}
+        onInput={event => drag(Number(event.currentTarget.value) / FINE)}
+        onChange={() => (isDragging.value = false)}
+      />
+    </div>
+  )
+}

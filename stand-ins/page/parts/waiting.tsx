@@ -1,0 +1,76 @@
+import { type Clash, velloran } from '../bridge.ts'
+import { nameOf } from '../paths.ts'
+import { useAnswer } from '../state/answer.ts'
+import { openProject } from '../state/open-project.ts'
+import { choose } from '../state/place.ts'
+import { projects } from '../state/projects.ts'
+import { get, send } from '../state/sending.ts'
+import { count, listed, nameIn, sentence } from '../words.ts'
+import { Icon, type IconName } from './icon.tsx'
+
+const LOOKED_AT = 12
+const MOST = 5
+
+type Wait = { path: string; name: string; icon: IconName; text: string; verb: string; act(): void }
+
+/** What waits for the person in any of the latest projects. */
+export function Waiting() {
+  const all = projects.value?.projects ?? []
+  const latest = all.slice(0, LOOKED_AT)
+  const { answer: clashes } = useAnswer(
+    () =>
+      Promise.all(
+        latest.map(({ path }) =>
+          velloran.vaultSuperposed(path).then(
+            ({ open }) => open,
+            (): Clash[] => [],
+          ),
+        ),
+      ),
+    [latest.map(({ path }) => path).join('\n')],
+  )
+  const waits: Wait[] = latest.flatMap(({ path, name }, at) => {
+    const open = clashes?.[at] ?? []
+    if (open.length === 0) return []
+    const text =
+      open.length === 1
+        ? `${nameOf(open[0]!.path)} is in two versions`
+        : `${count(open.length, 'file')} are in two versions`
+    const act = () => {
+      openProject(path)
+      choose(open[0]!.path)
+    }
+    return { path, name, icon: 'two versions', text, verb: 'Choose', act }
+  })
+  for (const { path, name, incoming, lastPush, unpushedAt } of all) {
+    if (incoming?.length) {
+      const from = listed(incoming.map(({ author }) => nameIn(author)))
+      const text = `${count(incoming.length, 'new save')} from ${from}`
+      waits.push({ path, name, icon: 'get', text, verb: 'Get them', act: () => opened(path, get) })
+    } else if (unpushedAt && lastPush?.error) {
+      const text = `not everything is sent: ${sentence(lastPush.error)}`
+      waits.push({ path, name, icon: 'offline', text, verb: 'Try again', act: () => opened(path, send) })
+    }
+  }
+  if (waits.length === 0) return null
+  return (
+    <ul class="wait" aria-label="Waiting for you">
+      {waits.slice(0, MOST).map(({ path, name, icon, text, verb, act }) => (
+        <li key={path + icon}>
+          <Icon name={icon} />
+          <span class="grow">
+            <b>{name}</b> {text}
+          </span>
+          <button type="button" onClick={act}>
+            {verb}
+          </button>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+function opened(path: string, act: () => Promise<void>): void {
+  openProject(path)
+  void act()
+}

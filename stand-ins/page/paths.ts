@@ -1,0 +1,28 @@
+// Paths as the page has them: inside a project with "/", on the disk as the system writes them.
+
+export const nameOf = (path: string): string => path.replace(/[/\\]+$/, '').replace(/^.*[/\\]/, '')
+
+/** The folder that holds it; empty at the top. */
+export const folderOf = (path: string): string => path.slice(0, Math.max(0, path.search(/[/\\][^/\\]*$/)))
+
+export function onDisk(folder: string, inside: string): string {
+  const mark = folder.includes('\\') ? '\\' : '/'
+  return inside === '' ? folder : folder.replace(/[/\\]+$/, '') + mark + inside.replaceAll('/', mark)
+}
+
+/** The path inside the folder, or nothing for one that lies elsewhere. */
+export function insideOf(folder: string, path: string): string | undefined {
+  const [outer, whole] = [folder, path].map(text => text.replaceAll('\\', '/').replace(/\/+$/, '')) as [string, string]
+  if (whole === outer) return ''
+  return whole.startsWith(`${outer}/`) ? whole.slice(outer.length + 1) : undefined
+}
+
+/** Pictures that a browser draws by itself. */
+const DRAWN = /\.(png|jpe?g|gif|webp|avif|svg|bmp)$/i
+/** Pictures that Velloran draws for it. */
+const PICTURE = /\.(png|jpe?g|gif|webp|avif|svg|bmp|tiff?)$/i
+
+export const isDrawn = (path: string): boolean => DRAWN.test(path)
+export const isPicture = (path: string): boolean => PICTURE.test(path)
+/** Texts for reading; all others are set in letters of equal width. */
+export const isProse = (path: string): boolean => /(^|[/\\])[^.]+$|\.(md|txt|text|markdown|rst|org|tex)$/i.test(path)

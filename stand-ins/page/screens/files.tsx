@@ -1,0 +1,162 @@
+import { useSignal } from '@preact/signals'
+import { useEffect } from 'preact/hooks'
+import { type FolderEntry, velloran } from '../bridge.ts'
+import { Icon } from '../parts/icon.tsx'
+import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
+import { Rows } from '../parts/rows.tsx'
+import { Thumb } from '../parts/thumb.tsx'
+import { folderOf, insideOf, nameOf, onDisk } from '../paths.ts'
+import { action } from '../state/action.ts'
+import { useAnswer } from '../state/answer.ts'
+import { changed } from '../state/changes.ts'
+import { order } from '../state/order.ts'
+import { file, go, project } from '../state/place.ts'
+import { current } from '../state/projects.ts'
+import { count, day, size } from '../words.ts'
+
+const MOST = 5000
+
+type Entry = Pick<FolderEntry, 'name' | 'isDir' | 'size' | 'mtime'> & { inside: string; isFar?: boolean }
+
+/** The project's folders as they are now, as pictures. */
+export function Files() {
+  const folder = useSignal(folderOf(file.value ?? ''))
+  const filter = useSignal('')
+  const root = project.value!
+  const { answer, failed, slow, again } = useAnswer(
+    () => entriesOf(root, folder.value),
+    [root, folder.value, changed.value],
+  )
+  useEffect(() => velloran.watchDir(root, again), [root])
+
+  const wanted = filter.value.trim().toLowerCase()
+  const entries = (answer?.entries ?? []).filter(({ name }) => name.toLowerCase().includes(wanted))
+  const files = entries.filter(({ isDir }) => !isDir)
+  const folders = (answer?.entries ?? []).filter(({ isDir }) => isDir)
+  useEffect(() => {
+    order.value = files.map(({ inside }) => inside)
+  }, [answer, wanted])
+  const changes = new Map(changed.value?.map(({ rel, change }) => [rel, change]))
+  const enter = (next: string) => {
+    folder.value = next
+    filter.value = ''
+  }
+  return (
+    <main class="work">
+      <section class="list" aria-label="Folders">
+        <div class="head">
+          <input
+            type="search"
+            placeholder="Filter"
+            aria-label="Filter"
+            value={filter.value}
+            onInput={event => (filter.value = event.currentTarget.value)}
+          />
+        </div>
+        <ul class="scroll">
+          {[...upTo(folder.value)].map((path, depth) => (
+            <FolderRow key={path} path={path} depth={depth} isOpen={path === folder.value} enter={enter} />
+          ))}
+          {folders.map(({ inside, isFar }) => (
+            <FolderRow key={inside} path={inside} depth={upTo(folder.value).length} isFar={isFar} enter={enter} />
+          ))}
+        </ul>
+      </section>
+      <section class="stage" aria-label={nameOf(folder.value) || 'All files'}>
+        <div class="head">
+          <h2 class="cut">{nameOf(folder.value) || current.value?.name}</h2>
+          <span class="grow soft wide">{answer && count(files.length, 'file')}</span>
+          <button type="button" onClick={() => velloran.vaultOpenFolder(onDisk(root, folder.value))}>
+            Open folder
+          </button>
+        </div>
+        <Refusal of={fetchHere} />
+        {failed && <Unread why={failed} again={again} />}
+        {!answer && slow && <Ghosts />}
+        {answer && entries.length === 0 && (
+          <Empty title={wanted ? 'No file here has that name.' : 'This folder is empty.'} />
+        )}
+        {answer?.isCut && <p class="soft cut more">Only the first {MOST.toLocaleString('en')} are shown.</p>}
+        <Rows
+          class="found"
+          label="Files"
+          items={entries}
+          height={156}
+          least={148}
+          gap={12}
+          shown={entries.findIndex(({ inside }) => inside === file.value)}
+        >
+          {entry => <Tile key={entry.inside} entry={entry} change={changes.get(entry.inside)} enter={enter} />}
+        </Rows>
+      </section>
+    </main>
+  )
+}
+
+/** The folders above this one, and itself. */
+function upTo(folder: string): string[] {
+  return folder === '' ? [''] : [...upTo(folderOf(folder)), folder]
+}
+
+type FolderGiven = {
+  path: string
+  depth: number
+  isOpen?: boolean
+  isFar?: boolean | undefined
+  enter(path: string): void
+}
+
+function FolderRow({ path, depth, isOpen, isFar, enter }: FolderGiven) {
+  return (
+    <li class="file low" aria-current={isOpen || undefined} style={{ paddingLeft: `${12 + depth * 16}px` }}>
+      <Icon name={isOpen ? 'open folder' : 'folder'} />
+      <button type="button" class="name" onClick={() => enter(path)}>
+        <span class="cut">{nameOf(path) || current.value?.name}</span>
+      </button>
+      {isFar && <small>not on this computer</small>}
+    </li>
+  )
+}
+
+function Tile({ entry, change, enter }: { entry: Entry; change: string | undefined; enter(path: string): void }) {
+  const { name, inside, isDir, isFar, mtime } = entry
+  const act = () => (isFar ? fetchHere(inside) : isDir ? enter(inside) : go('changes', { file: inside }))
+  const state = { A: 'new', M: `changed ${mtime ? day(mtime) : ''}` }[change ?? '']
+  return (
+    <li>
+      <button type="button" class="card" aria-current={file.value === inside || undefined} title={name} onClick={act}>
+        <span class={isFar ? 'shot far' : 'shot'}>
+          {isDir || isFar ? (
+            <Icon name={isFar ? 'cloud' : 'folder'} />
+          ) : (
+            <Thumb of={{ path: inside }} size={320} stamp={mtime} />
+          )}
+        </span>
+        <b class="cut">{name}</b>
+        <small class="cut">{isFar ? 'Get it here' : (state ?? (isDir ? 'folder' : size(entry.size)))}</small>
+      </button>
+    </li>
+  )
+}
+
+/** Brings what lies only in the cloud to this computer. */
+const fetchHere = action((path: string) => velloran.vaultGetPaths(project.peek()!, [path], {}))
+
+const OWN = new Set(['.quarn', '.velloran', '.kelm', '.quarnignore', '.kelmignore', '.velloran.json'])
+
+async function entriesOf(root: string, folder: string): Promise<{ entries: Entry[]; isCut: boolean }> {
+  const [disk, saved] = await Promise.all([
+    velloran.browseDir(onDisk(root, folder), MOST, {}),
+    current.peek()?.vaultAt ? velloran.vaultSaveFolder(root, folder).catch(() => undefined) : undefined,
+  ])
+  if (disk.error && !saved?.ok) throw new Error(disk.error)
+  const here = disk.entries
+    .filter(({ name }) => !OWN.has(name))
+    .map(entry => ({ ...entry, inside: insideOf(root, entry.path) ?? entry.name }))
+  const far = saved?.ok
+    ? saved.entries
+        .filter(entry => !entry.here && !OWN.has(entry.name))
+        .map(({ name, rel, isDir, size: bytes }) => ({ name, inside: rel, isDir, size: bytes, isFar: true }))
+    : []
+  return { entries: [...here, ...far], isCut: disk.truncated }
+}

@@ -1,0 +1,67 @@
+import { Bar } from '../parts/bar.tsx'
+import { FolderPicture } from '../parts/folder-picture.tsx'
+import { FromLink } from '../parts/from-link.tsx'
+import { Refusal } from '../parts/note.tsx'
+import { folderOf, nameOf } from '../paths.ts'
+import { addFolder } from '../state/add.ts'
+import { projects } from '../state/projects.ts'
+import { account, signIn } from '../state/sign-in.ts'
+import { since } from '../words.ts'
+
+const MOST = 4
+
+/** No project yet: one click keeps the history of a folder that is being worked on. */
+export function FirstStart() {
+  const suggested = projects.value?.suggestions?.slice(0, MOST) ?? []
+  const isBusy = addFolder.busy.value
+  return (
+    <>
+      <Bar>
+        <div class="gap" />
+        {account.value?.signedIn === false && account.value.available && (
+          <button type="button" class="bare" onClick={signIn}>
+            Sign in
+          </button>
+        )}
+      </Bar>
+      <main class="first-start">
+        <div class="first">
+          <div>
+            <h1>Which folder's history do you want to keep?</h1>
+            <p class="soft">
+              Each save is a version you can go back to. The folder stays where it is, and nothing leaves this computer
+              until you send it.
+            </p>
+          </div>
+          {suggested.length > 0 && (
+            <ul class="wait">
+              {suggested.map(({ path, name, lastActiveTs }) => (
+                <li key={path}>
+                  <FolderPicture folder={path} />
+                  <span class="grow">
+                    <b class="cut">{name}</b>
+                    <small class="cut">
+                      {nameOf(folderOf(path))}
+                      {lastActiveTs ? `, changed ${since(lastActiveTs)}` : ''}
+                    </small>
+                  </span>
+                  <button type="button" disabled={isBusy} onClick={() => addFolder(path)}>
+                    Keep its history
+                  </button>
+                </li>
+              ))}
+            </ul>
+          )}
+          <div class="drop">
+            <span class="grow">Drop a folder here, or</span>
+            <button type="button" class="main" disabled={isBusy} aria-busy={isBusy} onClick={() => addFolder()}>
+              {isBusy ? 'Adding it' : 'Choose a folder'}
+            </button>
+          </div>
+          <Refusal of={addFolder} />
+          <FromLink />
+        </div>
+      </main>
+    </>
+  )
+}

@@ -1,0 +1,140 @@
+import { useSignal } from '@preact/signals'
+import { useEffect, useRef } from 'preact/hooks'
+import { type Project, type ProjectsState, velloran } from '../bridge.ts'
+import { keyName } from '../keys.ts'
+import { Bar, FindButton } from '../parts/bar.tsx'
+import { FolderPicture } from '../parts/folder-picture.tsx'
+import { FromLink } from '../parts/from-link.tsx'
+import { Icon } from '../parts/icon.tsx'
+import { Refusal } from '../parts/note.tsx'
+import { Rows } from '../parts/rows.tsx'
+import { Waiting } from '../parts/waiting.tsx'
+import { action } from '../state/action.ts'
+import { addFolder } from '../state/add.ts'
+import { openProject } from '../state/open-project.ts'
+import { go } from '../state/place.ts'
+import { projects, take } from '../state/projects.ts'
+import { count, listed, nameIn, since, size } from '../words.ts'
+
+type Far = NonNullable<ProjectsState['cloudOnly']>[number]
+type Card = { here: Project } | { far: Far }
+
+/** What waits for the person, then all projects, the latest first. */
+export function Projects() {
+  const filter = useSignal('')
+  const isLink = useSignal(false)
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => field.current?.focus(), [])
+
+  const { projects: here = [], cloudOnly } = projects.value ?? {}
+  const all: Card[] = [...here.map(one => ({ here: one })), ...(cloudOnly ?? []).map(far => ({ far }))]
+  const wanted = filter.value.trim().toLowerCase()
+  const cards = all.filter(card => ('here' in card ? card.here : card.far).name.toLowerCase().includes(wanted))
+  const first = cards[0]
+  return (
+    <>
+      <Bar>
+        <h1>Projects</h1>
+        <div class="gap" />
+        <FindButton />
+        <button
+          type="button"
+          class="bare"
+          aria-label="Settings"
+          title={`Settings (${keyName(',')})`}
+          onClick={() => go('settings')}
+        >
+          <Icon name="settings" />
+        </button>
+      </Bar>
+      <main class="page column">
+        <div class="in">
+          <Waiting />
+          <form
+            class="row tools"
+            onSubmit={event => {
+              event.preventDefault()
+              if (first && 'here' in first) openProject(first.here.path)
+            }}
+          >
+            <input
+              type="search"
+              ref={field}
+              placeholder={`Find one of ${count(all.length, 'project')}`}
+              aria-label="Find a project"
+              value={filter.value}
+              onInput={event => (filter.value = event.currentTarget.value)}
+            />
+            <span class="grow" />
+            <button type="button" aria-expanded={isLink.value} onClick={() => (isLink.value = !isLink.value)}>
+              From a link
+            </button>
+            <button type="button" class="main" disabled={addFolder.busy.value} onClick={() => addFolder()}>
+              <Icon name="add" />
+              {addFolder.busy.value ? 'Adding it' : 'Add a folder'}
+            </button>
+          </form>
+          {isLink.value && <FromLink />}
+          <Refusal of={addFolder} />
+          <Refusal of={install} />
+        </div>
+        <Rows class="cards" label="Projects" items={cards} height={170} least={200} gap={14}>
+          {card =>
+            'here' in card ? (
+              <Here key={card.here.path} project={card.here} />
+            ) : (
+              <FarCard key={card.far.id} far={card.far} />
+            )
+          }
+        </Rows>
+      </main>
+    </>
+  )
+}
+
+function Here({ project }: { project: Project }) {
+  return (
+    <li>
+      <button type="button" class="card" onClick={() => openProject(project.path)}>
+        <span class="shot">
+          <FolderPicture folder={project.path} many={3} size={320} />
+        </span>
+        <b class="cut">{project.name}</b>
+        <small class="cut">{stateOf(project)}</small>
+      </button>
+    </li>
+  )
+}
+
+/** What is to tell of a project in a few words. */
+function stateOf({ status, detail, incoming, lastVersionAt, vaultAt, openedAt, addedAt }: Project): string {
+  if (status === 'importing') return 'Taking in its files'
+  if (status === 'error') return detail ?? 'Something is wrong'
+  if (incoming?.length)
+    return `${listed(incoming.map(({ author }) => nameIn(author)))} sent ${count(incoming.length, 'save')}`
+  if (lastVersionAt) return `saved ${since(lastVersionAt)}`
+  if (!vaultAt) return 'only on this computer'
+  return `opened ${since(openedAt ?? addedAt)}`
+}
+
+function FarCard({ far }: { far: Far }) {
+  const isBusy = install.busy.value
+  return (
+    <li>
+      <button type="button" class="card" disabled={isBusy} onClick={() => install(far.slug || far.name)}>
+        <span class="shot far">
+          <Icon name="cloud" /> {isBusy ? 'Getting it' : 'Get a copy'}
+        </span>
+        <b class="cut">{far.name}</b>
+        <small class="cut">in the cloud{far.bytes ? `, ${size(far.bytes)}` : ''}</small>
+      </button>
+    </li>
+  )
+}
+
+const install = action(async (name: string) => {
+  const { installed, ...state } = await velloran.vaultInstallFromVault(name)
+  take(state)
+  if (installed.ok) openProject(installed.path)
+  return installed
+})

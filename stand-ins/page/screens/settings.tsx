@@ -1,0 +1,70 @@
+import { signal } from '@preact/signals'
+import { BackButton, Bar } from '../parts/bar.tsx'
+import { Agents } from '../settings/agents.tsx'
+import { Downloads } from '../settings/downloads.tsx'
+import { FilesHere } from '../settings/files-here.tsx'
+import { LookSettings } from '../settings/look.tsx'
+import { NameAndPlace } from '../settings/name-and-place.tsx'
+import { NeverSaved } from '../settings/never-saved.tsx'
+import { SendingAndPeople } from '../settings/sending-and-people.tsx'
+import { Updates } from '../settings/updates.tsx'
+import { You } from '../settings/you.tsx'
+import { project } from '../state/place.ts'
+import { current } from '../state/projects.ts'
+
+type Part = [label: string, Shown: () => preact.VNode | null]
+
+const OF_PROJECT: Part[] = [
+  ['Sending and people', SendingAndPeople],
+  ['Files on this computer', FilesHere],
+  ['Never saved', NeverSaved],
+  ['Name and place', NameAndPlace],
+]
+const OF_VELLORAN: Part[] = [
+  ['You', You],
+  ['Look', LookSettings],
+  ['Downloads and space', Downloads],
+  ['AI agents', Agents],
+  ['Updates', Updates],
+]
+
+const chosen = signal<string | undefined>()
+
+/** This project's settings, then Velloran's. */
+export function Settings() {
+  const parts = [...(project.value ? OF_PROJECT : []), ...OF_VELLORAN]
+  const [label, Shown] = parts.find(([name]) => name === chosen.value) ?? parts[0]!
+  const group = (title: string, some: Part[]) => (
+    <>
+      <h3>{title}</h3>
+      {some.map(([name]) => (
+        <button
+          type="button"
+          key={name}
+          aria-current={name === label ? 'page' : undefined}
+          onClick={() => (chosen.value = name)}
+        >
+          {name}
+        </button>
+      ))}
+    </>
+  )
+  return (
+    <>
+      <Bar>
+        <BackButton />
+        <h1>Settings</h1>
+        <div class="gap" />
+      </Bar>
+      <main class="set">
+        <nav aria-label="Settings">
+          {project.value && group(current.value?.name ?? 'This project', OF_PROJECT)}
+          {group('Velloran', OF_VELLORAN)}
+        </nav>
+        <div class="scroll" key={label}>
+          <Shown />
+        </div>
+      </main>
+    </>
+  )
+}

@@ -1,0 +1,114 @@
+import { useSignal } from '@preact/signals'
+import { useEffect } from 'preact/hooks'
+import type { Claim } from '../bridge.ts'
+import { Compare } from '../parts/compare.tsx'
+import { Icon } from '../parts/icon.tsx'
+import { Empty, Ghosts } from '../parts/note.tsx'
+import { Rows } from '../parts/rows.tsx'
+import { StageHead } from '../parts/stage-head.tsx'
+import { nameOfAuthor, nameOfClaim, TalkPanel } from '../parts/talk-panel.tsx'
+import { Thumb } from '../parts/thumb.tsx'
+import { nameOf } from '../paths.ts'
+import { order } from '../state/order.ts'
+import { choose, file } from '../state/place.ts'
+import { current } from '../state/projects.ts'
+import { claims, pathOf, refreshTalk, silent, type Talk as Thread, talks } from '../state/talk.ts'
+import { clock, sentence } from '../words.ts'
+
+type Row = { talk: Thread } | { part: string } | { claim: Claim }
+
+const lastIn = ({ entries }: Thread) => entries.at(-1)
+
+/** What was said about files and the project, and who works on what. */
+export function Talk() {
+  const filter = useSignal('')
+  useEffect(() => void refreshTalk(), [])
+  const wanted = filter.value.trim().toLowerCase()
+  const isWanted = (path: string | undefined) => (path ?? WHOLE).toLowerCase().includes(wanted)
+  const said = (talks.value ?? [])
+    .filter(({ thread }) => isWanted(pathOf(thread)))
+    .sort((a, b) => (lastIn(b)?.at ?? 0) - (lastIn(a)?.at ?? 0))
+  const held = claims.value.filter(({ ticket }) => isWanted(ticket))
+  const rows: Row[] = [
+    ...(said.some(({ thread }) => !pathOf(thread)) ? [] : [WHOLE_ROW]),
+    ...said.map(talk => ({ talk })),
+    ...(held.length > 0 ? [{ part: 'Who works on what' }, ...held.map(claim => ({ claim }))] : []),
+  ]
+  useEffect(() => {
+    order.value = said.flatMap(({ thread }) => pathOf(thread) ?? [])
+  }, [talks.value, wanted])
+  const path = file.value
+  const isSent = current.value?.vaultAt !== undefined
+  return (
+    <main class={path === undefined ? 'work talking' : 'work talking deep'}>
+      <section class="list" aria-label="What was said">
+        <div class="head">
+          <input
+            type="search"
+            placeholder="Filter"
+            aria-label="Filter"
+            value={filter.value}
+            onInput={event => (filter.value = event.currentTarget.value)}
+          />
+        </div>
+        {silent.value && <p class="note">{sentence(silent.value)}</p>}
+        {isSent && !talks.value && !silent.value && <Ghosts />}
+        {talks.value && (
+          <Rows label="What was said" items={rows} height={46}>
+            {row => (
+              <ListRow
+                key={'talk' in row ? row.talk.thread.tk : 'claim' in row ? `on ${row.claim.ticket}` : row.part}
+                row={row}
+              />
+            )}
+          </Rows>
+        )}
+      </section>
+      <section class="stage" aria-label={path ? nameOf(path) : WHOLE}>
+        {path === undefined ? (
+          <Empty title={isSent ? 'Choose a file on the left, or write to everybody on the right.' : ''} />
+        ) : (
+          <>
+            <StageHead path={path} />
+            <Compare later={{ of: { path }, title: 'Now', about: '' }} />
+          </>
+        )}
+      </section>
+      <TalkPanel path={path} />
+    </main>
+  )
+}
+
+const WHOLE = 'The whole project'
+const WHOLE_ROW = { part: WHOLE }
+
+function ListRow({ row }: { row: Row }) {
+  if ('part' in row && row !== WHOLE_ROW) return <li class="file part">{row.part}</li>
+  if ('claim' in row) {
+    const { ticket, lapses } = row.claim
+    return <Line path={ticket} about={`${nameOfClaim(row.claim)}, until ${clock(lapses)}`} />
+  }
+  if (!('talk' in row)) return <Line path={undefined} about="Nobody has said anything yet" />
+  const last = lastIn(row.talk)
+  const about = last ? `${nameOfAuthor(last)}: ${last.text}` : ''
+  return <Line path={pathOf(row.talk.thread)} about={about} many={row.talk.entries.length} />
+}
+
+function Line({ path, about, many }: { path: string | undefined; about: string; many?: number }) {
+  return (
+    <li class="file" aria-current={file.value === path || undefined}>
+      {path === undefined ? (
+        <span class="thumb sheet-of">
+          <Icon name="talk" />
+        </span>
+      ) : (
+        <Thumb of={{ path }} />
+      )}
+      <button type="button" class="name" onClick={() => choose(path)}>
+        <b class="cut">{path === undefined ? WHOLE : nameOf(path)}</b>
+        <small class="cut">{about}</small>
+      </button>
+      {!!many && <span class="what">{many}</span>}
+    </li>
+  )
+}

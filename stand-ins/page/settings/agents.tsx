@@ -1,0 +1,63 @@
+import { velloran } from '../bridge.ts'
+import { Refusal, Unread } from '../parts/note.tsx'
+import { action } from '../state/action.ts'
+import { useAnswer } from '../state/answer.ts'
+import { listed } from '../words.ts'
+import { Option, Switch } from './option.tsx'
+
+type Client = { id: string; name: string; installed: boolean; present: boolean; ours: boolean }
+
+/** What AI agents on this computer hear of Velloran. */
+export function Agents() {
+  const { answer, failed, again } = useAnswer(
+    async () => ({ hooks: await velloran.hooksStatus(), servers: await velloran.mcpClients() }),
+    [],
+  )
+  const { hooks, servers } = answer ?? {}
+  const here = (servers?.clients ?? []).filter(({ installed, present }: Client) => installed || present) as Client[]
+  const agents = (hooks?.clients ?? []) as Pick<Client, 'name' | 'present'>[]
+  const names = agents.filter(({ present }) => present).map(({ name }) => name)
+  const turn = async (on: boolean) => {
+    await turnHooks(on)
+    again()
+  }
+  const connect = async (id: string, on: boolean) => {
+    await chooseServer(id, on)
+    again()
+  }
+  return (
+    <>
+      <section>
+        <h2>AI agents</h2>
+        {failed && <Unread why={failed} again={again} />}
+        {hooks && (
+          <Switch
+            title="Tell them what changed in a project"
+            about={
+              names.length > 0
+                ? `Writes a few lines into the settings of ${listed(names, 5)}.`
+                : 'There is none on this computer.'
+            }
+            on={!hooks.off}
+            busy={turnHooks.busy.value}
+            turn={turn}
+          />
+        )}
+        <Refusal of={turnHooks} />
+      </section>
+      {servers && (
+        <section>
+          <h2>Who may use Velloran</h2>
+          {here.map(({ id, name, ours }) => (
+            <Switch key={id} title={name} on={ours} busy={chooseServer.busy.value} turn={on => connect(id, on)} />
+          ))}
+          {here.length === 0 && <Option title="No AI agent was found on this computer." />}
+          <Refusal of={chooseServer} />
+        </section>
+      )}
+    </>
+  )
+}
+
+const turnHooks = action((on: boolean) => velloran.hooksSwitch(on))
+const chooseServer = action((id: string, on: boolean) => velloran.mcpChoose(on ? { add: [id] } : { remove: [id] }))

@@ -1,0 +1,83 @@
+import { velloran } from '../bridge.ts'
+import { Refusal, Unread } from '../parts/note.tsx'
+import { sure } from '../parts/question.tsx'
+import { onDisk } from '../paths.ts'
+import { action } from '../state/action.ts'
+import { useAnswer } from '../state/answer.ts'
+import { go, project } from '../state/place.ts'
+import { current, refreshProjects } from '../state/projects.ts'
+import { Option, Switch } from './option.tsx'
+
+/** Which folders of the project lie on this computer. */
+export function FilesHere() {
+  const root = project.value!
+  const { answer, failed, again } = useAnswer(async () => {
+    const [view, disk, saved] = await Promise.all([
+      velloran.vaultViewRulesOf(root),
+      velloran.browseDir(root, 500, {}),
+      velloran.vaultSaveFolder(root, '').catch(() => undefined),
+    ])
+    const names = [...disk.entries, ...(saved?.ok ? saved.entries : [])]
+      .filter(({ isDir, name }) => isDir && !name.startsWith('.'))
+      .map(({ name }) => name)
+    return { view, folders: [...new Set(names)].sort((a, b) => a.localeCompare(b)) }
+  }, [root])
+  const isSent = current.value?.vaultAt !== undefined
+  const { view, folders = [] } = answer ?? {}
+  const away = new Set(view?.mode === 'exclude' ? view.paths : [])
+  const kept = new Set(view?.mode === 'keep' ? view.paths : folders)
+  const isHere = (name: string) => kept.has(name) && !away.has(name)
+  const turn = async (name: string, on: boolean) => {
+    const out = folders.filter(other => (other === name ? !on : !isHere(other)))
+    await setView(out)
+    again()
+  }
+  return (
+    <>
+      <section>
+        <h2>Folders on this computer</h2>
+        <p class="soft">The others stay in the cloud, and come back when you ask for them.</p>
+        {failed && <Unread why={failed} again={again} />}
+        {view && !view.faithful && <Option title="Rules that somebody wrote by hand say more than this list can." />}
+        {folders.map(name => (
+          <Switch
+            key={name}
+            title={name}
+            on={isHere(name)}
+            busy={!isSent || !view?.faithful || setView.busy.value}
+            turn={on => turn(name, on)}
+          />
+        ))}
+        {answer && folders.length === 0 && <Option title="This project has no folders." />}
+        {!isSent && folders.length > 0 && <small>A folder can stay in the cloud once the project was sent.</small>}
+        <Refusal of={setView} />
+      </section>
+      {isSent && (
+        <section>
+          <h2>The whole copy</h2>
+          <Option title="Copy on this computer" about={onDisk(root, '')}>
+            <button type="button" disabled={offload.busy.value} onClick={() => offload()}>
+              {offload.busy.value ? 'Removing it' : 'Remove it here'}
+            </button>
+          </Option>
+          <Refusal of={offload} />
+        </section>
+      )}
+    </>
+  )
+}
+
+const setView = action((out: string[]) => {
+  const entries = out.map(path => ({ path, inView: false }))
+  return velloran.vaultSparseSet(project.peek()!, out.length > 0 ? 'exclude' : 'whole', entries, false, false)
+})
+
+const offload = action(async () => {
+  const { name } = current.peek()!
+  const text = 'The copy in the cloud stays, and you can get it again. Nothing is removed that was not sent.'
+  if (!(await sure(`Remove ${name} from this computer?`, text, 'Remove it here'))) return undefined
+  const answer = await velloran.vaultOffload(project.peek()!)
+  if (answer.ok) go('projects')
+  await refreshProjects()
+  return answer
+})

@@ -1,0 +1,59 @@
+import { velloran } from '../bridge.ts'
+import { Refusal } from '../parts/note.tsx'
+import { action } from '../state/action.ts'
+import { openProject } from '../state/open-project.ts'
+import { go, project } from '../state/place.ts'
+import { current, refreshProjects } from '../state/projects.ts'
+import { Option } from './option.tsx'
+
+export function NameAndPlace() {
+  const name = current.value?.name ?? ''
+  return (
+    <>
+      <section>
+        <h2>Name</h2>
+        <form
+          class="opt"
+          onSubmit={event => {
+            event.preventDefault()
+            const next = new FormData(event.currentTarget).get('name')?.toString().trim()
+            if (next && next !== name) void rename(next)
+          }}
+        >
+          <input type="text" name="name" aria-label="Name of the project" defaultValue={name} key={name} />
+          <button type="submit" disabled={rename.busy.value}>
+            {rename.busy.value ? 'Renaming it' : 'Rename it'}
+          </button>
+        </form>
+        <Refusal of={rename} />
+      </section>
+      <section>
+        <h2>Place</h2>
+        <Option title="Folder on this computer" about={project.value}>
+          <button type="button" disabled={move.busy.value} onClick={() => move()}>
+            {move.busy.value ? 'Moving it' : 'Move it…'}
+          </button>
+        </Option>
+        <Refusal of={move} />
+      </section>
+    </>
+  )
+}
+
+const rename = action(async (name: string) => {
+  const answer = await velloran.vaultRenameProject(project.peek()!, name)
+  await refreshProjects()
+  return answer
+})
+
+const move = action(async () => {
+  const chosen = await velloran.vaultPickFolder(undefined, project.peek()!)
+  if (!chosen.ok) return chosen
+  const answer = await velloran.vaultRelocateProject(project.peek()!, chosen.path)
+  await refreshProjects()
+  if (answer.ok) {
+    openProject(answer.path)
+    go('settings')
+  }
+  return answer
+})

@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'preact/hooks'
+import { velloran } from '../bridge.ts'
+import { Refusal, Unread } from '../parts/note.tsx'
+import { action } from '../state/action.ts'
+import { useAnswer } from '../state/answer.ts'
+import { project } from '../state/place.ts'
+
+/** Files that no save takes. */
+export function NeverSaved() {
+  const root = project.value!
+  const { answer, failed, again } = useAnswer(() => velloran.vaultIgnoreRules(root), [root])
+  const [text, setText] = useState<string | undefined>()
+  const kept = answer?.rules.join('\n') ?? ''
+  useEffect(() => setText(undefined), [kept])
+  const isNew = text !== undefined && text !== kept
+  const keep = async () => {
+    await setRules((text ?? '').split('\n'))
+    if (!setRules.refused.value) again()
+  }
+  return (
+    <section>
+      <h2>Never saved</h2>
+      <p class="soft">
+        One name or pattern a line: <b>*.tmp</b> for all files that end so, <b>renders/</b> for a folder. They stay on
+        this computer, and nobody gets them.
+      </p>
+      {failed && <Unread why={failed} again={again} />}
+      <textarea
+        class="tall"
+        aria-label="Never saved"
+        spellcheck={false}
+        value={text ?? kept}
+        onInput={event => setText(event.currentTarget.value)}
+      />
+      <Refusal of={setRules} />
+      <div class="row end">
+        <button type="button" class={isNew ? 'main' : ''} disabled={!isNew || setRules.busy.value} onClick={keep}>
+          {setRules.busy.value ? 'Keeping the list' : 'Keep this list'}
+        </button>
+      </div>
+    </section>
+  )
+}
+
+const setRules = action((lines: string[]) => velloran.vaultSetIgnoreRules(project.peek()!, lines))

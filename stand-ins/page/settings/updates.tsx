@@ -1,0 +1,41 @@
+import { useEffect, useState } from 'preact/hooks'
+import { velloran } from '../bridge.ts'
+import { Refusal } from '../parts/note.tsx'
+import { action } from '../state/action.ts'
+import { useAnswer } from '../state/answer.ts'
+import { Option } from './option.tsx'
+
+const SAID: Record<string, string> = {
+  checking: 'Looking for a newer one',
+  available: 'A newer one is on its way',
+  progress: 'A newer one is on its way',
+  downloaded: 'A newer one is here',
+  'not-available': 'This is the newest one',
+}
+
+export function Updates() {
+  const { answer: version } = useAnswer(() => velloran.updater.currentVersion(), [])
+  const [said, setSaid] = useState<string | undefined>()
+  useEffect(() => velloran.updater.onEvent(({ kind }: { kind: string }) => setSaid(kind)), [])
+  return (
+    <section>
+      <h2>Updates</h2>
+      <Option title={`Velloran ${version ?? ''}`} about={SAID[said ?? '']}>
+        {said === 'downloaded' ? (
+          <button type="button" class="main" onClick={() => apply()}>
+            Restart and update
+          </button>
+        ) : (
+          <button type="button" disabled={check.busy.value} onClick={() => check()}>
+            Look for updates
+          </button>
+        )}
+      </Option>
+      <Refusal of={check} />
+      <Refusal of={apply} />
+    </section>
+  )
+}
+
+const check = action(() => velloran.updater.checkNow())
+const apply = action(() => velloran.updater.applyNow())

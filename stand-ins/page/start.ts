@@ -1,0 +1,53 @@
+import { velloran } from './bridge.ts'
+import { hearDrops } from './hear-drops.ts'
+import { hearKeys } from './hear-keys.ts'
+import { refreshMe } from './parts/clash-stage.tsx'
+import { followLook } from './state/look.ts'
+import { openPath } from './state/open-path.ts'
+import { followProjects, openProject, refreshProject } from './state/open-project.ts'
+import { place, project } from './state/place.ts'
+import { projects, refreshProjects } from './state/projects.ts'
+import { progress } from './state/sending.ts'
+import { refreshAccount, secondProof } from './state/sign-in.ts'
+
+/** Draws what was last seen at once, and asks for what is so now. */
+export async function start(): Promise<void> {
+  followLook()
+  hearKeys()
+  hearDrops()
+  followProjects()
+  hearVelloran()
+  if (project.peek()) refreshProject()
+  else if (projects.peek()) enter()
+  void refreshMe()
+  void refreshAccount()
+  await refreshProjects().catch(() => {})
+  const isGone = !projects.peek()?.projects.some(({ path }) => path === project.peek())
+  if (!place.peek() || place.peek()?.screen === 'start' || (project.peek() && isGone)) enter()
+}
+
+/** No project: the first start. One: that one. More: all of them, the last opened first. */
+function enter(): void {
+  const all = projects.peek()?.projects ?? []
+  const isEmpty = all.length === 0 && !projects.peek()?.cloudOnly?.length
+  if (all.length === 1) openProject(all[0]!.path)
+  else place.value = { screen: isEmpty ? 'start' : 'projects' }
+}
+
+function hearVelloran(): void {
+  velloran.onPushProgress(({ path, phase, complete = 0, count = 0 }) => {
+    if (path === project.peek()) progress.value = phase === 'sending' ? { done: complete, of: count } : undefined
+  })
+  velloran.onShareAuthTwoFactorNeeded((asked: { email?: string; error?: string }) => (secondProof.value = asked))
+  velloran.onDeepLinkProject(({ path }: { path: string }) => openProject(path))
+  // Questions of other programs that only a later page can show.
+  velloran.onUiAsk(({ id }: { id: string }) =>
+    velloran.uiDone(id, { shown: false, error: 'this window does not know how to show that' }),
+  )
+  const take = async () => {
+    const opened = await velloran.takeOpenPath()
+    if (opened) void openPath(opened)
+  }
+  velloran.onOpenPathReady(take)
+  void take()
+}

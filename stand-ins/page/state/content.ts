@@ -1,0 +1,69 @@
+import { velloran } from '../bridge.ts'
+import { isDrawn, isPicture, onDisk } from '../paths.ts'
+import { project } from './place.ts'
+
+/** A file as a save holds it, or without one as it lies on this computer. */
+export type Version = { path: string; save?: string }
+
+export type Content =
+  | { kind: 'picture'; src: string; place: string }
+  | { kind: 'text'; text: string; place: string }
+  /** Something that only its own program shows. */
+  | { kind: 'other'; src?: string; place: string }
+
+const TEXT_MOST = 5_000_000
+const FIRST_BYTES = 4096
+const PICTURE_SIDE = 1536
+const KEPT_PLACES = 500
+
+const places = new Map<string, Promise<string>>()
+
+/** Where a version can be read. Older ones are first laid beside the project, which takes a moment. */
+export function placeOf({ path, save }: Version): Promise<string> {
+  const root = project.peek()!
+  if (save === undefined) return Promise.resolve(onDisk(root, path))
+  const key = `${root}\n${save}\n${path}`
+  const known = places.get(key)
+  if (known) return known
+  const asked = velloran.vaultFileAt(root, path, save).then(answer => {
+    if (answer.ok) return answer.path
+    throw new Error(answer.error)
+  })
+  if (places.size >= KEPT_PLACES) places.delete(places.keys().next().value!)
+  places.set(key, asked)
+  asked.catch(() => places.delete(key))
+  return asked
+}
+
+export async function contentOf(version: Version): Promise<Content> {
+  const place = await placeOf(version)
+  if (isPicture(version.path)) {
+    const src = isDrawn(version.path)
+      ? await addressOf(place, version)
+      : await velloran.getThumbnail(place, PICTURE_SIDE)
+    if (src) return { kind: 'picture', src, place }
+  }
+  const text = await textAt(place)
+  if (text !== undefined) return { kind: 'text', text, place }
+  const src = await velloran.getShellThumbnail(place, 512)
+  return { kind: 'other', place, ...(src && { src }) }
+}
+
+/** The address changes with the file on the disk: the browser would go on showing the old picture. */
+async function addressOf(place: string, { save }: Version): Promise<string | null> {
+  const address = await velloran.mediaUrl(place)
+  return address && save === undefined ? `${address}?${Date.now()}` : address
+}
+
+/** The text of a file; nothing for one that is no text, or too long to compare. */
+async function textAt(place: string): Promise<string | undefined> {
+  const found = await velloran.statFile(place)
+  if (!found || found.size > TEXT_MOST) return undefined
+  return (await beginningOf(place)) === undefined ? undefined : velloran.readFile(place)
+}
+
+/** How a text begins; nothing for a file that is none. */
+export async function beginningOf(place: string): Promise<string | undefined> {
+  const bytes = new Uint8Array(await velloran.readFileRange(place, 0, FIRST_BYTES))
+  return bytes.includes(0) ? undefined : new TextDecoder().decode(bytes)
+}

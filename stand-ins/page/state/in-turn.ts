@@ -1,0 +1,16 @@
+const AT_ONCE = 4
+const waiting: (() => void)[] = []
+let running = 0
+
+/** Small pictures and older versions load a few at a time; `isWanted` is asked when its turn comes. */
+export async function inTurn<T>(isWanted: () => boolean, load: () => Promise<T>): Promise<T | undefined> {
+  if (running >= AT_ONCE) await new Promise<void>(start => waiting.push(start))
+  else running++
+  try {
+    return isWanted() ? await load() : undefined
+  } finally {
+    const next = waiting.shift()
+    if (next) next()
+    else running--
+  }
+}

@@ -1,0 +1,22 @@
+import { velloran } from '../bridge.ts'
+import { sure } from '../parts/question.tsx'
+import { insideOf, nameOf } from '../paths.ts'
+import { addFolder } from './add.ts'
+import { openProject } from './open-project.ts'
+import { go } from './place.ts'
+import { projects } from './projects.ts'
+
+/** Shows what was opened with Velloran from outside: a file or folder of a project, or a folder that may become one. */
+export async function openPath({ path, isDir }: { path: string; isDir: boolean }): Promise<void> {
+  const owner = projects.peek()?.projects.find(one => insideOf(one.path, path) !== undefined)
+  if (owner) {
+    openProject(owner.path)
+    const inside = insideOf(owner.path, path)!
+    if (inside !== '') go(isDir ? 'files' : 'changes', { file: isDir ? `${inside}/` : inside })
+  } else if (isDir) {
+    const text = 'Each save is a version you can go back to. The folder stays where it is.'
+    if (await sure(`Keep the history of ${nameOf(path)}?`, text, 'Keep its history')) await addFolder(path)
+  } else {
+    velloran.revealFile(path)
+  }
+}

@@ -1,0 +1,46 @@
+import { computed, effect, signal } from '@preact/signals'
+
+export type Screen = 'start' | 'projects' | 'changes' | 'files' | 'talk' | 'search' | 'settings'
+export type Place = { screen: Screen; project?: string; file?: string }
+
+const KEPT = 'place'
+
+/** Where the person is. A reload of the window comes back to it. */
+export const place = signal<Place | undefined>(kept())
+export const project = computed(() => place.value?.project)
+export const screen = computed(() => place.value?.screen)
+/** The chosen file of the project, by its path in there. */
+export const file = computed(() => place.value?.file)
+
+/** From where search and settings were opened. */
+let before: Place | undefined
+
+effect(() => {
+  if (place.value) sessionStorage.setItem(KEPT, JSON.stringify(place.value))
+})
+
+export function go(next: Screen, also: { file?: string } = {}): void {
+  const now = place.peek()
+  if (isAside(next) && !isAside(now?.screen)) before = now
+  place.value = { screen: next, ...(now?.project && { project: now.project }), ...also }
+}
+
+export function choose(path: string | undefined): void {
+  const now = place.peek()
+  if (now && now.file !== path) {
+    const { file: _, ...rest } = now
+    place.value = path === undefined ? rest : { ...rest, file: path }
+  }
+}
+
+/** Leaves search or settings. */
+export function leave(): void {
+  place.value = before ?? { screen: 'projects' }
+}
+
+export const isAside = (name: Screen | undefined): boolean => name === 'search' || name === 'settings'
+
+function kept(): Place | undefined {
+  const text = sessionStorage.getItem(KEPT)
+  return text ? (JSON.parse(text) as Place) : undefined
+}

@@ -1,0 +1,83 @@
+import { signal } from '@preact/signals'
+import { type Save, velloran } from '../bridge.ts'
+import { action, messageOf } from './action.ts'
+import { refreshChanges } from './changes.ts'
+import { ofProject, onceMore } from './of-project.ts'
+import { project } from './place.ts'
+import { current, refreshProjects, take } from './projects.ts'
+import { signIn } from './sign-in.ts'
+import { refreshTime } from './time.ts'
+
+type Standing = Awaited<ReturnType<typeof velloran.vaultFreshness>>
+
+/** How the open project stands against the cloud; undefined until it was asked. */
+export const standing = signal<Standing | undefined>()
+/** Saves of others that are not here yet. */
+export const incoming = signal<Save[]>([])
+/** How far sending is: done, of so many. */
+export const progress = signal<{ done: number; of: number } | undefined>()
+
+/** Asks the cloud. Nothing tells of others' saves by itself. */
+export const checkCloud = onceMore(() =>
+  ofProject(
+    async at => {
+      const found = await velloran
+        .vaultFreshness(at)
+        .catch((error): Standing => ({ ...NOT_KNOWN, error: messageOf(error) }) as Standing)
+      const remote = found.behind > 0 ? await velloran.vaultCheckRemote(at, 0).catch(() => undefined) : undefined
+      return { found, rows: remote?.ok ? remote.incoming : [] }
+    },
+    ({ found, rows }) => {
+      standing.value = found
+      incoming.value = rows
+    },
+  ),
+)
+
+const NOT_KNOWN = { state: 'failed', behind: 0, ahead: 0 }
+
+/** Gets what others sent. */
+export const get = action(async () => {
+  const at = project.peek()
+  if (at === undefined) return undefined
+  const { pulled, ...state } = await velloran.vaultSyncNow(at)
+  take(state)
+  await afterwards()
+  return pulled
+})
+
+/** Sends the saves; the first time, it makes the project's copy in the cloud. */
+export const send = action(async () => {
+  const at = project.peek()
+  if (at === undefined) return undefined
+  progress.value = undefined
+  const sent = current.peek()?.vaultAt ? await push(at) : await publish(at)
+  progress.value = undefined
+  await afterwards()
+  return sent
+})
+
+async function push(at: string) {
+  const { pushed, ...state } = await velloran.vaultPushNow(at)
+  take(state)
+  return pushed
+}
+
+async function publish(at: string) {
+  const published = await velloran.vaultPublishHosted(at, {})
+  if (!('needsSignIn' in published)) return published
+  const signedIn = await signIn()
+  return signedIn ? velloran.vaultPublishHosted(at, {}) : { ok: false, error: 'canceled' }
+}
+
+async function afterwards(): Promise<void> {
+  await Promise.all([refreshProjects(), refreshChanges(), refreshTime(), checkCloud()])
+}
+
+export function forgetSending(): void {
+  standing.value = undefined
+  incoming.value = []
+  progress.value = undefined
+  get.forget()
+  send.forget()
+}

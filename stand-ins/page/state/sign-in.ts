@@ -1,0 +1,45 @@
+import { signal } from '@preact/signals'
+import { velloran } from '../bridge.ts'
+import { action } from './action.ts'
+
+type Account = Awaited<ReturnType<typeof velloran.shareAuthStatus>>
+
+/** Who is signed in; undefined until it was asked. */
+export const account = signal<Account | undefined>()
+/** The second proof that a sign-in waits for. */
+export const secondProof = signal<{ email?: string; error?: string } | undefined>()
+/** What is done with the end of the sign-in that runs. */
+let ended: ((signedIn: boolean) => void) | undefined
+
+export async function refreshAccount(): Promise<void> {
+  account.value = await velloran.shareAuthStatus()
+}
+
+/** Opens the sign-in in the person's browser and waits for its end. */
+export const browserSignIn = action(async () => {
+  const answer = await velloran.shareAuthBrowser({})
+  secondProof.value = undefined
+  await refreshAccount()
+  if (answer.ok) finish(true)
+  return answer
+})
+
+/** Whether the sign-in is shown over everything else. */
+export const isSigningIn = signal(false)
+
+/** Signs in first; answers whether that happened. */
+export function signIn(): Promise<boolean> {
+  isSigningIn.value = true
+  void browserSignIn()
+  return new Promise(resolve => {
+    ended = resolve
+  })
+}
+
+export function finish(signedIn: boolean): void {
+  if (!signedIn) void velloran.shareAuthBrowserCancel()
+  isSigningIn.value = false
+  browserSignIn.forget()
+  ended?.(signedIn)
+  ended = undefined
+}

@@ -1,0 +1,95 @@
+import { signal } from '@preact/signals'
+import { type Claim, type Entry, type Thread, velloran } from '../bridge.ts'
+import { action } from './action.ts'
+import { ofProject, onceMore } from './of-project.ts'
+import { project } from './place.ts'
+import { current } from './projects.ts'
+
+/** Whether the panel stands beside the file. */
+export const isTalkOpen = signal(false)
+
+/** A thread with what this computer keeps of it. */
+export type Talk = { thread: Thread; entries: Entry[] }
+
+export const talks = signal<Talk[] | undefined>()
+export const claims = signal<Claim[]>([])
+export const tags = signal<ReadonlyMap<string, string[]>>(new Map())
+export const counts = signal<string[]>([])
+/** Why there is nothing to read. */
+export const silent = signal<string | undefined>()
+
+/** Reads what the team says about the open project: first what is kept here, then what the board has. */
+export const refreshTalk = onceMore(async () => {
+  if (!current.peek()?.vaultAt) {
+    forgetTalk()
+    return
+  }
+  await ofProject(
+    at => velloran.vaultThreadsKept(at),
+    kept => {
+      if (kept.ok && talks.peek() === undefined) talks.value = ours(kept.threads)
+    },
+  )
+  await ofProject(
+    async at => {
+      const [kept, listed, held, marks, counted] = await Promise.all([
+        velloran.vaultThreadsKept(at),
+        velloran.vaultThreads(at),
+        velloran.vaultClaims(at),
+        velloran.vaultTagMarks(at),
+        velloran.vaultTagCounts(at),
+      ])
+      return { kept, listed, held, marks, counted }
+    },
+    ({ kept, listed, held, marks, counted }) => {
+      const known = new Map(kept.ok ? kept.threads.map(one => [one.thread.tk, one.entries]) : [])
+      if (listed.ok) talks.value = ours(listed.threads.map(thread => ({ thread, entries: known.get(thread.tk) ?? [] })))
+      silent.value = listed.ok || talks.peek() ? undefined : listed.error
+      if (held.ok) claims.value = [...held.claims]
+      if (marks.ok) tags.value = new Map([...marks.files, ...marks.folders].map(one => [one.path, one.tags]))
+      if (counted.ok) counts.value = counted.tags.map(({ tag }) => tag)
+    },
+  )
+})
+
+function ours(all: readonly Talk[]): Talk[] {
+  const repository = current.peek()?.repoId ?? ''
+  return all.filter(({ thread }) => thread.key.startsWith(repository) && !thread.hidden && thread.level !== 'branch')
+}
+
+/** The path that a thread is about; nothing for the whole project. */
+export function pathOf({ level, key }: Thread): string | undefined {
+  return level === 'file' || level === 'folder' ? key.slice(key.indexOf(':') + 1) : undefined
+}
+
+export const entriesOn = (path: string | undefined): number =>
+  talks.value?.find(({ thread }) => pathOf(thread) === path)?.entries.length ?? 0
+
+/** A thread by its path; the project's own without one. */
+export const targetOf = (path: string | undefined) => (path === undefined ? { project: true } : { path })
+
+export const say = action(async (path: string | undefined, text: string) => {
+  const answer = await velloran.vaultThreadWrite(project.peek()!, targetOf(path), text, {})
+  void refreshTalk()
+  return answer
+})
+
+export const claim = action(async (path: string, release: boolean) => {
+  const answer = await velloran.vaultClaim(project.peek()!, path, release)
+  await refreshTalk()
+  return answer
+})
+
+export const tag = action(async (path: string, add: string[], remove: string[]) => {
+  const answer = await velloran.vaultTagSet(project.peek()!, [path], add, remove, {})
+  await refreshTalk()
+  return answer
+})
+
+export function forgetTalk(): void {
+  talks.value = undefined
+  claims.value = []
+  tags.value = new Map()
+  counts.value = []
+  silent.value = undefined
+}

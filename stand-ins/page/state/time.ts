@@ -1,0 +1,116 @@
+import { effect, signal } from '@preact/signals'
+import { type Save, type Tally, velloran } from '../bridge.ts'
+import { ofProject, onceMore } from './of-project.ts'
+
+/** The save that the person stands at; none is Now. */
+export const at = signal<Save | undefined>()
+/** The save whose files are shown: while somebody drags along the line, it follows when they rest. */
+export const shown = signal<Save | undefined>()
+export const isDragging = signal(false)
+/** The newest save here. */
+export const newest = signal<Save | undefined>()
+export const tally = signal<Tally | undefined>()
+/** Saves around the one looked at, newest first, without a gap. */
+const near = signal<Save[]>([])
+
+const AROUND = 50
+const REST_MS = 120
+
+let rest: ReturnType<typeof setTimeout> | undefined
+effect(() => {
+  const next = at.value
+  clearTimeout(rest)
+  if (isDragging.peek()) rest = setTimeout(() => (shown.value = next), REST_MS)
+  else shown.value = next
+})
+
+export const refreshTime = onceMore(() =>
+  ofProject(
+    project =>
+      Promise.all([velloran.vaultHistoryPage(project, null, AROUND), velloran.vaultHistoryTally(project, null)]),
+    ([{ rows }, counted]) => {
+      newest.value = rows[0]
+      tally.value = counted ?? undefined
+      if (at.peek() === undefined) near.value = rows
+    },
+  ),
+)
+
+export const toNow = (): void => void (at.value = undefined)
+
+export const toFirst = (): Promise<void> => toNumber(1)
+
+/** One save earlier or later. Later than the newest is Now. */
+export async function step(by: 'earlier' | 'later'): Promise<void> {
+  const from = at.peek()
+  if (!from || (by === 'later' && from.signature === newest.peek()?.signature)) {
+    at.value = by === 'earlier' ? newest.peek() : undefined
+    return
+  }
+  if (!neighbour(from, by)) {
+    await ofProject(
+      project => around(project, from, by),
+      rows => void (near.value = rows),
+    )
+  }
+  at.value = neighbour(from, by) ?? from
+}
+
+function neighbour({ signature }: Save, by: 'earlier' | 'later'): Save | undefined {
+  const rows = near.peek()
+  const here = rows.findIndex(row => row.signature === signature)
+  return here < 0 ? undefined : rows[here + (by === 'earlier' ? 1 : -1)]
+}
+
+/** Saves that hold this one and its neighbour. A number only tells about where it is: merged saves share theirs. */
+async function around(project: string, from: Save, by: 'earlier' | 'later'): Promise<Save[]> {
+  if (by === 'later') return (await velloran.vaultHistoryPage(project, from.version + AROUND, 4 * AROUND)).rows
+  return [from, ...(await velloran.vaultHistoryPage(project, from.version, AROUND, from.signature)).rows]
+}
+
+/** Goes to the save that stood at a moment. */
+export const toMoment = (time: number): Promise<void> =>
+  ofProject(
+    project => velloran.vaultHistoryAtTime(project, time),
+    row => void (at.value = row ?? at.value),
+  )
+
+/** Goes to the save of this number. */
+export async function toNumber(number: number): Promise<void> {
+  const known = near.peek().find(({ version }) => version === number)
+  if (known) at.value = known
+  else
+    await ofProject(
+      project => velloran.vaultHistoryPage(project, number + AROUND / 2, AROUND),
+      ({ rows }) => {
+        near.value = rows
+        at.value = rows.find(({ version }) => version <= number) ?? at.value
+      },
+    )
+}
+
+/** A save that a file's history or a clash names, with its author. */
+export async function saveOf(project: string, signature: string, number: number): Promise<Save | undefined> {
+  const isIt = (row: Save) => row.signature === signature
+  const known = near.peek().find(isIt)
+  return known ?? (await velloran.vaultHistoryPage(project, number + 2, 8)).rows.find(isIt)
+}
+
+export function forgetTime(): void {
+  at.value = undefined
+  newest.value = undefined
+  tally.value = undefined
+  near.value = []
+}
+
+/** What a save is called: its message, and words for those that Velloran makes by itself. */
+export function titleOf({ message, version }: Pick<Save, 'message' | 'version'>): string {
+  const first = message.trim().split('\n', 1)[0]!
+  if (first === 'auto: changes while away') return 'While Velloran was closed'
+  if (first === 'initial version') return 'The first save'
+  if (first === 'saved by you' || first === '') return `Save ${version}`
+  const own = /^(?:auto|superposition): (.+)$/.exec(first)?.[1]
+  return own ? own.charAt(0).toUpperCase() + own.slice(1) : first
+}
+
+export const timeOf = ({ date }: Pick<Save, 'date'>): number => Date.parse(date)

@@ -1,0 +1,77 @@
+/** "3 saves", "1 save", "12,408 files". */
+export function count(many: number, word: string): string {
+  return `${many.toLocaleString('en')} ${word}${many === 1 ? '' : 's'}`
+}
+
+/** "1.9 MB" */
+export function size(bytes: number | undefined): string {
+  if (bytes === undefined || bytes < 0) return ''
+  if (bytes < 1000) return count(bytes, 'byte')
+  const step = Math.min(4, Math.floor(Math.log10(bytes) / 3))
+  const amount = bytes / 1000 ** step
+  return `${amount.toFixed(amount < 10 && step > 1 ? 1 : 0)} ${['', 'kB', 'MB', 'GB', 'TB'][step]}`
+}
+
+const DAY = 86_400_000
+const format = (options: Intl.DateTimeFormatOptions) => {
+  const formatter = new Intl.DateTimeFormat('en-GB', options)
+  return (time: number) => formatter.format(time)
+}
+export const clock = format({ hour: '2-digit', minute: '2-digit' })
+const weekday = format({ weekday: 'short' })
+const shortDay = format({ day: 'numeric', month: 'short' })
+const withYear = format({ day: 'numeric', month: 'short', year: 'numeric' })
+export const month = format({ month: 'long' })
+export const year = format({ year: 'numeric' })
+export const longDay = format({ weekday: 'long', day: 'numeric', month: 'long' })
+
+/** How many midnights ago it was. */
+function daysAgo(time: number, now: number): number {
+  return Math.round((new Date(now).setHours(0, 0, 0, 0) - new Date(time).setHours(0, 0, 0, 0)) / DAY)
+}
+
+/** "3 Dec", as short as it can be told from other days. */
+export function day(time: number, now = Date.now()): string {
+  const ago = daysAgo(time, now)
+  if (ago === 0) return 'today'
+  if (ago === 1) return 'yesterday'
+  return new Date(time).getFullYear() === new Date(now).getFullYear() || ago < 180 ? shortDay(time) : withYear(time)
+}
+
+/** "14:02", "yesterday 17:40", "Wed 10:12", "3 Dec" */
+export function when(time: number, now = Date.now()): string {
+  const ago = daysAgo(time, now)
+  if (ago === 0) return clock(time)
+  if (ago === 1) return `yesterday ${clock(time)}`
+  return ago > 0 && ago < 7 ? `${weekday(time)} ${clock(time)}` : day(time, now)
+}
+
+/** "5 minutes ago", "yesterday", "on Monday", "on 3 Dec" */
+export function since(time: number, now = Date.now()): string {
+  const minutes = Math.max(0, Math.round((now - time) / 60_000))
+  const ago = daysAgo(time, now)
+  if (minutes < 2) return 'just now'
+  if (minutes < 60) return `${minutes} minutes ago`
+  if (ago === 0) return `at ${clock(time)}`
+  if (ago === 1) return 'yesterday'
+  return `on ${ago < 7 ? format({ weekday: 'long' })(time) : day(time, now)}`
+}
+
+/** The name in an author line such as "Ben Ode <ben@example.org>". */
+export function nameIn(author: string | undefined): string {
+  return (author ?? '').split('<', 1)[0]!.trim() || 'somebody'
+}
+
+/** "Ben", "Ben and Iva", "Ben, Iva and Tom", "5 people" */
+export function listed(names: string[], most = 3): string {
+  const all = [...new Set(names)]
+  if (all.length > most) return `${all.length} people`
+  return all.length < 2 ? (all[0] ?? '') : `${all.slice(0, -1).join(', ')} and ${all.at(-1)}`
+}
+
+/** What a sentence of Velloran's own looks like at the beginning of a line. */
+export function sentence(words: string): string {
+  const text = words.trim()
+  const told = text.charAt(0).toUpperCase() + text.slice(1)
+  return /[.!?…)]$/.test(told) ? told : `${told}.`
+}
