@@ -87,6 +87,7 @@ const PROGRAMS = [
     entries: { 'decoder-process': 'src/media/pictures/decoder-process.ts' },
   },
   { name: 'cloud', out: 'dist/stand-ins/cloud', entries: { cloud: 'stand-ins/cloud/cloud.ts' } },
+  { name: 'vornide', out: 'dist/stand-ins/vornide', entries: { vornide: 'stand-ins/vornide/vornide.ts' } },
   { name: 'velloran', out: 'dist/velloran/program', entries: { main: 'src/main/main.ts' } },
   {
     name: 'page',

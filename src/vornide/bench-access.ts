@@ -18,7 +18,7 @@ export async function benchAccessMethods(): Promise<AccessBench> {
   const measure = async (verb: string, scope: string[] = []) => {
     if (!quarn || !existsSync(quarn)) return null
     const args = [verb, BENCH_PROBE, '--limit', '1', '--bench', '15', '--stats', ...scope]
-    const { out, errors } = await surroundings().run(quarn, args, LIMIT_MS)
+    const { out, errors } = await surroundings().run({ program: quarn, args }, LIMIT_MS)
     const median = /per-query wall\s*:\s*median\s+(\d+(?:\.\d+)?)/i.exec(out + errors)
     return median ? Number(median[1]) : null
   }

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
+import { powerShell } from '../../base/power-shell.ts'
 import { shellQuoted } from '../../base/shell-word.ts'
 import { identity } from '../../install/identity.ts'
-import { powershell } from '../service/run-hidden.ts'
 import { surroundings } from '../service/surroundings.ts'
 import { copyNewer, mcpScriptNear, writeIfOther } from './placing.ts'
 
@@ -63,7 +63,7 @@ function commandFolder(): string {
 function addToPath(folder: string): void {
   const known = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
   if (known.some(entry => entry.toLowerCase() === folder.toLowerCase())) return
-  void surroundings().run(...powershell(userPathScript(folder)))
+  void surroundings().run(powerShell(userPathScript(folder)))
   process.env.PATH = [...known, folder].join(delimiter)
 }
 

@@ -1,5 +1,5 @@
 import { jsonOf } from '../../base/json-of.ts'
-import { powershell } from '../service/run-hidden.ts'
+import { powerShell } from '../../base/power-shell.ts'
 import { surroundings } from '../service/surroundings.ts'
 
 const SCRIPT =
@@ -12,7 +12,7 @@ type Volume = { DriveLetter: string; FileSystemLabel?: string; Size?: number; Si
 export async function listDrives(): Promise<Drive[]> {
   const { platform, run } = surroundings()
   if (platform !== 'win32') return []
-  const { status, out } = await run(...powershell(SCRIPT))
+  const { status, out } = await run(powerShell(SCRIPT))
   // One drive comes by itself, without a list.
   const volumes = status === 0 ? [jsonOf(out.trim()) ?? []].flat() : []
   return (volumes as Volume[])

@@ -1,10 +1,10 @@
 import { readdir, stat, statfs } from 'node:fs/promises'
 import { freemem, totalmem } from 'node:os'
 import { join } from 'node:path'
+import { powerShell } from '../../base/power-shell.ts'
 import { isRecent } from '../../base/recent.ts'
 import { engineDataDir, engineSystemDir } from '../../install/identity.ts'
 import { getHobnarlStatus } from '../service/content-index.ts'
-import { powershell } from '../service/run-hidden.ts'
 import { surroundings } from '../service/surroundings.ts'
 import { ownProcesses } from './own-processes.ts'
 
@@ -96,7 +96,7 @@ async function refreshPrivateWorkingSetMB(ids: number[]): Promise<void> {
   if (platform !== 'win32' || ids.length === 0 || measuring || isRecent(privateSet.at, PRIVATE_TTL_MS)) return
   measuring = true
   const script = `$ids=@(${ids.join(',')}); $s=(Get-CimInstance Win32_PerfFormattedData_PerfProc_Process | Where-Object { $ids -contains $_.IDProcess } | Measure-Object -Property WorkingSetPrivate -Sum).Sum; [math]::Round($s/1MB)`
-  const { status, out } = await run(...powershell(script), 6000)
+  const { status, out } = await run(powerShell(script), 6000)
   measuring = false
   const ramMB = Number.parseInt(out.trim(), 10)
   if (status === 0 && ramMB > 0) privateSet = { ramMB, at: Date.now() }

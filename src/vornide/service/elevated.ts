@@ -1,3 +1,4 @@
+import { powerShell } from '../../base/power-shell.ts'
 import { shellQuoted } from '../../base/shell-word.ts'
 import { surroundings } from './surroundings.ts'
 
@@ -22,8 +23,7 @@ export async function runElevatedPowerShell(script: string, limitMs?: number): P
   const list = words.map(word => shellQuoted(word, 'win32')).join(',')
   const start = `Start-Process powershell.exe -Verb RunAs -Wait -PassThru -WindowStyle Hidden -ArgumentList @(${list})`
   const launcher = `$ErrorActionPreference = 'Stop'; exit (${start}).ExitCode`
-  const args = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-Command', launcher]
-  const { status, out, errors, failure } = await surroundings().run('powershell', args, limitMs)
+  const { status, out, errors, failure } = await surroundings().run(powerShell(launcher), limitMs)
 
   if (failure !== undefined) {
     console.log(`[Repair] PS launcher spawn error: ${failure}`)

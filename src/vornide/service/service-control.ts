@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { paced } from '../../base/pace.ts'
+import { systemProgram } from '../../base/system-program.ts'
 import { identity } from '../../install/identity.ts'
 import type { Ended } from './run-hidden.ts'
 import { surroundings } from './surroundings.ts'
@@ -38,7 +39,7 @@ export async function getVornideServiceExePath(): Promise<string | null> {
 
 /** Earlier versions ran the search program as a scheduled task. */
 export async function isLegacyTaskInstalled(): Promise<boolean> {
-  return (await surroundings().run('schtasks', ['/Query', '/TN', identity().service, '/NH'], 5000)).status === 0
+  return (await windows('schtasks', ['/Query', '/TN', identity().service, '/NH'], 5000)).status === 0
 }
 
 export async function isVornideProcessRunning(): Promise<boolean> {
@@ -48,7 +49,7 @@ export async function isVornideProcessRunning(): Promise<boolean> {
 /** What the process list says of the search program; empty when it could not be asked. */
 export async function engineProcess(): Promise<string> {
   const words = ['/FI', `IMAGENAME eq ${identity().engineExe}`, '/FO', 'CSV', '/NH']
-  return (await surroundings().run('tasklist', words, 3000)).out.trim()
+  return (await windows('tasklist', words, 3000)).out.trim()
 }
 
 export async function startVornideService(): Promise<boolean> {
@@ -61,5 +62,9 @@ export async function stopVornideService(): Promise<void> {
 }
 
 function control(verb: string, limitMs: number): Promise<Ended> {
-  return surroundings().run('sc', [verb, identity().service], limitMs)
+  return windows('sc', [verb, identity().service], limitMs)
+}
+
+function windows(name: string, args: string[], limitMs: number): Promise<Ended> {
+  return surroundings().run({ program: systemProgram(name, 'win32'), args }, limitMs)
 }
