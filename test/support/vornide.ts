@@ -2,7 +2,6 @@ import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { afterAll } from 'vitest'
-import type { Switches } from '../../stand-ins/vornide/switches.ts'
 import { HOUSE } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
 
@@ -15,8 +14,8 @@ export type TestVornide = {
   lines: { connection: number; line: string }[]
   /** The same as records, of one verb. */
   asked(cmd: string): Record<string, unknown>[]
-  /** Replaces all that was forced before. */
-  force(switches: Switches): Promise<void>
+  /** Forces what the service does, see `stand-ins/vornide/switches.ts`; replaces all that was forced before. */
+  force(switches: Record<string, unknown>): Promise<void>
   start(): Promise<void>
   kill(): Promise<void>
   readonly isRunning: boolean

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
 import { type PretendedWindows, pretendedWindows } from '../../../test/support/pretended-windows.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { type TestVornide, vornideOf } from '../../../test/support/vornide.ts'
@@ -15,6 +16,7 @@ import { onVornideReady, resetForTests as resetPhases, type VornidePhase } from 
 import { isVornideReady, resetForTests as resetPipe, vornideSend } from './request-pipe.ts'
 import { resetForTests as resetStart, startVornide, type VornideStart } from './start-vornide.ts'
 import { setSurroundings } from './surroundings.ts'
+import { sendUsageCensus } from './usage-census.ts'
 
 const folder = tempFolder('indexed')
 mkdirSync(join(folder, 'docs'))
@@ -225,6 +227,18 @@ describe('what is asked', () => {
     await expect(findInFiles('needle')).rejects.toThrow('Vornide not ready')
     expect(await getAccessConfig()).toBeNull()
   })
+})
+
+test('the count of searches is dropped once the cloud has it, and comes again until then', async () => {
+  const cloud = await startCloud()
+  vi.stubEnv('VORNIDE_API_BASE', cloud.origin)
+  await ready()
+  await findFilesOSRaw({ query: 'report' }, 'win32')
+  await cloud.rule({ path: '/api/usage', times: 1, json: { usageAccepted: false }, status: 200 })
+  for (let i = 0; i < 3; i++) await sendUsageCensus()
+  const sent = (await cloud.requests()).filter(request => request.path === '/api/usage')
+  expect(sent.map(request => request.body)).toEqual([{ usage: '{"searches":1}' }, { usage: '{"searches":1}' }])
+  expect(vornide.asked('telemetry_ack')).toHaveLength(1)
 })
 
 describe('searching in files', () => {

@@ -2,6 +2,7 @@ import type { Route } from '../http/routes.ts'
 import { addresses } from './addresses.ts'
 import { board } from './board.ts'
 import { branches } from './branches.ts'
+import { census } from './census.ts'
 import { claims } from './claims.ts'
 import { cleanups } from './cleanups.ts'
 import { clientFloor } from './client-floor.ts'
@@ -54,6 +55,7 @@ export const ROUTES: Route[] = [
   ...saves,
   ...sizes,
   ...tags,
+  ...census,
   ...claims,
   ...runs,
   ...cleanups,
