@@ -59,6 +59,19 @@ test.each(['.git', 'GIT~1', '.git. ', '.g\u200Cit'])(
   },
 )
 
+test('a copy takes no file by which git would run commands that others wrote', async () => {
+  const copy = await newProject()
+  const files = { config: '[core]\n\tfsmonitor = ./evil\n', 'objects/a': 'a', 'docs/HEAD': 'of the river' }
+  await copy.save('one', { ...files, HEAD: 'ref: refs/heads/main\n', 'sub/head': `${'0a'.repeat(20)}\n` })
+  copy.write({ config: null, objects: null, docs: null, HEAD: null, sub: null })
+  expect((await kelm(copy.root, ['sync', '1', '--reset'], { env: {} })).status).toBe(0)
+  expect(copy.names()).toEqual(['config', 'docs', 'objects'])
+  expect(existsSync(join(copy.root, 'docs/HEAD'))).toBe(true)
+  // It stays in the saves.
+  await copy.save('two', { 'a.txt': 'a' })
+  expect((await copy.run('file', 'write', '--path', 'HEAD', '--revision', '2', '--output', 'out')).status).toBe(0)
+})
+
 test.each([
   ['in itself', (_: Store, root: string) => root],
   ['over and over', (store: Store) => manyFolders(store)],

@@ -12,6 +12,7 @@ import { entryAt } from './disk-files.ts'
 import { canBeHere } from './disk-names.ts'
 import type { Parcel, ParcelFile, Written } from './file-writer.ts'
 import { isFresh } from './fresh.ts'
+import { mayBeGitHead } from './git-head.ts'
 import type { SeenFile, SeenFolder } from './seen.ts'
 
 /**
@@ -59,7 +60,7 @@ type Place = [path: string, executable: boolean]
 function placesOf(copy: Copy, files: string): Map<string, Place[]> {
   const places = new Map<string, Place[]>()
   for (const [path, { hash, executable }] of filesBelow(copy.store, files) as Iterable<[string, FileEntry]>) {
-    if (leadsElsewhere(path) || !canBeHere(path) || !isInView([], path)) continue
+    if (leadsElsewhere(path) || !canBeHere(path) || !isInView([], path) || mayBeGitHead(path)) continue
     const same = places.get(hash)
     if (same) same.push([path, executable === true])
     else places.set(hash, [[path, executable === true]])

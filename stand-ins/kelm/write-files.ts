@@ -19,6 +19,7 @@ import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts
 import { canBeHere, inPlaceOf, noteRemoved, noteWritten, respell } from './disk-names.ts'
 import { Failure, localChanges } from './failure.ts'
 import { isFresh } from './fresh.ts'
+import { isGitHead } from './git-head.ts'
 import { dropReady, placeReady } from './ready-files.ts'
 import { type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
@@ -98,6 +99,10 @@ export function writeFiles(
     const incoming = join(scratch, String(index))
     // Content erased from the history leaves its file out.
     if (!writePiece(copy.store, file.hash!, incoming, file.executable ? 0o777 : 0o666)) continue
+    if (isGitHead(file.path, incoming)) {
+      left.push(file.path)
+      continue
+    }
     const folder = folderOf(file.path)
     if (!hasRoom(copy, file.path, becomes) || !(made.has(folder) || isTaken(() => makeFolder(copy, folder)))) {
       left.push(file.path)

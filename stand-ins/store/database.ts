@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, rmSync, statSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import Database from 'better-sqlite3-multiple-ciphers'
 
@@ -34,6 +34,8 @@ let native: string | undefined
 
 export function openDatabase(file: string | Buffer, timeout: number): Database.Database {
   native ??= createRequire(import.meta.url).resolve(NATIVE)
+  // Stores have a journal of another kind. This one would be of somebody's making, and can have SQLite delete any file.
+  if (typeof file === 'string') rmSync(`${file}-journal`, { force: true })
   return new Database(file, { timeout, nativeBinding: native })
 }
 

@@ -35,8 +35,8 @@ const SHOWN = 240
 /** Where a bundle is unpacked, in the new folder. */
 const DESK = '.velloran-bundle'
 const CONFIG = 'config.toml'
-/** What a dot folder holds beside its history is for the copy it was made in, or may be of somebody else's making. */
-const NOT_HISTORY = /^(?:velloran.*|private-keys|unread-held|ignore|view|config\.toml)$/i
+/** Of a bundle's dot folder only its history is taken: anything else is for the copy it was made in, or of somebody's making. */
+const HISTORY = /^(?:id|store\.db)$/
 
 export type BundleCloned =
   { ok: true; path: string; name: string; id: string; branches: number; saves: number } | Refused
@@ -157,7 +157,7 @@ async function unpack(
   }
   try {
     for (const name of readdirSync(join(desk, DOT)))
-      if (NOT_HISTORY.test(name)) await rm(join(desk, DOT, name), { recursive: true })
+      if (!HISTORY.test(name)) await rm(join(desk, DOT, name), { recursive: true })
     await moveOut(join(desk, DOT), join(folder, DOT))
   } catch (error) {
     return refused(`the copy could not be put in place: ${(error as Error).message}`)
