@@ -1,9 +1,11 @@
 import { forgetQuietTime } from '../copy/cycle/quiet-time.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'
+import { forgetCopy } from '../tags/tag-copy.ts'
 import { renewRuntime, runtime } from '../turns/runtime.ts'
 
 /** Drops what this process remembers of a project that leaves the list, or its cloud copy. */
 export function forgetProjectCaches(root: string): void {
+  forgetCopy(root)
   forgetQuietTime(root)
   runtime.delete(root)
   forgetRepoId(root)

@@ -11,9 +11,9 @@ export function listFiles(path: string): ListedFile[] {
   try {
     return readdirSync(path, { withFileTypes: true })
       .filter(entry => !OWN.has(entry.name))
-      .map(entry => ({ name: entry.name, isDir: entry.isDirectory(), size: sizeOf(path, entry) }))
-      .sort((a, b) => Number(b.isDir) - Number(a.isDir) || a.name.localeCompare(b.name))
+      .sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || a.name.localeCompare(b.name))
       .slice(0, MOST)
+      .map(entry => ({ name: entry.name, isDir: entry.isDirectory(), size: sizeOf(path, entry) }))
   } catch {
     return []
   }

@@ -1,8 +1,11 @@
 import { relative, resolve, sep } from 'node:path'
-import { kelm } from '../engine/kelm.ts'
+import { pauses } from '../../base/pauses.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
+import { kelmStream } from '../engine/kelm-stream.ts'
 import { lastOutputLine } from '../engine/last-output-line.ts'
 import { withPathList } from '../engine/path-list.ts'
+
+const TIMEOUT_MS = 120_000
 
 type FileInfo = { path?: string; context?: string; isFile?: boolean }
 
@@ -11,15 +14,33 @@ type FileInfo = { path?: string; context?: string; isFile?: boolean }
  * engine did not answer: that is not the same as knowing none of them.
  */
 export async function fileIdsAt(root: string, paths: readonly string[]): Promise<Map<string, string>> {
-  const targets = paths.flatMap(path => targetAt(root, path) ?? [])
+  const pause = pauses()
+  const targets: string[] = []
+  for (const path of paths) {
+    await pause()
+    const target = targetAt(root, path)
+    if (target !== null) targets.push(target)
+  }
   if (targets.length === 0) return new Map()
+  const ids = new Map<string, string>()
+  let hasAnswered = false
+  // Line by line: a project may have tens of thousands of tagged files.
+  const onLine = (line: string) => {
+    for (const { path, context, isFile } of kelmRows<FileInfo>(line, 'fileInfo')) {
+      hasAnswered = true
+      if (path && context && isFile) ids.set(inProject(root, path), context.toLowerCase())
+    }
+  }
   const run = await withPathList(targets, list =>
-    kelm(root, ['--json', 'file', 'info', '--targets', list], { offline: true }),
+    kelmStream(root, ['--json', 'file', 'info', '--targets', list], {
+      offline: true,
+      ceilingMs: TIMEOUT_MS,
+      viaResident: true,
+      onLine,
+    }),
   )
-  const found = kelmRows<FileInfo>(run.out, 'fileInfo')
-  if (!run.ok && found.length === 0) throw new Error(lastOutputLine(run.out, 160) ?? 'the engine did not answer')
-  const files = found.filter(({ path, context, isFile }) => path && context && isFile)
-  return new Map(files.map(({ path, context }) => [inProject(root, path!), context!.toLowerCase()]))
+  if (!run.ok && !hasAnswered) throw new Error(lastOutputLine(run.out, 160) ?? 'the engine did not answer')
+  return ids
 }
 
 /** The vault names these paths: one may hold a line break, which would name another file, or lead out of the project. */

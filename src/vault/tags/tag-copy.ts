@@ -90,6 +90,12 @@ export function changeCopy(root: string, change: (now: TagCopy | null) => TagCop
   })
 }
 
+/** Drops what this process remembers of a project that is removed: its tags may be tens of megabytes. */
+export function forgetCopy(root: string): void {
+  read.delete(fileOf(root))
+  savesRead.delete(fileOf(root))
+}
+
 export function emptyCopy(): TagCopy {
   return {
     v: 1,

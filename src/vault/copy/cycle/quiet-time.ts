@@ -100,20 +100,14 @@ export function noteReadWhole(root: string): void {
   quietTimeOf(root).wasReadWhole = true
 }
 
-/** Runs the step once the folder has been quiet; at once when changes have waited for too long. */
-export function afterQuietTime(root: string, step: () => void): void {
-  const { firstAt = Date.now() } = quietTimeOf(root)
-  if (isRecent(firstAt, FORCED_CHECKPOINT_MS)) {
-    armTimer(root, step)
-    return
-  }
-  clearTimer(root)
-  step()
+/** Whether changes have waited for too long to wait for a quiet time as well. */
+export function isOverdue(root: string): boolean {
+  return !isRecent(quietTimeOf(root).firstAt ?? Date.now(), FORCED_CHECKPOINT_MS)
 }
 
 /** Runs the step after one more quiet time, however long the changes have waited. */
 export function armTimer(root: string, step: () => void): void {
-  clearTimer(root)
+  dropTimer(root)
   const quiet = quietTimeOf(root)
   quiet.timer = setTimeout(() => {
     quiet.timer = undefined
@@ -121,7 +115,7 @@ export function armTimer(root: string, step: () => void): void {
   }, quiet.idleMs)
 }
 
-function clearTimer(root: string): void {
+export function dropTimer(root: string): void {
   const quiet = projects.get(root)
   clearTimeout(quiet?.timer)
   if (quiet) quiet.timer = undefined
@@ -134,19 +128,19 @@ export function nothingWaits(root: string): void {
 
 /** Nobody hears the project's changes any more, so what is known of them ends; the quiet time itself stays. */
 export function stopQuietTimer(root: string): void {
-  clearTimer(root)
+  dropTimer(root)
   const quiet = projects.get(root)
   if (quiet) projects.set(root, { idleMs: quiet.idleMs, names: new Set() })
 }
 
 /** Stops every quiet time, when the vault ends. */
 export function stopQuietTimes(): void {
-  for (const root of projects.keys()) clearTimer(root)
+  for (const root of projects.keys()) dropTimer(root)
 }
 
 /** Drops everything remembered of a project that is removed. */
 export function forgetQuietTime(root: string): void {
-  clearTimer(root)
+  dropTimer(root)
   projects.delete(root)
 }
 

@@ -10,9 +10,10 @@ import { type CycleOutcome, isAllSaved, noteOutcome } from './cycle-outcome.ts'
 import { heldCycle, type SaveMessage } from './held-cycle.ts'
 import {
   addChanges,
-  afterQuietTime,
   armTimer,
   changesWait,
+  dropTimer,
+  isOverdue,
   namesTellAll,
   type PendingChanges,
   takeChanges,
@@ -25,9 +26,11 @@ export function scheduleCycle(root: string, names: Iterable<string>): void {
   if (!project) return
   addChanges(root, { names: [...names] })
   // While another operation has the project, or files are staged, a save that is overdue would be tried with each change
-  // that comes in.
-  const wait = project.busy || readPick(root).length > 0 ? armTimer : afterQuietTime
-  wait(root, () => fireCheckpoint(root))
+  // that comes in. Changes come by the ten thousand: the list is read only then.
+  const isTried = isOverdue(root) && !project.busy && readPick(root).length === 0
+  if (isTried) dropTimer(root)
+  if (isTried) void fireCheckpoint(root)
+  else armTimer(root, () => fireCheckpoint(root))
 }
 
 /** Saves what changed, unless a staging list says what the next save takes. */

@@ -1,6 +1,8 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
+import { flushToDisk } from '../../../base/flush-to-disk.ts'
+import { pauses } from '../../../base/pauses.ts'
 import { insideCopy, storedNameProblem } from '../../../base/stored-path.ts'
 import { type Maker, selfMaker } from '../../../install/author.ts'
 import { copyStatus, statusIn } from '../../engine/copy-status.ts'
@@ -13,6 +15,7 @@ import { recordAt } from '../record/record-at.ts'
 import { mergeRecords } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { lastMakerOf, makerOf, unknownMaker } from '../record/save-maker.ts'
+import { fileStamp } from '../record/saved-here.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import {
@@ -27,7 +30,7 @@ import {
 import { stopShowing } from '../record/swapped-edits.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
-import { type ClashFile, readClashFile, removeSidecars, sidecarsOf } from './clash-file.ts'
+import { type ClashFile, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './clash-file.ts'
 import { editedSinceMerge } from './edited-since-merge.ts'
 
 const FILES_AT_ONCE = 4
@@ -50,8 +53,21 @@ export async function superposeClash(root: string, status: string, clashing: str
       const [file, makers] = await Promise.all([readClashFile(root, path, saves, scratch), makersOf(root, path, sides)])
       return { ...file, makers }
     })
-    const edited = files.find(file => editedSinceMerge(root, file))
-    if (edited) throw new Error(`${edited.path} was edited here since the merge; the clash waits`)
+    const pause = pauses()
+    const stamps = new Map<string, string>()
+    const sidecars: Sidecar[] = []
+    const refuseEdited = (path: string) => {
+      throw new Error(`${path} was edited here since the merge; the clash waits`)
+    }
+    for (const file of files) {
+      await pause()
+      stamps.set(file.path, fileStamp(join(root, file.path)))
+      if (editedSinceMerge(root, file)) refuseEdited(file.path)
+      sidecars.push(...sidecarsOf(root, file))
+    }
+    await flushToDisk(files.flatMap(({ here, other }) => [here, other].filter(side => side !== null)))
+    // Nothing waits from here until all files are in place.
+    for (const [path, stamp] of stamps) if (fileStamp(join(root, path)) !== stamp) refuseEdited(path)
     const list = joinedList(root, files, scratch)
     const apart = files.filter(file => file.path !== list?.to)
     const plan = planSuperposition(root, sides, apart, clashing)
@@ -59,9 +75,8 @@ export async function superposeClash(root: string, status: string, clashing: str
     for (const { to } of plan.writes) insideCopy(root, to, 'a clashing path')
     const unsaved = leftOutOfSaves(root, plan, clashing)
     if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
-    const sidecars = files.flatMap(file => sidecarsOf(root, file))
     stopShowing(root, plan.paths)
-    for (const { from, to } of plan.writes) moveInto(from, join(root, to))
+    for (const { from, to } of plan.writes) moveInto(from, join(root, to), from === list?.from)
     for (const path of plan.ownFiles.keys()) rmSync(join(root, path), { force: true })
     writeSuperposed(root, plan.record)
     await saveSuperposition(root, clashing, plan, sides)

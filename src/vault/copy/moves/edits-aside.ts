@@ -1,27 +1,43 @@
 import { chmodSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, type Stats, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
+import { flushToDisk } from '../../../base/flush-to-disk.ts'
+import { pauses } from '../../../base/pauses.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { forgetPartial } from '../../downloads/partial-downloads.ts'
 import { sameBytes } from '../record/file-sha256.ts'
+import { fileStamp } from '../record/saved-here.ts'
 import { moveInto } from '../record/scratch.ts'
 import { newRun, rememberSetAside, restoreSetAside, type SetAsideRun } from '../view/set-aside.ts'
 
 /** A file that gives way to `text`, a scratch file, or to nothing. */
 export type GivingWay = { path: string; text?: string | undefined }
 
+export type PutAside = {
+  run: SetAsideRun | undefined
+  /** Whether somebody wrote to a file's place since it was filled. */
+  isWritten(path: string): boolean
+}
+
 /**
- * Moves edits aside and fills their places. Nothing waits in between, so that no program writes to a file after it was
- * looked at and before it is replaced: an engine that resets files writes over whatever they hold by then. Throws when
- * one can't be moved, with all of them back in place.
+ * Moves edits aside and fills their places. A file is moved and its place filled without a wait in between, so that what
+ * a program writes to it goes either aside or over the new text, where `isWritten` tells. Throws when one can't be
+ * moved, with all of them back in place.
  */
-export function putEditsAside(root: string, files: readonly GivingWay[]): SetAsideRun | undefined {
-  const edits = files.flatMap(({ path, text }): (GivingWay & { place: string; stats: Stats })[] => {
+export async function putEditsAside(root: string, files: readonly GivingWay[]): Promise<PutAside> {
+  const pause = pauses()
+  const stamps = new Map<string, string>()
+  const isWritten = (path: string) => fileStamp(join(root, path)) !== stamps.get(path)
+  // What they replace may be a text that nobody has besides.
+  await flushToDisk(files.flatMap(({ text }) => text ?? []))
+  const edits: (GivingWay & { place: string; stats: Stats })[] = []
+  for (const { path, text } of files) {
+    await pause()
     const place = savedPlace(root, path)
     const stats = existsSync(place) ? lstatSync(place, { throwIfNoEntry: false }) : undefined
-    return stats?.isFile() ? [{ path, text, place, stats }] : []
-  })
-  if (edits.length === 0) return undefined
+    if (stats?.isFile()) edits.push({ path, text, place, stats })
+  }
+  if (edits.length === 0) return { run: undefined, isWritten }
   const { folder } = newRun(root)
   const run: SetAsideRun = {
     folder,
@@ -33,6 +49,7 @@ export function putEditsAside(root: string, files: readonly GivingWay[]): SetAsi
   const moved: string[] = []
   try {
     for (const { path, text, place, stats } of edits) {
+      await pause()
       mkdirSync(dirname(join(folder, path)), { recursive: true })
       renameSync(place, join(folder, path))
       moved.push(path)
@@ -40,14 +57,15 @@ export function putEditsAside(root: string, files: readonly GivingWay[]): SetAsi
       if (text === undefined) dropEmptyFolders(root, dirname(place))
       else {
         chmodSync(text, runnableAs(text, stats.mode))
-        moveInto(text, place)
+        moveInto(text, place, false)
       }
+      stamps.set(path, fileStamp(place))
     }
   } catch (error) {
-    restoreSetAside(root, { ...run, files: moved }, new Set())
+    restoreSetAside(root, { ...run, files: moved }, new Set(moved.filter(path => stamps.has(path) && isWritten(path))))
     throw error
   }
-  return run
+  return { run, isWritten }
 }
 
 /** A file's own mode, but runnable only if the text that takes its place was saved so. */
@@ -56,10 +74,15 @@ function runnableAs(text: string, mode: number): number {
 }
 
 /** After the operation: drops what lies in the folder just as well, and answers what is left aside. */
-export function keepEditsAside(root: string, run: SetAsideRun | undefined): SetAsideRun | undefined {
+export async function keepEditsAside(root: string, run: SetAsideRun | undefined): Promise<SetAsideRun | undefined> {
   if (!run) return undefined
+  const pause = pauses()
   const placeOf = (path: string) => join(run.folder, path)
-  const files = run.files.filter(path => !sameBytes(join(root, path), placeOf(path)))
+  const files: string[] = []
+  for (const path of run.files) {
+    await pause()
+    if (!sameBytes(join(root, path), placeOf(path))) files.push(path)
+  }
   if (files.length === run.files.length) return run
   if (files.length === 0) {
     rmSync(run.folder, { recursive: true, force: true })

@@ -124,15 +124,15 @@ async function resetFile(root: string, file: string, save: string, known: string
     const read = await fileAt(root, file, save, scratch)
     // Only where no file is does the engine write it: it would write over what somebody types meanwhile.
     if (read === 'written' && existsSync(join(root, file))) {
-      const aside = isUnsaved(file) ? putEditsAside(root, [{ path: file, text: scratch }]) : undefined
+      const aside = isUnsaved(file) ? (await putEditsAside(root, [{ path: file, text: scratch }])).run : undefined
       if (!aside) moveInto(scratch, join(root, file))
-      return { ok: true, setAside: keepEditsAside(root, aside) }
+      return { ok: true, setAside: await keepEditsAside(root, aside) }
     }
   } finally {
     dropTmp(scratch)
   }
   // A folder may come back where a file lies now: the engine would write over that.
-  const setAside = isUnsaved(file) ? putEditsAside(root, [{ path: file }]) : undefined
+  const setAside = isUnsaved(file) ? (await putEditsAside(root, [{ path: file }])).run : undefined
   const run = await onlineWhenElsewhere(root, true, offline =>
     kelm(root, ['reset', pathArg(file), '--revision', save], { offline, timeoutMs: RESET_MS }),
   )

@@ -1,4 +1,4 @@
-import { chmodSync, readFileSync, statSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
@@ -34,4 +34,24 @@ test('edits of a version shown at a path stay with that version', async () => {
   copy.write({ 'a.txt': 'hers, edited\n' })
   expect(await restoreLastSaved(copy.root, ['a.txt'])).toMatchObject({ ok: true })
   expect([copy.text('a.txt'), copy.text(ASIDE)]).toEqual([copy.text('kept'), 'hers, edited\n'])
+})
+
+test('many edits go aside in steps, between which the process does its other things', async () => {
+  const copy = realCopy(ann)
+  const names = Array.from({ length: 600 }, (_, n) => `${n}.txt`)
+  const allOf = (text: string) => Object.fromEntries(names.map(name => [name, text]))
+  copy.save('first', allOf('saved'))
+  copy.write(allOf('edited'))
+  const aside = join(copy.root, '.quarn/velloran-set-aside')
+  let [known, mostAtOnce] = [0, 0]
+  const look = () => {
+    const now = existsSync(aside) ? readdirSync(aside, { recursive: true }).length : 0
+    mostAtOnce = Math.max(mostAtOnce, now - known)
+    known = now
+  }
+  const looks = setInterval(look, 1)
+  const restored = await restoreLastSaved(copy.root, names).finally(() => clearInterval(looks))
+  look()
+  expect(restored).toMatchObject({ ok: true, setAside: { files: names } })
+  expect(mostAtOnce).toBeLessThan(names.length / 2)
 })

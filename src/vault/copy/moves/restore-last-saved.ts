@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
+import { pauses } from '../../../base/pauses.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { underNamed } from '../../engine/staged-status.ts'
@@ -23,7 +24,11 @@ export const restoreLastSaved = oneAtATime(
 async function restoreLastSavedOnce(folder: string, files: readonly string[]): Promise<FileRestored> {
   const root = resolve(folder)
   try {
-    for (const file of files) savedPlace(root, file, 'a restored file')
+    const pause = pauses()
+    for (const file of files) {
+      await pause()
+      savedPlace(root, file, 'a restored file')
+    }
     const restored = await holdingCopy(root, () => takeBack(root, [...files]))
     return restored ?? { ok: false, error: 'busy, try again in a moment' }
   } catch (error) {
@@ -38,6 +43,6 @@ async function takeBack(root: string, files: string[]): Promise<FileRestored> {
   const ours = staged.filter(underNamed(files))
   if (ours.length > 0) await unstageByName(root, ours, { unread: true })
   const { run } = await undoEdits(root, files)
-  const setAside = keepEditsAside(root, run)
+  const setAside = await keepEditsAside(root, run)
   return setAside ? { ok: true, setAside } : { ok: true }
 }

@@ -101,7 +101,7 @@ async function goPastEdits(
   // What is staged or waits for a merge ends with the engine's reset, which also brings many files back in one run.
   if (areMany || (!run.ok && !editsInTheWay(run.out)))
     run = await kelm(root, ['sync', save, '--reset'], goOptions(root))
-  const setAside = run.ok ? keepEditsAside(root, aside.run) : aside.putBack()
+  const setAside = run.ok ? await keepEditsAside(root, aside.run) : aside.putBack()
   return {
     ok: run.ok,
     ...(run.ok ? {} : { error: (await saveFirstWords(root, run.out)) ?? refusalLine(run.out, 'the reset') }),

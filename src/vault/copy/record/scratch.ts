@@ -2,17 +2,26 @@ import { randomBytes } from 'node:crypto'
 import { chmodSync, copyFileSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
+import { isRecent } from '../../../base/recent.ts'
 import { renameOver } from '../../../base/replace-file.ts'
 
 const SCRATCH = '.quarn/velloran-tmp'
 const LEFT_BEHIND_MS = 24 * 60 * 60 * 1000
+/** An operation on many files asks for a path for each: the folder is not read every time. */
+const SWEEP_EVERY_MS = 60 * 60 * 1000
 /** A process that died may have left a person's only copy of an edit under these tags: they are never swept. */
 const PRECIOUS = /^rewound-/
+
+const sweptAt = new Map<string, number>()
 
 /** A fresh path of the caller's own in the copy's scratch folder; nothing lies there yet. */
 export function tmpIn(root: string, tag: string): string {
   const folder = join(root, SCRATCH)
-  if (mkdirSync(folder, { recursive: true }) === undefined) sweep(folder)
+  const isOld = mkdirSync(folder, { recursive: true }) === undefined
+  if (isOld && !isRecent(sweptAt.get(folder) ?? 0, SWEEP_EVERY_MS)) {
+    sweptAt.set(folder, Date.now())
+    sweep(folder)
+  }
   return join(folder, `${tag}-${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`)
 }
 
