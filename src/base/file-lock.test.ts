@@ -57,7 +57,26 @@ test.concurrent.each([
   expect(existsSync(`${file}.lock`)).toBe(false)
 })
 
-test('a holder at work keeps its lock when the clock was set ahead meanwhile', async () => {
+test.concurrent.each(['linux', 'win32'])(
+  'on %s nobody waits long for a lock in a folder that cannot be written to',
+  async system => {
+    const folder = tempFolder()
+    chmodSync(folder, 0o555)
+    const program = compileModule(`
+    import { withFileLock, withHeldFileLock } from './src/base/file-lock.ts'
+    if (process.getuid() === 0) process.setuid(65_534)
+    const [, , file, system] = process.argv
+    Object.defineProperty(process, 'platform', { value: system })
+    try { withFileLock(file, () => {}) } catch (error) { console.log(error.message) }
+    await withHeldFileLock(file, async () => {}, 60_000).catch(error => console.log(error.message))
+  `)
+    const file = join(folder, 'state')
+    const refused = `the folder ${folder} cannot be written to (EACCES)\n`
+    expect(await runModule(program, [file, system])).toBe(refused + refused)
+  },
+)
+
+test.concurrent('a holder at work keeps its lock when the clock was set ahead meanwhile', async () => {
   const file = join(tempFolder(), 'state')
   const program = compileModule(`
     import { withHeldFileLock } from './src/base/file-lock.ts'
@@ -105,22 +124,3 @@ test('without its folder a long step runs unlocked and a short one is refused at
   expect(await withHeldFileLock(file, async () => 7, 0)).toBe(7)
   expect(() => withFileLock(file, () => {})).toThrow('missing does not exist')
 })
-
-test.each(['linux', 'win32'])(
-  'on %s nobody waits long for a lock in a folder that cannot be written to',
-  async system => {
-    const folder = tempFolder()
-    chmodSync(folder, 0o555)
-    const program = compileModule(`
-    import { withFileLock, withHeldFileLock } from './src/base/file-lock.ts'
-    if (process.getuid() === 0) process.setuid(65_534)
-    const [, , file, system] = process.argv
-    Object.defineProperty(process, 'platform', { value: system })
-    try { withFileLock(file, () => {}) } catch (error) { console.log(error.message) }
-    await withHeldFileLock(file, async () => {}, 60_000).catch(error => console.log(error.message))
-  `)
-    const file = join(folder, 'state')
-    const refused = `the folder ${folder} cannot be written to (EACCES)\n`
-    expect(await runModule(program, [file, system])).toBe(refused + refused)
-  },
-)

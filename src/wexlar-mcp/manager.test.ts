@@ -107,6 +107,7 @@ test.each([
   ['goose', 'extensions: {}', 'YAML whose extensions: is written on one line, which this app does not edit'],
   ['goose', 'a: 1\n...\n', 'YAML whose extensions: entry velloran has no place in it, which this app does not edit'],
   ['goose', 'extensions:\n  - a: 1\n', 'YAML whose extensions: is a list, which this app does not edit'],
+  ['continue', 'a: 1\n...\n', 'YAML whose mcpServers: entry velloran has no place in it, which this app does not edit'],
   ['continue', '', 'still to be written by its agent'],
   ['continue', 'mcpServers: []\n', 'YAML whose mcpServers: is no plain list of servers, which this app does not edit'],
   ['codex', 'a = ', /TOML that does not read \(.+\)/],

@@ -36,6 +36,8 @@ test('the run that was shown is approved and no other, also on a branch called "
   expect(refused).toContain('another run of build waits by now: look at that one first')
 
   await anns.quarn(`actions ${id} approve build --branch default --yes`)
+  const approvals = (await cloud.requests()).filter(({ path }) => path.endsWith('/approve'))
+  expect(approvals).toMatchObject([{ body: { save: expect.stringMatching(/^\w{64}$/) } }])
   const { runs } = (await ask(his, 'GET', list)).json as { runs: Json[] }
   const needed = runs.map(({ branch_name, current }) => [branch_name, ((current as Json).approval as Json).needed])
   expect(Object.fromEntries(needed)).toEqual({ default: false, main: true })

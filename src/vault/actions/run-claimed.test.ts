@@ -257,3 +257,26 @@ test('names from the cloud that must not form a folder, or would steer the steps
   expect(steered).toMatchObject({ outcome: 'failed', why: expect.stringContaining('the secret BASH_ENV') })
   expect(readFileSync(kept, 'utf8')).toBe('mine')
 })
+
+test('what could not be staged is told, and the token of a run ends with it', async () => {
+  const folders = new Map<string, string | undefined>()
+  const odd: RunnerHost = {
+    ...host,
+    setRunToken: (folder, token) => {
+      folders.set(folder, token)
+      host.setRunToken(folder, token)
+    },
+    kelm: async (folder, args, options) =>
+      args[0] === 'stage' && isStuck ? { ok: false, out: '[Error] stuck' } : host.kelm(folder, args, options),
+  }
+  let isStuck = true
+  expect(await startAction(host, id, 'writes', { branch: 'main' })).toMatchObject({ ok: true })
+  expect(await runOne(odd, id, 'writes', 'main')).toMatchObject({
+    outcome: 'failed',
+    why: expect.stringContaining('stuck'),
+  })
+  isStuck = false
+  expect(await startAction(host, id, 'writes', { branch: 'main' })).toMatchObject({ ok: true })
+  expect(await runOne(odd, id, 'writes', 'main')).toMatchObject({ outcome: 'ok' })
+  expect([...folders.values()]).toEqual([undefined])
+})

@@ -34,6 +34,8 @@ test("a machine becomes a runner only with its person's yes, which is asked for 
   expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'needs_app' })
   vi.mocked(showInApp).mockResolvedValueOnce({ shown: false, timedOut: true })
   expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'not_confirmed' })
+  vi.mocked(showInApp).mockResolvedValueOnce({ ok: true, shown: true, yes: false })
+  expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'not_confirmed' })
   const asks: RunnerAsk[] = []
   let says: 'yes' | 'no' = 'no'
   setRunnerConsent(async ask => {

@@ -67,3 +67,13 @@ test.each([editing, { ...event, kind: 'prompt' }, { ...event, kind: 'stop' }] as
     expect(await hookAnswer(told, { sessions: [], own: { touched: [] }, rings: () => 0 })).toEqual({})
   },
 )
+
+test('an agent whose memory was cut hears anew how its file stands', async () => {
+  projectSince.mockResolvedValue(QUIET as unknown as ProjectNews)
+  const beside = { client: 'cursor', status: 'running', cwd: '/pump', files: ['/pump/plan.txt'] } as AgentSession
+  const context = { sessions: [beside], own: { touched: [] } }
+  const hears = async () => (await hookAnswer(editing, context)).context !== undefined
+  expect([await hears(), await hears()]).toEqual([true, false])
+  await hookAnswer({ ...event, kind: 'start' }, context)
+  expect(await hears()).toBe(true)
+})

@@ -1,4 +1,7 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { encodeCursor } from '../team/since-cursor.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
 import { hookAskCount, hookFeed, pumpFeed, resetForTests as resetFeeds } from './hook-feed.ts'
@@ -163,4 +166,18 @@ test('everything since the last sync is read once for as many rings, and again w
   const hanging = hookSince(ROOT, 3)
   await vi.advanceTimersByTimeAsync(5000)
   expect(await hanging).toEqual({ ok: false })
+})
+
+test('what moved before a copy met the vault is no news after it', async () => {
+  const root = tempFolder('copy')
+  const ask = async () => {
+    const asked = hookSince(root, 0)
+    await vi.advanceTimersByTimeAsync(READ_MS)
+    await asked
+    return hookAskCount()
+  }
+  expect([await ask(), await ask()]).toEqual([1, 1])
+  mkdirSync(join(root, '.quarn'))
+  writeFileSync(join(root, '.quarn', 'velloran-since'), '{}')
+  expect(await ask()).toBe(2)
 })

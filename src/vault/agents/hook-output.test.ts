@@ -1,6 +1,8 @@
+import { readFileSync, writeFileSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
 import { type FakeService, fakeService } from '../../../test/support/fake-service.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
+import { serviceFileIn } from '../service-calls/service-file.ts'
 import { hookOutput } from './hook-output.ts'
 
 const cleo = newPerson('Cleo')
@@ -34,4 +36,12 @@ test.each([
 test('a failure of ours is nothing to an agent', async () => {
   answerHere.mockRejectedValueOnce(new Error('broken'))
   expect(await hookOutput('codex', 'SessionStart', '{}', answerHere)).toBe('')
+})
+
+test('nothing is told to whoever has the port of a service that is gone', async () => {
+  service = await fakeService(cleo, { '/v1/hook-cmd': { ok: true, stdout: 'not ours' } })
+  const file = serviceFileIn(cleo.userData)
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), pid: 4_194_999 }))
+  expect(await hookOutput('codex', 'SessionStart', '{}', answerHere)).toBe('from here')
+  expect(service.asked).toEqual([])
 })

@@ -128,3 +128,13 @@ test('no run that writes starts on a nearly full drive', async () => {
   process.env.VELLORAN_MIN_FREE_BYTES = '0'
   expect((await kelm(root, ['push'], offline)).ok).toBe(true)
 })
+
+test('a sync that saw no more than this copy is made again with a fresh token', async () => {
+  const runs = join(tempFolder('runs'), 'runs')
+  process.env.VELLORAN_KELM_DIR = scriptedKelm(`
+    const fs = require('fs')
+    const isFirst = !fs.existsSync(${JSON.stringify(runs)})
+    fs.writeFileSync(${JSON.stringify(runs)}, '')
+    out(isFirst ? 'could not read remote revision: synchronizing against local history only' : 'in step')`)
+  expect(await kelm(newCopy(), ['sync'])).toEqual({ ok: true, out: 'in step\n' })
+})

@@ -109,7 +109,7 @@ test('a project over the download limit comes without its files; one that has no
   const parent = tempFolder('limited')
   downloadLimitSet(1000)
   // The clone is stopped once it has been weighed.
-  const slowly = { path: '/v1/engine/learn', times: 1, delayMs: 60_000 }
+  const slowly = { path: '/v1/engine/learn', times: 1, delayMs: 5_000 }
   await cloud.rule(slowly)
   const limited = await addFromLink(shared.link, parent, { take: 'all' })
   expect(limited).toMatchObject({ ok: true, limited: { limit: 1000 } })

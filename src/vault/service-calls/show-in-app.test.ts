@@ -20,6 +20,7 @@ test.each([
     { ok: false, shown: false, error: 'nobody answered', timedOut: true },
   ],
   [[], UI_NOT_OPEN],
+  [{ ok: true }, UI_NOT_OPEN],
 ])('an answer %j of the application is told as %j', async (given, told) => {
   service = await fakeService(cleo, { '/v1/ui': given })
   expect(await showInApp({ confirm: 'runner-on' })).toEqual(told)

@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs'
+import { renameSync, rmSync } from 'node:fs'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
@@ -128,6 +128,14 @@ test('on a branch that the vault does not know, only files that its default bran
   })
 })
 
+test('a file of the branch does not tag the one of its name on main', async () => {
+  rmSync(`${root}/docs/b.txt`)
+  expect(await saveNow(root, 'gone')).toMatchObject({ saved: true })
+  writeAt(`${root}/docs/b.txt`, 'quite another')
+  expect(await saveNow(root, 'another')).toMatchObject({ saved: true })
+  expect(await setProjectTags(root, ['docs/b.txt'], ['which'], [])).toMatchObject({ missing: ['docs/b.txt'] })
+})
+
 test.each([
   [['a.txt'], { set: ['done'] }, '"done" is not key:value'],
   [['a.txt'], { expires: '30s' }, '"30s" is not a time a tag can last'],
@@ -143,7 +151,7 @@ test.each([
 })
 
 test('a path that the vault names cannot ask the engine for another file', async () => {
-  const ids = await fileIdsAt(root, ['a.txt', 'x\na.txt', '../a.txt', '/etc/passwd', ''])
+  const ids = await fileIdsAt(root, ['a.txt', 'x\ndocs/b.txt', '../a.txt', '/etc/passwd', ''])
   expect([...ids.keys()]).toEqual(['a.txt'])
 })
 
@@ -157,4 +165,12 @@ test('words on a new file wait for its save, and are told as waiting', async () 
   expect(await pushNow(root)).toMatchObject({ ok: true })
   expect(await sendWaitingTags(root)).toMatchObject({ sent: 1, left: 0 })
   expect(await pathTags(root, 'fresh.txt')).toMatchObject({ tags: ['fresh'] })
+})
+
+test('an answer about something else takes no words away', async () => {
+  await setProjectTags(root, ['a.txt'], ['stays'], [])
+  changeCopy(root, copy => ({ ...copy!, writtenAt: 0 }))
+  await cloud.rule({ path: '/tags', times: 1, status: 200, json: { message: 'back soon' } })
+  await filterProjectTags(root, {}, { fresh: true })
+  expect(await filterProjectTags(root, { all: ['stays'] })).toMatchObject({ answer: { files: [{ path: 'a.txt' }] } })
 })

@@ -97,3 +97,28 @@ test.each([
   expect(await applyTagRing(copy.io, said, () => [])).toMatchObject(expected)
   expect(copy.asked).toHaveLength(questions)
 })
+
+test('a file that took the place of a tagged one has none of its words', async () => {
+  const copy = copyAt({}, [{ status: 304 }])
+  copy.io.fileIds = async () => new Map([['a.txt', 'another']])
+  await refreshTags(copy.io)
+  expect(readCopy(copy.root)!.here.local).toEqual({})
+})
+
+test('words written here meanwhile stay', async () => {
+  const copy = copyAt({}, [whole(8)])
+  const { revision } = copy.io
+  copy.io.revision = () => {
+    changeCopy(copy.root, now => ({ ...now!, written: 9, writtenAt: Date.now(), files: [] }))
+    return revision()
+  }
+  expect(await copy.refresh()).toMatchObject({ changed: false })
+  expect(copy.tags()).toEqual([])
+})
+
+test('changes since another version are not taken for all of them', async () => {
+  const changes = { since: 8, version: 9, changes: changed('b', 'b.txt', ['new']) }
+  const copy = copyAt({}, [{ status: 200, etag: '"9"', changes }, whole(9)])
+  await copy.refresh()
+  expect(copy.tags()).toEqual(['v9'])
+})

@@ -29,3 +29,10 @@ test('a person and an agent pin saves, each their own', async () => {
   expect(projectPins('/plans').pins).toEqual([])
   await heard
 })
+
+test('an agent takes off its own pins alone', () => {
+  for (const who of ['amber', 'blue'])
+    changeProjectPins('/other', { op: 'add', pins: [{ sig: who }], by: 'agent', who })
+  changeProjectPins('/other', { op: 'remove', by: 'agent', who: 'amber' })
+  expect(projectPins('/other').pins.map(({ who }) => who)).toEqual(['blue'])
+})

@@ -1,4 +1,5 @@
-import { beforeAll, expect, test } from 'vitest'
+import { readFileSync } from 'node:fs'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { type SharedCopy, teamProject } from '../../../test/support/shared-project.ts'
@@ -7,7 +8,7 @@ import { syncNow } from '../copy/moves/pull.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
 import { readPositionNow } from '../history/position.ts'
 import { startVault } from '../start.ts'
-import { projectStickyTags, saveTagsWait } from './sticky-tags.ts'
+import { drainSaveTags, projectStickyTags, saveTagsWait } from './sticky-tags.ts'
 import { readCopy } from './tag-copy.ts'
 
 const cloud = await startCloud()
@@ -58,4 +59,27 @@ test('sticky words that a busy vault did not take go with the next push', async 
     expect(await ann.does(pushNow)).toMatchObject({ ok: true })
     expect(saveTagsWait(ann.root)).toBe(isWaiting)
   }
+})
+
+test('the words of a save that is made while others are sent are not forgotten', async () => {
+  const [ann] = (await teamProject(cloud, 'Late', { 'a.txt': 'a\n' }, 'Ann')) as [SharedCopy]
+  ann.does(root => projectStickyTags(root, { words: ['mine'] }))
+  const save = async (text: string) => {
+    ann.write('a.txt', text)
+    expect(await ann.does(root => saveNow(root, text))).toMatchObject({ saved: true })
+  }
+  await save('b')
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await save('c')
+  await cloud.clear()
+  await cloud.rule({ path: '/tags', method: 'POST', delayMs: 60_000 })
+  const going = ann.does(root => drainSaveTags(root))
+  const asked = async () =>
+    expect((await cloud.requests()).some(({ method, path }) => method === 'POST' && path.endsWith('/tags'))).toBe(true)
+  await vi.waitFor(asked, 60_000)
+  await save('d')
+  await cloud.goOn()
+  await going
+  const { saves } = JSON.parse(readFileSync(`${ann.root}/.quarn/velloran-save-tags-pending.json`, 'utf8'))
+  expect(saves).toHaveLength(2)
 })

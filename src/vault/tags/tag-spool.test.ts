@@ -163,3 +163,12 @@ test('the answer to a write takes back nothing that others changed since', async
   await setTags(io, ['a.txt'], ['mine'], [])
   expect(readCopy(root)!.files).toMatchObject([{ tags: ['mine', 'theirs'] }])
 })
+
+test('every refusal is told', async () => {
+  let answer: TagAnswer | BatchFailure = AWAY
+  const { io, root } = scripted(() => answer)
+  for (const op of ['one', 'two']) await batchedTagCall(io, call(op), 0)
+  answer = { ok: false, error: 'no' }
+  await drainTagSpool(io, { gapMs: 0 })
+  expect(takeRefusedCalls(root).map(({ add }) => add)).toEqual([['one'], ['two']])
+})

@@ -10,14 +10,20 @@ import { clearVaultJwt } from '../cloud/token-cache.ts'
 import { commitPaths } from '../index.ts'
 import { resetForTests as forgetTeams } from '../projects/hosted-project.ts'
 import { askBatchEarly, batchAtTransfer, threadsBatch } from './board-batch.ts'
+import { keepThread } from './kept-threads.ts'
+import { httpThreadPost } from './outbox.ts'
+import { boardDirOf } from './team-board.ts'
+import { projectSwarmRule } from './team-rules.ts'
 import { threadBy } from './thread-by.ts'
 import { threadClock, threadDelete, threadPin, threadRemove } from './thread-changes.ts'
 import { projectThreads, projectThreadsKept } from './thread-lists.ts'
 import { teamThreadRead, threadRead, threadsUphill } from './thread-read.ts'
+import { targetName } from './thread-target.ts'
 import { threadWait } from './thread-wait.ts'
 import { teamThreadWrite, threadWrite } from './thread-write.ts'
 import { sendWaitingPosts } from './waiting-posts.ts'
 
+vi.mock('./outbox.ts', { spy: true })
 const cloud = await startCloud()
 const [ann, bob, vera] = ['Ann', 'Bob', 'Vera'].map(name => member(cloud, name)) as [Person, Person, Person]
 const team = cloud.team('Pumps', 'ann@example.com:admin', 'bob@example.com:editor', 'vera@example.com:visitor')
@@ -85,6 +91,7 @@ test.each<[string, () => Promise<unknown>, string]>([
   ['401 days', () => threadClock(root, {}, { expires: '401d' }), '"401d" is not a time a thread can last'],
   ['no post', () => threadPin(root, {}, ' ', true), 'name the post to pin'],
   ['no post to end', () => threadClock(root, {}, { expire: true }, { entry: '' }), 'name the post'],
+  ['an empty post to hide', () => threadDelete(root, {}, ''), 'post'],
   ['a path outside', () => threadRead(root, { path: '../x' }), '../x is not inside this project'],
   ['a long name', () => threadBy(root, 'x'.repeat(81)), "--by takes an author's name"],
   ['no project', () => threadRead('/tmp', {}), "the board is the team's of a hosted project"],
@@ -135,6 +142,7 @@ test('a visitor of the team reads and writes nothing on its board, and nothing w
   become(vera)
   const refusal = { ok: false, error: BOARD_CLOSED }
   expect(await teamThreadWrite(team, {}, 'may I?')).toEqual(refusal)
+  keepThread(boardDirOf(team), targetName({}), { tk: 't', level: 'team', key: team }, [])
   expect(await teamThreadRead(team, {})).toEqual(refusal)
   become(ann)
 })
@@ -196,4 +204,15 @@ test('a wait ends with what somebody else wrote, as soon as it is there', async 
   const at = Date.now()
   expect(await waiting).toMatchObject({ entries: [{ text: 'another', author: { name: 'Bob' } }] })
   expect(Date.now() - at).toBeLessThan(5000)
+})
+
+test('what cannot be read of a team is told as little as may be', async () => {
+  expect(await projectSwarmRule('f'.repeat(32))).toBe('files')
+})
+
+test('a post on which the vault alone fails waits', async () => {
+  vi.mocked(httpThreadPost).mockReturnValueOnce(async calls => ({
+    answers: calls.map(() => ({ waits: true as const })),
+  }))
+  expect(await threadWrite(root, {}, 'kept')).toMatchObject({ ok: true, queued: true })
 })

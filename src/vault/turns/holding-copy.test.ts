@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { withHeldFileLock } from '../../base/file-lock.ts'
 import { holdingCopy, inTurn } from './holding-copy.ts'
-import { runtimeOf } from './runtime.ts'
+import { renewRuntime, runtimeOf } from './runtime.ts'
 
 test('a step waits for whoever has the copy, here or in another process', async () => {
   const root = tempFolder('copy')
@@ -33,13 +33,31 @@ test('a step waits for whoever has the copy, here or in another process', async 
   await expect(failing).rejects.toThrow('no')
   expect(runtimeOf(root).busy).toBe(false)
   expect(await holdingCopy(root, step('after it'))).toEqual({ count: 4 })
+  const again = withHeldFileLock(join(root, '.quarn/velloran-save'), () => wait(500), 0)
+  expect(await holdingCopy(root, step('beside it'), 0)).toBe(undefined)
+  await again
 })
 
 test('of two operations that ask at once for the same project one has it first', async () => {
   const done: string[] = []
   const take = (name: string, waitMs: number) =>
-    inTurn('/project', async () => void done.push(name, await name), waitMs)
+    inTurn(
+      '/project',
+      async () => {
+        done.push(name)
+        await wait(1)
+        done.push(name)
+      },
+      waitMs,
+    )
   expect(await Promise.all([take('a', 0), take('b', 0)])).toEqual([undefined, 'busy'])
   await Promise.all(['c', 'd', 'e'].map(name => take(name, 5000)))
   expect(done).toEqual(['a', 'a', 'c', 'c', 'd', 'd', 'e', 'e'])
+})
+
+test('a project that is renewed while it is at work stays taken', async () => {
+  await inTurn('/renewed', async () => {
+    renewRuntime('/renewed')
+    expect(await inTurn('/renewed', async () => 'had', 0)).toBe('busy')
+  })
 })

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
@@ -8,6 +9,7 @@ import { runtimeOf } from '../../turns/runtime.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
 import { syncNow } from '../moves/pull.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
+import { commitVersion } from '../saving/commit.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
 import { abortMerge, resolveConflict } from './resolve-conflict.ts'
@@ -51,6 +53,10 @@ const settled = async (choice: 'mine' | 'theirs' | 'file') => {
 test('a clash that cannot be kept side by side waits until a person ends it', async () => {
   await clash('ann 1\n', 'bob 1\n')
   expect(readSuperposed(bob.root).paths).toEqual({})
+  bob.write('b.txt', 'b')
+  const half = bob.does(root => commitVersion(root, 'half of it', { paths: ['b.txt'], offline: true }))
+  expect(await half).toMatchObject({ ok: false, out: expect.stringContaining('in conflict') })
+  rmSync(`${bob.root}/b.txt`)
   expect(await bob.does(root => resolveConflict(root, 'file'))).toEqual({
     ok: false,
     error: `${FILE} still has the marked lines in it, fix them first or pick a side`,

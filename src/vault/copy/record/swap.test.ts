@@ -1,13 +1,16 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
 import { heldOutOfSaves } from './held-out-of-saves.ts'
 import { liftSwaps } from './lift-swaps.ts'
 import { restoreSwaps } from './restore-swaps.ts'
+import { savedHere } from './saved-here.ts'
 import { swapOwnAfterTransfer, swapSuperposition } from './swap.ts'
 import { holdSwapped } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
+
+vi.mock('./saved-here.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become(ann)
@@ -132,4 +135,16 @@ test('no version is shown in place of a secret file, since what is written there
     expect(await swapSuperposition(copy.root, path)).toMatchObject({ ok: false })
     expect(copy.text(path)).toBeNull()
   }
+})
+
+test('what is typed while the saved text is compared is not written over', async () => {
+  const copy = clashingCopy(ann, 'typed')
+  const real = await vi.importActual<{ savedHere: typeof savedHere }>('./saved-here.ts')
+  vi.mocked(savedHere).mockImplementationOnce(async (...asked) => {
+    const answer = await real.savedHere(...asked)
+    copy.write({ 'a.txt': 'typed meanwhile' })
+    return answer
+  })
+  expect(await swapSuperposition(copy.root, 'a.txt')).toMatchObject({ ok: false })
+  expect(texts(copy, 'a.txt')).toEqual(['typed meanwhile'])
 })

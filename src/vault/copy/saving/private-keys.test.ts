@@ -1,10 +1,13 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { scriptedKelm } from '../../../../test/support/scripted-kelm.ts'
 import { heldBackOf } from '../../never-share/held-back.ts'
+import { keyHeadAt } from '../../never-share/key-head.ts'
 import { commitVersion } from './commit.ts'
 import { holdPrivateKeys } from './private-keys.ts'
+
+vi.mock('../../never-share/key-head.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become(ann)
@@ -46,4 +49,15 @@ test('without taking a key out of what is staged no save is made', async () => {
   process.env.VELLORAN_KELM_RESIDENT = '0'
   const held = await holdPrivateKeys(copy.root, 'this save')
   expect(held).toEqual({ ok: false, out: expect.stringContaining('(server.key) could not be unstaged') })
+})
+
+test('a file that may be a key and cannot be read is not saved yet', async () => {
+  const copy = realCopy(ann, 'unread')
+  delete process.env.VELLORAN_KELM_RESIDENT
+  Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_KELM_DIR: ann.env.VELLORAN_KELM_DIR })
+  copy.write({ 'a.md': 'a', 'server.key': KEY })
+  copy.kelm('stage', '.', '--scan')
+  vi.mocked(keyHeadAt).mockReturnValue('unread')
+  expect(await commitVersion(copy.root, 'all of it', { offline: true })).toMatchObject({ ok: true })
+  expect([copy.saved('a.md'), copy.saved('server.key')]).toEqual(['a', null])
 })

@@ -1,0 +1,22 @@
+import { writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
+import { expect, test, vi } from 'vitest'
+import { serviceFileIn } from '../src/vault/service-calls/service-file.ts'
+import { become, newPerson } from '../test/support/person.ts'
+import { askService } from './ask-service.ts'
+
+test.runIf(process.platform === 'linux')('whoever else has the port of a dead service is told nothing', async () => {
+  const ann = newPerson('Ann')
+  become(ann)
+  process.env.VELLORAN_TOKEN = 'her sign-in'
+  let heard = ''
+  const server = createServer(socket => void socket.on('data', data => (heard += data)).on('error', () => {}))
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const { port } = server.address() as AddressInfo
+  writeFileSync(serviceFileIn(ann.userData), JSON.stringify({ v: 1, pid: 4_194_999, port, token: 'x' }))
+  const user = vi.spyOn(process, 'getuid').mockReturnValue(process.getuid!() + 1)
+  expect(await askService(['log'])).toBeUndefined()
+  user.mockRestore()
+  server.close()
+  expect(heard).toBe('')
+})
