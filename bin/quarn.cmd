@@ -1,1 +1,1 @@
-@node "%~dp0quarn" %*
+@for %%N in (node.exe) do @"%%~$PATH:N" "%~dp0quarn" %*

@@ -37,6 +37,7 @@ export function newPerson(name: string): Person {
   const env = {
     HOME: home,
     XDG_DATA_HOME: join(home, '.local', 'share'),
+    APPDATA: join(home, '.local', 'share'),
     XDG_RUNTIME_DIR: home,
     VELLORAN_USER_DATA: userData,
     VELLORAN_SAVE_AS: `${name} <${name.toLowerCase()}@example.com>`,

@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { posix, resolve } from 'node:path'
 import { writeFileAtomic } from '../../base/replace-file.ts'
 import { sleepSync } from '../../base/sleep-sync.ts'
+import { systemProgram } from '../../base/system-program.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { identity } from '../../install/identity.ts'
 import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
@@ -76,8 +77,8 @@ export function setLoginEntry(
 function setRunValue(entry: LoginEntry | null, run: RunSync): LoginEntrySet {
   const name = process.env.VELLORAN_SERVICE_LOGIN_NAME || identity().engineRunValue
   const { status, stderr } = entry
-    ? run('reg', ['add', RUN_KEY, '/v', name, '/t', 'REG_SZ', '/d', runValue(entry), '/f'])
-    : run('reg', ['delete', RUN_KEY, '/v', name, '/f'])
+    ? run(systemProgram('reg', 'win32'), ['add', RUN_KEY, '/v', name, '/t', 'REG_SZ', '/d', runValue(entry), '/f'])
+    : run(systemProgram('reg', 'win32'), ['delete', RUN_KEY, '/v', name, '/f'])
   const wasNotThere = !entry && /unable to find/i.test(stderr)
   if (status === 0 || wasNotThere) return { ok: true, where: `${RUN_KEY}\\${name}` }
   return { ok: false, error: stderr.trim() || `reg exited ${status}` }
