@@ -10,6 +10,12 @@ const HOSTS = {
   electron: { format: 'cjs', target: 'chrome140', external: ['electron'] },
 }
 
+/** The layer's own pages, for a host that has no message boxes of its own. */
+const BOXES = {
+  'message-box': 'src/desktop/chromium/boxes/page/message-box.tsx',
+  chooser: 'src/desktop/chromium/boxes/page/chooser.tsx',
+}
+
 /** Bundles the layer's own scripts and the bridges, each a file that exports `publishBridge`. */
 export async function pageScripts(folder, bridges) {
   const built = Object.entries(bridges).flatMap(([name, file]) =>
@@ -18,7 +24,8 @@ export async function pageScripts(folder, bridges) {
   const own = ['page-world', 'watch'].map(name =>
     bundle(folder, `${name}.chromium`, 'chromium', `import './src/desktop/chromium/inside/${name}.ts'`),
   )
-  return (await Promise.all([...built, ...own])).flat()
+  const boxes = Object.entries(BOXES).map(([name, file]) => bridge(folder, name, file, 'chromium'))
+  return (await Promise.all([...built, ...own, ...boxes])).flat()
 }
 
 function bridge(folder, name, file, host) {
@@ -35,6 +42,8 @@ async function bundle(folder, name, host, contents) {
     outfile: join(folder, `${name}.js`),
     bundle: true,
     minify: true,
+    jsx: 'automatic',
+    jsxImportSource: 'preact',
     write: false,
     logLevel: 'warning',
     ...HOSTS[host],

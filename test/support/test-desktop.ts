@@ -12,7 +12,7 @@ import { pageScripts } from '../../tasks/page-scripts.mjs'
 export async function testDesktop(
   bridges: Record<string, string> = {},
   settings: Partial<DesktopSettings> = {},
-): Promise<{ desktop: Desktop; close(): Promise<void> }> {
+): Promise<{ desktop: Desktop; folder: string; close(): Promise<void> }> {
   const folder = mkdtempSync(join(tmpdir(), 'desktop-'))
   for (const { path, contents } of await pageScripts(join(folder, 'page-scripts'), bridges)) {
     mkdirSync(dirname(path), { recursive: true })
@@ -33,8 +33,10 @@ export async function testDesktop(
     end: ended,
     ...settings,
   })
+  desktop.lock(() => {})
   return {
     desktop,
+    folder,
     close() {
       desktop.quit()
       return end

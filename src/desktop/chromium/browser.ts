@@ -134,6 +134,8 @@ function wordsFor({ name, folder, unseen, developing, softwareRendering }: Brows
 const UNSEEN = [
   '--headless',
   '--screen-info={1920x1080}',
+  // Whoever tests the application looks at its pages through this port, and uses them as a person would.
+  '--remote-debugging-port=0',
   // Only so does the browser ask nothing of the outside by itself.
   '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE localhost , EXCLUDE 127.0.0.1',
 ]

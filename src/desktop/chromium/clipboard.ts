@@ -2,7 +2,7 @@ import type { Clipboard } from '../desktop.ts'
 import type { Session } from './protocol.ts'
 
 /** Written by a page of ours, which the browser lets do so. */
-export function pageClipboard(page: () => Promise<Session>, log: (line: string) => void): Clipboard {
+export function pageClipboard(page: () => Promise<Session>, log: (line: string) => void = () => {}): Clipboard {
   const write = async (expression: string): Promise<void> => {
     const session = await page()
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })

@@ -61,6 +61,13 @@ export class Keeper {
     this.#tell(`chrome.windows.update(${id}, ${JSON.stringify({ left, top, ...more })})`)
   }
 
+  async boundsOf({ id }: SeenWindow): Promise<Bounds | undefined> {
+    const found = this.#run(
+      `chrome.windows.get(${id}).then(({ left, top, width, height }) => ({ x: left, y: top, width, height }))`,
+    )
+    return found.catch(() => undefined) as Promise<Bounds | undefined>
+  }
+
   zoom({ tab }: SeenWindow, factor: number): void {
     // The browser shows people each change, and also one that is none.
     this.#tell(

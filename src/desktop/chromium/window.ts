@@ -80,6 +80,11 @@ export class ChromiumWindow implements Window {
     if (yes) this.#change({ focused: true })
   }
 
+  /** Where it is now; nothing for a window that nobody sees. */
+  async bounds(): Promise<Bounds | undefined> {
+    return this.#seen && this.#ground.browser().keeper.boundsOf(this.#seen)
+  }
+
   handle(): undefined {
     return undefined
   }

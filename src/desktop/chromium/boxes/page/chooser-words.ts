@@ -1,0 +1,36 @@
+import type { Choice } from '../../../desktop.ts'
+import type { Entry } from '../folder-listing.ts'
+
+/** Whether a file is of the kind that is looked for; "*" stands for all. */
+export function fits(name: string, endings: string[] | undefined): boolean {
+  if (!endings || endings.includes('*')) return true
+  return endings.some(ending => name.toLowerCase().endsWith(`.${ending.toLowerCase()}`))
+}
+
+/** What the button does that ends the choosing. */
+export function labelOf({ button, what }: Choice, chosen: Entry[]): string {
+  if (what === 'file' && chosen.some(entry => entry.folder)) return 'Open'
+  return button ?? { file: 'Choose', folder: 'Choose this folder', save: 'Save' }[what]
+}
+
+/** Says what is about to be chosen. */
+export function hint({ what }: Choice, chosen: Entry[], here: string): string {
+  if (chosen.length > 1) return `${chosen.length} files`
+  if (chosen.length === 1) return chosen[0]!.name
+  return what === 'folder' ? here : ''
+}
+
+const day = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' })
+const minute = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' })
+
+export function timeText(changed: number): string {
+  const at = new Date(changed)
+  return at.toDateString() === new Date().toDateString() ? minute.format(at) : day.format(at)
+}
+
+export function sizeText(bytes: number): string {
+  const units = ['B', 'kB', 'MB', 'GB', 'TB']
+  const step = Math.min(units.length - 1, Math.floor(Math.log10(Math.max(1, bytes)) / 3))
+  const count = bytes / 1000 ** step
+  return `${count.toFixed(step > 0 && count < 10 ? 1 : 0)} ${units[step]}`
+}

@@ -1,0 +1,100 @@
+import { useEffect, useRef } from 'preact/hooks'
+import type { Entry } from '../folder-listing.ts'
+import { sizeText, timeText } from './chooser-words.ts'
+import { Drawing } from './drawing.tsx'
+
+type Props = {
+  entries: Entry[]
+  /** Said where there are none. */
+  empty: string
+  several: boolean
+  /** Whether an entry is of the kind that is looked for. */
+  wanted(entry: Entry): boolean
+  /** The paths of the picked entries, the latest last. */
+  picked: string[]
+  pick(paths: string[], latest: Entry): void
+  open(entry: Entry): void
+  finish(): void
+  up(): void
+}
+
+const MOVES: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: 12, PageUp: -12, Home: -1e9, End: 1e9 }
+/** Letters typed within this time of each other belong to one name. */
+const ONE_NAME_MS = 900
+
+/** What lies in a folder, to be picked with mouse or keys. */
+export function FolderList({ entries, empty, several, wanted, picked, pick, open, finish, up }: Props) {
+  const list = useRef<HTMLDivElement>(null)
+  const typed = useRef({ text: '', at: 0 })
+  const at = entries.findIndex(entry => entry.path === picked.at(-1))
+  const current = entries[at]
+
+  useEffect(() => list.current?.querySelector('.at')?.scrollIntoView({ block: 'nearest' }), [current])
+
+  const take = (entry: Entry | undefined, { add = false, upTo = false } = {}) => {
+    if (!entry) return
+    const others = picked.filter(path => path !== entry.path)
+    if (!several || !wanted(entry) || !(add || upTo)) pick([entry.path], entry)
+    else if (upTo && current) {
+      const [from, to] = [at, entries.indexOf(entry)].sort((a, b) => a - b) as [number, number]
+      const between = entries.slice(from, to + 1).filter(wanted)
+      pick(
+        [...new Set([...others, ...between.map(({ path }) => path)])].filter(p => p !== entry.path).concat(entry.path),
+        entry,
+      )
+    } else pick(others.length < picked.length ? others : [...others, entry.path], entry)
+  }
+  const seek = (letter: string) => {
+    const now = performance.now()
+    const before = now - typed.current.at < ONE_NAME_MS ? typed.current.text : ''
+    const text = before + letter.toLowerCase()
+    typed.current = { text, at: now }
+    take(entries.find(entry => entry.name.toLowerCase().startsWith(text)))
+  }
+  const press = (event: KeyboardEvent) => {
+    const { key, altKey, ctrlKey, metaKey, shiftKey } = event
+    const move = altKey ? undefined : MOVES[key]
+    if (move !== undefined) take(entries[Math.max(0, Math.min(entries.length - 1, at + move))], { upTo: shiftKey })
+    else if (key === 'Backspace' || key === 'ArrowLeft' || (altKey && key === 'ArrowUp')) up()
+    else if (key === 'ArrowRight' && current?.folder) open(current)
+    else if (key === 'Enter') current && picked.length === 1 ? open(current) : finish()
+    else if (key === ' ' && several) take(current, { add: true })
+    else if (key.length === 1 && !ctrlKey && !metaKey && !altKey) seek(key)
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return (
+    <div
+      class="list"
+      role="listbox"
+      aria-label="Files and folders"
+      aria-multiselectable={several}
+      aria-activedescendant={current ? 'current' : undefined}
+      tabIndex={0}
+      ref={list}
+      onKeyDown={press}
+    >
+      {entries.map(entry => (
+        // biome-ignore lint/a11y/useFocusableInteractive: the list has the focus for all of them
+        // biome-ignore lint/a11y/useKeyWithClickEvents: the list hears the keys
+        <div
+          key={entry.path}
+          id={entry === current ? 'current' : undefined}
+          role="option"
+          aria-selected={picked.includes(entry.path)}
+          class={`${entry === current ? 'at' : ''} ${wanted(entry) || entry.folder ? '' : 'faint'}`}
+          onClick={event => take(entry, { add: event.ctrlKey || event.metaKey, upTo: event.shiftKey })}
+          onDblClick={() => open(entry)}
+        >
+          <Drawing of={entry.folder ? 'folder' : 'file'} />
+          <span class="name">{entry.name}</span>
+          <span>{timeText(entry.changed)}</span>
+          <span class="size">{entry.folder ? '' : sizeText(entry.size)}</span>
+        </div>
+      ))}
+      {entries.length === 0 && <p>{empty}</p>}
+    </div>
+  )
+}

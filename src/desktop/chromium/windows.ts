@@ -1,0 +1,171 @@
+// All windows and the browser that shows them. When it is lost, another one takes its place.
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Calls } from '../calls.ts'
+import type { Display, PermissionRule, WindowOptions } from '../desktop.ts'
+import type { DesktopSettings } from '../open.ts'
+import { appOrigin } from './addresses.ts'
+import { Browser } from './browser.ts'
+import { settlePermissions } from './permissions.ts'
+import { ChromiumWindow, type Ground } from './window.ts'
+
+const PATIENCE_MS = 5000
+/** A browser that is lost so often in a short time won't get better by being started once more. */
+const LOSSES = 3
+const SHORT_MS = 60_000
+const USUAL_DISPLAY = { x: 0, y: 0, width: 1920, height: 1080 }
+const STORED = 'local_storage,indexeddb,shader_cache,service_workers,cache_storage'
+
+export class Windows {
+  app: ((address: string) => Response | Promise<Response>) | undefined
+  display: Display = { bounds: USUAL_DISPLAY, workArea: USUAL_DISPLAY, scale: 1 }
+  readonly #settings: DesktopSettings
+  readonly #lost: (code: number) => void
+  readonly #open = new Set<ChromiumWindow>()
+  readonly #permitted = new Map<string, Promise<void>>()
+  #rule: PermissionRule = () => false
+  #browser: Browser | undefined
+  #losses: number[] = []
+  #ending = false
+
+  /** `lost` is told when the browser ended and nobody had asked for it. */
+  constructor(settings: DesktopSettings, lost: (code: number) => void) {
+    this.#settings = settings
+    this.#lost = lost
+  }
+
+  /** The first opened first. */
+  all(): ChromiumWindow[] {
+    return [...this.#open]
+  }
+
+  open(options: WindowOptions, calls: Calls): ChromiumWindow {
+    const window = new ChromiumWindow(this.#ground(calls), options)
+    this.#open.add(window)
+    return window
+  }
+
+  /** The browser takes a moment: started early, it is there when the first window is wanted. */
+  start(): Browser {
+    if (this.#browser) return this.#browser
+    const { name, folder, unseen = false, developing = false, softwareRendering = false } = this.#settings
+    const own = { name, folder: join(folder, 'browser'), unseen, developing, softwareRendering }
+    const browser = new Browser(own, ({ id, ...news }) => {
+      for (const window of this.#open) {
+        if (window.isIn({ id })) window.told(news)
+        else if (news.focused) window.told({ focused: false })
+      }
+    })
+    this.#browser = browser
+    this.#permitted.clear()
+    this.#follow(browser)
+    return browser
+  }
+
+  permit(rule: PermissionRule): void {
+    this.#rule = rule
+    this.#permitted.clear()
+  }
+
+  async clearPages(): Promise<void> {
+    const browser = this.start()
+    const origins = new Set([appOrigin, ...this.#permitted.keys()])
+    const { id, session } = await browser.newHidden()
+    for (const origin of origins) await session.send('Storage.clearDataForOrigin', { origin, storageTypes: STORED })
+    browser.session.tell('Target.closeTarget', { targetId: id })
+  }
+
+  async end(): Promise<void> {
+    this.#ending = true
+    await this.#browser?.close()
+  }
+
+  #follow(browser: Browser): void {
+    const { session, ended } = browser
+    session.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      for (const { page } of this.all()) if (page.isIn(targetId)) page.crashed(status.replace('_', '-'), errorCode)
+    })
+    session.on('Target.targetDestroyed', ({ targetId }) => {
+      for (const window of this.all()) if (window.page.isIn(targetId)) window.closedByPerson()
+    })
+    session
+      .send('Emulation.getScreenInfos')
+      .then(({ screenInfos }) => {
+        const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0]
+        if (screen) this.display = displayOf(screen)
+      })
+      .catch(() => {})
+    void ended.then(({ code }) => this.#browserEnded(browser, code))
+  }
+
+  #browserEnded(browser: Browser, code: number | null): void {
+    if (this.#ending || this.#browser !== browser) return
+    this.#browser = undefined
+    if (code === 0) {
+      for (const window of this.all()) window.closedByPerson()
+      return
+    }
+    this.#lost(code ?? -1)
+    const now = performance.now()
+    this.#losses = [...this.#losses.filter(at => at > now - SHORT_MS), now]
+    for (const window of this.all()) {
+      if (this.#losses.length < LOSSES) window.openAgain()
+      else window.failed()
+    }
+  }
+
+  #ground(calls: Calls): Ground {
+    const {
+      name,
+      pageScripts,
+      patienceMs = PATIENCE_MS,
+      bridgeInFrames = false,
+      unseen,
+      log = () => {},
+    } = this.#settings
+    const script = (file: string) => readFileSync(join(pageScripts, `${file}.chromium.js`), 'utf8')
+    return {
+      browser: () => this.start(),
+      patienceMs,
+      tabSettings: ({ bridge }) => ({
+        calls,
+        scripts: { pageWorld: script('page-world'), watch: script('watch'), bridge: bridge && script(bridge) },
+        bridgeInFrames,
+        serveApp: address => this.app?.(address),
+        permit: address => this.#permitPagesOf(address),
+        log,
+      }),
+      hidden() {
+        if (!unseen) process.stdout.write(`${name} goes on without a window. Start it again to see it.\n`)
+      },
+      closed: window => void this.#open.delete(window),
+      notOpened: (window, error) => {
+        // A browser that is lost meanwhile has its windows opened again.
+        if (this.#ending || !this.#browser) return
+        log(`no window: ${error.message}`)
+        window.failed()
+      },
+    }
+  }
+
+  async #permitPagesOf(address: string): Promise<void> {
+    const { origin } = new URL(address)
+    if (origin === 'null') return
+    const settled = this.#permitted.get(origin) ?? settlePermissions(this.start().session, origin, this.#rule)
+    this.#permitted.set(origin, settled)
+    await settled
+  }
+}
+
+type ScreenInfo = Record<
+  'left' | 'top' | 'width' | 'height' | 'availLeft' | 'availTop' | 'availWidth' | 'availHeight' | 'devicePixelRatio',
+  number
+>
+
+function displayOf(screen: ScreenInfo): Display {
+  return {
+    bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+    workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+    scale: screen.devicePixelRatio,
+  }
+}

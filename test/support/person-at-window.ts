@@ -1,0 +1,191 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import { WebSocket } from 'ws'
+
+type Commands = ProtocolMapping.Commands
+const LOOK_MS = 20
+const PATIENCE_MS = 20_000
+
+/** Somebody who sees the windows of an application, and uses them with mouse and keyboard. */
+export type PersonAtWindow = {
+  /** The window whose title or address has these words, as soon as it is there. */
+  window(words: string): Promise<SeenPage>
+  leave(): void
+}
+export type SeenPage = {
+  /** All that can be read in it. */
+  text(): Promise<string>
+  /** Waits until these words can be read. */
+  sees(words: string): Promise<void>
+  /** Clicks what bears these words, or what a selector finds; twice for a double click. */
+  click(words: string, times?: number): Promise<void>
+  type(text: string): Promise<void>
+  /** A key by its name, such as "Enter", or "Ctrl+l". */
+  press(key: string): Promise<void>
+  /** Puts files into a file field, as dropping them would. */
+  drop(selector: string, files: string[]): Promise<void>
+  /** PNG, in light or dark. */
+  picture(look?: 'light' | 'dark'): Promise<Buffer>
+  run(expression: string): Promise<unknown>
+  close(): Promise<void>
+}
+
+/** `folder` is the application's data folder. */
+export async function personAtWindow(folder: string): Promise<PersonAtWindow> {
+  const [port, path] = await until('the browser', () => {
+    try {
+      return readFileSync(join(folder, 'browser', 'DevToolsActivePort'), 'utf8')
+        .trim()
+        .split('\n')
+    } catch {
+      return undefined
+    }
+  })
+  const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`)
+  await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject))
+  const waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
+  socket.on('message', data => {
+    const { id, result, error } = JSON.parse(String(data))
+    if (error) waiting.get(id)?.reject(new Error(error.message))
+    else waiting.get(id)?.resolve(result as never)
+    waiting.delete(id)
+  })
+  let last = 0
+  const send = <M extends keyof Commands>(
+    method: M,
+    params?: Commands[M]['paramsType'][0],
+    sessionId?: string,
+  ): Promise<Commands[M]['returnType']> =>
+    new Promise((resolve, reject) => {
+      waiting.set(++last, { resolve, reject })
+      socket.send(JSON.stringify({ id: last, method, params, sessionId }))
+    })
+
+  return {
+    async window(words) {
+      const target = await until(`a window "${words}"`, async () => {
+        const { targetInfos } = await send('Target.getTargets')
+        const pages = targetInfos.filter(
+          ({ type, url }) => type === 'page' || (type === 'other' && /^(http|data)/.test(url)),
+        )
+        return pages.find(({ title, url }) => title.includes(words) || url.includes(words))
+      })
+      const { sessionId } = await send('Target.attachToTarget', { targetId: target.targetId, flatten: true })
+      return seenPage(target.targetId, (method, params) => send(method, params, sessionId))
+    },
+    leave: () => socket.close(),
+  }
+}
+
+type Send = <M extends keyof Commands>(
+  method: M,
+  params?: Commands[M]['paramsType'][0],
+) => Promise<Commands[M]['returnType']>
+
+function seenPage(targetId: string, send: Send): SeenPage {
+  const run = async (expression: string): Promise<unknown> => {
+    const { result, exceptionDetails } = await send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+  const press = async (key: string): Promise<void> => {
+    const parts = key.split(/\+(?=.)/)
+    const last = parts.pop()!
+    const modifiers = parts.reduce((sum, part) => sum | MODIFIERS[part]!, 0)
+    const code = CODES[last] ?? last.toUpperCase().charCodeAt(0)
+    const text = last === 'Enter' ? '\r' : last.length === 1 && !(modifiers & ~8) ? last : undefined
+    const known = { key: last, windowsVirtualKeyCode: code, modifiers }
+    await send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...known, ...(text && { text }) })
+    // The window may be gone by what the key did.
+    await send('Input.dispatchKeyEvent', { type: 'keyUp', ...known }).catch(() => {})
+  }
+  const text = async () => String(await run('document.body?.innerText ?? ""'))
+  return {
+    run,
+    press,
+    text,
+    async sees(words) {
+      await until(`"${words}"`, async () => (await text()).includes(words) || undefined)
+    },
+    async click(words, times = 1) {
+      const place = (await until(`something to click: ${words}`, () =>
+        run(`(${placeOf})(${JSON.stringify(words)})`),
+      )) as {
+        x: number
+        y: number
+      }
+      for (let clickCount = 1; clickCount <= times; clickCount++) {
+        const at = { ...place, button: 'left' as const, clickCount }
+        await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at })
+        await send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at }).catch(() => {})
+      }
+    },
+    async type(letters) {
+      for (const letter of letters) await press(letter)
+    },
+    async drop(selector, files) {
+      const { root } = await send('DOM.getDocument')
+      const { nodeId } = await send('DOM.querySelector', { nodeId: root.nodeId, selector })
+      await send('DOM.setFileInputFiles', { nodeId, files })
+    },
+    async picture(look) {
+      const features = look ? [{ name: 'prefers-color-scheme', value: look }] : []
+      await send('Emulation.setEmulatedMedia', { features })
+      return Buffer.from((await send('Page.captureScreenshot', { format: 'png' })).data, 'base64')
+    },
+    async close() {
+      await send('Target.closeTarget', { targetId })
+    },
+  }
+}
+
+const MODIFIERS: Record<string, number> = { Alt: 1, Ctrl: 2, Meta: 4, Shift: 8 }
+const CODES: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Delete: 46,
+  F5: 116,
+  F12: 123,
+}
+
+/** Runs in the page: the middle of the smallest thing that bears the words. */
+const placeOf = `words => {
+  let found
+  try { found = document.querySelector(words) } catch {}
+  if (!found) {
+    const all = [...document.querySelectorAll('button, a, input, select, label, [role], [aria-label], summary, span, p, li')]
+    const seen = all.filter(it => it.checkVisibility() && !it.disabled)
+    const bears = it => [it.getAttribute('aria-label'), it.title, it.innerText, it.placeholder]
+    found = seen.find(it => bears(it).some(text => text?.trim() === words)) ?? seen.findLast(it => it.innerText?.includes(words))
+  }
+  if (!found) return
+  found.scrollIntoView({ block: 'nearest' })
+  const { x, y, width, height } = found.getBoundingClientRect()
+  return { x: x + width / 2, y: y + height / 2 }
+}`
+
+async function until<T>(what: string, look: () => T | undefined | Promise<T | undefined>): Promise<T> {
+  const deadline = performance.now() + PATIENCE_MS
+  for (;;) {
+    const found = await look()
+    if (found !== undefined) return found
+    if (performance.now() > deadline) throw new Error(`${what} did not come`)
+    await new Promise(later => setTimeout(later, LOOK_MS))
+  }
+}
