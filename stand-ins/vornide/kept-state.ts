@@ -26,7 +26,7 @@ export function keptState(folder: string): KeptState {
     read: () => kept,
     change(part) {
       kept = { ...kept, ...part }
-      writeJsonAtomic(file, kept)
+      writeJsonAtomic(file, kept, { flush: false })
       return kept
     },
   }

@@ -57,10 +57,10 @@ function script(steps: string[]): string {
     `$engine = ${quoted(engineExe.replace(/\.exe$/i, ''))}`,
     '$data = "$env:ProgramData\\$name"',
     '$system = "$env:SystemRoot\\System32\\config\\systemprofile\\AppData"',
-    '$left = $false',
+    '$left = @{}',
     'function Log($text) { if ($logs) { Add-Content "$data\\apply-scope.log" ("[" + (Get-Date -Format "yyyy-MM-dd HH:mm:ss") + "] " + $text) } }',
     'function Ask-Service { ((sc.exe query $service) -join " ") -replace "\\s+", " " }',
-    'function Remove-Whole($path) { if (Test-Path $path) { Remove-Item -Recurse -Force $path; if (Test-Path $path) { $script:left = $true } else { Log "wiped $path" } } }',
+    'function Remove-Whole($path) { if (Test-Path $path) { Remove-Item -Recurse -Force $path; if (Test-Path $path) { $left[$path] = 1 } else { $left.Remove($path); Log "wiped $path" } } }',
     // The kill follows the stop, or the old index might be saved after it was deleted.
     `function Stop-Engine {
   Log "stop requested"
@@ -83,7 +83,7 @@ function script(steps: string[]): string {
   Log "final: running=$running | $state"
 }`,
     ...steps,
-    `if ($left) { exit ${FILES_LEFT} }`,
+    `if ($left.Count) { exit ${FILES_LEFT} }`,
     `if (-not $running) { exit ${NOT_RUNNING} }`,
     'exit 0',
   ].join('\n')

@@ -1,0 +1,94 @@
+import { execFileSync } from 'node:child_process'
+import { chmodSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { HOUSE } from '../../../test/support/person.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { setSurroundings } from '../service/surroundings.ts'
+import { ensurePosixCli, posixCliDir, resetForTests as resetPosix } from './posix-commands.ts'
+import { ensureMcpLauncher, ensureQuarnCli, resetForTests as resetWindows } from './windows-commands.ts'
+
+let home: string
+let tools: string
+let shareCli: string
+
+beforeEach(() => {
+  home = tempFolder("o'neil $(x)")
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('XDG_DATA_HOME', '')
+  vi.stubEnv('XDG_BIN_HOME', '')
+  vi.spyOn(console, 'log').mockReturnValue()
+  tools = tempFolder('tools')
+  shareCli = join(tools, 'share-cli.js')
+  writeFileSync(shareCli, 'console.log("tool", ...process.argv.slice(2))')
+})
+afterEach(() => {
+  resetPosix()
+  resetWindows()
+  setSurroundings({})
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+})
+
+const inTerminal = (...words: string[]) => {
+  const env = { HOME: home, PATH: `${home}/.local/bin:/usr/bin:/bin` }
+  return execFileSync('sh', ['-c', '"$@"', 'sh', ...words], { env, encoding: 'utf8', stdio: 'pipe' }).trim()
+}
+
+test('quarn runs from a new terminal, and tells when the application is gone', () => {
+  ensurePosixCli(join(HOUSE, 'resources', 'velloran'), shareCli)
+  expect(inTerminal('quarn', 'log', 'two words')).toBe('tool log two words')
+  rmSync(shareCli)
+  expect(() => inTerminal('quarn', 'log')).toThrow('Velloran was moved or removed')
+})
+
+test('the launcher for AI agents comes with its script only, and copies are renewed when they are older', () => {
+  for (const name of ['quarn', 'velloran-mcp-linux-x64', 'velloran-mcp-linux-arm64'])
+    writeFileSync(join(tools, name), '#!/bin/sh\necho 1')
+  ensurePosixCli(tools, null)
+  expect(() => statSync(join(posixCliDir(), 'velloran-mcp'))).toThrow('ENOENT')
+
+  writeFileSync(join(tools, 'vornide-mcp.js'), '')
+  const copy = join(posixCliDir(), 'quarn')
+  writeFileSync(copy, '#!/bin/sh\necho 7')
+  const later = () => {
+    resetPosix()
+    ensurePosixCli(tools, null)
+  }
+  later()
+  expect([inTerminal('quarn'), inTerminal('velloran-mcp')]).toEqual(['7', '1'])
+  expect(readFileSync(join(posixCliDir(), 'mcp-js-path.txt'), 'utf8')).toBe(join(tools, 'vornide-mcp.js'))
+  utimesSync(copy, 1, 1)
+  later()
+  expect(inTerminal('quarn')).toBe('1')
+})
+
+test.runIf(process.platform === 'linux')('from an AppImage the file itself runs what was kept of the scripts', () => {
+  const image = join(tools, 'Velloran.AppImage')
+  writeFileSync(image, '#!/bin/sh\necho image "$@"')
+  chmodSync(image, 0o755)
+  vi.stubEnv('APPIMAGE', image)
+  ensurePosixCli(join(HOUSE, 'resources', 'velloran'), shareCli)
+  expect(inTerminal('quarn', 'log')).toBe(`image ${join(posixCliDir(), 'appimage', 'share-cli.js')} log`)
+})
+
+test("on Windows the tools are copied, and the person's path is asked to hold their folder once", () => {
+  const run = vi.fn().mockResolvedValue({ status: 0, out: '', errors: '' })
+  setSurroundings({ platform: 'win32', run })
+  const local = join(home, 'Local')
+  vi.stubEnv('LOCALAPPDATA', local)
+  const bin = join(local, 'Velloran', 'bin')
+  mkdirSync(bin, { recursive: true })
+  writeFileSync(join(bin, 'quarn.cmd'), '')
+  for (const name of ['quarn.exe', 'velloran-mcp.exe', 'vornide-mcp.js']) writeFileSync(join(tools, name), name)
+
+  ensureQuarnCli(join(tools, 'VelloranFiles.exe'))
+  ensureMcpLauncher(join(tools, 'VelloranFiles.exe'))
+  expect(['quarn.exe', 'velloran-mcp.exe'].map(name => readFileSync(join(bin, name), 'utf8'))).toEqual([
+    'quarn.exe',
+    'velloran-mcp.exe',
+  ])
+  expect(() => statSync(join(bin, 'quarn.cmd'))).toThrow('ENOENT')
+  expect(run).toHaveBeenCalledTimes(1)
+  expect(run.mock.calls[0]![0].args.at(-1)).toContain(`$folder = '${bin.replaceAll("'", "''")}'`)
+})

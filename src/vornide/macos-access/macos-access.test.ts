@@ -1,0 +1,82 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { withheldNote } from '../answer-texts.ts'
+import { macHomeWalk, spotlightPredicate } from '../platform-tools/macos-search.ts'
+import { searchPosix } from '../search-posix.ts'
+import { allowFolders, allowFullDisk, declineAccess, searchAccessNow } from './choose-access.ts'
+import { sayList, withheldLabels } from './protected-places.ts'
+import { makeGate } from './read-filter.ts'
+import { accessFile, currentAccess, readAccess, resetForTests, withFolders, writeAccess } from './search-access.ts'
+
+const HOME = '/Users/ann'
+const gateWith = (...folders: string[]) =>
+  makeGate({ platform: 'darwin', home: HOME, access: { mode: 'folders', folders }, fullDisk: false })
+
+beforeEach(() => {
+  vi.stubEnv('XDG_DATA_HOME', tempFolder())
+  vi.stubEnv('HOME', tempFolder('home'))
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  resetForTests()
+})
+
+test.each([
+  ['/Users/ann/Desktop/a.txt', false],
+  ['/Users/ann/Desktops/a.txt', true],
+  ['/System/Volumes/Data/Users/ann/Desktop/a.txt', false],
+  ['/Volumes/Stick/a.txt', false],
+  ['/Users/ann/Pictures/All.PhotosLibrary/1.jpg', false],
+  ['/Users/ann/Documents/plans/deep/a.txt', true],
+  ['/Users/ann/Documents/planned/a.txt', false],
+  ['/Users/ann/code/a.txt', true],
+])('without Full Disk Access, and with one folder allowed, %s is read: %s', (path, reads) => {
+  expect(gateWith('/Users/ann/Documents/plans', HOME).mayRead(path)).toBe(reads)
+})
+
+test('what is withheld is left out and named', async () => {
+  const paths = ['Desktop/note.txt', 'Library/Containers/note', 'Library/Group Containers/note', 'note.md']
+  const find = async () => paths.map(path => `${HOME}/${path}`)
+  const { rows, withheld } = await searchPosix({ query: 'note' }, gateWith(), find)
+  expect(rows.map(row => row.path)).toEqual([`${HOME}/note.md`])
+  expect(withheld).toEqual(['Desktop', "other apps' data"])
+  expect(withheldNote(withheld, 'ask')).toContain("until the person allows it: Desktop and other apps' data. They")
+  expect(sayList(['Desktop', 'Documents', 'Downloads'])).toBe('Desktop, Documents and Downloads')
+  expect(withheldLabels([`${HOME}/x.photoslibrary/1`], HOME)).toEqual(['Photos library'])
+})
+
+test("the tools get a person's words as texts, and walk only where they may", () => {
+  expect(spotlightPredicate("it's a*b", 'image')).toBe(
+    "kMDItemFSName ==[cd] '*it\\'s*' && kMDItemFSName ==[cd] '*a*' && kMDItemContentTypeTree == 'public.image'",
+  )
+  const gate = { ...gateWith('/Users/ann/Documents/my plans'), prune: ['/Users/ann/Documents'] }
+  expect(macHomeWalk("it's[1]", 9, HOME, gate)).toBe(
+    "find '/Users/ann' '/Users/ann/Documents/my plans' \\( -path '/Users/ann/Documents' \\) -prune -o " +
+      "\\( -type f -o -type d \\) -iname '*it'\\''s\\[1\\]*' -print 2>/dev/null | head -n 9",
+  )
+})
+
+test('a choice is kept, and read again by whoever searches', async () => {
+  expect(searchAccessNow('darwin')).toEqual({ needed: true, mode: 'ask', folders: [], fullDisk: false, offer: true })
+  expect(declineAccess('darwin')).toMatchObject({ mode: 'declined', offer: false })
+  const choose = vi.fn().mockResolvedValueOnce(['/a/', '/A']).mockResolvedValueOnce([])
+  expect(await allowFolders({ choose }, 'darwin')).toMatchObject({ mode: 'folders', folders: ['/a'] })
+  expect(currentAccess().mode).toBe('folders')
+  const openAddress = vi.fn().mockRejectedValue(new Error('no settings'))
+  expect(allowFullDisk({ openAddress }, 'darwin')).toMatchObject({ mode: 'everything', offer: true })
+  expect(await allowFolders({ choose }, 'darwin')).toMatchObject({ mode: 'everything', folders: ['/a'] })
+  expect(withFolders({ mode: 'declined', folders: ['/a'] }, ['/A/', '/b'])).toEqual({
+    mode: 'folders',
+    folders: ['/a', '/b'],
+  })
+  writeFileSync(accessFile(), '{"mode":"all","folders":["/a",7,""]}')
+  expect(readAccess()).toEqual({ mode: 'ask', folders: ['/a'] })
+})
+
+test('elsewhere nothing is asked and nothing written', () => {
+  expect(declineAccess('linux')).toEqual({ needed: false, mode: 'ask', folders: [], fullDisk: true, offer: false })
+  const file = join(tempFolder(), 'access.json')
+  expect(writeAccess({ mode: 'folders', folders: ['//'] }, file).folders).toEqual(['/'])
+})
