@@ -5,6 +5,7 @@ import { browsingChannels, folderWatchChannels } from '../channels/browsing.ts'
 import { filesChannels } from '../channels/files.ts'
 import { historyChannels } from '../channels/history.ts'
 import { mainWindowChannels, windowButtonChannels } from '../channels/main-window.ts'
+import { mediaChannels } from '../channels/media.ts'
 import { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import { publishingChannels } from '../channels/publishing.ts'
 import { register } from '../channels/register.ts'
@@ -20,6 +21,7 @@ import { branchesHandlers } from '../handlers/branches.ts'
 import { browsingHandlers, folderWatchHandlers } from '../handlers/browsing.ts'
 import { filesHandlers } from '../handlers/files.ts'
 import { historyHandlers } from '../handlers/history.ts'
+import { mediaHandlers } from '../handlers/media.ts'
 import { projectNewsHandlers, projectsHandlers } from '../handlers/projects.ts'
 import { publishingHandlers } from '../handlers/publishing.ts'
 import { savingHandlers } from '../handlers/saving.ts'
@@ -67,6 +69,7 @@ export function registerChannels({ desktop, install, isDev }: Run): void {
     agentsHandlers(shareCliScript(install), theme => openConnector(desktop, theme)),
   )
   add(connectorChannels, connectorHandlers)
+  add(mediaChannels, mediaHandlers)
   add(thumbnailsChannels, thumbnailsHandlers(desktop))
   add(folderWatchChannels, folderWatchHandlers)
   add(browsingChannels, browsingHandlers(desktop))

@@ -23,7 +23,7 @@ const shortDay = format({ day: 'numeric', month: 'short' })
 const withYear = format({ day: 'numeric', month: 'short', year: 'numeric' })
 export const month = format({ month: 'long' })
 export const year = format({ year: 'numeric' })
-export const longDay = format({ weekday: 'long', day: 'numeric', month: 'long' })
+export const longDay = format({ weekday: 'short', day: 'numeric', month: 'long' })
 
 /** How many midnights ago it was. */
 function daysAgo(time: number, now: number): number {

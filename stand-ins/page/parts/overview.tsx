@@ -1,5 +1,5 @@
 import { useEffect } from 'preact/hooks'
-import { velloran } from '../bridge.ts'
+import { type Save, velloran } from '../bridge.ts'
 import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
 import { folderOf, isPicture, nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
@@ -7,59 +7,52 @@ import { changed, clashes } from '../state/changes.ts'
 import { beginningOf, placeOf, type Version } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { choose } from '../state/place.ts'
-import { type Change, versionsOf } from '../state/sides.ts'
-import { newest, shown } from '../state/time.ts'
+import { type Change, filesOf, versionsOf } from '../state/sides.ts'
+import { at, newest, shown } from '../state/time.ts'
 import { count, size } from '../words.ts'
 import { whatOf } from './file-row.tsx'
 import { Rows } from './rows.tsx'
-import { filesOf } from './save-list.tsx'
 import { Both } from './texts.tsx'
 import { Thumb } from './thumb.tsx'
 
 const TILE_HEIGHT = 190
 const TILE_LEAST = 270
 
-/** Every change at a glance. */
+/** Every change at a glance: of the save looked at, or since the last one. Where that is nothing, what that one changed. */
 export function Overview() {
-  const save = shown.value
+  const isSaved = changed.value?.length === 0 && clashes.value.length === 0
+  const save = shown.value ?? (isSaved ? newest.value : undefined)
   const { answer = [] } = useAnswer(() => (save ? filesOf(save) : Promise.resolve([])), [save?.signature])
+  useEffect(chooseClash, [])
   const files: Change[] = save
     ? answer
     : (changed.value ?? []).map(({ rel, change, from }) => ({ path: rel, change, ...(from && { from }) }))
-  const base = save
-    ? save.version > 1
-      ? `Before save ${save.version}`
-      : ''
-    : newest.value && `Since save ${newest.value.version}`
-  if (files.length === 0)
-    return <section class="stage quiet">{!save && clashes.value.length > 0 && <ChooseFirst />}</section>
+  if (files.length === 0) return <section class="stage" aria-label="What changed" />
   return (
     <section class="stage" aria-label="What changed">
       <div class="head">
-        <span class="grow soft cut">
-          {save
-            ? 'Before this save on the left, after it on the right.'
-            : `${base}: the earlier version is on the left, today's on the right.`}
-        </span>
+        <span class="grow soft cut">{told(save)}</span>
       </div>
       <Rows class="sheet" label="What changed" items={files} height={TILE_HEIGHT} least={TILE_LEAST} gap={12}>
-        {change => <Tile key={change.path} change={change} />}
+        {change => <Tile key={change.path} change={change} save={save} />}
       </Rows>
     </section>
   )
 }
 
-function ChooseFirst() {
-  useEffect(() => {
-    const [first] = clashes.peek()
-    // On a narrow window the list comes first.
-    if (first && innerWidth > 620) choose(first.path)
-  }, [])
-  return null
+function told(save: Save | undefined): string {
+  if (!save) return `Since save ${newest.value?.version}: the earlier version is on the left, today's on the right.`
+  const which = shown.value ? `Save ${save.version}` : `The last save, ${save.version}`
+  return `${which}: the version before is on the left, the saved one on the right.`
 }
 
-function Tile({ change }: { change: Change }) {
-  const save = shown.value
+/** A file in two versions waits to be looked at, except where the list itself fills the window. */
+function chooseClash(): void {
+  const [first] = clashes.peek()
+  if (first && !shown.peek() && changed.peek()?.length === 0 && innerWidth > 620) choose(first.path)
+}
+
+function Tile({ change, save }: { change: Change; save: Save | undefined }) {
   const { earlier, later } = versionsOf(change, save)
   const stamp = save ? undefined : changed.value
   const { answer } = useAnswer(
@@ -68,22 +61,25 @@ function Tile({ change }: { change: Change }) {
         () => true,
         () => glance(earlier, later),
       ),
-    [change.path, save?.signature, newest.value?.signature, stamp],
+    [change.path, earlier?.save, later?.save, stamp],
   )
-  const gone = change.change === 'D'
+  const open = () => {
+    if (save) at.value = save
+    choose(change.path)
+  }
   return (
     <li>
-      <button type="button" class="change" title={change.path} onClick={() => choose(change.path)}>
+      <button type="button" class="change" title={change.path} onClick={open}>
         {answer?.words ? (
           <span class="words">
-            {answer.words.map((pair, at) => (
-              <span key={at}>
+            {answer.words.map((pair, index) => (
+              <span key={index}>
                 <Both pair={pair} />
               </span>
             ))}
           </span>
         ) : (
-          <span class={gone ? 'pair gone' : 'pair'}>
+          <span class={change.change === 'D' ? 'pair gone' : 'pair'}>
             {earlier && <Thumb of={earlier} size={512} alt="before" />}
             {later && <Thumb of={later} size={512} stamp={stamp} alt="after" />}
           </span>
@@ -100,20 +96,23 @@ function Tile({ change }: { change: Change }) {
 type Glance = { words?: Pair[]; places?: number; before?: number; after?: number }
 
 const LINES = 6
+const GLANCE_MOST = 500_000
 
 async function glance(earlier: Version | undefined, later: Version | undefined): Promise<Glance> {
   const [one, other] = await Promise.all([earlier && placeOf(earlier), later && placeOf(later)])
-  const sizes = await Promise.all([one, other].map(place => place && velloran.statFile(place)))
-  const [before, after] = sizes.map(found => (found ? found.size : undefined))
-  const seen = { ...(before !== undefined && { before }), ...(after !== undefined && { after }) }
+  const [before, after] = await Promise.all([weightOf(one), weightOf(other)])
+  const seen: Glance = { ...(before !== undefined && { before }), ...(after !== undefined && { after }) }
   if (!one || !other || isPicture(other) || Math.max(before ?? 0, after ?? 0) > GLANCE_MOST) return seen
-  if ((await beginningOf(one)) === undefined || (await beginningOf(other)) === undefined) return seen
+  const beginnings = await Promise.all([beginningOf(one), beginningOf(other)])
+  if (beginnings.includes(undefined)) return seen
   const parts = compareTexts(await velloran.readFile(one), await velloran.readFile(other))
   const words = parts.flatMap(part => ('changed' in part ? part.changed : []))
   return words.length > 0 ? { ...seen, words: words.slice(0, LINES), places: placesIn(parts) } : seen
 }
 
-const GLANCE_MOST = 500_000
+async function weightOf(place: string | undefined): Promise<number | undefined> {
+  return place === undefined ? undefined : (await velloran.statFile(place))?.size
+}
 
 function aboutOf({ path, change }: Change, { places, before, after }: Glance = {}): string {
   if (places) return count(places, 'place')

@@ -5,8 +5,7 @@ import { useAnswer } from '../state/answer.ts'
 import { refreshChanges } from '../state/changes.ts'
 import { order } from '../state/order.ts'
 import { file, project } from '../state/place.ts'
-import type { Change } from '../state/sides.ts'
-import { versionsOf } from '../state/sides.ts'
+import { filesOf, versionsOf } from '../state/sides.ts'
 import { refreshTime, timeOf, titleOf, toNow } from '../state/time.ts'
 import { clock, count, longDay, nameIn } from '../words.ts'
 import { FileRow, whatOf } from './file-row.tsx'
@@ -64,15 +63,6 @@ export function SaveList({ save }: { save: Save }) {
       </div>
     </section>
   )
-}
-
-/** Velloran's own notes travel with the saves, and are nobody's files. */
-const OWN = /^\.velloran\/(superposed$|versions\/)/
-
-export async function filesOf({ signature }: Save): Promise<Change[]> {
-  const answer = await velloran.vaultRevisionFileSizes(project.peek()!, signature)
-  if (!answer.ok) throw new Error(answer.error)
-  return answer.files.filter(({ path }) => !OWN.test(path))
 }
 
 const bringAllBack = action(async (save: Save) => {

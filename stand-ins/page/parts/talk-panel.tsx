@@ -17,13 +17,7 @@ export function TalkPanel({ path }: { path: string | undefined }) {
     return (
       <aside class="talk" aria-label="Talk and tags">
         <TalkHead title="Talk" />
-        <Empty title="Talk begins in the cloud.">
-          <p>Send the project, and the people you share it with can answer.</p>
-          <Refusal of={send} />
-          <button type="button" disabled={send.busy.value} onClick={() => send()}>
-            {send.busy.value ? 'Sending' : 'Send it'}
-          </button>
-        </Empty>
+        <NotSent />
       </aside>
     )
   }
@@ -35,6 +29,19 @@ export function TalkPanel({ path }: { path: string | undefined }) {
       <Said path={path} />
       <Say path={path} />
     </aside>
+  )
+}
+
+/** Only what is in the cloud can be talked about. */
+export function NotSent() {
+  return (
+    <Empty title="Talk begins in the cloud.">
+      <p>Send the project, and the people you share it with can answer.</p>
+      <Refusal of={send} />
+      <button type="button" class="main" disabled={send.busy.value} onClick={() => send()}>
+        {send.busy.value ? 'Sending' : 'Send it'}
+      </button>
+    </Empty>
   )
 }
 

@@ -1,6 +1,7 @@
 import { useSignal } from '@preact/signals'
 import { useEffect } from 'preact/hooks'
 import { type FolderEntry, velloran } from '../bridge.ts'
+import { FolderPicture } from '../parts/folder-picture.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
@@ -42,7 +43,7 @@ export function Files() {
     filter.value = ''
   }
   return (
-    <main class="work">
+    <main class="work deep">
       <section class="list" aria-label="Folders">
         <div class="head">
           <input
@@ -64,6 +65,16 @@ export function Files() {
       </section>
       <section class="stage" aria-label={nameOf(folder.value) || 'All files'}>
         <div class="head">
+          {folder.value !== '' && (
+            <button
+              type="button"
+              class="bare back"
+              aria-label="One folder up"
+              onClick={() => enter(folderOf(folder.value))}
+            >
+              <Icon name="earlier" />
+            </button>
+          )}
           <h2 class="cut">{nameOf(folder.value) || current.value?.name}</h2>
           <span class="grow soft wide">{answer && count(files.length, 'file')}</span>
           <button type="button" onClick={() => velloran.vaultOpenFolder(onDisk(root, folder.value))}>
@@ -126,17 +137,27 @@ function Tile({ entry, change, enter }: { entry: Entry; change: string | undefin
     <li>
       <button type="button" class="card" aria-current={file.value === inside || undefined} title={name} onClick={act}>
         <span class={isFar ? 'shot far' : 'shot'}>
-          {isDir || isFar ? (
-            <Icon name={isFar ? 'cloud' : 'folder'} />
-          ) : (
-            <Thumb of={{ path: inside }} size={320} stamp={mtime} />
-          )}
+          <Face entry={entry} />
         </span>
-        <b class="cut">{name}</b>
-        <small class="cut">{isFar ? 'Get it here' : (state ?? (isDir ? 'folder' : size(entry.size)))}</small>
+        <b class="cut">
+          {isDir && <Icon name="folder" />} {name}
+        </b>
+        <small class="cut">{isFar ? 'not on this computer' : (state ?? (isDir ? '' : size(entry.size)))}</small>
       </button>
     </li>
   )
+}
+
+function Face({ entry: { inside, isDir, isFar, mtime } }: { entry: Entry }) {
+  if (isFar) {
+    return (
+      <>
+        <Icon name="cloud" /> Get it here
+      </>
+    )
+  }
+  if (isDir) return <FolderPicture folder={onDisk(project.value!, inside)} many={2} size={320} />
+  return <Thumb of={{ path: inside }} size={320} stamp={mtime} />
 }
 
 /** Brings what lies only in the cloud to this computer. */

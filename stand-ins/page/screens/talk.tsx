@@ -6,7 +6,7 @@ import { Icon } from '../parts/icon.tsx'
 import { Empty, Ghosts } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
 import { StageHead } from '../parts/stage-head.tsx'
-import { nameOfAuthor, nameOfClaim, TalkPanel } from '../parts/talk-panel.tsx'
+import { NotSent, nameOfAuthor, nameOfClaim, TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
 import { nameOf } from '../paths.ts'
 import { order } from '../state/order.ts'
@@ -38,7 +38,15 @@ export function Talk() {
     order.value = said.flatMap(({ thread }) => pathOf(thread) ?? [])
   }, [talks.value, wanted])
   const path = file.value
-  const isSent = current.value?.vaultAt !== undefined
+  if (!current.value?.vaultAt) {
+    return (
+      <main class="work deep">
+        <section class="stage" aria-label="Talk">
+          <NotSent />
+        </section>
+      </main>
+    )
+  }
   return (
     <main class={path === undefined ? 'work talking' : 'work talking deep'}>
       <section class="list" aria-label="What was said">
@@ -52,7 +60,7 @@ export function Talk() {
           />
         </div>
         {silent.value && <p class="note">{sentence(silent.value)}</p>}
-        {isSent && !talks.value && !silent.value && <Ghosts />}
+        {!talks.value && !silent.value && <Ghosts />}
         {talks.value && (
           <Rows label="What was said" items={rows} height={46}>
             {row => (
@@ -66,7 +74,7 @@ export function Talk() {
       </section>
       <section class="stage" aria-label={path ? nameOf(path) : WHOLE}>
         {path === undefined ? (
-          <Empty title={isSent ? 'Choose a file on the left, or write to everybody on the right.' : ''} />
+          <Empty title="Choose a file on the left, or write to everybody on the right." />
         ) : (
           <>
             <StageHead path={path} />

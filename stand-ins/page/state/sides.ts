@@ -1,5 +1,6 @@
-import type { Save } from '../bridge.ts'
+import { type Save, velloran } from '../bridge.ts'
 import type { Version } from './content.ts'
+import { project } from './place.ts'
 import { newest } from './time.ts'
 
 /** A file that a save changed, or that was changed since the last one. */
@@ -11,4 +12,13 @@ export function versionsOf({ path, change, from = path }: Change, save: Save | u
   const earlier: Version | undefined = change === 'A' || !base ? undefined : { path: from, save: base }
   const later: Version | undefined = change === 'D' ? undefined : { path, ...(save && { save: save.signature }) }
   return { earlier, later }
+}
+
+/** Velloran's own notes travel with the saves, and are nobody's files. */
+const OWN = /^\.velloran\/(superposed$|versions\/)/
+
+export async function filesOf({ signature }: Save): Promise<Change[]> {
+  const answer = await velloran.vaultRevisionFileSizes(project.peek()!, signature)
+  if (!answer.ok) throw new Error(answer.error)
+  return answer.files.filter(({ path }) => !OWN.test(path))
 }
