@@ -13,11 +13,17 @@ const LOOK_MS = 10
 /** One watched folder; `path` is its place in the tree, "" for the topmost. */
 type Folder = { path: string; inside: Map<string, Folder>; watch?: FSWatcher; ended?: boolean }
 
-/** Watches each folder of a tree by itself, as Linux has no watch for whole trees. */
-export function watchFolders(top: string, skip: SkipTest, onChange: OnTreeChange): TreeWatch {
+/** Watches each folder of a tree by itself, as Linux has no watch for whole trees; at most so many, if that is said. */
+export function watchFolders(
+  top: string,
+  skip: SkipTest,
+  onChange: OnTreeChange,
+  most = Number.POSITIVE_INFINITY,
+): TreeWatch {
   const startedAt = Date.now() - CLOCK_STEP_MS
   const tree: Folder = { path: '', inside: new Map() }
   let hasWarned = false
+  let watched = 0
   let turnAt = performance.now()
   const watching: TreeWatch = { close: () => end(tree) }
   void look(tree, startedAt)
@@ -25,6 +31,8 @@ export function watchFolders(top: string, skip: SkipTest, onChange: OnTreeChange
 
   /** Watches a folder and what is below it, and tells of the files in it that changed since then. */
   async function look(folder: Folder, since: number): Promise<void> {
+    if (watched >= most) return
+    watched++
     const place = join(top, folder.path)
     try {
       // Before it is read, so that nothing falls between the two.

@@ -128,3 +128,21 @@ test('the watch of systems that have one for whole trees tells the same paths', 
   expect([...heard].filter(path => !path?.startsWith('src'))).toEqual([])
   expect([...heard]).toEqual(expect.arrayContaining(['src/a.txt', 'src/b.txt']))
 })
+
+test.runIf(process.platform === 'linux')(
+  'a bounded watch leaves watches to others, and hears its own folder',
+  async () => {
+    const root = tempFolder()
+    for (let i = 0; i < 30; i++) mkdirSync(join(root, `d${i}`))
+    await madeBefore()
+    const before = inotifyWatches()
+    const heard = new Set<string | undefined>()
+    const skip = () => false
+    open = watchTree(root, skip, path => heard.add(path), 'linux', 5)
+    await new Promise(resolve => setTimeout(resolve, 200))
+    expect(inotifyWatches() - before).toBe(5)
+    writeFileSync(join(root, 'a.txt'), '')
+    await until(() => heard.has('a.txt'))
+    expect([...heard]).toEqual(['a.txt'])
+  },
+)

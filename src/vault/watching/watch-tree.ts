@@ -16,15 +16,16 @@ export type TreeWatch = {
 
 /**
  * Watches a folder with everything below it, without keeping the process alive. Linux has no such watch of its own and
- * gets one for each folder; elsewhere it is the system's.
+ * gets one for each folder, of which `most` bounds the number; elsewhere it is the system's.
  */
 export function watchTree(
   folder: string,
   skip: SkipTest,
   onChange: OnTreeChange,
   platform: NodeJS.Platform = process.platform,
+  most?: number,
 ): TreeWatch {
-  return platform === 'linux' ? watchFolders(folder, skip, onChange) : watchNatively(folder, skip, onChange)
+  return platform === 'linux' ? watchFolders(folder, skip, onChange, most) : watchNatively(folder, skip, onChange)
 }
 
 function watchNatively(folder: string, skip: SkipTest, onChange: OnTreeChange): TreeWatch {

@@ -6,6 +6,8 @@ import { watchTree } from '../../vault/watching/watch-tree.ts'
 
 const WATCH_QUIET_MS = 250
 const WATCH_MAX_DIRS = 500
+/** Linux has only so many watches for all of a person's programs, and projects need theirs. */
+const MOST_WATCHES = 5000
 const WATCH_SKIP = new Set(
   '.git .hg .svn .quarn node_modules .next dist build zig-out .zig-cache __pycache__ .venv target'.split(' '),
 )
@@ -29,7 +31,8 @@ export function watchDir(folder: string | undefined, person: Pick<Person, 'tell'
     changed.add(path === undefined ? folder : dirname(join(folder, path)))
     timer ??= setTimeout(tellBatch, WATCH_QUIET_MS)
   }
-  const watch = watchTree(folder, name => WATCH_SKIP.has(name.toLowerCase()), heard)
+  const isSkipped = (name: string) => WATCH_SKIP.has(name.toLowerCase())
+  const watch = watchTree(folder, isSkipped, heard, process.platform, MOST_WATCHES)
   open.set(id, () => {
     clearTimeout(timer)
     watch.close()

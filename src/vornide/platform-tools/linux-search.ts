@@ -1,11 +1,15 @@
 import { homedir } from 'node:os'
 import { isRecent } from '../../base/recent.ts'
+import { within } from '../../base/within.ts'
 import { NO_INDEX_HINT } from '../answer-texts.ts'
 import { filterByExtension, getExtensionsForType } from '../matching/file-types.ts'
 import { lookupWords, matchesAllQueryWords, primaryGlobWord } from '../matching/query-words.ts'
 import { locate, nameWith, type Wanted } from './locate.ts'
 import { ownIndex, refreshUserFileIndex } from './own-index.ts'
 import { toolLines } from './tool-lines.ts'
+
+/** Where there are very many files, those made just now are found a little later. */
+const FRESH_WAIT_MS = 1000
 
 let warnedNoIndex = false
 let noSystemIndexAt = 0
@@ -46,7 +50,8 @@ async function inOwnIndex(wanted: Wanted, narrowed: (paths: string[]) => string[
     return paths && narrowed(paths)
   }
   const found = await ask()
-  return found?.length === 0 && (await refreshUserFileIndex()) ? await ask() : found
+  if (found?.length !== 0) return found
+  return (await within(refreshUserFileIndex(), FRESH_WAIT_MS)) ? ask() : found
 }
 
 /** Most machines have none; asking for it at every search costs more than the search. */

@@ -1,0 +1,99 @@
+// Finding files by name in a home with many: our search beside `find`, and the search service's client beside a bare socket.
+import { fork, spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { userInfo } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { bundleText } from '../tasks/bundle-text.mjs'
+
+const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const IN_A_FOLDER = 100
+
+export default async function finding(count = 200_000) {
+  // Not in the temporary folder, where no search looks.
+  const home = mkdtempSync(join(userInfo().homedir, 'velloran-bench-'))
+  const place = join(HOUSE, 'dist', 'bench', `finding-${process.pid}`)
+  try {
+    for (let n = 0; n < count; n += IN_A_FOLDER) {
+      const folder = join(home, `year-${n % 50}`, `project-${n}`)
+      mkdirSync(folder, { recursive: true })
+      for (let file = n; file < n + IN_A_FOLDER; file++) writeFileSync(join(folder, `file-${file}.txt`), '')
+    }
+    const names = run(await bundleText(NAMES, join(place, 'names.mjs')), home)
+    console.log(`${count} files in the home, median ms:`)
+    console.log(`  find             ${names.find.toFixed(1)}`)
+    for (const what of ['found', 'absent', 'everywhere'])
+      console.log(
+        `  ${what.padEnd(16)} ${names[what].toFixed(1)}, ${(names[what] / names.find).toFixed(3)} times (aim: 0.1)`,
+      )
+    console.log(`  index, once      ${names.index.toFixed(0)}`)
+    const service = join(home, 'service')
+    const vornide = fork(join(HOUSE, 'bin', 'vornide'), [home, '--pipe', service, '--data', join(home, 'kept')])
+    await new Promise(listening => vornide.once('message', listening))
+    const { bare, client } = run(await bundleText(REQUESTS, join(place, 'requests.mjs')), home, service)
+    vornide.kill()
+    console.log(`a request to the search service: ${bare.toFixed(3)} ms bare, ${client.toFixed(3)} ms with our client`)
+  } finally {
+    rmSync(place, { recursive: true, force: true })
+    rmSync(home, { recursive: true, force: true })
+  }
+}
+
+const MEDIAN = `
+  const median = async (times, work) => {
+    const all = []
+    for (let n = 0; n < times; n++) {
+      const start = performance.now()
+      await work(n)
+      all.push(performance.now() - start)
+    }
+    return all.sort((a, b) => a - b)[times >> 1]
+  }`
+
+const NAMES = `
+  import { spawnSync } from 'node:child_process'
+  import { findFilesOSRaw } from './src/vornide/find-files.ts'
+  import { refreshUserFileIndex, setMaintainOwnIndex } from './src/vornide/platform-tools/own-index.ts'
+  ${MEDIAN}
+  setMaintainOwnIndex(true)
+  const index = await median(1, () => refreshUserFileIndex(true))
+  const find = await median(9, () => spawnSync('find', [process.env.HOME, '-iname', '*absent*']))
+  const found = await median(51, n => findFilesOSRaw({ query: 'file-100' + n }))
+  const absent = await median(51, n => findFilesOSRaw({ query: 'absent-' + n }))
+  const everywhere = await median(51, () => findFilesOSRaw({ query: 'file' }))
+  console.log(JSON.stringify({ index, find, found, absent, everywhere }))`
+
+const REQUESTS = `
+  import { once } from 'node:events'
+  import { connect } from 'node:net'
+  import { connectVornidePipe, dropVornidePipe, vornideSend } from './src/vornide/service/request-pipe.ts'
+  import { setSurroundings } from './src/vornide/service/surroundings.ts'
+  ${MEDIAN}
+  const log = console.log
+  console.log = () => {}
+  const socket = connect(process.argv[2])
+  await once(socket, 'data')
+  socket.write('{"auth":"process"}\\n')
+  await once(socket, 'data')
+  const bare = () => {
+    socket.write('{"cmd":"access_get"}\\n')
+    return once(socket, 'data')
+  }
+  setSurroundings({ platform: 'win32', pipe: process.argv[2] })
+  await connectVornidePipe(1)
+  const ours = () => vornideSend({ cmd: 'access_get' })
+  await median(1000, bare)
+  await median(1000, ours)
+  log(JSON.stringify({ bare: await median(3000, bare), client: await median(3000, ours) }))
+  socket.destroy()
+  dropVornidePipe()`
+
+function run(program, home, ...words) {
+  const env = { ...process.env, HOME: home, XDG_CACHE_HOME: '' }
+  const done = spawnSync(process.execPath, [program, ...words], {
+    env,
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  return JSON.parse(done.stdout.trim().split('\n').at(-1))
+}
