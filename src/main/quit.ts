@@ -1,4 +1,5 @@
 import { msSinceBoot } from '../app/boot-clock.ts'
+import { endPictureDecoder } from '../media/pictures/picture-decoder.ts'
 import { stopVault } from '../vault/engine/stopping.ts'
 import { stopSearch } from '../vornide/start-search.ts'
 import { shutDownConnector } from '../windows/connector.ts'
@@ -42,6 +43,9 @@ export function endInOrder({ desktop }: Run): void {
   })
   desktop.on('will quit', () => {
     console.error(`[main] will-quit at ${msSinceBoot()}ms`)
-    inOrder(undefined, [['vault stopped', stopVault]])
+    inOrder(undefined, [
+      ['picture decoder ended', endPictureDecoder],
+      ['vault stopped', stopVault],
+    ])
   })
 }

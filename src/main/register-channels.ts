@@ -71,6 +71,7 @@ export function registerChannels({ desktop, install, isDev }: Run): void {
   add(connectorChannels, connectorHandlers)
   add(mediaChannels, mediaHandlers)
   add(thumbnailsChannels, thumbnailsHandlers(desktop))
+  add(mediaChannels, mediaHandlers)
   add(folderWatchChannels, folderWatchHandlers)
   add(browsingChannels, browsingHandlers(desktop))
   add(searchChannels, searchHandlers(desktop))

@@ -1,5 +1,7 @@
 import { senderRefusal } from '../guards/who-may-call.ts'
 import { identity } from '../install/identity.ts'
+import { startThumbSweeps } from '../media/pictures/thumb-cache.ts'
+import { serveMediaTo } from '../media/streaming/media-server.ts'
 import { startVault } from '../vault/start.ts'
 import { hearOpenedAddresses } from '../windows/outside-calls.ts'
 import { hearQuestions } from '../windows/relayed-questions.ts'
@@ -27,6 +29,7 @@ export async function start({ install, desktop }: Opened): Promise<void> {
     ['channels guarded', guardChannels],
     ['links claimed', claimLinks],
     ['vault started', startVault],
+    ['media ready', serveMedia],
     ['channels registered', registerChannels],
     ['questions heard', ({ desktop }) => hearQuestions(desktop)],
   ])
@@ -36,6 +39,11 @@ export async function start({ install, desktop }: Opened): Promise<void> {
 
 function guardChannels({ desktop, page }: Run): void {
   desktop.channels.guard(senderRefusal(page.origin))
+}
+
+function serveMedia({ page }: Run): void {
+  serveMediaTo(page.origin)
+  startThumbSweeps()
 }
 
 function claimLinks({ desktop }: Run): void {
