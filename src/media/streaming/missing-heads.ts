@@ -5,10 +5,13 @@ import { fromCloud } from './streams.ts'
 type Headless = { id: string; block: number; missing: number; rest: Uint8Array }
 
 const MOST_WAITING = 8
+/** A player that seeks hangs up and asks again at once. */
+const QUIET_MS = 1000
 
 let waiting: Headless[] = []
 let watched = 0
 let interrupted: AbortController | undefined
+let quiet: NodeJS.Timeout | undefined
 
 /** Notes a block whose beginning is to be fetched once nobody watches anything. */
 export function leaveHead(block: Headless): void {
@@ -18,12 +21,13 @@ export function leaveHead(block: Headless): void {
 /** Somebody watches: the whole line to the cloud is theirs. */
 export function headsMustWait(): void {
   watched++
+  clearTimeout(quiet)
   interrupted?.abort()
 }
 
 export function headsMayCome(): void {
   watched--
-  if (watched === 0 && !interrupted) void fetchHeads()
+  if (watched === 0) quiet = setTimeout(() => void fetchHeads(), QUIET_MS).unref()
 }
 
 async function fetchHeads(): Promise<void> {
@@ -31,11 +35,10 @@ async function fetchHeads(): Promise<void> {
     const head = waiting[0]!
     interrupted = new AbortController()
     const whole = await wholeBlock(head, interrupted.signal).catch(() => undefined)
-    if (interrupted.signal.aborted) continue
+    if (interrupted.signal.aborted) return
     waiting = waiting.filter(other => other !== head)
     if (whole) await keepBlock(head.id, head.block, whole)
   }
-  interrupted = undefined
 }
 
 async function wholeBlock({ id, block, missing, rest }: Headless, signal: AbortSignal): Promise<Buffer | undefined> {

@@ -43,7 +43,8 @@ async function pass(to: Passing, start: number): Promise<void> {
   let at = start
   while (at <= to.end && !to.gone.aborted) {
     const block = Math.floor(at / BLOCK)
-    at = (await holdsBlock(to.id, block, to.size)) ? await passKept(to, block, at) : await passRun(to, block, at)
+    const missing = await missingFrom(to, block)
+    at = missing === 0 ? await passKept(to, block, at) : await passRun(to, block, missing, at)
   }
 }
 
@@ -59,15 +60,14 @@ async function passKept(to: Passing, block: number, at: number): Promise<number>
  * Passes on what the cloud sends from the wanted byte on, and keeps each block that comes whole. To wait for the beginning
  * of the first block would make every seek in a film slow: it is fetched when nobody watches.
  */
-async function passRun(to: Passing, first: number, at: number): Promise<number> {
-  const until = await endOfRun(to, first)
-  const answer = await fromCloud(to.id, at, until, to.gone)
+async function passRun(to: Passing, first: number, count: number, at: number): Promise<number> {
+  const until = Math.min((first + count) * BLOCK, to.size) - 1
+  const [answer, keeps] = await Promise.all([fromCloud(to.id, at, until, to.gone), mayKeepBlocks()])
   const last = lastByteOf(answer, at, until)
   if (typeof last === 'string' || !answer.body) {
     await answer.body?.cancel()
     throw new Error(typeof last === 'string' ? last : 'the vault sent no bytes')
   }
-  const keeps = await mayKeepBlocks()
   let block: Block | undefined = new Block(to, first, at)
   let next = at
   for await (const chunk of answer.body) {
@@ -90,11 +90,11 @@ async function passRun(to: Passing, first: number, at: number): Promise<number> 
   return next
 }
 
-/** Blocks that are here already are not asked for again. */
-async function endOfRun({ id, size, end }: Passing, first: number): Promise<number> {
-  let last = first
-  while (last + 1 < first + RUN && (last + 1) * BLOCK <= end && !(await holdsBlock(id, last + 1, size))) last++
-  return Math.min((last + 1) * BLOCK, size) - 1
+/** How many blocks in a row are to be asked of the cloud at once: none when the first is here. */
+async function missingFrom({ id, size, end }: Passing, first: number): Promise<number> {
+  const wanted = Math.min(RUN, Math.floor(end / BLOCK) + 1 - first)
+  const held = await Promise.all(Array.from({ length: wanted }, (_, n) => holdsBlock(id, first + n, size)))
+  return held.includes(true) ? held.indexOf(true) : wanted
 }
 
 /** The last byte of the answer that is of use, or what is wrong with it. */

@@ -11,6 +11,7 @@ type Stream = {
   id: string
   type: string
   sign: Signer
+  size?: number
   signed?: { url: string; expires: number }
   signing?: Promise<SignedUrl>
 }
@@ -77,8 +78,12 @@ export async function fromCloud(id: string, from: number, to: number, signal?: A
 }
 
 export async function sizeOfStream(id: string, signal?: AbortSignal): Promise<number> {
-  const kept = await keptSize(id)
-  if (kept !== undefined) return kept
+  const stream = streams.get(id)!
+  stream.size ??= (await keptSize(id)) ?? (await sizeInCloud(id, signal))
+  return stream.size
+}
+
+async function sizeInCloud(id: string, signal?: AbortSignal): Promise<number> {
   const answer = await fromCloud(id, 0, 0, signal)
   await answer.body?.cancel()
   const total = /\/(\d+)$/.exec(answer.headers.get('content-range') ?? '')?.[1]
