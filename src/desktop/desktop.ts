@@ -63,6 +63,8 @@ export type Facts = {
   /** Holds `ui/` and `velloran/`. */
   resourcesFolder: string
   openedAtLogin: boolean
+  /** What pages of `app://local` tell other servers as their origin, where that is something else. */
+  appOrigin?: string
   folder(name: 'home' | 'pictures' | 'downloads' | 'documents' | 'desktop' | 'videos' | 'application data'): string
 }
 

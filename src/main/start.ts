@@ -41,8 +41,8 @@ function guardChannels({ desktop, page }: Run): void {
   desktop.channels.guard(senderRefusal(page.origin))
 }
 
-function serveMedia({ page }: Run): void {
-  serveMediaTo(page.origin)
+function serveMedia({ page, desktop }: Run): void {
+  serveMediaTo((page.folder && desktop.facts.appOrigin) || page.origin)
   startThumbSweeps()
 }
 

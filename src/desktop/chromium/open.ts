@@ -4,6 +4,7 @@ import { eventList } from '../../base/event-list.ts'
 import { callsOfPages } from '../calls.ts'
 import type { Desktop, Facts } from '../desktop.ts'
 import type { DesktopSettings } from '../open.ts'
+import { appOrigin } from './addresses.ts'
 import { ask } from './boxes/ask.ts'
 import { choose } from './boxes/choose.ts'
 import { pageClipboard } from './clipboard.ts'
@@ -108,6 +109,7 @@ function factsOf({ version, applicationFolder, resourcesFolder }: DesktopSetting
     applicationFolder,
     resourcesFolder,
     openedAtLogin: false,
+    appOrigin,
     folder: name => userFolder(name),
   }
 }
