@@ -33,7 +33,9 @@ export default async function films() {
     const [relayed, direct, again] = [sought.relayed, sought.direct, sought.again].map(median)
     console.log(`a seek in a film that lies in the cloud, 4 MB/s away, median of ${sought.direct.length}:`)
     console.log(`  the browser asks the cloud  ${direct.toFixed(0)} ms`)
-    console.log(`  through the relay           ${relayed.toFixed(0)} ms, ${(relayed / direct).toFixed(2)} times (aim: 1.1)`)
+    console.log(
+      `  through the relay           ${relayed.toFixed(0)} ms, ${(relayed / direct).toFixed(2)} times (aim: 1.1)`,
+    )
     console.log(`  the same places once more   ${again.toFixed(0)} ms`)
   } finally {
     rmSync(place, { recursive: true, force: true })

@@ -31,9 +31,16 @@ test('a page plays a file, goes to any place in it, and may draw what it shows',
       const canvas = new OffscreenCanvas(1, 1).getContext('2d')
       const colours = []
       film.src = ${JSON.stringify(await fileAddress(film))}
-      for (const place of [15, 5, 18]) {
+      // A frame is there to be drawn only a moment after the place was found.
+      const frameOf = place => new Promise((there, failed) => {
+        film.onerror = () => failed(film.error)
+        const look = (_now, { mediaTime }) =>
+          Math.abs(mediaTime - place) < 0.5 ? there() : film.requestVideoFrameCallback(look)
+        film.requestVideoFrameCallback(look)
         film.currentTime = place
-        await new Promise((there, failed) => Object.assign(film, { onseeked: there, onerror: () => failed(film.error) }))
+      })
+      for (const place of [15, 5, 18]) {
+        await frameOf(place)
         canvas.drawImage(film, 0, 0)
         const [red, , blue] = canvas.getImageData(0, 0, 1, 1).data
         colours.push(red > blue ? 'red' : 'blue')
