@@ -1,31 +1,311 @@
-// What the layer promises, in a real browser. These tests know only the interface.
-import { afterAll, beforeAll, expect, test } from 'vitest'
+// What the layer promises, in a real window of the host that this machine has. These tests know only the interface, and the
+// person before the window.
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { type PersonAtWindow, personAtWindow, type SeenPage } from '../../test/support/person-at-window.ts'
 import { testDesktop } from '../../test/support/test-desktop.ts'
-import type { Window } from './desktop.ts'
+import type { Caller, Desktop, Window } from './desktop.ts'
 
-let open: Awaited<ReturnType<typeof testDesktop>>
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
+
+const POLICY =
+  "default-src 'self' 'unsafe-inline'; connect-src 'self' http://127.0.0.1:*; frame-src 'self' http://127.0.0.1:*"
+const PAGE = `<title>Page</title><input type=file><script>window.early = testAPI?.look.theme</script>`
+
+let desktop: Desktop
+let close: () => Promise<void>
+let person: PersonAtWindow
 let window: Window
-beforeAll(async () => {
-  open = await testDesktop({ test: 'src/desktop/bridge-for-tests.ts' })
-  const { channels, serveApp, openWindow } = open.desktop
-  channels.guard(() => undefined)
-  channels.answer('echo', (_caller, ...values) => values)
-  channels.hear('look', () => ({ theme: 'dark' }))
-  serveApp(
-    () => new Response('<script>early = testAPI.look.theme</script>', { headers: { 'content-type': 'text/html' } }),
-  )
-  window = openWindow({ bounds: { width: 1200, height: 860 }, look: 'main', shown: true, bridge: 'test' })
-  await window.page.load('app://local/app/')
+let seen: SeenPage
+/** What the window's rules were told, and which other pages the browser asked for. */
+const told: string[] = []
+const asked: string[] = []
+let other: string
+
+const server = createServer((request, answer) => {
+  asked.push(request.url!)
+  if (request.url === '/hangs') return
+  answer.setHeader('content-type', 'text/html')
+  answer.setHeader('access-control-allow-origin', '*')
+  answer.end('<title>Elsewhere</title>')
 })
-afterAll(() => open.close())
+
+beforeAll(async () => {
+  await new Promise<void>(up => server.listen(0, '127.0.0.1', up))
+  other = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const settings = { bridgeInFrames: true, patienceMs: 1500 }
+  const opened = await testDesktop({ test: 'src/desktop/bridge-for-tests.ts' }, settings)
+  desktop = opened.desktop
+  close = opened.close
+  const { channels } = desktop
+  channels.guard(refusal)
+  channels.answer('echo', (_caller, ...values: unknown[]) => values)
+  channels.answer('fail', () => {
+    throw new Error('no such project')
+  })
+  channels.answer('rows', () => Object.assign([{ a: 1 }], { engineMs: 7 }))
+  channels.hear('look', () => ({ theme: 'dark' }))
+  desktop.serveApp(address =>
+    address.endsWith('.json')
+      ? Response.json({ a: 1 })
+      : new Response(PAGE, { headers: { 'content-type': 'text/html', 'content-security-policy': POLICY } }),
+  )
+  window = desktop.openWindow({
+    bounds: { width: 1200, height: 860 },
+    look: 'main',
+    shown: true,
+    bridge: 'test',
+    keys: [
+      { key: 'f5', act: () => told.push('F5') },
+      { key: 'w', ctrl: true, act: () => told.push('Ctrl W') },
+    ],
+    rules: {
+      mayGo(address, main) {
+        told.push(`${main ? 'goes' : 'frame goes'} to ${address}`)
+        return address.startsWith('app://local/')
+      },
+      newWindow: address => told.push(`new window ${address}`),
+      loaded: address => told.push(`loaded ${address}`),
+      failed: ({ number, main }) => told.push(`failed ${number} ${main}`),
+      gone: reason => told.push(`gone ${reason}`),
+      stuck: yes => told.push(`stuck ${yes}`),
+      said: (_level, text) => told.push(`said ${text}`),
+      titled: title => told.push(`titled ${title}`),
+      touched: () => told.push('touched'),
+    },
+  })
+  await window.page.load('app://local/app/a/b')
+  person = await personAtWindow(opened.folder)
+  seen = await person.window('app.localhost')
+})
+afterAll(async () => {
+  person?.leave()
+  server.closeAllConnections()
+  server.close()
+  await close?.()
+})
+beforeEach(() => {
+  told.length = 0
+  asked.length = 0
+})
+
+/** Only the page itself, and only from its own place. */
+function refusal({ address, main }: Caller): string | undefined {
+  if (address === undefined) return 'the frame is gone'
+  if (!main) return 'a frame may not call'
+  return address.startsWith('app://local/') || address === 'app://local' ? undefined : `${address} may not call`
+}
 
 const inPage = (expression: string) => window.page.run('eval', expression)
+const hears = (what: string) => expect.poll(() => told, { interval: 10 }).toContain(what)
 
-test('a page calls the main process and is told of events', async () => {
-  expect(await inPage('testAPI.echo(1, { a: [2] })')).toEqual([1, { a: [2] }])
+test('a page gets its answers whole, also what JSON would lose', async () => {
+  const look = `([a, b, c, d, e]) => [a === undefined, b, 'a' in c, c.$, d instanceof Uint8Array && d.join(' '), e.getTime()]`
+  const values = 'undefined, null, { a: undefined, $: 1 }, new Uint8Array([255, 0]), new Date(5)'
+  expect(await inPage(`testAPI.echo(${values}).then(${look})`)).toEqual([true, null, true, 1, '255 0', 5])
+  expect(await inPage('testAPI.ask("rows").then(rows => rows.engineMs)')).toBe(7)
+  expect(await inPage('testAPI.ask("fail").catch(error => error.message)')).toBe('no such project')
+  expect(await inPage('testAPI.echo(() => 1).catch(error => error.message)')).toMatch(/function|cloned/)
+  expect(await inPage('testAPI.ask("nobody").catch(error => error.message)')).toMatch(/No handler/)
+})
+
+test('what the page waits for is there before its first script', async () => {
   expect(await inPage('early')).toBe('dark')
-  const heard = inPage('new Promise(heard => testAPI.onEvent((...values) => heard(values)))')
-  await inPage('0')
-  window.page.push('event', 'id', true)
-  expect(await heard).toEqual(['id', true])
+})
+
+test('messages keep their order, and pushes reach the page until it has enough', async () => {
+  const notes: number[] = []
+  desktop.channels.hear('note', (_caller, note: number) => void notes.push(note))
+  await inPage('for (let i = 0; i < 50; i++) testAPI.tell("note", i)')
+  await expect.poll(() => notes).toEqual(Array.from({ length: 50 }, (_, i) => i))
+  await inPage('got = []; enough = testAPI.onEvent((...values) => got.push(values)); 0')
+  window.page.push('event', 'id', 'pause', true)
+  window.page.push('event')
+  await expect.poll(() => inPage('got')).toEqual([['id', 'pause', true], []])
+  await inPage('enough(); 0')
+  window.page.push('event', 1)
+  expect(await inPage('testAPI.echo(1).then(() => got.length)')).toBe(2)
+})
+
+test('app://local is served with its policy, and media come from this computer', async () => {
+  expect(await inPage('fetch("/x.json").then(answer => answer.json())')).toEqual({ a: 1 })
+  expect(await inPage(`fetch('${other}/media').then(answer => answer.status)`)).toBe(200)
+  expect(await inPage('fetch("https://elsewhere.invalid/").catch(error => error.name)')).toBe('TypeError')
+  expect(window.page.address).toBe('app://local/app/a/b')
+})
+
+test('a page goes nowhere that its owner refuses, and nothing is asked there', async () => {
+  await inPage(`location.href = '${other}/away'; 0`)
+  await hears(`goes to ${other}/away`)
+  await inPage(
+    `{ const frame = document.createElement('iframe'); frame.src = '${other}/frame'; document.body.append(frame) }`,
+  )
+  await hears(`frame goes to ${other}/frame`)
+  await inPage(`location.href = 'mailto:a@b.c'; 0`)
+  await hears('goes to mailto:a@b.c')
+  expect(await inPage(`window.open('${other}/new')`)).toBeNull()
+  await hears(`new window ${other}/new`)
+  await inPage(`document.body.insertAdjacentHTML('beforeend', '<a target=_blank href="${other}/blank">Blank</a>')`)
+  await seen.click('Blank')
+  await hears(`new window ${other}/blank`)
+  await new Promise(later => setTimeout(later, 200))
+  expect(asked).toEqual([])
+  expect(desktop.windows()).toHaveLength(1)
+  expect(await inPage('location.pathname')).toBe('/app/a/b')
+})
+
+test('a frame in the page, a data page and a page of another site may not call', async () => {
+  const frame = `new Promise(said => {
+    const frame = document.createElement('iframe')
+    frame.srcdoc = 'x'
+    frame.onload = () => frame.contentWindow.testAPI.echo(1).catch(error => said(error.message))
+    document.body.append(frame)
+  })`
+  expect(await inPage(frame)).toBe('a frame may not call')
+  await window.page.load('data:text/html,<title>Starting</title>')
+  expect(await inPage('[testAPI.look, testAPI.address]')).toEqual([null, 'data:text/html,<title>Starting</title>'])
+  expect(await inPage('testAPI.echo(1).catch(error => error.message)')).toMatch(/may not call/)
+  await window.page.load(`${other}/foreign`)
+  expect(await inPage('testAPI.echo(1).catch(error => error.message)')).toBe(`${other}/foreign may not call`)
+  expect(await inPage('testAPI.look')).toBeNull()
+  await window.page.load('app://local/app/a/b')
+})
+
+test('a page that goes elsewhere during a call leaves the next one nothing of it', async () => {
+  let answer = (_value: string) => {}
+  let from: Caller | undefined
+  desktop.channels.answer('slow', caller => {
+    from = caller
+    return new Promise(resolve => {
+      answer = resolve
+    })
+  })
+  await inPage('testAPI.ask("slow"); 0')
+  await expect.poll(() => from?.address).toBe('app://local/app/a/b')
+  await window.page.load(`${other}/next`)
+  await inPage('got = []; testAPI.onEvent(value => got.push(value)); 0')
+  answer('secret')
+  expect(from?.address).toBe('app://local/app/a/b')
+  window.page.push('event', 'later')
+  await expect.poll(() => inPage('got')).toEqual(['later'])
+  await window.page.load('app://local/app/a/b')
+})
+
+test('keys of the main process never reach the page; others do, and both are noticed', async () => {
+  await inPage('keys = []; addEventListener("keydown", event => keys.push(event.key)); 0')
+  await seen.press('F5')
+  await seen.press('Ctrl+w')
+  await seen.press('w')
+  await expect.poll(() => told).toEqual(['touched', 'F5', 'touched', 'Ctrl W', 'touched'])
+  expect(await inPage('keys')).toEqual(['w'])
+  await inPage('document.body.dispatchEvent(new MouseEvent("mousedown", { bubbles: true })); 0')
+  await inPage('testAPI.echo(1)')
+  expect(told.filter(what => what === 'touched')).toHaveLength(3)
+})
+
+test('the path of a file that was picked, and none of anything else', async () => {
+  await seen.drop('input', ['/etc/hostname'])
+  expect(await inPage('testAPI.pathOf(document.querySelector("input").files[0])')).toBe('/etc/hostname')
+  expect(await inPage('testAPI.pathOf(new File([], "made up"))')).toBe('')
+})
+
+test('titles that the page sets are all heard, and its console', async () => {
+  await inPage('document.title = "one"; document.title = "two"; console.log("said", 1); 0')
+  await hears('said said 1')
+  expect(told.filter(line => line.startsWith('titled'))).toEqual(['titled one', 'titled two'])
+})
+
+test('a load says how it ended: replaced, stopped or failed', async () => {
+  const replaced = window.page.load(`${other}/hangs`).catch(error => error.number)
+  await expect.poll(() => asked).toContain('/hangs')
+  expect(window.page.loading).toBe(true)
+  await window.page.load('app://local/app/next')
+  expect(await replaced).toBe(-3)
+  const stopped = window.page.load(`${other}/hangs`).catch(error => error.number)
+  await expect.poll(() => asked.length).toBe(2)
+  window.page.stop()
+  expect(await stopped).toBe(-3)
+  expect(window.page.loading).toBe(false)
+  told.length = 0
+  const nobody = createServer().listen(0, '127.0.0.1')
+  await once(nobody, 'listening')
+  const { port } = nobody.address() as AddressInfo
+  nobody.close()
+  expect(await window.page.load(`http://127.0.0.1:${port}/`).catch(error => error.number)).toBe(-102)
+  expect(told).toEqual(['failed -102 true'])
+  await window.page.load('app://local/app/a/b')
+})
+
+test('a page that crashes or hangs is told of, and works again after a reload', async () => {
+  window.page.crash()
+  await hears('gone crashed')
+  window.page.reload()
+  await hears('loaded app://local/app/a/b')
+  expect(await inPage('testAPI.echo(2)')).toEqual([2])
+  told.length = 0
+  const endless = seen.run('for (;;);').catch(() => {})
+  await hears('stuck true')
+  window.page.crash()
+  await hears('gone crashed')
+  window.page.reload()
+  await hears('loaded app://local/app/a/b')
+  expect(await inPage('testAPI.echo(3)')).toEqual([3])
+  await endless
+})
+
+test('zoom makes the page smaller, and pictures show it', async () => {
+  window.page.zoom = 1.25
+  await expect.poll(() => inPage('innerWidth')).toBe(960)
+  window.page.zoom = 1
+  await expect.poll(() => inPage('innerWidth')).toBe(1200)
+  await inPage('document.body.style.background = "#f00"; 0')
+  const picture = await window.page.picture()
+  expect([picture.width, [...picture.rgba.slice(-4)]]).toEqual([1200, [255, 0, 0, 255]])
+})
+
+test('a hidden window keeps its page at work, and shows it again', async () => {
+  const changes: string[] = []
+  const second = desktop.openWindow({
+    bounds: { width: 700, height: 500 },
+    look: 'plain',
+    shown: false,
+    bridge: 'test',
+    changed: what => changes.push(what),
+  })
+  await second.page.load('app://local/app/second')
+  expect(second.is).toMatchObject({ there: true, shown: false })
+  expect(await second.page.run('eval', 'testAPI.echo(innerWidth)')).toEqual([700])
+  second.act('show')
+  expect(second.is.shown).toBe(true)
+  expect(await second.page.run('eval', 'location.pathname + innerWidth')).toBe('/app/second700')
+  second.act('hide')
+  expect(await second.page.run('eval', 'testAPI.echo(location.pathname)')).toEqual(['/app/second'])
+  second.act('destroy')
+  expect(second.is.there).toBe(false)
+  expect(changes.filter(what => what === 'shown' || what === 'closed')).toEqual(['shown', 'closed'])
+})
+
+test('a person answers boxes and choosers, and closing one is a no', async () => {
+  const box = {
+    kind: 'warning',
+    title: 'Asked',
+    text: 'Run it?',
+    buttons: ['Run it', 'Cancel'],
+    cancel: 1,
+    standard: 1,
+  } as const
+  const answer = desktop.ask({ ...box, buttons: [...box.buttons] }, window)
+  await (await person.window('Asked')).click('Run it')
+  expect(await answer).toBe(0)
+  const closed = desktop.ask({ ...box, buttons: [...box.buttons] })
+  await (await person.window('Asked')).close()
+  expect(await closed).toBe(1)
+  const chosen = desktop.choose({ what: 'folder', title: 'Choose one', start: '/usr', button: 'Take it' })
+  const chooser = await person.window('Choose one')
+  await chooser.click('share', 2)
+  await chooser.sees('/\nusr\nshare')
+  await chooser.click('Take it')
+  expect(await chosen).toEqual(['/usr/share'])
 })

@@ -35,6 +35,7 @@ export class Browser {
   readonly #process: ChildProcess
   readonly #pipe: Pipe
   readonly #awaited = new Map<string, (target: Target) => void>()
+  readonly #closing = new Map<string, () => void>()
   #opened = 0
 
   constructor(settings: BrowserSettings, told: ConstructorParameters<typeof Keeper>[1]) {
@@ -57,6 +58,10 @@ export class Browser {
       filter: [{ type: 'page' }, { type: 'service_worker' }],
     })
     this.session.tell('Target.setDiscoverTargets', { discover: true })
+    this.session.on('Target.targetDestroyed', ({ targetId }) => {
+      this.#closing.get(targetId)?.()
+      this.#closing.delete(targetId)
+    })
     this.session.tell('Extensions.loadUnpacked', { path: Keeper.write(settings.folder) })
   }
 
@@ -78,6 +83,14 @@ export class Browser {
       await wait(HIDDEN_WAIT_MS)
       return this.newHidden(tries - 1)
     }
+  }
+
+  /** Answers once the page is gone. */
+  async closePage(id: string): Promise<void> {
+    const gone = new Promise<void>(resolve => this.#closing.set(id, resolve))
+    // It knows no page that is gone already.
+    const asked = this.session.send('Target.closeTarget', { targetId: id })
+    await Promise.race([asked.then(() => gone).catch(() => {}), this.ended])
   }
 
   async close(): Promise<void> {

@@ -13,6 +13,8 @@ export class ChromiumPage implements Page {
   readonly #patienceMs: number
   #tab: Tab | undefined
   #coming: Promise<Tab> | undefined
+  /** What the page shows is there again. */
+  #restored: Promise<unknown> = Promise.resolve()
   /** Where the page is, or is on its way to. */
   #wanted: string | undefined
   #loads = 0
@@ -30,27 +32,31 @@ export class ChromiumPage implements Page {
     const before = this.#tab
     if (before?.isUp && this.#unfinished === 0) this.#wanted = before.address
     this.#tab = undefined
-    before?.leave()
+    void before?.leave()
     const coming = opening.then(tab => {
       if (move !== this.#moves) {
-        tab.leave()
+        void tab.leave()
         return this.#coming!
       }
       this.#tab = tab
       tab.zoom(this.#zoom)
       this.#watch(tab)
-      if (this.#wanted !== undefined && this.#unfinished === 0) tab.load(this.#wanted).catch(() => {})
       return tab
     })
     coming.catch(() => {})
     this.#coming = coming
+    this.#restored = coming
+      .then(tab => (this.#wanted !== undefined && this.#unfinished === 0 ? tab.load(this.#wanted) : undefined))
+      .catch(() => {})
   }
 
-  leave(): void {
+  /** The window closes for good. */
+  async leave(): Promise<void> {
     this.#moves++
-    this.#tab?.leave()
+    const tab = this.#tab
     this.#tab = undefined
-    this.#coming?.then(tab => tab.leave()).catch(() => {})
+    // One that is still being opened leaves by itself.
+    await tab?.leave()
   }
 
   isIn(target: string): boolean {
@@ -107,7 +113,7 @@ export class ChromiumPage implements Page {
 
   async run(name: string, ...values: unknown[]): Promise<unknown> {
     const given = values.map(value => JSON.stringify(value) ?? 'undefined')
-    const { session } = await this.#there()
+    const session = await this.session()
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
       expression: `globalThis[${JSON.stringify(name)}](${given})`,
       awaitPromise: true,
@@ -119,14 +125,16 @@ export class ChromiumPage implements Page {
   }
 
   async picture(): Promise<Picture> {
-    const { session } = await this.#there()
+    const session = await this.session()
     const { data } = await session.send('Page.captureScreenshot', { format: 'png' })
     const picture = Picture.read(Buffer.from(data, 'base64'))
     if (!picture) throw new Error('the browser gave no picture of its page')
     return picture
   }
 
+  /** The talk with the page, once it shows what it showed before it was moved. */
   async session(): Promise<Session> {
+    await this.#restored
     return (await this.#there()).session
   }
 

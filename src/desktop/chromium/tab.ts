@@ -38,6 +38,7 @@ export class Tab {
   #given = ''
   readonly #frames: Frames
   readonly #messages: Messages
+  #loads = 0
   /** The address of a load that we started: nobody is asked about it. */
   #own: string | undefined
   /** The browser's own pages, at the start and after a failure, are none that the owner hears of. */
@@ -106,10 +107,14 @@ export class Tab {
     await this.#settings.permit(url)
     this.#own = withoutHash(url)
     if (!/^https?:/.test(url)) this.#started(url)
-    const { errorText, loaderId } = await this.session.send('Page.navigate', { url }).catch(() => {
-      throw loadError('ERR_ABORTED')
-    })
-    if (errorText) throw loadError(errorText)
+    const load = ++this.#loads
+    const { errorText = '', loaderId } = await this.session
+      .send('Page.navigate', { url })
+      .catch(() => ({ errorText: 'ERR_ABORTED', loaderId: undefined }))
+    if (errorText) {
+      if (load === this.#loads) this.loading = false
+      throw loadError(errorText)
+    }
     if (loaderId === undefined || loaderId === this.#finished) return
     await new Promise<void>((resolve, reject) => {
       this.#finish = { document: loaderId, resolve, reject }
@@ -142,10 +147,10 @@ export class Tab {
   }
 
   /** The page goes on elsewhere: nobody hears of this one any more. */
-  leave(): void {
+  leave(): Promise<void> {
     this.#rules = {}
     this.#abort()
-    this.#settings.browser.session.tell('Target.closeTarget', { targetId: this.id })
+    return this.#settings.browser.closePage(this.id)
   }
 
   /** Asks the page for a sign of life. */

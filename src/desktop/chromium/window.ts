@@ -26,6 +26,8 @@ const STATES: Partial<Record<WindowAct, WindowState>> = {
 
 export class ChromiumWindow implements Window {
   readonly page: ChromiumPage
+  /** Once it closes: until nobody can see it any more. */
+  gone: Promise<void> | undefined
   readonly #ground: Ground
   readonly #options: WindowOptions
   #bounds: Partial<Bounds> & { width: number; height: number }
@@ -141,7 +143,7 @@ export class ChromiumWindow implements Window {
   #close(): void {
     this.#there = false
     this.#shown = false
-    this.page.leave()
+    this.gone = this.page.leave()
     this.#ground.closed(this)
     this.#tell('closed')
   }

@@ -23,8 +23,9 @@ export async function askInWindow<Answer>(windows: Windows, page: OwnPage<Answer
   return new Promise(resolve => {
     const { channels, ...calls } = callsOfPages(() => {})
     channels.guard(({ main }) => (main ? undefined : 'a frame may not ask'))
+    let given = page.closed
     const done = (answer: Answer) => {
-      resolve(answer)
+      given = answer
       window.act('destroy')
     }
     for (const [name, handler] of Object.entries(page.handlers)) channels.answer(name, (_caller, ...v) => handler(...v))
@@ -37,7 +38,7 @@ export async function askInWindow<Answer>(windows: Windows, page: OwnPage<Answer
         look: 'plain',
         shown: true,
         bridge: page.script,
-        changed: what => what === 'closed' && resolve(page.closed),
+        changed: what => what === 'closed' && void window.gone?.then(() => resolve(given)),
         rules: { gone: () => done(page.closed) },
       },
       { channels, ...calls },
