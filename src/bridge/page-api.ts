@@ -29,6 +29,7 @@ import type { mediaHandlers } from '../handlers/media.ts'
 import type { projectsHandlers } from '../handlers/projects.ts'
 import type { publishingHandlers } from '../handlers/publishing.ts'
 import type { savingHandlers } from '../handlers/saving.ts'
+import type { searchHandlers } from '../handlers/search.ts'
 import type { settingsHandlers } from '../handlers/settings.ts'
 import type { teamHandlers } from '../handlers/team.ts'
 import type { thumbnailsHandlers } from '../handlers/thumbnails.ts'
@@ -57,7 +58,7 @@ export type ElectronAPI = Loose<typeof windowButtonChannels> &
   }
 
 type Saving = Exact<typeof savingChannels, ReturnType<typeof savingHandlers>>
-type Search = Loose<typeof searchChannels>
+type Search = Exact<typeof searchChannels, ReturnType<typeof searchHandlers>>
 
 export type VelloranAPI = Saving &
   Search &

@@ -29,6 +29,8 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     // More of these than lines are read of a tool's answer.
     for (let i = 0; i < 300; i++) make(`code/node_modules/p${i}/wanted-${i}.js`)
     make('code/src/wanted.js')
+    for (let i = 0; i < 2000; i++) make(`many/note-${i}.txt`)
+    make('notes/note-last.md')
     setMaintainOwnIndex(true)
     expect(await refreshUserFileIndex(true)).toBe(true)
   })
@@ -52,13 +54,18 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     expect(await found(query)).toEqual(paths)
   })
 
+  test('in one folder or of one kind, however many there are elsewhere', async () => {
+    expect(await found('note', { scope: 'notes' })).toEqual(['notes', 'notes/note-last.md'])
+    expect(await found('note', { type: 'md' })).toEqual(['notes/note-last.md'])
+  })
+
   test('by kind, size and order', async () => {
-    expect(await found('', { type: 'Document', sortBy: 'size', limit: 2 })).toEqual([
+    expect(await found('', { type: 'Document', scope: 'docs', sortBy: 'size', limit: 2 })).toEqual([
       'docs/Report[1].pdf',
       'docs/\u00dcbersicht.txt',
     ])
     expect(await found('code', { type: 'repo' })).toEqual(['code'])
-    expect(await found('', { minSize: 1000 })).toEqual(['docs/Report[1].pdf'])
+    expect(await found('', { minSize: 1000, scope: 'docs' })).toEqual(['docs/Report[1].pdf'])
   })
 
   test('a file made since the index was built is found once that is renewed', async () => {

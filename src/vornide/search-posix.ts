@@ -29,7 +29,12 @@ export type FileSearchQuery = RowBounds & {
   excludeSystem?: boolean
 }
 
-type Finder = (query: string, type: string | undefined, count: number) => Promise<string[]>
+type Finder = (
+  query: string,
+  type: string | undefined,
+  count: number,
+  isWanted: (path: string) => boolean,
+) => Promise<string[]>
 
 /** Searches with the platform's own tools. They are asked for more than is wanted, since much of it falls away here. */
 export async function searchPosix(
@@ -47,9 +52,10 @@ export async function searchPosix(
 
   const within = normalizeScopeParam(scope)
   const without = normalizeScopeParam(excludeScope)
-  const candidates = (await find(query, kind ? undefined : type, most))
-    .filter(path => !isSkipped(path))
-    .filter(path => (!within || isInScope(path, within)) && !(without && isInScope(path, without)))
+  const isWanted = (path: string) =>
+    !isSkipped(path) && (!within || isInScope(path, within)) && !(without && isInScope(path, without))
+  const candidates = (await find(query, kind ? undefined : type, most, isWanted))
+    .filter(isWanted)
     .map(path => ({ path, score: scoreMatch(path, query) }))
     .sort((a, b) => b.score - a.score)
     .map(({ path }) => path)
@@ -66,7 +72,7 @@ export async function searchPosix(
 
 const BOUNDS = ['minSize', 'maxSize', 'modifiedAfter', 'modifiedBefore', 'createdAfter', 'createdBefore'] as const
 
-async function findFilesRawPlatform(query: string, type?: string, count?: number): Promise<string[]> {
-  if (process.platform === 'darwin') return findFilesRawMacOS(query, type, count)
-  return process.platform === 'linux' ? findFilesRawLinux(query, type, count) : []
+const findFilesRawPlatform: Finder = async (...asked) => {
+  if (process.platform === 'darwin') return findFilesRawMacOS(...asked)
+  return process.platform === 'linux' ? findFilesRawLinux(...asked) : []
 }

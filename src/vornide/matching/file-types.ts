@@ -25,8 +25,8 @@ export function getExtensionsForType(type: string): string[] {
   return [word.startsWith('.') ? word : `.${word}`]
 }
 
-export function filterByExtension(paths: string[], type?: string): string[] {
-  if (!type || isStructuralType(type)) return paths
-  const endings = getExtensionsForType(type)
-  return endings.length === 0 ? paths : paths.filter(path => endings.some(end => path.toLowerCase().endsWith(end)))
+/** Tells of a path whether it ends as files of a type do. */
+export function hasExtensionOf(type?: string): (path: string) => boolean {
+  const endings = type && !isStructuralType(type) ? getExtensionsForType(type) : []
+  return path => endings.length === 0 || endings.some(end => path.slice(-end.length).toLowerCase() === end)
 }

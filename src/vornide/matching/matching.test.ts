@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { filterByExtension } from './file-types.ts'
+import { hasExtensionOf } from './file-types.ts'
 import { globToRegExp } from './glob.ts'
 import { lookupWords, matchesAllQueryWords } from './query-words.ts'
 import { applyPosixFilters, sortRows } from './rows.ts'
@@ -39,11 +39,11 @@ test.each([
   ['m*', true],
   ['ain*', false],
 ])('the query %s on /home/u/src/app/main.txt: %s', (query, matches) => {
-  expect(matchesAllQueryWords('/home/u/src/app/main.txt', query)).toBe(matches)
+  expect(matchesAllQueryWords(query)('/home/u/src/app/main.txt')).toBe(matches)
 })
 
 test('a name typed with joined accents finds one stored with them apart', () => {
-  expect(matchesAllQueryWords('/home/u/U\u0308bung.txt', '\u00fcbung')).toBe(true)
+  expect(matchesAllQueryWords('\u00fcbung')('/home/u/U\u0308bung.txt')).toBe(true)
 })
 
 test('each word is looked up by its longest plain text', () => {
@@ -73,7 +73,7 @@ test('scopes name folders that stand anywhere in a path; what is installed or bu
 
 test('types are words or endings, in any letter case', () => {
   const paths = ['/a.PDF', '/b.mp4', '/pdf']
-  const of = (type: string) => filterByExtension(paths, type)
+  const of = (type: string) => paths.filter(hasExtensionOf(type))
   expect([of('Pdf'), of('Video'), of('repo')]).toEqual([['/a.PDF'], ['/b.mp4'], paths])
 })
 

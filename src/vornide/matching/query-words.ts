@@ -1,12 +1,17 @@
 import { globToRegExp, isGlob } from './glob.ts'
 
-/** Whether a file's path is what a query asks for: each of its words must match, a path word the path, others the name. */
-export function matchesAllQueryWords(path: string, query: string): boolean {
-  const name = norm(fileName(path))
-  return queryWords(query).every(word => {
-    if (isPathWord(word)) return pathWordMatches(path, word)
-    return isGlob(word) ? globToRegExp(norm(word)).test(name) : name.includes(norm(word))
+/** Tells of a path whether it is what a query asks for: a path word must match the path, each other word the name. */
+export function matchesAllQueryWords(query: string): (path: string) => boolean {
+  const tests = queryWords(query).map(word => {
+    if (isPathWord(word)) return (_: string, path: string) => pathWordMatches(path, word)
+    const wanted = norm(word)
+    const glob = isGlob(word) && globToRegExp(wanted)
+    return (name: string) => (glob ? glob.test(name) : name.includes(wanted))
   })
+  return path => {
+    const name = norm(fileName(path))
+    return tests.every(test => test(name, path))
+  }
 }
 
 export function queryWords(query: string): string[] {
@@ -72,7 +77,7 @@ export function norm(text: string): string {
 
 /** The last piece of a path, whichever way it is written. */
 export function fileName(path: string): string {
-  return path.split(/[\\/]/).at(-1)!
+  return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1)
 }
 
 export function piecesOf(path: string): string[] {

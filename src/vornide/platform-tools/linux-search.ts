@@ -2,7 +2,7 @@ import { homedir } from 'node:os'
 import { isRecent } from '../../base/recent.ts'
 import { within } from '../../base/within.ts'
 import { NO_INDEX_HINT } from '../answer-texts.ts'
-import { filterByExtension, getExtensionsForType } from '../matching/file-types.ts'
+import { hasExtensionOf } from '../matching/file-types.ts'
 import { lookupWords, matchesAllQueryWords, primaryGlobWord } from '../matching/query-words.ts'
 import { locate, nameWith, type Wanted } from './locate.ts'
 import { ownIndex, refreshUserFileIndex } from './own-index.ts'
@@ -15,25 +15,26 @@ let warnedNoIndex = false
 let noSystemIndexAt = 0
 
 /** Asks this system's search tools for paths, the quickest first: our own index, the system's, and walks of the disk. */
-export async function findFilesRawLinux(query: string, type?: string, count = 20): Promise<string[]> {
-  const wanted = { words: lookupWords(query), endings: type ? getExtensionsForType(type) : [], most: 3 * count }
-  const narrowed = (paths: string[]) =>
-    filterByExtension(
-      paths.filter(path => matchesAllQueryWords(path, query)),
-      type,
-    )
+export async function findFilesRawLinux(
+  query: string,
+  type?: string,
+  count = 20,
+  isWanted: (path: string) => boolean = () => true,
+): Promise<string[]> {
+  const [hasType, matches] = [hasExtensionOf(type), matchesAllQueryWords(query)]
+  const fits = (path: string) => hasType(path) && matches(path) && isWanted(path)
+  const wanted = { words: lookupWords(query), fits, most: 3 * count }
 
-  const own = await inOwnIndex(wanted, narrowed)
+  const own = await inOwnIndex(wanted)
   if (own?.length) return own
-  const system = await inSystemIndex(wanted)
-  if (system) return narrowed(system)
   // Nothing in an index of the whole home is an answer, too: walking the disk at every such search would stall it.
-  if (own) return own
+  const indexed = (await inSystemIndex(wanted)) ?? own
+  if (indexed) return indexed
 
-  const found = await withFd(primaryGlobWord(query), wanted.most)
-  if (found) return narrowed(found)
+  const found = await withFd(primaryGlobWord(query), wanted)
+  if (found) return found
   noteNoIndex()
-  return narrowed(await walk(wanted))
+  return walk(wanted)
 }
 
 /** Whether a search had to walk the disk because no index was there. */
@@ -42,16 +43,12 @@ export function lacksIndex(): boolean {
 }
 
 /** Files made since the index was built are worth building it again, now and then. */
-async function inOwnIndex(wanted: Wanted, narrowed: (paths: string[]) => string[]): Promise<string[] | undefined> {
+async function inOwnIndex(wanted: Wanted): Promise<string[] | undefined> {
   const index = ownIndex()
   if (!index) return undefined
-  const ask = async () => {
-    const paths = await locate('plocate', wanted, index)
-    return paths && narrowed(paths)
-  }
-  const found = await ask()
+  const found = await locate('plocate', wanted, index)
   if (found?.length !== 0) return found
-  return (await within(refreshUserFileIndex(), FRESH_WAIT_MS)) ? ask() : found
+  return (await within(refreshUserFileIndex(), FRESH_WAIT_MS)) ? locate('plocate', wanted, index) : found
 }
 
 /** Most machines have none; asking for it at every search costs more than the search. */
@@ -62,24 +59,26 @@ async function inSystemIndex(wanted: Wanted): Promise<string[] | undefined> {
   return found
 }
 
-async function withFd(word: string, most: number): Promise<string[] | undefined> {
+async function withFd(word: string, { fits, most }: Wanted): Promise<string[] | undefined> {
   for (const fd of ['fdfind', 'fd']) {
     const there = await toolLines(fd, ['--version'], { most: 1, limitMs: 3000 })
     if (!there.ok) continue
     // It would leave out hidden and ignored files, read the word as a pattern or an option, and never leave /proc.
     const which = ['-H', '-I', '-i', '--fixed-strings', '--exclude', '/proc', '--exclude', '/sys']
-    const args = [...which, '-0', '--max-results', String(most), '--', word, '/']
-    const { lines, ok } = await toolLines(fd, args, { most, limitMs: 30_000, end: '\0' })
-    return ok || lines.length > 0 ? lines.map(path => path.replace(/(?<=.)\/$/, '')) : undefined
+    const args = [...which, '-0', '--', word, '/']
+    const plain = (path: string) => path.replace(/(?<=.)\/$/, '')
+    const run = { most, fits: (path: string) => fits(plain(path)), limitMs: 30_000, end: '\0' } as const
+    const { lines, ok } = await toolLines(fd, args, run)
+    return ok || lines.length > 0 ? lines.map(plain) : undefined
   }
   return undefined
 }
 
 /** One folder that cannot be read makes `find` fail, and what it printed is right all the same. */
-async function walk({ words, most }: Wanted): Promise<string[]> {
+async function walk({ words, fits, most }: Wanted): Promise<string[]> {
   const names = (words.length > 0 ? words : ['']).flatMap(word => ['-iname', nameWith(word)])
   const args = [homedir(), '(', '-type', 'f', '-o', '-type', 'd', ')', ...names, '-print0']
-  return (await toolLines('find', args, { most, limitMs: 30_000, end: '\0' })).lines
+  return (await toolLines('find', args, { most, fits, limitMs: 30_000, end: '\0' })).lines
 }
 
 function noteNoIndex(): void {

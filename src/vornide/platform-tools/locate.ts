@@ -3,24 +3,20 @@ import { toolLines } from './tool-lines.ts'
 export type Wanted = {
   /** Plain texts that all stand in the name. */
   words: string[]
-  /** How the name may end; empty where that does not matter. */
-  endings: string[]
+  /** What else is asked of a path. Tools can't know it, so they tell more until `most` fit. */
+  fits(path: string): boolean
   most: number
 }
 
 /** Asks an index for paths by their names; nothing when there is no such tool or no index to ask. */
 export async function locate(
   tool: 'plocate' | 'locate',
-  { words, endings, most }: Wanted,
+  { words, fits, most }: Wanted,
   database?: string,
 ): Promise<string[] | undefined> {
   const which = database === undefined ? [] : ['--database', database]
-  const patterns =
-    endings.length === 0
-      ? ['--', ...(words.length > 0 ? words : ['']).map(nameWith)]
-      : ['--regex', '--', ...words.map(literal), `(${endings.map(literal).join('|')})$`]
-  const args = [...which, '-0', '-i', '-b', '--limit', String(most), ...patterns]
-  const answer = await toolLines(tool, args, { most, limitMs: 15_000, end: '\0' })
+  const args = [...which, '-0', '-i', '-b', '--', ...(words.length > 0 ? words : ['']).map(nameWith)]
+  const answer = await toolLines(tool, args, { most, fits, limitMs: 15_000, end: '\0' })
   // It ends with 1 when nothing was found, too.
   return answer.ok || !answer.complained ? answer.lines : undefined
 }
@@ -29,5 +25,3 @@ export async function locate(
 export function nameWith(word: string): string {
   return `*${word.replace(/[\\[\]*?]/g, '\\$&')}*`
 }
-
-const literal = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { liveGate, type SearchReadFilter } from '../macos-access/read-filter.ts'
-import { filterByExtension } from '../matching/file-types.ts'
+import { hasExtensionOf } from '../matching/file-types.ts'
 import { lookupWords, matchesAllQueryWords, primaryGlobWord } from '../matching/query-words.ts'
 import { nameWith } from './locate.ts'
 import { toolLines } from './tool-lines.ts'
@@ -15,18 +15,19 @@ const CONTENT_TYPES: Record<string, string> = {
 }
 
 /** Asks Spotlight for paths, and walks the home folder where it knows none. */
-export async function findFilesRawMacOS(query: string, type?: string, count = 20): Promise<string[]> {
+export async function findFilesRawMacOS(
+  query: string,
+  type?: string,
+  count = 20,
+  isWanted: (path: string) => boolean = () => true,
+): Promise<string[]> {
   const most = 3 * count
-  const narrowed = (paths: string[]) =>
-    filterByExtension(
-      paths.filter(path => matchesAllQueryWords(path, query)),
-      type,
-    )
-  const spotlight = await toolLines('mdfind', [spotlightPredicate(query, type)], { most, limitMs: 15_000 })
-  const found = narrowed(spotlight.lines)
-  if (found.length > 0) return found
+  const [hasType, matches] = [hasExtensionOf(type), matchesAllQueryWords(query)]
+  const fits = (path: string) => hasType(path) && matches(path) && isWanted(path)
+  const { lines } = await toolLines('mdfind', [spotlightPredicate(query, type)], { most, fits, limitMs: 15_000 })
+  if (lines.length > 0) return lines
   const line = macHomeWalk(primaryGlobWord(query), most, homedir(), liveGate())
-  return narrowed((await toolLines('/bin/sh', ['-c', line], { most, limitMs: 20_000 })).lines)
+  return (await toolLines('/bin/sh', ['-c', line], { most, fits, limitMs: 20_000 })).lines
 }
 
 export function spotlightPredicate(query: string, type?: string): string {

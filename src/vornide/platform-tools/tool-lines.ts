@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process'
 
 export type ToolRun = {
-  /** At most so many lines are read; the tool is stopped after them. */
+  /** So many lines that fit are wanted; the tool is stopped after them. */
   most: number
+  fits?(line: string): boolean
   limitMs: number
   /** What the tool ends each line with. File names may hold line ends, so tools that can end with a NUL are asked to. */
   end?: '\n' | '\0'
@@ -16,11 +17,8 @@ export type ToolAnswer = {
 }
 
 /** Runs a search tool without a shell and reads the lines it prints. A tool that is missing or too slow is not `ok`. */
-export function toolLines(
-  program: string,
-  args: string[],
-  { most, limitMs, end = '\n' }: ToolRun,
-): Promise<ToolAnswer> {
+export function toolLines(program: string, args: string[], run: ToolRun): Promise<ToolAnswer> {
+  const { most, fits = () => true, limitMs, end = '\n' } = run
   return new Promise(resolve => {
     // The tools read names and patterns as the locale says, and refuse an "ü" where it is plain ASCII.
     const env = { ...process.env, LC_ALL: process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8' }
@@ -28,25 +26,25 @@ export function toolLines(
     const lines: string[] = []
     let rest = ''
     let complained = false
-    let enough = false
+    const take = (line: string) => {
+      if (line !== '' && lines.length < most && fits(line)) lines.push(line)
+    }
 
     child.stdout.setEncoding('utf8')
     child.stdout.on('data', (text: string) => {
-      if (enough) return
+      if (lines.length >= most) return
       const pieces = (rest + text).split(end)
       rest = pieces.pop()!
-      for (const line of pieces) if (line !== '' && lines.length < most) lines.push(line)
-      if (lines.length < most) return
-      enough = true
-      child.kill()
+      for (const line of pieces) take(line)
+      if (lines.length >= most) child.kill()
     })
     child.stderr.on('data', () => {
       complained = true
     })
     child.on('error', () => resolve({ lines: [], ok: false, complained: true }))
     child.on('close', code => {
-      if (rest !== '' && !enough) lines.push(rest)
-      resolve({ lines, ok: enough || code === 0, complained })
+      take(rest)
+      resolve({ lines, ok: code === 0 || lines.length >= most, complained })
     })
   })
 }

@@ -131,10 +131,10 @@ describe('the start', () => {
     async switches => {
       await vornide.start()
       await vornide.force(switches)
-      const answer = vornideSend({ cmd: 'access_get' })
-      await new Promise(resolve => setTimeout(resolve, 20))
+      const first = vornideSend({ cmd: 'access_get' }, 2000)
+      await expect(first).rejects.toThrow('Vornide not ready')
       await vornide.force({})
-      expect(await answer).toMatchObject({ mcp: true })
+      await vi.waitFor(async () => expect(await vornideSend({ cmd: 'access_get' })).toMatchObject({ mcp: true }), 5000)
     },
   )
 })

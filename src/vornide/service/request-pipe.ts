@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { every } from '../../base/every.ts'
 import { paced } from '../../base/pace.ts'
+import { within } from '../../base/within.ts'
 import type { Answer } from './answer-queue.ts'
 import { emitPhase } from './phases.ts'
 import { type Outcome, openPipe, type Pipe, type Request, shown } from './pipe.ts'
@@ -26,7 +27,7 @@ let endBeat: (() => void) | undefined
 
 /** Asks the search service, connecting again first where the connection was lost. The answer may hold an `error`. */
 export async function vornideSend(request: Request, limitMs = 10_000): Promise<Answer> {
-  if (!isVornideReady()) await ensureVornideConnected()
+  if (!isVornideReady()) await within(ensureVornideConnected(), paced(limitMs))
   if (!current?.live) throw new Error('Vornide not ready (lazy reconnect failed)')
   return current.ask(request, limitMs)
 }
