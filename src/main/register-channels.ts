@@ -69,7 +69,6 @@ export function registerChannels({ desktop, install, isDev }: Run): void {
     agentsHandlers(shareCliScript(install), theme => openConnector(desktop, theme)),
   )
   add(connectorChannels, connectorHandlers)
-  add(mediaChannels, mediaHandlers)
   add(thumbnailsChannels, thumbnailsHandlers(desktop))
   add(mediaChannels, mediaHandlers)
   add(folderWatchChannels, folderWatchHandlers)
