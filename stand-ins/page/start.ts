@@ -1,7 +1,7 @@
 import { velloran } from './bridge.ts'
 import { hearDrops } from './hear-drops.ts'
 import { hearKeys } from './hear-keys.ts'
-import { refreshMe } from './parts/clash-stage.tsx'
+import { refreshMe } from './state/clash.ts'
 import { followLook } from './state/look.ts'
 import { openPath } from './state/open-path.ts'
 import { followProjects, openProject, refreshProject } from './state/open-project.ts'

@@ -38,6 +38,10 @@ export function day(time: number, now = Date.now()): string {
   return new Date(time).getFullYear() === new Date(now).getFullYear() || ago < 180 ? shortDay(time) : withYear(time)
 }
 
+/** "14:02" for today, else "3 Dec". */
+export const dayOrClock = (time: number, now = Date.now()): string =>
+  daysAgo(time, now) === 0 ? clock(time) : day(time, now)
+
 /** "14:02", "yesterday 17:40", "Wed 10:12", "3 Dec" */
 export function when(time: number, now = Date.now()): string {
   const ago = daysAgo(time, now)

@@ -62,6 +62,14 @@ test('an index grows by the new saves and keeps what it counted before', async (
   })
 })
 
+test('after a merge that put as many other saves in place, all are counted again', async () => {
+  const index = (await ensureNumberIndex(copy.root)) as NumberIndex
+  const file = cacheFile('numbers', indexKey(copy.root, (await readPosition(copy.root))!), '.json')
+  writeFileSync(file, JSON.stringify({ ...index, hiSig: 'f'.repeat(64) }))
+  resetForTests()
+  expect(Object.values((await historyTally(copy.root))!.tally.days).reduce((a, b) => a + b)).toBe(index.hi)
+})
+
 test('an index that was made of another line is not used', async () => {
   const index = (await ensureNumberIndex(copy.root)) as NumberIndex
   const file = cacheFile('numbers', indexKey(copy.root, (await readPosition(copy.root))!), '.json')

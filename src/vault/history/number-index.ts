@@ -168,8 +168,8 @@ async function walkDown(root: string, tip: string, top: number, base: NumberInde
     const rows = first ? read.rows : read.rows.slice(1)
     if (takeRows(walk, rows)) return walk
     const last = rows.at(-1)?.signature
-    // The history ended without meeting the base: what was read is all there is.
-    if (read.rows.length < count || !last || last === cursor) return { ...walk, base: undefined }
+    // The history ended without meeting the base: what was read is all there is. The first run may read the tip alone.
+    if (read.rows.length < count || !last || (last === cursor && !first)) return { ...walk, base: undefined }
     cursor = last
     count = ROWS_A_RUN + 1
   }

@@ -74,10 +74,13 @@ function useSides(path: string, change: Change | undefined, save: Save | undefin
     later: versions.later && {
       of: versions.later,
       title: save ? `Save ${save.version}` : 'Now',
-      about: save ? `${day(timeOf(save))}, ${nameIn(save.author)}` : change ? 'not saved' : 'as it was last saved',
+      about: save ? `${day(timeOf(save))}, ${nameIn(save.author)}` : nowTold(path),
     },
   }
 }
+
+const nowTold = (path: string) =>
+  changed.value?.some(({ rel }) => rel === path) ? 'not saved' : 'as it was last saved'
 
 /** Two versions that somebody chose. */
 function useAlone(path: string): Sides {
@@ -90,7 +93,7 @@ function useAlone(path: string): Sides {
   })
   return {
     earlier: earlier && side(earlier, one),
-    later: later ? side(later, other) : { of: { path }, title: 'Now', about: '' },
+    later: later ? side(later, other) : { of: { path }, title: 'Now', about: nowTold(path) },
   }
 }
 

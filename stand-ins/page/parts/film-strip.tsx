@@ -2,7 +2,7 @@ import { changed } from '../state/changes.ts'
 import { file } from '../state/place.ts'
 import { timeOf } from '../state/time.ts'
 import { compared, pair, past, pastUnknown } from '../state/versions.ts'
-import { day, sentence } from '../words.ts'
+import { dayOrClock, sentence } from '../words.ts'
 import { Thumb } from './thumb.tsx'
 
 /** The versions of one file, newest first. A click puts one beside Now; with Shift, it takes the later place. */
@@ -45,7 +45,7 @@ export function FilmStrip() {
             onClick={event => take(signature, event.shiftKey)}
           >
             <Thumb of={{ path: itsPath, save: signature }} />
-            <span>{day(timeOf({ date }))}</span>
+            <span>{dayOrClock(timeOf({ date }))}</span>
           </button>
         </li>
       ))}

@@ -29,7 +29,7 @@ export function Refusal({ of, children }: { of: AnyAction; children?: ComponentC
       </span>
       {children ??
         (refused.broken && (
-          <button type="button" onClick={of.again}>
+          <button type="button" onClick={() => of.again()}>
             Try again
           </button>
         ))}

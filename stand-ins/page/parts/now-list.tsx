@@ -3,15 +3,19 @@ import { useEffect, useMemo } from 'preact/hooks'
 import type { ChangedFile, Clash } from '../bridge.ts'
 import { keyName } from '../keys.ts'
 import { folderOf } from '../paths.ts'
-import { changed, clashes, leftOut, message, refreshChanges, save, tick, ticked, unknown } from '../state/changes.ts'
+import { changed, clashes, leftOut, refreshChanges, tick, ticked, unknown } from '../state/changes.ts'
+import { peopleIn } from '../state/clash.ts'
+import { toGet } from '../state/holdings.ts'
 import { order } from '../state/order.ts'
 import { choose, file } from '../state/place.ts'
+import { message, save } from '../state/saving.ts'
 import { get, send } from '../state/sending.ts'
 import { newest, timeOf } from '../state/time.ts'
-import { count, listed, when } from '../words.ts'
+import { count, when } from '../words.ts'
 import { CloudNote } from './cloud-note.tsx'
 import { FileRow, whatOf } from './file-row.tsx'
 import { Icon } from './icon.tsx'
+import { NoFiles } from './no-files.tsx'
 import { Empty, Ghosts, Refusal, Unread } from './note.tsx'
 import { Rows } from './rows.tsx'
 import { Told } from './told.tsx'
@@ -60,7 +64,7 @@ export function NowList() {
       <Refusal of={send} />
       {unknown.value && <Unread why={unknown.value} again={refreshChanges} />}
       {many === undefined && !unknown.value && <Ghosts />}
-      {many === 0 && rows.length === 0 && <AllSaved />}
+      {many === 0 && rows.length === 0 && (toGet.value ? <NoFiles /> : <AllSaved />)}
       {rows.length > 0 && (
         <Rows
           label="Changed files"
@@ -102,8 +106,8 @@ function ListRow({ row, door, turn }: { row: Row; door: string | undefined; turn
   if ('part' in row) return <li class="file part">{row.part}</li>
   if ('folder' in row) return <FolderRow {...row} turn={turn} />
   if ('clash' in row) {
-    const { path, kept, versions } = row.clash
-    const who = listed([kept.label, ...versions.map(({ label }) => label)])
+    const { path } = row.clash
+    const who = peopleIn(row.clash)
     return <FileRow path={path} thumb={{ path }} about={who} what="two versions" isDoor={door === path} />
   }
   const { rel, change } = row.file

@@ -23,7 +23,7 @@ export function Overview() {
   const isSaved = changed.value?.length === 0 && clashes.value.length === 0
   const save = shown.value ?? (isSaved ? newest.value : undefined)
   const { answer = [] } = useAnswer(() => (save ? filesOf(save) : Promise.resolve([])), [save?.signature])
-  useEffect(chooseClash, [])
+  useEffect(offerClash, [clashes.value])
   const files: Change[] = save
     ? answer
     : (changed.value ?? []).map(({ rel, change, from }) => ({ path: rel, change, ...(from && { from }) }))
@@ -46,16 +46,21 @@ function told(save: Save | undefined): string {
   return `${which}: the version before is on the left, the saved one on the right.`
 }
 
-/** A file in two versions waits to be looked at, except where the list itself fills the window. */
-function chooseClash(): void {
-  const [first] = clashes.peek()
-  if (first && !shown.peek() && changed.peek()?.length === 0 && innerWidth > 620) choose(first.path)
+let offered = ''
+
+/** Shows a file in two versions by itself, once, except where the list fills the window. */
+function offerClash(): void {
+  const open = clashes.peek()
+  const all = open.map(({ path }) => path).join('\n')
+  if (all === offered || shown.peek() || innerWidth <= 620) return
+  offered = all
+  if (open[0]) choose(open[0].path)
 }
 
 function Tile({ change, save }: { change: Change; save: Save | undefined }) {
   const { earlier, later } = versionsOf(change, save)
   const stamp = save ? undefined : changed.value
-  const { answer } = useAnswer(
+  const { answer, failed } = useAnswer(
     () =>
       inTurn(
         () => true,
@@ -80,7 +85,7 @@ function Tile({ change, save }: { change: Change; save: Save | undefined }) {
           </span>
         ) : (
           <span class={change.change === 'D' ? 'pair gone' : 'pair'}>
-            {earlier && <Thumb of={earlier} size={512} alt="before" />}
+            {earlier && !(failed && later) && <Thumb of={earlier} size={512} alt="before" />}
             {later && <Thumb of={later} size={512} stamp={stamp} alt="after" />}
           </span>
         )}

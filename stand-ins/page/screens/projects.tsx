@@ -10,7 +10,7 @@ import { Refusal } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
 import { Waiting } from '../parts/waiting.tsx'
 import { action } from '../state/action.ts'
-import { addFolder } from '../state/add.ts'
+import { addFolder, openCopy } from '../state/add.ts'
 import { openProject } from '../state/open-project.ts'
 import { go } from '../state/place.ts'
 import { projects, take } from '../state/projects.ts'
@@ -135,6 +135,6 @@ function FarCard({ far }: { far: Far }) {
 const install = action(async (name: string) => {
   const { installed, ...state } = await velloran.vaultInstallFromVault(name)
   take(state)
-  if (installed.ok) openProject(installed.path)
+  if (installed.ok) await openCopy(installed)
   return installed
 })

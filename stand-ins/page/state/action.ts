@@ -7,8 +7,8 @@ export type Action<Given extends unknown[]> = {
   (...given: Given): Promise<void>
   busy: ReadonlySignal<boolean>
   refused: ReadonlySignal<Refused | undefined>
-  /** The same once more. */
-  again(): Promise<void>
+  /** The same once more, or with something changed in it. */
+  again(change?: (...given: Given) => Given): Promise<void>
   forget(): void
 }
 
@@ -30,7 +30,7 @@ export function action<Given extends unknown[]>(does: (...given: Given) => Promi
     }
     busy.value = false
   }
-  const again = async () => last && run(...last)
+  const again = async (change = (...given: Given) => given) => last && run(...change(...last))
   return Object.assign(run, { busy, refused, again, forget: () => void (refused.value = undefined) })
 }
 

@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { action } from './action.ts'
+import { getFiles } from './holdings.ts'
 import { openProject } from './open-project.ts'
 import { projects, refreshProjects } from './projects.ts'
 
@@ -31,6 +32,12 @@ export const takeLink = action(async (link: string) => {
   if (!answer.ok) return answer
   preview.value = undefined
   await refreshProjects()
-  openProject(answer.path)
+  await openCopy(answer)
   return answer
 })
+
+/** Shows a copy that was just made. It came without files. */
+export async function openCopy({ path, accessOnly }: { path: string; accessOnly?: true }): Promise<void> {
+  openProject(path)
+  if (accessOnly) await getFiles()
+}

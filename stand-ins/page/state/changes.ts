@@ -1,9 +1,7 @@
 import { computed, signal } from '@preact/signals'
 import { type ChangedFile, type Clash, velloran } from '../bridge.ts'
-import { action, messageOf } from './action.ts'
+import { messageOf } from './action.ts'
 import { ofProject, onceMore } from './of-project.ts'
-import { project } from './place.ts'
-import { take } from './projects.ts'
 
 /** What differs from the last save; undefined until it is known. */
 export const changed = signal<ChangedFile[] | undefined>()
@@ -26,9 +24,9 @@ export const refreshChanges = onceMore(() =>
       clashes.value = [...open]
       unknown.value = status.ok ? undefined : status.error
       if (!status.ok) return
-      // A file in two versions counts as changed, too.
-      const inTwo = new Set(open.map(({ path }) => path))
-      changed.value = status.files.filter(({ rel }) => !inTwo.has(rel))
+      // A file in two versions counts as changed, too, and so do the versions that lie beside it for now.
+      const isOfClash = (rel: string) => open.some(({ path }) => rel === path || rel.startsWith(`${path}~`))
+      changed.value = open.length === 0 ? [...status.files] : status.files.filter(({ rel }) => !isOfClash(rel))
     },
   ),
 )
@@ -42,41 +40,9 @@ export function tick(paths: string[], on: boolean): void {
   leftOut.value = next
 }
 
-export const message = signal('')
-
-/** Saves the ticked files. `yes` saves even where most of the project's files are gone. */
-export const save = action(async (yes?: boolean) => {
-  const at = project.peek()
-  const files = ticked.peek()
-  if (at === undefined || files.length === 0) return undefined
-  const all = files.length === changed.peek()?.length
-  if (!all) {
-    const staged = await stageOnly(
-      at,
-      files.map(({ rel }) => rel),
-    )
-    if (!staged.ok) return staged
-  }
-  const { saved, ...state } = await velloran.vaultSaveNow(at, message.peek().trim() || undefined, {
-    all,
-    yes: yes === true,
-  })
-  take(state)
-  if (saved.ok) message.value = ''
-  await refreshChanges()
-  return saved
-})
-
-async function stageOnly(at: string, paths: string[]) {
-  const emptied = await velloran.vaultUnstage(at, ['.'])
-  return emptied.ok ? velloran.vaultStage(at, paths) : emptied
-}
-
 export function forgetChanges(): void {
   changed.value = undefined
   unknown.value = undefined
   clashes.value = []
   leftOut.value = new Set()
-  message.value = ''
-  save.forget()
 }

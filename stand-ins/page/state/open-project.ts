@@ -1,7 +1,9 @@
 import { velloran } from '../bridge.ts'
 import { forgetChanges, refreshChanges } from './changes.ts'
+import { refreshHoldings } from './holdings.ts'
 import { place, project } from './place.ts'
 import { refreshProjects } from './projects.ts'
+import { forgetSaving } from './saving.ts'
 import { checkCloud, forgetSending } from './sending.ts'
 import { forgetTime, refreshTime } from './time.ts'
 
@@ -9,6 +11,7 @@ import { forgetTime, refreshTime } from './time.ts'
 export function openProject(path: string): void {
   if (path !== project.peek()) {
     forgetChanges()
+    forgetSaving()
     forgetTime()
     forgetSending()
   }
@@ -21,6 +24,7 @@ export function refreshProject(): void {
   void refreshChanges()
   void refreshTime()
   void checkCloud()
+  void refreshHoldings()
 }
 
 const CHECK_MS = 60_000

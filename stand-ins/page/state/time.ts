@@ -107,8 +107,8 @@ export function forgetTime(): void {
 export function titleOf({ message, version }: Pick<Save, 'message' | 'version'>): string {
   const first = message.trim().split('\n', 1)[0]!
   if (first === 'auto: changes while away') return 'While Velloran was closed'
-  if (first === 'initial version') return 'The first save'
-  if (first === 'saved by you' || first === '') return `Save ${version}`
+  if (first === 'initial version' && version === 1) return 'The first save'
+  if (['initial version', 'saved by you', ''].includes(first)) return `Save ${version}`
   const own = /^(?:auto|superposition): (.+)$/.exec(first)?.[1]
   return own ? own.charAt(0).toUpperCase() + own.slice(1) : first
 }

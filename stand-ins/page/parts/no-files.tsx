@@ -1,0 +1,31 @@
+import { getFiles, toGet } from '../state/holdings.ts'
+import { size } from '../words.ts'
+import { Empty, Refusal } from './note.tsx'
+
+/** In place of the list while none of the project's files is here. */
+export function NoFiles() {
+  const weight = size(toGet.value?.bytes ?? undefined)
+  const isHeavy = getFiles.refused.value?.code === 'over_limit'
+  return (
+    <Empty title="Its files are still in the cloud.">
+      <Refusal of={getFiles}>
+        {isHeavy && (
+          <button type="button" onClick={() => getFiles(true)}>
+            Get them all the same
+          </button>
+        )}
+      </Refusal>
+      {!isHeavy && (
+        <button
+          type="button"
+          class="main"
+          disabled={getFiles.busy.value}
+          aria-busy={getFiles.busy.value}
+          onClick={() => getFiles()}
+        >
+          {getFiles.busy.value ? 'Getting them' : `Get them here${weight && `, ${weight}`}`}
+        </button>
+      )}
+    </Empty>
+  )
+}

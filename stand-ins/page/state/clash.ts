@@ -1,0 +1,83 @@
+import { signal } from '@preact/signals'
+import { type Clash, velloran } from '../bridge.ts'
+import { listed } from '../words.ts'
+import { action } from './action.ts'
+import { refreshChanges } from './changes.ts'
+import type { Version } from './content.ts'
+import { choose, project } from './place.ts'
+import { refreshProjects } from './projects.ts'
+import { checkCloud } from './sending.ts'
+import { refreshTime } from './time.ts'
+
+/** One version of a file in two, whose it is, and what keeps it. */
+export type Choice = { who: string; isMine: boolean; of: Version | undefined; word: 'kept' | 'other'; by?: string }
+
+/** The first name in the person's saves. */
+const me = signal('')
+
+export async function refreshMe(): Promise<void> {
+  me.value = (await velloran.vaultWhoAmI()).trim().split(/[\s<]/, 1)[0]!.toLowerCase()
+}
+
+/** The versions of a clash: those of others first, one's own last. Where that is in doubt, all have names. */
+export function choicesOf({ path, kept, versions, here }: Clash): Choice[] {
+  const saved: Version = here === 'kept' ? { path } : { path, save: kept.save }
+  const all: Choice[] = [
+    { who: called(kept.label), isMine: false, word: 'kept', of: kept.deleted ? undefined : saved },
+    ...versions.map(
+      ({ label, at, deleted }): Choice => ({
+        who: called(label),
+        isMine: false,
+        word: 'other',
+        of: deleted || at === null ? undefined : { path: at },
+        ...(at !== null && { by: at }),
+      }),
+    ),
+  ]
+  const mine = all.filter(({ who }) => me.value !== '' && who.toLowerCase().startsWith(me.value))
+  return mine.length === 1 ? [...all.filter(one => one !== mine[0]), { ...mine[0]!, isMine: true }] : all
+}
+
+/** A name, or the word of somebody's that file names have in its place. */
+const called = (label: string) => label.charAt(0).toUpperCase() + label.slice(1)
+
+/** "you and Ben" */
+export const peopleIn = (clash: Clash): string =>
+  listed(
+    choicesOf(clash)
+      .map(({ who, isMine }) => (isMine ? 'you' : who))
+      .reverse(),
+  )
+
+type Word = 'kept' | 'other' | 'both' | 'file'
+
+export const settle = action(async (path: string, word: Word, by?: string, confirm?: boolean) => {
+  const options = { ...(by !== undefined && { by }), ...(confirm && { confirm }) }
+  const answer = await velloran.vaultSettle(project.peek()!, [path], word, options)
+  if (answer.ok) {
+    merged.value = undefined
+    choose(undefined)
+  }
+  await Promise.all([refreshChanges(), refreshTime(), refreshProjects(), checkCloud()])
+  return answer
+})
+
+/** The file whose versions lie merged on its path, and in how many places both changed the same. */
+export const merged = signal<{ path: string; places: number } | undefined>()
+
+export const putTogether = action(async (path: string) => {
+  const answer = await velloran.vaultThree(project.peek()!, path)
+  if (answer.ok) merged.value = { path, places: answer.conflicts ?? 0 }
+  return answer
+})
+
+export const keep = ({ path }: Clash, { word, by }: Choice): Promise<void> => settle(path, word, by)
+export const keepBoth = ({ path }: Clash): Promise<void> => settle(path, 'both')
+
+/** What the keys 1, 2 and 3 choose. */
+export function keepNumber(clash: Clash, number: number): void {
+  const choices = choicesOf(clash)
+  const choice = choices[number - 1]
+  if (choice) void keep(clash, choice)
+  else if (number === choices.length + 1) void keepBoth(clash)
+}

@@ -1,0 +1,45 @@
+import { signal } from '@preact/signals'
+import { velloran } from '../bridge.ts'
+import { action } from './action.ts'
+import { changed, refreshChanges, ticked } from './changes.ts'
+import { project } from './place.ts'
+import { take } from './projects.ts'
+import { checkCloud } from './sending.ts'
+import { refreshTime } from './time.ts'
+
+/** What the person says about the next save. */
+export const message = signal('')
+
+/** Saves the ticked files. `yes` saves even where most of the project's files are gone. */
+export const save = action(async (yes?: boolean) => {
+  const at = project.peek()
+  const files = ticked.peek()
+  if (at === undefined || files.length === 0) return undefined
+  const all = files.length === changed.peek()?.length
+  if (!all) {
+    const staged = await stageOnly(
+      at,
+      files.map(({ rel }) => rel),
+    )
+    if (!staged.ok) return staged
+  }
+  const { saved, ...state } = await velloran.vaultSaveNow(at, message.peek().trim() || undefined, {
+    all,
+    yes: yes === true,
+  })
+  take(state)
+  if (saved.ok) message.value = ''
+  void checkCloud()
+  await Promise.all([refreshChanges(), refreshTime()])
+  return saved
+})
+
+async function stageOnly(at: string, paths: string[]) {
+  const emptied = await velloran.vaultUnstage(at, ['.'])
+  return emptied.ok ? velloran.vaultStage(at, paths) : emptied
+}
+
+export function forgetSaving(): void {
+  message.value = ''
+  save.forget()
+}
