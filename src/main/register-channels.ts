@@ -6,6 +6,7 @@ import { filesChannels } from '../channels/files.ts'
 import { historyChannels } from '../channels/history.ts'
 import { mainWindowChannels, windowButtonChannels } from '../channels/main-window.ts'
 import { mediaChannels } from '../channels/media.ts'
+import { playerChannels } from '../channels/player.ts'
 import { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import { publishingChannels } from '../channels/publishing.ts'
 import { register } from '../channels/register.ts'
@@ -22,6 +23,7 @@ import { browsingHandlers, folderWatchHandlers } from '../handlers/browsing.ts'
 import { filesHandlers } from '../handlers/files.ts'
 import { historyHandlers } from '../handlers/history.ts'
 import { mediaHandlers } from '../handlers/media.ts'
+import { playerHandlers } from '../handlers/player.ts'
 import { projectNewsHandlers, projectsHandlers } from '../handlers/projects.ts'
 import { publishingHandlers } from '../handlers/publishing.ts'
 import { savingHandlers } from '../handlers/saving.ts'
@@ -29,11 +31,13 @@ import { searchHandlers } from '../handlers/search.ts'
 import { lookHandlers, lookReadHandlers, settingsHandlers } from '../handlers/settings.ts'
 import { teamHandlers } from '../handlers/team.ts'
 import { thumbnailsHandlers } from '../handlers/thumbnails.ts'
+import { FilmPlayers } from '../media/player/film-players.ts'
 import { connectorHandlers, openConnector } from '../windows/connector.ts'
 import { mainWindow } from '../windows/main-window.ts'
 import { mainWindowHandlers, windowButtonHandlers } from '../windows/main-window-handlers.ts'
 import { windowsOf } from '../windows/people.ts'
 import { questionForPage } from '../windows/relayed-questions.ts'
+import { windowChanged } from '../windows/window-changed.ts'
 import { shareCliScript } from './install.ts'
 import type { Run } from './run.ts'
 
@@ -71,6 +75,7 @@ export function registerChannels({ desktop, install, isDev }: Run): void {
   add(connectorChannels, connectorHandlers)
   add(thumbnailsChannels, thumbnailsHandlers(desktop))
   add(mediaChannels, mediaHandlers)
+  add(playerChannels, playerHandlers(new FilmPlayers({ desktop, onWindowChange: windowChanged.on })))
   add(folderWatchChannels, folderWatchHandlers)
   add(browsingChannels, browsingHandlers(desktop))
   add(searchChannels, searchHandlers(desktop))

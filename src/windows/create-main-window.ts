@@ -16,6 +16,7 @@ import { mainWindowKeys } from './main-window-keys.ts'
 import { pageLeft } from './page-left.ts'
 import { type PageLoading, pageLoading } from './page-loading.ts'
 import { isQuitting } from './quitting.ts'
+import { windowChanged } from './window-changed.ts'
 import { dropHandleFile, SUMMON_MESSAGE, writeHandleFile } from './window-handle-file.ts'
 
 const SETTLED_MS = 800
@@ -90,6 +91,7 @@ export function createMainWindow(needs: MainWindowNeeds): void {
     if (awaited) void forceForeground(window)
   }
   function changed(what: Change): void {
+    windowChanged.tell(window.page.id, what)
     if (what === 'shown' || what === 'focused') writeHandleFile(handleFolder, window)
     if (what === 'maximised' || what === 'restored') maximisedChanged.tell(what === 'maximised')
     if (what !== 'closed') return
