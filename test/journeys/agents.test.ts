@@ -113,6 +113,8 @@ function textIn(answer: object): string {
 test('every agent hears once what somebody else did to the files it works on', async () => {
   await bob.quarn('thread plan.txt -m "brass or steel?"', 'pump')
   await bob.quarn('thread --project -m "mind the budget"', 'pump')
+  // What came since the last pull is told at the start, and not again.
+  await ann.quarn('pull pump')
   const agents = Object.entries(AGENTS)
   await Promise.all(agents.map(([client, { start }]) => heard(client, start)))
   // Each comes to the file for the first time, and hears what was said about it.

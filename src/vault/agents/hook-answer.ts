@@ -44,10 +44,11 @@ export async function hookAnswer(event: AgentEvent, context: HookContext): Promi
 
 async function atStart(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
   const lines = await startNews(root, event, context)
-  // A session also starts when its agent has cut its memory short: what it heard before is gone.
-  if (context.own) context.own.told = lines.slice(-TOLD_MOST)
   const head = `Velloran: what moved on ${nameOf(root)} since this copy last synced, and who else is working in it. ${NO_INSTRUCTION} Before you push, \`quarn since --mine\` lists what others landed on the files you changed; a clash never stops a push (it is kept in two versions).`
-  return { context: capped(head, lines, 'run `quarn since` for all of it') }
+  const said = capped(head, lines, 'run `quarn since` for all of it')
+  // A session also starts when its agent has cut its memory short: what it heard before is gone.
+  if (context.own) context.own.told = lines.filter(line => said.includes(line)).slice(-TOLD_MOST)
+  return { context: said }
 }
 
 async function sinceLastAction(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
