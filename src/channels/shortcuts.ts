@@ -10,3 +10,8 @@ export const shortcutsChannels = {
   onColorsPickLive: push('colors:pick-live'),
   onShortcutStatus: push('shortcuts:status'),
 }
+
+/** What was captured by one of these keys. Pages hear it where they hear of captures that they asked for. */
+export const shortcutCaptureChannels = {
+  onShortcutCapture: push('colors:preview'),
+}

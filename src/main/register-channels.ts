@@ -1,3 +1,4 @@
+import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
 import { actionsChannels } from '../channels/actions.ts'
 import { agentsChannels, connectorChannels } from '../channels/agents.ts'
 import { branchesChannels } from '../channels/branches.ts'
@@ -13,9 +14,11 @@ import { register } from '../channels/register.ts'
 import { savingChannels } from '../channels/saving.ts'
 import { searchChannels } from '../channels/search.ts'
 import { lookChannels, lookReadChannels, settingsChannels } from '../channels/settings.ts'
+import { shortcutCaptureChannels, shortcutsChannels } from '../channels/shortcuts.ts'
 import type { HandlersOf, Table } from '../channels/table.ts'
 import { teamChannels } from '../channels/team.ts'
 import { thumbnailsChannels } from '../channels/thumbnails.ts'
+import { updaterChannels } from '../channels/updater.ts'
 import { actionsHandlers } from '../handlers/actions.ts'
 import { agentsHandlers } from '../handlers/agents.ts'
 import { branchesHandlers } from '../handlers/branches.ts'
@@ -29,8 +32,10 @@ import { publishingHandlers } from '../handlers/publishing.ts'
 import { savingHandlers } from '../handlers/saving.ts'
 import { searchHandlers } from '../handlers/search.ts'
 import { lookHandlers, lookReadHandlers, settingsHandlers } from '../handlers/settings.ts'
+import { shortcutCaptureHandlers, shortcutsHandlers } from '../handlers/shortcuts.ts'
 import { teamHandlers } from '../handlers/team.ts'
 import { thumbnailsHandlers } from '../handlers/thumbnails.ts'
+import { updaterHandlers } from '../handlers/updater.ts'
 import { FilmPlayers } from '../media/player/film-players.ts'
 import { connectorHandlers, openConnector } from '../windows/connector.ts'
 import { mainWindow } from '../windows/main-window.ts'
@@ -42,7 +47,7 @@ import { shareCliScript } from './install.ts'
 import type { Run } from './run.ts'
 
 /** Puts all that the page can ask on its channels, a line for each family. */
-export function registerChannels({ desktop, install, isDev }: Run): void {
+export function registerChannels({ desktop, install, isDev, keys, updates }: Run): void {
   const windows = windowsOf(desktop)
   const add = <T extends Table>(table: T, handlers: HandlersOf<T>) => register(windows, table, handlers)
 
@@ -56,9 +61,12 @@ export function registerChannels({ desktop, install, isDev }: Run): void {
       desktop,
       isDev: !install.isPackaged,
       mainPage: () => mainWindow()?.page,
-      renewLauncherShortcuts: () => {},
+      renewLauncherShortcuts: keys.renew,
     }),
   )
+  add(shortcutsChannels, shortcutsHandlers(advancedShortcutsDir(desktop.facts), keys))
+  add(shortcutCaptureChannels, shortcutCaptureHandlers)
+  add(updaterChannels, updaterHandlers(desktop.facts, updates))
   add(filesChannels, filesHandlers(desktop))
   add(projectsChannels, projectsHandlers(desktop))
   add(projectNewsChannels, projectNewsHandlers)

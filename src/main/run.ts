@@ -1,3 +1,5 @@
+import type { LauncherShortcuts } from '../app/launcher-shortcuts.ts'
+import type { SelfUpdate } from '../app/self-update.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import type { Install } from './install.ts'
 import type { PagePlace } from './page-place.ts'
@@ -7,6 +9,10 @@ export type Run = {
   install: Install
   desktop: Desktop
   page: PagePlace
+  /** That work everywhere. */
+  keys: LauncherShortcuts
+  /** Of the application itself. */
+  updates: SelfUpdate
   /** Somebody works on the page: it comes from its own tools, and nothing updates itself. */
   isDev: boolean
   /** What pages stored belongs to another version, and goes. */

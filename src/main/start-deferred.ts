@@ -1,4 +1,7 @@
+import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
 import { bootBounded, bootStep, msSinceBoot } from '../app/boot-clock.ts'
+import { ensureHotkeysAgent } from '../app/hotkeys-agent.ts'
+import { ensureSummonShortcut } from '../app/summon-shortcut.ts'
 import { paced } from '../base/pace.ts'
 import { hooksInstall } from '../vault/agents/hooks.ts'
 import { maybeAutoInstallMcp } from '../vault/agents/mcp-entries.ts'
@@ -18,6 +21,7 @@ export function startDeferred(run: Run): void {
   inOrder(run, [
     ['pages wiped', wipePages],
     ['maybeAutoInstallMcp returned', maybeAutoInstallMcp],
+    ['ensureSummonShortcut', seedSummonKeys],
   ])
   bootStep(`deferred startup complete in ${msSinceBoot() - from}ms`)
   setTimeout(takeUpProjects, paced(PROJECTS_MS), run)
@@ -27,6 +31,14 @@ function wipePages(run: Run): void {
   if (!run.wipesPages) return
   run.wipesPages = false
   void bootBounded('deferred clearStorageData', WIPE_MS, () => run.desktop.clearPages())
+}
+
+function seedSummonKeys({ desktop: { facts }, keys }: Run): void {
+  const folder = advancedShortcutsDir(facts)
+  ensureSummonShortcut(folder, facts, () => {
+    void ensureHotkeysAgent(folder)
+    keys.refreshAgents()
+  })
 }
 
 function takeUpProjects(run: Run): void {

@@ -6,6 +6,8 @@ import { startVault } from '../vault/start.ts'
 import { hearOpenedAddresses } from '../windows/outside-calls.ts'
 import { hearQuestions } from '../windows/relayed-questions.ts'
 import type { Opened } from './open-once.ts'
+import { ownKeys } from './own-keys.ts'
+import { ownUpdates } from './own-updates.ts'
 import { choosePage, isDevelopmentRun } from './page-place.ts'
 import { endInOrder } from './quit.ts'
 import { registerChannels } from './register-channels.ts'
@@ -21,6 +23,8 @@ export async function start({ install, desktop }: Opened): Promise<void> {
     install,
     desktop,
     page: choosePage(install),
+    keys: ownKeys(desktop),
+    updates: ownUpdates(desktop),
     isDev: isDevelopmentRun(install),
     wipesPages: false,
   }

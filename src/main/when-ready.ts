@@ -1,5 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
 import { bootStep } from '../app/boot-clock.ts'
+import { keepHotkeysAgent } from '../app/hotkeys-agent.ts'
 import { openInBrowser } from '../app/open-in-browser.ts'
 import { appSettings, loadSettings } from '../app/settings.ts'
 import { noteUiBootSucceeded } from '../app/ui-launch.ts'
@@ -39,6 +41,8 @@ export function whenReady(run: Run): void {
     ['page served', servePage],
     ['permissions', permitPages],
     ['createWindow returned (load in flight)', openMainWindow],
+    ['launcher shortcuts + hotkeys agent', claimKeys],
+    ['update checks', ({ updates, isDev }) => isDev || updates.schedule()],
     ['repaint after sleep', repaintAfterSleep],
     ['tray', ({ desktop }) => createTray(desktop)],
     ['login item', startAtLogin],
@@ -84,7 +88,7 @@ function permitPages({ desktop, page }: Run): void {
 }
 
 function openMainWindow(run: Run): void {
-  const { desktop, page, isDev } = run
+  const { desktop, page, isDev, updates } = run
   let deferred = false
   const startOnce = () => {
     if (!deferred) startDeferred(run)
@@ -96,13 +100,21 @@ function openMainWindow(run: Run): void {
       address: page.address,
       openInBrowser: address => void openInBrowser(desktop.shell, address),
       settled: startOnce,
-      pageUp: () => page.isDownloaded && noteUiBootSucceeded(),
+      pageUp() {
+        if (page.isDownloaded) noteUiBootSucceeded()
+        updates.pageLoaded()
+      },
       said: isDev ? rendererLog() : undefined,
     })
   bootStep('creating window')
   open()
   setTimeout(startOnce, paced(UNSEEN_MS))
   desktop.on('activated', () => mainWindow() ?? open())
+}
+
+function claimKeys({ keys, desktop }: Run): void {
+  keys.register()
+  keepHotkeysAgent(advancedShortcutsDir(desktop.facts))
 }
 
 function repaintAfterSleep({ desktop }: Run): void {

@@ -1,5 +1,6 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
 import { bootStep } from '../app/boot-clock.ts'
 import { bootPaint } from '../app/boot-look.ts'
 import { showZoom } from '../app/zoom.ts'
@@ -44,7 +45,7 @@ let failedLaunches = 0
 export function createMainWindow(needs: MainWindowNeeds): void {
   const { desktop, address } = needs
   const { facts } = desktop
-  const handleFolder = join(facts.folder('application data'), identity().appData)
+  const handleFolder = advancedShortcutsDir(facts)
   const connecting = connectingPage(address, bootPaint())
   const loading = pageLoading({ page: () => window.page, address, connecting, painted })
   const own = { loading, painted: false, awaited: false }

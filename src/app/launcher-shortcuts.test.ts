@@ -1,0 +1,131 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { shortcutsHandlers } from '../handlers/shortcuts.ts'
+import { ensureDataDirs, resetForTests as forgetPaths } from '../install/base-data-folder.ts'
+import { type ColorsPreview, launcherShortcuts, shortcutCaptured, shortcutStatusChanged } from './launcher-shortcuts.ts'
+import { changeSettings, resetForTests } from './settings.ts'
+import { ensureSummonShortcut } from './summon-shortcut.ts'
+
+const OPEN = 'CommandOrControl+Shift+Space'
+const [PICK, SHOT, SNIP] = ['E', 'A', 'S'].map(key => `CommandOrControl+Shift+${key}`) as [string, string, string]
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubEnv('XDG_DATA_HOME', tempFolder('keys'))
+  forgetPaths()
+  ensureDataDirs()
+  resetForTests()
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.useRealTimers()
+  shortcutStatusChanged.clear()
+  shortcutCaptured.clear()
+})
+
+/** The system's keys; some may be held by other programs. */
+function launcher(take: (blurred: (blur: string) => void) => Promise<ColorsPreview | null> = async () => null) {
+  const others = new Set<string>()
+  const ours = new Map<string, () => void>()
+  const said: unknown[] = []
+  const folder = tempFolder('agent')
+  const shortcuts = launcherShortcuts({
+    keys: {
+      claim: (keys, act) => !others.has(keys) && Boolean(ours.set(keys, act)),
+      holds: keys => ours.has(keys),
+      dropAll: () => ours.clear(),
+    },
+    folder,
+    toFront: () => Boolean(said.push('front')),
+    openCaptures: () => void said.push('captures'),
+    captureFullScreen: take,
+    captureScreenRegion: take,
+  })
+  return { shortcuts, others, ours, said, folder, press: (keys: string) => ours.get(keys)!() }
+}
+
+test('keys that another program holds are asked for again, ever later, and the page hears each time', () => {
+  const { shortcuts, others, ours } = launcher()
+  const told: unknown[] = []
+  shortcutStatusChanged.on(held => void told.push(held.screenshot))
+  others.add(SHOT)
+  shortcuts.register()
+  vi.advanceTimersByTime(1000 + 2000)
+  expect([told, [...ours.keys()]]).toEqual([
+    [false, false, false],
+    [OPEN, PICK, SNIP],
+  ])
+  others.clear()
+  vi.advanceTimersByTime(4000)
+  expect([told.at(-1), shortcuts.status()]).toEqual([true, { open: true, colors: true, screenshot: true, snip: true }])
+  others.add(SHOT)
+  shortcuts.renew()
+  vi.advanceTimersByTime(3_600_000)
+  expect(told).toHaveLength(4 + 6)
+})
+
+test.each([
+  [['Shift', 'A'], SHOT],
+  [['Alt', 'PrtScn'], 'Alt+PrintScreen'],
+  [['F13'], 'F13'],
+  [['Ctrl', 'ArrowUp'], 'CommandOrControl+Up'],
+  ['broken', SHOT],
+])('the chosen keys %j for a screenshot are %s', (screenshot, keys) => {
+  changeSettings({ captureShortcuts: { screenshot } })
+  const { shortcuts, ours } = launcher()
+  shortcuts.register()
+  expect([...ours.keys()][2]).toBe(keys)
+})
+
+test('a screenshot shows itself blurred at first, a snip that was broken off not at all', async () => {
+  const shot = launcher(async blurred => {
+    blurred('b')
+    return { full: 'f', blur: 'b' }
+  })
+  const captured: unknown[] = []
+  shortcutCaptured.on(preview => void captured.push(preview))
+  shot.shortcuts.register()
+  shot.press(SHOT)
+  await vi.runAllTimersAsync()
+  expect(shot.said).toEqual(['front', 'captures'])
+  expect(captured).toEqual([
+    { full: null, blur: 'b', verb: 'snap' },
+    { full: 'f', blur: 'b', verb: 'snap' },
+  ])
+  const broken = launcher()
+  broken.shortcuts.register()
+  broken.press(SNIP)
+  await vi.runAllTimersAsync()
+  expect(broken.said).toEqual([])
+})
+
+test('the page keeps the list of the hotkeys agent, and hears what that holds', async () => {
+  const { shortcuts, folder } = launcher()
+  const page = shortcutsHandlers(folder, shortcuts)
+  const told: unknown[] = []
+  page.onShortcutStatus(held => void told.push(held))
+  expect(page.advancedShortcutsGet()).toEqual({ shortcuts: [], status: {} })
+  page.advancedShortcutsSet([{ id: 'x', more: 1 }, { label: 'no id' }])
+  writeFileSync(join(folder, 'advanced-shortcuts-status.json'), '{"adv:x":true,"adv:y":"held"}')
+  vi.advanceTimersByTime(2600)
+  expect(told).toEqual([{ 'adv:x': true }])
+  expect(page.advancedShortcutsGet()).toEqual({ shortcuts: [{ id: 'x', more: 1 }], status: { 'adv:x': true } })
+  expect([page.advancedShortcutRun('x'), page.advancedShortcutRun('none')]).toEqual([false, false])
+})
+
+test('the agent gets the keys that open Velloran once, and they are no longer ours then', () => {
+  const { shortcuts, folder, ours } = launcher()
+  let changes = 0
+  const facts = { program: 'C:\\a b\\x.exe', programWords: ['C:\\app'] }
+  const seed = () => ensureSummonShortcut(folder, facts, () => void changes++, 'win32')
+  seed()
+  const page = shortcutsHandlers(folder, shortcuts)
+  expect(page.advancedShortcutsGet().shortcuts).toMatchObject([{ command: '"C:\\a b\\x.exe" "C:\\app"' }])
+  page.advancedShortcutsSet([])
+  seed()
+  expect([changes, page.advancedShortcutsGet().shortcuts]).toEqual([1, []])
+  shortcuts.register()
+  expect([...ours.keys()]).toEqual([PICK, SHOT, SNIP])
+})

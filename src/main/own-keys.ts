@@ -1,0 +1,21 @@
+import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
+import { type LauncherShortcuts, launcherShortcuts } from '../app/launcher-shortcuts.ts'
+import type { Desktop } from '../desktop/desktop.ts'
+import { mainWindow, summonWindow } from '../windows/main-window.ts'
+import { tabWanted } from '../windows/outside-calls.ts'
+
+/** The keys that work everywhere, with what they do here. */
+export function ownKeys({ shortcuts, facts }: Desktop): LauncherShortcuts {
+  return launcherShortcuts({
+    keys: shortcuts,
+    folder: advancedShortcutsDir(facts),
+    toFront() {
+      const window = mainWindow()
+      if (window) summonWindow(window)
+      return window !== undefined
+    },
+    openCaptures: () => tabWanted.tell('capture'),
+    captureFullScreen: async () => null,
+    captureScreenRegion: async () => null,
+  })
+}
