@@ -70,7 +70,7 @@ function turnTick(): void {
 }
 
 function openChosen(): void {
-  if (file.value !== undefined) velloran.openFile(onDisk(project.value!, file.value))
+  if (file.value) velloran.openFile(onDisk(project.value!, file.value))
 }
 
 /** One step out: of the talk, the file, an earlier save, the project. */

@@ -8,6 +8,7 @@ import { peopleIn } from '../state/clash.ts'
 import { toGet } from '../state/holdings.ts'
 import { order } from '../state/order.ts'
 import { choose, file } from '../state/place.ts'
+import { current } from '../state/projects.ts'
 import { message, save } from '../state/saving.ts'
 import { get, send } from '../state/sending.ts'
 import { newest, timeOf } from '../state/time.ts'
@@ -63,7 +64,7 @@ export function NowList() {
       <Refusal of={get} />
       <Refusal of={send} />
       {unknown.value && <Unread why={unknown.value} again={refreshChanges} />}
-      {many === undefined && !unknown.value && <Ghosts />}
+      {many === undefined && !unknown.value && (current.value?.status === 'importing' ? <Importing /> : <Ghosts />)}
       {many === 0 && rows.length === 0 && (toGet.value ? <NoFiles /> : <AllSaved />)}
       {rows.length > 0 && (
         <Rows
@@ -151,6 +152,14 @@ function Tick({ label, paths, isDoor }: { label: string; paths: string[]; isDoor
       }}
       onChange={event => tick(paths, event.currentTarget.checked)}
     />
+  )
+}
+
+function Importing() {
+  return (
+    <Empty title="Taking in its files.">
+      <p role="status">This is the first save. You can go on working in the folder.</p>
+    </Empty>
   )
 }
 

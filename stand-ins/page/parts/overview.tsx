@@ -6,6 +6,7 @@ import { useAnswer } from '../state/answer.ts'
 import { changed, clashes } from '../state/changes.ts'
 import { beginningOf, placeOf, type Version } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
+import { isNarrow } from '../state/narrow.ts'
 import { choose } from '../state/place.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
 import { at, newest, shown } from '../state/time.ts'
@@ -31,7 +32,7 @@ export function Overview() {
   return (
     <section class="stage" aria-label="What changed">
       <div class="head">
-        <span class="grow soft cut">{told(save)}</span>
+        <span class="grow soft cut">{told(save, files)}</span>
       </div>
       <Rows class="sheet" label="What changed" items={files} height={TILE_HEIGHT} least={TILE_LEAST} gap={12}>
         {change => <Tile key={change.path} change={change} save={save} />}
@@ -40,9 +41,10 @@ export function Overview() {
   )
 }
 
-function told(save: Save | undefined): string {
+function told(save: Save | undefined, files: Change[]): string {
   if (!save) return `Since save ${newest.value?.version}: the earlier version is on the left, today's on the right.`
   const which = shown.value ? `Save ${save.version}` : `The last save, ${save.version}`
+  if (files.every(({ change }) => change === 'A')) return `${which}: these files were new.`
   return `${which}: the version before is on the left, the saved one on the right.`
 }
 
@@ -52,7 +54,7 @@ let offered = ''
 function offerClash(): void {
   const open = clashes.peek()
   const all = open.map(({ path }) => path).join('\n')
-  if (all === offered || shown.peek() || innerWidth <= 620) return
+  if (all === offered || shown.peek() || isNarrow.peek()) return
   offered = all
   if (open[0]) choose(open[0].path)
 }

@@ -16,11 +16,15 @@ type Given<T> = {
   class?: string
 }
 
+const PAIRED = 240
+
 /** A list or a field of tiles. Only those in sight are in the document, so that it may have any length. */
 export function Rows<T>({ label, items, height, children, least, gap = 0, shown = -1, class: name = '' }: Given<T>) {
   const box = useRef<HTMLDivElement>(null)
   const [{ top, high, wide }, setSight] = useState({ top: 0, high: 900, wide: 900 })
-  const columns = least === undefined ? 1 : Math.max(1, Math.floor((wide + gap) / (least + gap)))
+  // Small tiles stand in pairs on the narrowest windows, too.
+  const narrowest = least && least < PAIRED ? Math.min(least, (wide - gap) / 2) : (least ?? wide)
+  const columns = Math.max(1, Math.floor((wide + gap) / (narrowest + gap)))
   const step = height + gap
   const lines = Math.ceil(items.length / columns)
   const first = Math.max(0, Math.min(Math.floor(top / step) - 2, lines - 1))
@@ -54,6 +58,10 @@ export function Rows<T>({ label, items, height, children, least, gap = 0, shown 
     if (at < current.scrollTop) current.scrollTop = at
     else if (at + height > current.scrollTop + current.clientHeight)
       current.scrollTop = at + height - current.clientHeight
+    // Whoever goes through the list by keys goes on from the chosen one.
+    if (current.contains(document.activeElement)) {
+      requestAnimationFrame(() => current.querySelector<HTMLElement>('[aria-current] button')?.focus())
+    }
   }, [shown, columns, step, height])
 
   const style = {

@@ -21,12 +21,14 @@ export function SaveList({ save }: { save: Save }) {
     order.value = (answer ?? []).map(({ path }) => path)
   }, [answer])
   const door = file.value ?? answer?.[0]?.path
+  const title = titleOf(save)
   return (
     <section class="list" aria-label={`Save ${save.version}`}>
       <div class="head tall">
-        <h2 title={save.message}>{titleOf(save)}</h2>
+        <h2 title={save.message}>{title || `Save ${save.version}`}</h2>
         <small>
-          Save {save.version}, {nameIn(save.author)}, {longDay(timeOf(save))}, {clock(timeOf(save))}
+          {title && `Save ${save.version}, `}
+          {nameIn(save.author)}, {longDay(timeOf(save))}, {clock(timeOf(save))}
         </small>
       </div>
       {failed && <Unread why={failed} again={again} />}

@@ -3,7 +3,8 @@ import { type Claim, type Entry, velloran } from '../bridge.ts'
 import { keyName } from '../keys.ts'
 import { nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
-import { project } from '../state/place.ts'
+import { isMe } from '../state/me.ts'
+import { choose, project, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { send } from '../state/sending.ts'
 import { claim, claims, counts, isTalkOpen, say, tag, tags, talks, targetOf } from '../state/talk.ts'
@@ -54,7 +55,7 @@ function TalkHead({ title }: { title: string }) {
         class="bare"
         aria-label="Close talk and tags"
         title="Close (T)"
-        onClick={() => (isTalkOpen.value = false)}
+        onClick={() => (screen.value === 'talk' ? choose(undefined) : (isTalkOpen.value = false))}
       >
         <Icon name="close" />
       </button>
@@ -151,7 +152,9 @@ function Said({ path }: { path: string | undefined }) {
 }
 
 export const nameOfAuthor = ({ author: { kind, name } }: Entry): string =>
-  name?.split('<', 1)[0]?.trim() || (kind === 'agent' ? 'An AI agent' : 'Somebody')
+  personal(name?.split('<', 1)[0]?.trim()) || (kind === 'agent' ? 'An AI agent' : 'Somebody')
+
+const personal = (name = '') => (isMe(name) ? 'You' : name)
 
 function One({ entry }: { entry: Entry }) {
   return (

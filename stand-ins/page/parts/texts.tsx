@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'preact/hooks'
 import { compareTexts, type Pair, type Part, type Piece } from '../compare-texts.ts'
 import { isProse } from '../paths.ts'
+import { isNarrow } from '../state/narrow.ts'
 import { count } from '../words.ts'
 import { type Side, SideName } from './side.tsx'
 import { textWay } from './ways.tsx'
@@ -15,7 +16,7 @@ const PARTS_AT_FIRST = 200
 export function Texts({ path, earlier, later, sides }: Given) {
   const parts = useMemo(() => compareTexts(earlier, later), [earlier, later])
   const [most, setMost] = useState(PARTS_AT_FIRST)
-  const inOne = textWay.value === 'one'
+  const inOne = textWay.value === 'one' || isNarrow.value
   const kind = isProse(path) ? '' : 'code'
   return (
     <article

@@ -39,7 +39,7 @@ export function TimeLine() {
 
 function about(): string {
   const save = at.value
-  if (save) return `of ${newest.value!.version}, ${titleOf(save)}`
+  if (save) return `of ${newest.value!.version}, ${titleOf(save) || `${nameIn(save.author)}, ${when(timeOf(save))}`}`
   const { version, author } = newest.value!
   return `after save ${version}, ${nameIn(author)}, ${when(timeOf(newest.value!))}`
 }

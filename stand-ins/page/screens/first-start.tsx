@@ -3,16 +3,16 @@ import { FolderPicture } from '../parts/folder-picture.tsx'
 import { FromLink } from '../parts/from-link.tsx'
 import { Refusal } from '../parts/note.tsx'
 import { folderOf, nameOf } from '../paths.ts'
-import { addFolder } from '../state/add.ts'
+import { addFolder, adding } from '../state/add.ts'
+import { useAnswer } from '../state/answer.ts'
 import { projects } from '../state/projects.ts'
 import { account, signIn } from '../state/sign-in.ts'
+import { suggestedFolders } from '../state/suggested.ts'
 import { since } from '../words.ts'
-
-const MOST = 4
 
 /** No project yet: one click keeps the history of a folder that is being worked on. */
 export function FirstStart() {
-  const suggested = projects.value?.suggestions?.slice(0, MOST) ?? []
+  const { answer: suggested = [] } = useAnswer(suggestedFolders, [projects.value?.suggestions])
   const isBusy = addFolder.busy.value
   return (
     <>
@@ -35,18 +35,18 @@ export function FirstStart() {
           </div>
           {suggested.length > 0 && (
             <ul class="wait">
-              {suggested.map(({ path, name, lastActiveTs }) => (
+              {suggested.map(({ path, name, changed }) => (
                 <li key={path}>
                   <FolderPicture folder={path} />
                   <span class="grow">
                     <b class="cut">{name}</b>
                     <small class="cut">
                       {nameOf(folderOf(path))}
-                      {lastActiveTs ? `, changed ${since(lastActiveTs)}` : ''}
+                      {changed ? `, changed ${since(changed)}` : ''}
                     </small>
                   </span>
                   <button type="button" disabled={isBusy} onClick={() => addFolder(path)}>
-                    Keep its history
+                    {isBusy && adding.value === path ? 'Keeping it' : 'Keep its history'}
                   </button>
                 </li>
               ))}
@@ -55,7 +55,7 @@ export function FirstStart() {
           <div class="drop">
             <span class="grow">Drop a folder here, or</span>
             <button type="button" class="main" disabled={isBusy} aria-busy={isBusy} onClick={() => addFolder()}>
-              {isBusy ? 'Adding it' : 'Choose a folder'}
+              {isBusy && !adding.value ? 'Adding it' : 'Choose a folder'}
             </button>
           </div>
           <Refusal of={addFolder} />

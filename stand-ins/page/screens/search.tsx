@@ -139,7 +139,7 @@ export function Search() {
                     <Icon name="save" />
                     <button type="button" class="name" onClick={() => showSave(save)}>
                       <b>
-                        <Marked text={titleOf(save)} />
+                        <Marked text={titleOf(save) || save.message} />
                       </b>{' '}
                       <small>
                         {current.value?.name}, save {save.version}, {nameIn(save.author)}

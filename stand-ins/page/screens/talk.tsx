@@ -37,7 +37,8 @@ export function Talk() {
   useEffect(() => {
     order.value = said.flatMap(({ thread }) => pathOf(thread) ?? [])
   }, [talks.value, wanted])
-  const path = file.value
+  // An empty path is the whole project.
+  const path = file.value || undefined
   if (!current.value?.vaultAt) {
     return (
       <main class="work deep">
@@ -48,7 +49,7 @@ export function Talk() {
     )
   }
   return (
-    <main class={path === undefined ? 'work talking' : 'work talking deep'}>
+    <main class={file.value === undefined ? 'work talking' : 'work talking deep'}>
       <section class="list" aria-label="What was said">
         <div class="head">
           <input
@@ -104,7 +105,7 @@ function ListRow({ row }: { row: Row }) {
 
 function Line({ path, about, many }: { path: string | undefined; about: string; many?: number }) {
   return (
-    <li class="file" aria-current={file.value === path || undefined}>
+    <li class="file" aria-current={(file.value || undefined) === path || undefined}>
       {path === undefined ? (
         <span class="thumb sheet-of">
           <Icon name="talk" />
@@ -112,7 +113,7 @@ function Line({ path, about, many }: { path: string | undefined; about: string; 
       ) : (
         <Thumb of={{ path }} />
       )}
-      <button type="button" class="name" onClick={() => choose(path)}>
+      <button type="button" class="name" onClick={() => choose(path ?? '')}>
         <b class="cut">{path === undefined ? WHOLE : nameOf(path)}</b>
         <small class="cut">{about}</small>
       </button>

@@ -5,9 +5,13 @@ import { getFiles } from './holdings.ts'
 import { openProject } from './open-project.ts'
 import { projects, refreshProjects } from './projects.ts'
 
+/** The folder that is being added. */
+export const adding = signal<string | undefined>()
+
 /** Keeps the history of a folder; without one, lets the person choose it. */
 export const addFolder = action(async (folder?: string) => {
   const known = new Set(projects.peek()?.projects.map(({ path }) => path))
+  adding.value = folder
   const answer = await velloran.vaultAddFolder(folder)
   if (!answer.ok) return answer
   await refreshProjects()

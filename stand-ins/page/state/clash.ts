@@ -4,6 +4,7 @@ import { listed } from '../words.ts'
 import { action } from './action.ts'
 import { refreshChanges } from './changes.ts'
 import type { Version } from './content.ts'
+import { isMyWord } from './me.ts'
 import { choose, project } from './place.ts'
 import { refreshProjects } from './projects.ts'
 import { checkCloud } from './sending.ts'
@@ -11,13 +12,6 @@ import { refreshTime } from './time.ts'
 
 /** One version of a file in two, whose it is, and what keeps it. */
 export type Choice = { who: string; isMine: boolean; of: Version | undefined; word: 'kept' | 'other'; by?: string }
-
-/** The first name in the person's saves. */
-const me = signal('')
-
-export async function refreshMe(): Promise<void> {
-  me.value = (await velloran.vaultWhoAmI()).trim().split(/[\s<]/, 1)[0]!.toLowerCase()
-}
 
 /** The versions of a clash: those of others first, one's own last. Where that is in doubt, all have names. */
 export function choicesOf({ path, kept, versions, here }: Clash): Choice[] {
@@ -34,7 +28,7 @@ export function choicesOf({ path, kept, versions, here }: Clash): Choice[] {
       }),
     ),
   ]
-  const mine = all.filter(({ who }) => me.value !== '' && who.toLowerCase().startsWith(me.value))
+  const mine = all.filter(({ who }) => isMyWord(who))
   return mine.length === 1 ? [...all.filter(one => one !== mine[0]), { ...mine[0]!, isMine: true }] : all
 }
 

@@ -1,10 +1,12 @@
+import { effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { forgetChanges, refreshChanges } from './changes.ts'
 import { refreshHoldings } from './holdings.ts'
 import { place, project } from './place.ts'
-import { refreshProjects } from './projects.ts'
+import { current, refreshProjects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
 import { checkCloud, forgetSending } from './sending.ts'
+import { forgetTalk, refreshTalk } from './talk.ts'
 import { forgetTime, refreshTime } from './time.ts'
 
 /** Shows a project, as it is now. */
@@ -14,6 +16,7 @@ export function openProject(path: string): void {
     forgetSaving()
     forgetTime()
     forgetSending()
+    forgetTalk()
   }
   place.value = { screen: 'changes', project: path }
   void velloran.vaultOpened(path)
@@ -21,13 +24,19 @@ export function openProject(path: string): void {
 }
 
 export function refreshProject(): void {
+  if (isImporting()) return
   void refreshChanges()
   void refreshTime()
   void checkCloud()
   void refreshHoldings()
+  void refreshTalk()
 }
 
+/** A new project is there before its files are taken in. */
+const isImporting = () => current.value?.status === 'importing'
+
 const CHECK_MS = 60_000
+const IMPORT_MS = 400
 
 /** Follows what happens on the disk and in the cloud for as long as the page lives. */
 export function followProjects(): void {
@@ -37,10 +46,18 @@ export function followProjects(): void {
     void refreshChanges()
     void refreshTime()
   })
+  let wasImporting = false
+  effect(() => {
+    const now = isImporting()
+    if (now) setTimeout(refreshProjects, IMPORT_MS)
+    else if (wasImporting) refreshProject()
+    wasImporting = now
+  })
   const look = () => {
     if (document.hidden) return
     void checkCloud()
     void refreshProjects()
+    void refreshTalk()
   }
   addEventListener('focus', look)
   setInterval(look, CHECK_MS)

@@ -15,7 +15,7 @@ export function versionsOf({ path, change, from = path }: Change, save: Save | u
 }
 
 /** Velloran's own notes travel with the saves, and are nobody's files. */
-const OWN = /^\.velloran\/(superposed$|versions\/)/
+const OWN = /^\.(velloran\/(superposed$|versions\/)|velloran\.json$|quarnignore$)/
 
 export async function filesOf({ signature }: Save): Promise<Change[]> {
   const answer = await velloran.vaultRevisionFileSizes(project.peek()!, signature)

@@ -12,7 +12,7 @@ export const secondProof = signal<{ email?: string; error?: string } | undefined
 let ended: ((signedIn: boolean) => void) | undefined
 
 export async function refreshAccount(): Promise<void> {
-  account.value = await velloran.shareAuthStatus()
+  account.value = await velloran.shareAuthStatus().catch(() => undefined)
 }
 
 /** Opens the sign-in in the person's browser and waits for its end. */

@@ -103,12 +103,12 @@ export function forgetTime(): void {
   near.value = []
 }
 
-/** What a save is called: its message, and words for those that Velloran makes by itself. */
+/** What a save is called: its message, or words for one that Velloran made by itself. Empty where nobody said anything. */
 export function titleOf({ message, version }: Pick<Save, 'message' | 'version'>): string {
   const first = message.trim().split('\n', 1)[0]!
   if (first === 'auto: changes while away') return 'While Velloran was closed'
   if (first === 'initial version' && version === 1) return 'The first save'
-  if (['initial version', 'saved by you', ''].includes(first)) return `Save ${version}`
+  if (['initial version', 'saved by you', ''].includes(first)) return ''
   const own = /^(?:auto|superposition): (.+)$/.exec(first)?.[1]
   return own ? own.charAt(0).toUpperCase() + own.slice(1) : first
 }
