@@ -228,6 +228,7 @@ test('a load says how it ended: replaced, stopped or failed', async () => {
   window.page.stop()
   expect(await stopped).toBe(-3)
   expect(window.page.loading).toBe(false)
+  await expect.poll(() => told.filter(what => what === 'failed -3 true')).toHaveLength(2)
   told.length = 0
   const nobody = createServer().listen(0, '127.0.0.1')
   await once(nobody, 'listening')

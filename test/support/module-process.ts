@@ -11,7 +11,7 @@ export const BUNDLED = {
   format: 'esm',
   platform: 'node',
   target: 'node20',
-  external: ['better-sqlite3-multiple-ciphers', 'fsevents'],
+  external: ['better-sqlite3-multiple-ciphers', 'fsevents', '@napi-rs/image'],
   banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
   define: { __VERSION__: '"0.1.0"', __BUILD_STAMP__: '"development"' },
 } satisfies BuildOptions

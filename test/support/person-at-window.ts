@@ -11,6 +11,8 @@ const PATIENCE_MS = 20_000
 export type PersonAtWindow = {
   /** The window whose title or address has these words, as soon as it is there. */
   window(words: string): Promise<SeenPage>
+  /** Ends the browser as a fault of its own would. */
+  crashBrowser(): Promise<void>
   leave(): void
 }
 export type SeenPage = {
@@ -73,6 +75,11 @@ export async function personAtWindow(folder: string): Promise<PersonAtWindow> {
       })
       const { sessionId } = await send('Target.attachToTarget', { targetId: target.targetId, flatten: true })
       return seenPage(target.targetId, (method, params) => send(method, params, sessionId))
+    },
+    async crashBrowser() {
+      const gone = new Promise(resolve => socket.once('close', resolve))
+      send('Browser.crash').catch(() => {})
+      await gone
     },
     leave: () => socket.close(),
   }

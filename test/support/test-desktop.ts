@@ -12,8 +12,9 @@ import { pageScripts } from '../../tasks/page-scripts.mjs'
 export async function testDesktop(
   bridges: Record<string, string> = {},
   settings: Partial<DesktopSettings> = {},
-): Promise<{ desktop: Desktop; folder: string; close(): Promise<void> }> {
-  const folder = mkdtempSync(join(tmpdir(), 'desktop-'))
+  launched: (words: string[]) => void = () => {},
+): Promise<{ desktop: Desktop; folder: string; first: boolean; close(): Promise<void> }> {
+  const folder = settings.folder ?? mkdtempSync(join(tmpdir(), 'desktop-'))
   for (const { path, contents } of await pageScripts(join(folder, 'page-scripts'), bridges)) {
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, contents)
@@ -33,10 +34,11 @@ export async function testDesktop(
     end: ended,
     ...settings,
   })
-  desktop.lock(() => {})
+  const first = desktop.lock(launched)
   return {
     desktop,
     folder,
+    first,
     close() {
       desktop.quit()
       return end

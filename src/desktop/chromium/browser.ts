@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Bounds } from '../desktop.ts'
 import { findBrowser } from './find-browser.ts'
 import { Keeper, type SeenWindow, type WindowState } from './keeper.ts'
+import { beginWithLastZoom, keepZoom } from './last-zoom.ts'
 import { Pipe, type Session } from './protocol.ts'
 
 export type BrowserSettings = {
@@ -19,8 +20,8 @@ export type BrowserSettings = {
 /** One page as the browser has it; without a window nobody can see it. */
 export type Target = { id: string; session: Session; window?: SeenWindow }
 
-/** Each new page starts at an address of its own, by which it is known. */
-const START = 'data:text/html,desktop-'
+/** Each new page starts at an address of its own, by which it is known, and has nothing on it. */
+const START = 'data:text/html,<!--desktop-'
 export const isStart = (address: string): boolean => address.startsWith(START)
 
 /** For the first moments of its life the browser opens no page without a window. */
@@ -32,6 +33,7 @@ export class Browser {
   /** How it ended: by itself, or because it crashed. */
   readonly ended: Promise<{ code: number | null }>
   readonly keeper: Keeper
+  readonly #folder: string
   readonly #process: ChildProcess
   readonly #pipe: Pipe
   readonly #awaited = new Map<string, (target: Target) => void>()
@@ -42,6 +44,8 @@ export class Browser {
     const program = findBrowser()
     if (!program) throw new Error('no Chromium, Chrome or Edge is installed')
     mkdirSync(settings.folder, { recursive: true })
+    beginWithLastZoom(settings.folder)
+    this.#folder = settings.folder
     this.#process = spawn(program, wordsFor(settings), { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
     this.ended = new Promise(resolve => {
       this.#process.once('exit', code => resolve({ code }))
@@ -65,8 +69,9 @@ export class Browser {
     this.session.tell('Extensions.loadUnpacked', { path: Keeper.write(settings.folder) })
   }
 
-  async newWindow(bounds: Partial<Bounds>, state: WindowState = 'normal'): Promise<Target> {
-    const url = START + ++this.#opened
+  async newWindow(bounds: Partial<Bounds>, state: WindowState, background = ''): Promise<Target> {
+    const colour = `<meta name=color-scheme content='light dark'><body bgcolor='${background}'>`
+    const url = `${START}${++this.#opened}-->${encodeURIComponent(colour)}`
     const target = new Promise<Target>(resolve => this.#awaited.set(url, resolve))
     const window = await this.keeper.open(url, bounds, state)
     return { ...(await target), window }
@@ -83,6 +88,11 @@ export class Browser {
       await wait(HIDDEN_WAIT_MS)
       return this.newHidden(tries - 1)
     }
+  }
+
+  zoom(window: SeenWindow, factor: number): void {
+    this.keeper.zoom(window, factor)
+    keepZoom(this.#folder, factor)
   }
 
   /** Answers once the page is gone. */

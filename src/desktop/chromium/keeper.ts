@@ -61,6 +61,10 @@ export class Keeper {
     this.#tell(`chrome.windows.update(${id}, ${JSON.stringify({ left, top, ...more })})`)
   }
 
+  async isFocused({ id }: SeenWindow): Promise<boolean> {
+    return this.#run(`chrome.windows.get(${id}).then(({ focused }) => focused)`).catch(() => false) as Promise<boolean>
+  }
+
   async boundsOf({ id }: SeenWindow): Promise<Bounds | undefined> {
     const found = this.#run(
       `chrome.windows.get(${id}).then(({ left, top, width, height }) => ({ x: left, y: top, width, height }))`,
@@ -89,8 +93,9 @@ export class Keeper {
 }
 
 /** What a window's owner is told when it goes from one state to another. */
-export function changeOf(from: WindowState, to: WindowState): Change {
+export function changeOf(from: WindowState, to: WindowState): Change | undefined {
   if (from === to) return 'resized'
+  if (to === 'minimized') return undefined
   if (to === 'fullscreen') return 'full'
   if (to === 'maximized') return 'maximised'
   return from === 'fullscreen' ? 'unfull' : 'restored'

@@ -20,7 +20,7 @@ export class ChromiumPage implements Page {
   #loads = 0
   #unfinished = 0
   #moves = 0
-  #zoom = 1
+  #zoom: number | undefined
 
   constructor(patienceMs: number) {
     this.#patienceMs = patienceMs
@@ -39,7 +39,7 @@ export class ChromiumPage implements Page {
         return this.#coming!
       }
       this.#tab = tab
-      tab.zoom(this.#zoom)
+      if (this.#zoom) tab.zoom(this.#zoom)
       this.#watch(tab)
       return tab
     })
@@ -100,7 +100,7 @@ export class ChromiumPage implements Page {
     return this.#tab?.loading ?? this.#unfinished > 0
   }
   get zoom(): number {
-    return this.#zoom
+    return this.#zoom ?? 1
   }
   set zoom(factor: number) {
     this.#zoom = factor

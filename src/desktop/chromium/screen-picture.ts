@@ -10,7 +10,8 @@ const run = promisify(execFile)
 /** The primary display's pixels. A browser can't see them, but a program of the platform may. */
 export async function screenPicture(platform = process.platform): Promise<Picture | undefined> {
   try {
-    if (platform === 'linux') return fromXwd((await run('xwd', ['-root', '-silent'], XWD)).stdout)
+    // It fails when a window closes under it.
+    if (platform === 'linux') return fromXwd(await xwd().catch(xwd))
     if (platform === 'darwin') return await throughScreencapture()
   } catch {
     // No display, no such program, or no right to look.
@@ -18,7 +19,9 @@ export async function screenPicture(platform = process.platform): Promise<Pictur
   return undefined
 }
 
-const XWD = { encoding: 'buffer', maxBuffer: 2 ** 29 } as const
+async function xwd(): Promise<Buffer> {
+  return (await run('xwd', ['-root', '-silent'], { encoding: 'buffer', maxBuffer: 2 ** 29 })).stdout
+}
 
 /** Such a file is a head of 32-bit numbers, the colours, and then the rows. */
 function fromXwd(file: Buffer): Picture | undefined {

@@ -97,6 +97,8 @@ export class Tab {
         ? []
         : [add(`${inMainFrame}{const desktopPlatform = ${JSON.stringify(process.platform)};${bridge}}`, BRIDGE_WORLD)]),
     ])
+    // Without a window the page has no size yet.
+    if (!this.#window) this.zoom(1)
     await session.send('Runtime.runIfWaitingForDebugger')
   }
 
@@ -138,7 +140,7 @@ export class Tab {
   /** As in a browser: the page gets fewer and larger pixels. */
   zoom(factor: number): void {
     if (this.#window) {
-      this.#settings.browser.keeper.zoom(this.#window, factor)
+      this.#settings.browser.zoom(this.#window, factor)
       return
     }
     const { width, height } = this.#settings.size

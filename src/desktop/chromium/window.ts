@@ -104,7 +104,7 @@ export class ChromiumWindow implements Window {
     if (state === undefined) return
     const change = changeOf(this.#state, state)
     this.#state = state
-    this.#tell(change)
+    if (change) this.#tell(change)
   }
 
   /** The browser closed the page's window: nobody could keep the person from it, but the page may go on unseen. */
@@ -172,7 +172,9 @@ export class ChromiumWindow implements Window {
   async #newTab(real: boolean): Promise<Tab> {
     const { rules = {}, keys = [] } = this.#options
     const browser = this.#ground.browser()
-    const target = real ? await browser.newWindow(this.#bounds, this.#state) : await browser.newHidden()
+    const target = real
+      ? await browser.newWindow(this.#bounds, this.#state, this.#options.background)
+      : await browser.newHidden()
     const tab = new Tab(target, {
       ...this.#ground.tabSettings(this.#options),
       browser,
@@ -183,6 +185,8 @@ export class ChromiumWindow implements Window {
     })
     await tab.prepare()
     if (real === this.#real) this.#seen = target.window
+    // What happened to the window before now, nobody could match with it.
+    if (target.window) void browser.keeper.isFocused(target.window).then(focused => this.told({ focused }))
     return tab
   }
 }

@@ -30,6 +30,7 @@ export class Windows {
 
   /** `lost` is told when the browser ended and nobody had asked for it. */
   constructor(settings: DesktopSettings, lost: (code: number) => void) {
+    if (!settings.unseen && !hasDisplay()) throw new Error('there is no display')
     this.#settings = settings
     this.#lost = lost
   }
@@ -155,6 +156,10 @@ export class Windows {
     this.#permitted.set(origin, settled)
     await settled
   }
+}
+
+function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 }
 
 type ScreenInfo = Record<
