@@ -5,6 +5,7 @@ import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { needPrograms } from './needed-programs.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 
@@ -17,6 +18,7 @@ const TASKS = {
   build,
   check: async () => check(),
   test: async rest => {
+    if (!needPrograms()) process.exit(1)
     await build()
     test(rest)
   },
