@@ -21,16 +21,18 @@ export async function pageScripts(folder, bridges) {
   const built = Object.entries(bridges).flatMap(([name, file]) =>
     existsSync(join(HOUSE, file)) ? Object.keys(HOSTS).map(host => bridge(folder, name, file, host)) : [],
   )
-  const own = ['page-world', 'watch'].map(name =>
-    bundle(folder, `${name}.chromium`, 'chromium', `import './src/desktop/chromium/inside/${name}.ts'`),
-  )
+  const inside = './src/desktop'
+  const own = [
+    bundle(folder, 'page-world.chromium', 'chromium', `import '${inside}/chromium/inside/page-world.ts'`),
+    bundle(folder, 'watch.chromium', 'chromium', `import '${inside}/chromium/inside/watch.ts'`),
+    bundle(folder, 'no-bridge.electron', 'electron', `import '${inside}/electron/inside/titles.ts'`),
+  ]
   const boxes = Object.entries(BOXES).map(([name, file]) => bridge(folder, name, file, 'chromium'))
   return (await Promise.all([...built, ...own, ...boxes])).flat()
 }
 
 function bridge(folder, name, file, host) {
   const side = `./src/desktop/${host}/inside/bridge-world.ts`
-  if (!existsSync(join(HOUSE, side))) return []
   const text = `import { side } from '${side}'\nimport { publishBridge } from './${file}'\npublishBridge(side)`
   return bundle(folder, `${name}.${host}`, host, text)
 }

@@ -5,6 +5,7 @@ import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { fetchElectron } from './fetch-electron.mjs'
 import { needPrograms } from './needed-programs.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
@@ -27,7 +28,7 @@ const TASKS = {
     run(join(HOUSE, 'bench', 'run.mjs'), rest)
   },
   start: async rest => {
-    await build()
+    await Promise.all([build(), fetchElectron()])
     await runUntilStopped(join(HOUSE, 'bin', 'quarn'), ['start', ...rest])
   },
   format: async () => run(BIOME, ['check', '--write', '.']),

@@ -1,5 +1,6 @@
 import { openChromiumDesktop } from './chromium/open.ts'
 import type { Desktop } from './desktop.ts'
+import { openElectronDesktop } from './electron/open.ts'
 
 /** What the application knows of itself before any window. */
 export type DesktopSettings = {
@@ -15,6 +16,8 @@ export type DesktopSettings = {
   /** For a page that is being developed: any debugger may come to port 9222, and nothing is cached. */
   developing?: boolean
   softwareRendering?: boolean
+  /** What Windows knows the application by. */
+  appId?: string
   /** Windows that nobody sees, as tests want them. */
   unseen?: boolean
   /** For tests of the guard: frames inside a page get its bridge, too. */
@@ -28,5 +31,5 @@ export type DesktopSettings = {
 
 /** Call it once, before anything else of the desktop. It does not wait for the platform. */
 export function openDesktop(settings: DesktopSettings): Desktop {
-  return openChromiumDesktop(settings)
+  return process.versions.electron ? openElectronDesktop(settings) : openChromiumDesktop(settings)
 }

@@ -2,6 +2,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Calls } from '../calls.ts'
 import type { KeyRule, Page, PageRules } from '../desktop.ts'
+import { isSameAddress } from '../same-address.ts'
 import { appOrigin, forBrowser, fromBrowser, withoutHash } from './addresses.ts'
 import { type Browser, isStart, type Target } from './browser.ts'
 import { failureOf, loadError } from './failures.ts'
@@ -196,7 +197,7 @@ export class Tab {
       this.#document = frame.loaderId
       const url = frame.unreachableUrl ?? frame.url
       // The browser writes some letters of an address its own way.
-      this.address = isSame(url, forBrowser(this.#given)) ? this.#given : fromBrowser(url)
+      this.address = isSameAddress(url, forBrowser(this.#given)) ? this.#given : fromBrowser(url)
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (this.#frames.isMain(frameId)) this.address = fromBrowser(url)
@@ -280,8 +281,4 @@ export class Tab {
     const address = fromBrowser(request.url)
     return address === request.url ? undefined : this.#settings.serveApp(address)
   }
-}
-
-function isSame(one: string, other: string): boolean {
-  return URL.canParse(other) && new URL(one).href === new URL(other).href
 }

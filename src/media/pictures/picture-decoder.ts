@@ -5,7 +5,7 @@ import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
 import { statAt } from '../../base/stat-at.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
+import { scriptEnvironment } from '../../install/run-as-script.ts'
 import type { FromDecoder, PictureWork } from './decoder-process.ts'
 import { thumbCacheFolder } from './thumb-cache-folder.ts'
 
@@ -92,7 +92,7 @@ function finish(job: Waiting, result: unknown): void {
 function started(): ChildProcess {
   works = false
   const child = fork(program, [], {
-    env: { UV_THREADPOOL_SIZE: '16', ...process.env, [RUN_AS_SCRIPT]: '1' },
+    env: scriptEnvironment({ UV_THREADPOOL_SIZE: '16', ...process.env }),
     execArgv: [],
     // JSON would not bring bytes back as bytes.
     serialization: 'advanced',

@@ -1,12 +1,11 @@
 import { stableRun } from '../../install/appimage-shims.ts'
-import { desktopPlatform } from '../../install/desktop-platform.ts'
 import { installedQuarn } from '../../install/installed-quarn.ts'
-import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
+import { needsRunAsScript, RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
 
 /** The program that agents' hooks run, with its first words; null when this machine has none. */
 export function hookCommand(
   cliScript: string | null,
-  inDesktop = desktopPlatform() !== undefined,
+  inDesktop = needsRunAsScript(),
   platform: NodeJS.Platform = process.platform,
 ): string[] | null {
   const tool = installedQuarn()

@@ -3,6 +3,7 @@ import { existsSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { isRecent } from '../../base/recent.ts'
+import { scriptEnvironment } from '../../install/run-as-script.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import { hasPipePlace, ownPipe } from './pipe-address.ts'
 import { answers, waitForPipe } from './pipe-client.ts'
@@ -42,7 +43,7 @@ async function startDaemon(): Promise<boolean> {
   try {
     const daemon = spawn(process.execPath, [VAULT_MODULE], {
       cwd: tmpdir(),
-      env,
+      env: scriptEnvironment(env),
       detached: true,
       stdio: 'ignore',
       windowsHide: true,

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
+import { scriptEnvironment } from '../../install/run-as-script.ts'
 import { isDevelopmentBuild } from '../cloud/origins.ts'
 import { NEXT_VAR, relayToken, sweepSuccessors } from '../cloud/token-relay.ts'
 import type { ReadyInvocation } from './kelm-result.ts'
@@ -19,7 +20,7 @@ export function setEngineDefaults(env = process.env): void {
 
 /** The whole environment of an engine run. */
 export function kelmEnv(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
-  const env: NodeJS.ProcessEnv = { ...process.env, [NEXT_VAR]: successorDir(), ...extra }
+  const env = scriptEnvironment({ ...process.env, [NEXT_VAR]: successorDir(), ...extra })
   if (!isDevelopmentBuild()) delete env.VELLORAN_DEV
   return env
 }

@@ -5,11 +5,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type Refused, refused } from '../../base/refused.ts'
 import { stableRun } from '../../install/appimage-shims.ts'
 import { installedQuarn } from '../../install/installed-quarn.ts'
-import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
+import { needsRunAsScript, scriptEnvironment } from '../../install/run-as-script.ts'
 import { startEnvironment } from '../../install/start-environment.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
-import { insideDesktop } from '../engine/switches.ts'
 import { runsService } from '../service-calls/runs-service.ts'
 import {
   askService,
@@ -35,7 +34,7 @@ export type ServiceStopped = { ok: true; running: false; stopped: boolean; login
 export async function serviceStart(cliScript: string): Promise<ServiceStarted> {
   const folder = vaultHost().userDataDir()
   const { execPath, script } = stableRun(cliScript) ?? { execPath: process.execPath, script: cliScript }
-  const enterLogin = () => setLoginEntry(loginEntryFor(execPath, script, insideDesktop(), installedQuarn()))
+  const enterLogin = () => setLoginEntry(loginEntryFor(execPath, script, needsRunAsScript(), installedQuarn()))
   const found = await findService(folder)
   if (found && serviceAge(found.file, engineStamp()) !== 'older') {
     return { ok: true, running: true, status: found.status, started: false, login: enterLogin() }
@@ -93,8 +92,7 @@ function startDetached(folder: string, program: string, script: string): string 
   mkdirSync(folder, { recursive: true })
   const path = join(folder, 'engine-service.log')
   const log = openSync(path, 'a', 0o600)
-  const env = withoutCaller(startEnvironment())
-  if (insideDesktop()) env[RUN_AS_SCRIPT] = '1'
+  const env = scriptEnvironment(withoutCaller(startEnvironment()))
   const service = spawn(program, [script, 'service', 'run'], {
     cwd: folder,
     env,

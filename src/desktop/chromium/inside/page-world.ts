@@ -1,4 +1,5 @@
 // Runs in the page's own world before the page's scripts: puts there what the bridge publishes.
+import { tellTitles } from '../../titles.ts'
 import { border } from './border.ts'
 
 document.addEventListener(
@@ -22,12 +23,4 @@ function frozen(value: unknown): unknown {
 const open = window.open
 window.open = address => open.call(window, address, '_blank', 'noopener')
 
-// The browser tells of titles late, leaves out quick changes and takes the address for a title where there is none.
-const title = Object.getOwnPropertyDescriptor(Document.prototype, 'title')!
-Object.defineProperty(Document.prototype, 'title', {
-  ...title,
-  set(text) {
-    title.set!.call(this, text)
-    if (this === document) document.dispatchEvent(new CustomEvent('desktop:titled', { detail: `${text}` }))
-  },
-})
+tellTitles()

@@ -1,0 +1,44 @@
+import type { OpenDialogOptions } from 'electron'
+import type { Box, Choice } from '../desktop.ts'
+import { electron } from './platform.ts'
+import type { ElectronWindow } from './window.ts'
+
+/** The operating system's own message box. */
+export async function ask({ kind, text, ...box }: Box, over?: ElectronWindow): Promise<number> {
+  const options = {
+    type: kind,
+    title: box.title,
+    message: text,
+    detail: box.detail,
+    buttons: box.buttons,
+    cancelId: box.cancel,
+    defaultId: box.standard,
+    noLink: true,
+  }
+  const { dialog } = electron()
+  const { response } = await (over ? dialog.showMessageBox(over.window, options) : dialog.showMessageBox(options))
+  return response
+}
+
+/** The operating system's own chooser. */
+export async function choose(choice: Choice, over?: ElectronWindow): Promise<string[]> {
+  const { what, several, make, title, message, button, start, filters = [] } = choice
+  const options = {
+    title,
+    ...(message && { message }),
+    ...(button && { buttonLabel: button }),
+    ...(start && { defaultPath: start }),
+    filters: filters.map(({ name, endings }) => ({ name, extensions: endings })),
+  }
+  const { dialog } = electron()
+  if (what === 'save') {
+    const saved = await (over ? dialog.showSaveDialog(over.window, options) : dialog.showSaveDialog(options))
+    return saved.canceled || !saved.filePath ? [] : [saved.filePath]
+  }
+  const properties: OpenDialogOptions['properties'] = [what === 'folder' ? 'openDirectory' : 'openFile']
+  if (several) properties.push('multiSelections')
+  if (make && what === 'folder') properties.push('createDirectory', 'promptToCreate')
+  const opening = { ...options, properties }
+  const opened = await (over ? dialog.showOpenDialog(over.window, opening) : dialog.showOpenDialog(opening))
+  return opened.canceled ? [] : opened.filePaths
+}

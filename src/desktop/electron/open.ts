@@ -1,0 +1,216 @@
+// The desktop behind Electron, which people use.
+import { join, resolve } from 'node:path'
+import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron'
+import { callsOfPages } from '../calls.ts'
+import type { Caller, Desktop, Facts, Shell, TrayItem } from '../desktop.ts'
+import type { DesktopSettings } from '../open.ts'
+import { ask, choose } from './boxes.ts'
+import { toImage, toPicture } from './pictures.ts'
+import { electron } from './platform.ts'
+import { applicationUpdater } from './updater.ts'
+import { ElectronWindow } from './window.ts'
+
+export function openElectronDesktop(settings: DesktopSettings): Desktop {
+  const { app, globalShortcut, ipcMain, protocol, safeStorage, session } = electron()
+  const { log = () => {}, bridgeInFrames = false } = settings
+  begin(settings)
+  const ready = app.whenReady()
+  const calls = callsOfPages(log)
+  const windows = new Set<ElectronWindow>()
+  const callerOf = ({ senderFrame, sender }: IpcMainEvent | IpcMainInvokeEvent): Caller => ({
+    ...(senderFrame && { address: senderFrame.url }),
+    main: senderFrame?.parent === null,
+    page: [...windows].find(({ page }) => page.id === sender.id)!.page,
+  })
+  ipcMain.handle('desktop:request', (event, channel, values) => calls.answer(callerOf(event), channel, values))
+  ipcMain.on('desktop:send', (event, channel, values) => void calls.hear(callerOf(event), channel, values))
+  ipcMain.on('desktop:ask', (event, channel, values) => {
+    event.returnValue = calls.hear(callerOf(event), channel, values)
+  })
+  const updater = app.isPackaged ? applicationUpdater(log) : undefined
+
+  return {
+    ready,
+    facts: factsOf(settings),
+    channels: calls.channels,
+    shell,
+    clipboard: {
+      writeText: text => void electron().clipboard.writeText(text),
+      writePicture(picture) {
+        const { clipboard, ClipboardItem } = electron()
+        const png = new Blob([new Uint8Array(picture.png())], { type: 'image/png' })
+        void clipboard.write([new ClipboardItem({ 'image/png': png })])
+      },
+    },
+    keyStore: {
+      available: () => safeStorage.isEncryptionAvailable(),
+      lock: text => safeStorage.encryptString(text),
+      unlock: bytes => safeStorage.decryptString(Buffer.from(bytes)),
+    },
+    shortcuts: {
+      claim: (keys, act) => globalShortcut.register(keys, act),
+      holds: keys => globalShortcut.isRegistered(keys),
+      dropAll: () => globalShortcut.unregisterAll(),
+    },
+    screen: {
+      primary() {
+        const { bounds, workArea, scaleFactor } = electron().screen.getPrimaryDisplay()
+        return { bounds, workArea, scale: scaleFactor }
+      },
+      cursor: () => electron().screen.getCursorScreenPoint(),
+      async capture(width, height) {
+        const wanted = { types: ['screen' as const], thumbnailSize: { width, height } }
+        const [first] = await electron().desktopCapturer.getSources(wanted)
+        return first && toPicture(first.thumbnail)
+      },
+    },
+    ...(updater && { updater }),
+
+    openWindow(options) {
+      const preload = join(settings.pageScripts, `${options.bridge ?? 'no-bridge'}.electron.js`)
+      const window = new ElectronWindow(options, preload, bridgeInFrames)
+      windows.add(window)
+      window.window.on('closed', () => windows.delete(window))
+      return window
+    },
+    windows: () => [...windows],
+    focused: () => [...windows].find(window => window.is.focused),
+    serveApp: answer => protocol.handle('app', ({ url }) => answer(url)),
+    permit(rule) {
+      session.defaultSession.setPermissionRequestHandler((_page, name, answer, details) => {
+        const media = 'mediaTypes' in details ? (details.mediaTypes ?? []) : []
+        answer(rule({ name, address: details.requestingUrl, media, wanted: true }))
+      })
+      session.defaultSession.setPermissionCheckHandler((_page, name, origin, details) => {
+        const media = details.mediaType ? [details.mediaType] : []
+        return rule({ name, address: details.requestingUrl ?? origin, media, wanted: false })
+      })
+    },
+    clearPages: () => session.defaultSession.clearStorageData({ storages: STORED }),
+    ask: (box, over) => ask(box, over as ElectronWindow | undefined),
+    choose: (choice, over) => choose(choice, over as ElectronWindow | undefined),
+    tray({ picture, tip, menu, opened }) {
+      const { Menu, Tray } = electron()
+      const icon = new Tray(toImage(picture))
+      icon.setToolTip(tip)
+      icon.setContextMenu(Menu.buildFromTemplate(menu.map(menuItem)))
+      icon.on('double-click', opened)
+      return icon
+    },
+
+    lock(launched) {
+      const isFirst = app.requestSingleInstanceLock()
+      app.on('second-instance', (_event, words) => launched(words.slice(1)))
+      return isFirst
+    },
+    on: on as Desktop['on'],
+    setLoginItem(open, words) {
+      if (process.platform !== 'linux') app.setLoginItemSettings({ openAtLogin: open, args: words })
+    },
+    claimScheme(scheme) {
+      const [own] = ownWords()
+      if (!process.defaultApp) app.setAsDefaultProtocolClient(scheme)
+      else if (own) app.setAsDefaultProtocolClient(scheme, process.execPath, [own])
+    },
+    quit: () => app.quit(),
+    exit: (code => app.exit(code)) as Desktop['exit'],
+    relaunch: () => app.relaunch(),
+  }
+}
+
+const STORED = [
+  'localstorage' as const,
+  'indexdb' as const,
+  'shadercache' as const,
+  'serviceworkers' as const,
+  'cachestorage' as const,
+]
+
+/** All that must be said before the platform is ready. */
+function begin({ name, folder, developing, softwareRendering, appId }: DesktopSettings): void {
+  const { app, crashReporter, protocol } = electron()
+  app.setName(name)
+  app.setPath('userData', folder)
+  crashReporter.start({ uploadToServer: false, compress: true })
+  if (softwareRendering) app.disableHardwareAcceleration()
+  if (appId && process.platform === 'win32') app.setAppUserModelId(appId)
+  const switches = {
+    'disable-background-timer-throttling': '',
+    'disable-renderer-backgrounding': '',
+    'disable-backgrounding-occluded-windows': '',
+    'disk-cache-size': '134217728',
+    // Pages play media that this computer serves.
+    'disable-features': 'LocalNetworkAccessChecks',
+    ...(developing && { 'remote-debugging-port': '9222', 'remote-allow-origins': '*', 'disable-http-cache': '' }),
+  }
+  for (const [name, value] of Object.entries(switches)) app.commandLine.appendSwitch(name, value)
+  const privileges = { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true }
+  protocol.registerSchemesAsPrivileged([{ scheme: 'app', privileges }])
+  // The application lives on without a window.
+  app.on('window-all-closed', () => {})
+}
+
+function factsOf({ version, applicationFolder, resourcesFolder }: DesktopSettings): Facts {
+  const { app } = electron()
+  return {
+    host: 'electron',
+    version,
+    packaged: app.isPackaged,
+    program: process.execPath,
+    programWords: ownWords(),
+    applicationFolder,
+    resourcesFolder,
+    openedAtLogin: process.platform === 'darwin' && app.getLoginItemSettings().wasOpenedAtLogin,
+    folder: name => app.getPath(name === 'application data' ? 'appData' : name),
+  }
+}
+
+/** Run from its sources, the application is an argument of the platform's own program. */
+function ownWords(): string[] {
+  const own = process.defaultApp && process.argv.slice(1).find(word => !word.startsWith('--'))
+  return own ? [resolve(own)] : []
+}
+
+function on(name: string, act: (...told: unknown[]) => void): void {
+  const { app, powerMonitor } = electron()
+  if (name === 'before quit') app.on('before-quit', () => act())
+  else if (name === 'will quit') app.on('will-quit', () => act())
+  else if (name === 'activated') app.on('activate', () => act())
+  else if (name === 'resumed') void app.whenReady().then(() => powerMonitor.on('resume', () => act()))
+  else if (name === 'process lost') {
+    app.on('child-process-gone', (_event, { type, reason, exitCode }) => act({ type, reason, code: exitCode }))
+  } else {
+    app.on('open-url', (event, address) => {
+      event.preventDefault()
+      act(address)
+    })
+  }
+}
+
+function menuItem(item: TrayItem): Electron.MenuItemConstructorOptions {
+  return item === 'line' ? { type: 'separator' } : { label: item.label, click: () => item.act() }
+}
+
+const shell: Shell = {
+  openAddress: address => electron().shell.openExternal(address),
+  async openPath(path) {
+    const problem = await electron().shell.openPath(path)
+    if (problem) throw new Error(problem)
+  },
+  showInFolder: path => electron().shell.showItemInFolder(path),
+  trash: path => electron().shell.trashItem(path),
+  async thumbnail(path, side) {
+    // Linux keeps none.
+    if (process.platform === 'linux') return undefined
+    return toPicture(await electron().nativeImage.createThumbnailFromPath(path, { width: side, height: side }))
+  },
+  icon: async path => toPicture(await electron().app.getFileIcon(path, { size: 'large' })),
+  shortcutTarget(path) {
+    if (process.platform !== 'win32') return undefined
+    try {
+      return electron().shell.readShortcutLink(path).target
+    } catch {
+      return undefined
+    }
+  },
+}

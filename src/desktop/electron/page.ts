@@ -1,0 +1,119 @@
+import type { WebContents } from 'electron'
+import { type KeyRule, LoadError, type Page, type PageRules } from '../desktop.ts'
+import type { Picture } from '../picture.ts'
+import { isSameAddress } from '../same-address.ts'
+import { toPicture } from './pictures.ts'
+
+export class ElectronPage implements Page {
+  readonly id: number
+  readonly #contents: WebContents
+  /** What the page was asked to load, as it was written. */
+  #given = ''
+  /** The browser's own page for a failure is none that the owner hears of. */
+  #failed = false
+
+  constructor(contents: WebContents, rules: PageRules, keys: KeyRule[]) {
+    this.id = contents.id
+    this.#contents = contents
+    this.#followLoads(rules)
+    contents.setWindowOpenHandler(({ url }) => {
+      rules.newWindow?.(url)
+      return { action: 'deny' }
+    })
+    contents.on('will-frame-navigate', event => {
+      if (rules.mayGo?.(event.url, event.isMainFrame) === false) event.preventDefault()
+    })
+    contents.on('before-input-event', (event, { type, key, control, shift }) => {
+      if (type !== 'keyDown') return
+      const fits = (rule: KeyRule) =>
+        rule.key === key.toLowerCase() && (!rule.ctrl || control) && (!rule.shift || shift)
+      const rule = keys.find(fits)
+      if (!rule) return
+      event.preventDefault()
+      rule.act()
+    })
+    contents.on('input-event', (_event, { type }) => {
+      if (type === 'mouseDown' || type === 'keyDown' || type === 'rawKeyDown') rules.touched?.()
+    })
+    contents.on('render-process-gone', (_event, { reason, exitCode }) => rules.gone?.(reason, exitCode))
+    contents.on('unresponsive', () => rules.stuck?.(true))
+    contents.on('responsive', () => rules.stuck?.(false))
+    contents.on('console-message', ({ level, message, sourceId, lineNumber }) =>
+      rules.said?.(level, message, sourceId, lineNumber),
+    )
+    contents.ipc.on('desktop:titled', (_event, title: string) => rules.titled?.(title))
+  }
+
+  async load(address: string): Promise<void> {
+    this.#given = address
+    try {
+      await this.#contents.loadURL(address)
+    } catch (error) {
+      const { errno, code } = error as { errno: number; code: string }
+      throw new LoadError(errno, code)
+    }
+  }
+  reload(fresh = false): void {
+    if (fresh) this.#contents.reloadIgnoringCache()
+    else this.#contents.reload()
+  }
+  stop(): void {
+    this.#contents.stop()
+  }
+  crash(): void {
+    this.#contents.forcefullyCrashRenderer()
+  }
+  repaint(): void {
+    this.#contents.invalidate()
+  }
+
+  get address(): string {
+    const url = this.#contents.getURL()
+    return isSameAddress(url, this.#given) ? this.#given : url
+  }
+  get loading(): boolean {
+    return this.#contents.isLoadingMainFrame()
+  }
+  get zoom(): number {
+    return this.#contents.zoomFactor
+  }
+  set zoom(factor: number) {
+    this.#contents.zoomFactor = factor
+  }
+  get toolsOpen(): boolean {
+    return this.#contents.isDevToolsOpened()
+  }
+  set toolsOpen(open: boolean) {
+    if (open) this.#contents.openDevTools({ mode: 'detach' })
+    else this.#contents.closeDevTools()
+  }
+
+  push(channel: string, ...values: unknown[]): void {
+    if (!this.#contents.isDestroyed()) this.#contents.send(channel, ...values)
+  }
+  run(name: string, ...values: unknown[]): Promise<unknown> {
+    const given = values.map(value => JSON.stringify(value) ?? 'undefined')
+    return this.#contents.executeJavaScript(`globalThis[${JSON.stringify(name)}](${given})`, true)
+  }
+  async picture(): Promise<Picture> {
+    const picture = toPicture(await this.#contents.capturePage())
+    if (!picture) throw new Error('there is no picture of a page that nobody sees')
+    return picture
+  }
+
+  #followLoads(rules: PageRules): void {
+    const contents = this.#contents
+    contents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument }) => {
+      if (!isMainFrame || isSameDocument) return
+      this.#failed = false
+      rules.started?.(url)
+    })
+    contents.on('dom-ready', () => this.#failed || rules.ready?.())
+    contents.on('did-finish-load', () => this.#failed || rules.loaded?.(this.address))
+    contents.on('did-fail-load', (_event, number, text, _address, main) => {
+      // One that was replaced or stopped leaves the page that was there.
+      if (main && number !== -3) this.#failed = true
+      rules.failed?.({ number, text, main })
+    })
+  }
+}
