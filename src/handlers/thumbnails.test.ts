@@ -125,6 +125,9 @@ test('pictures that the page drew are kept for it, and nothing else is', async (
   expect(await ask('putRenderedThumbnail', path, 300, 'page@2x', picture)).toBe(true)
   expect(await ask('getRenderedThumbnail', path, 300, 'page@2x')).toBe(picture)
   expect(await ask('getRenderedThumbnail', path, 300, 'other')).toBeNull()
+  const better = `data:image/webp;base64,${btoa('drawn better')}`
+  expect(await ask('putRenderedThumbnail', path, 300, 'page@2x', better)).toBe(true)
+  expect(await ask('getRenderedThumbnail', path, 300, 'page@2x')).toBe(better)
   for (const [size, variant, given] of [
     [0, 'page', picture],
     [4097, 'page', picture],

@@ -41,6 +41,12 @@ export async function keptPicture(what: Kept): Promise<string | null> {
   return address
 }
 
+/** Keeps a picture in place of an earlier one; rejects when the disk won't take it. */
+export async function keepPicture(what: Kept, bytes: Uint8Array): Promise<void> {
+  await writeDiskThumb(diskCachePathFor(what), bytes)
+  memory.delete(memoryKey(what))
+}
+
 const memoryKey = ({ kind, path, mtimeMs, size }: Kept) => `${kind}:${path}:${mtimeMs}:${size}`
 
 export function diskCachePathFor({ kind, path, mtimeMs, size }: Kept): string {
@@ -65,7 +71,7 @@ async function readDiskThumb(file: string): Promise<string | null> {
 let written = 0
 
 /** Half a picture would be shown for as long as somebody looks at it: so it gets its name only when it is whole. */
-export async function writeDiskThumb(file: string, bytes: Uint8Array): Promise<void> {
+async function writeDiskThumb(file: string, bytes: Uint8Array): Promise<void> {
   const beside = `${file}.${process.pid}-${++written}.tmp`
   await mkdir(dirname(file), { recursive: true })
   try {

@@ -3,7 +3,7 @@ import { extname } from 'node:path'
 import type { Shell } from '../../desktop/desktop.ts'
 import { ensureMicro } from './micro-previews.ts'
 import { imageOp } from './picture-decoder.ts'
-import { diskCachePathFor, keptOrMade, keptPicture, writeDiskThumb } from './thumb-cache.ts'
+import { keepPicture, keptOrMade, keptPicture } from './thumb-cache.ts'
 import { addressBytes } from './webp-address.ts'
 
 const STILL = '.png .jpg .jpeg .webp .gif .bmp .tif .tiff .avif .svg'.split(' ')
@@ -53,8 +53,8 @@ export async function renderedThumbnail(path: string, size: number, variant: str
 export async function keepRendered(path: string, size: number, variant: string, address: string): Promise<boolean> {
   const found = await regularFile(path)
   if (!found) return false
-  const file = diskCachePathFor({ kind: `rendered-${variant}`, path, mtimeMs: found.mtimeMs, size })
-  return writeDiskThumb(file, addressBytes(address)).then(
+  const what = { kind: `rendered-${variant}`, path, mtimeMs: found.mtimeMs, size }
+  return keepPicture(what, addressBytes(address)).then(
     () => true,
     () => false,
   )
