@@ -44,9 +44,14 @@ function seedSummonKeys({ desktop: { facts }, keys }: Run): void {
 function takeUpProjects(run: Run): void {
   inOrder(run, [
     ['projects taken up', () => void resumeProjects()],
-    ['service linked', ({ install }) => linkToService(shareCliScript(install))],
+    ['service linked', linkService],
   ])
   setTimeout(writeHooks, paced(HOOKS_MS), run)
+}
+
+function linkService({ install }: Run): void {
+  const mayStart = process.env.VELLORAN_SERVICE_AUTOSTART !== '0'
+  linkToService(mayStart ? shareCliScript(install) : null)
 }
 
 /** Has AI agents told what happens in their projects, through lines in their own settings. */

@@ -14,7 +14,6 @@ type Current = {
 let current: Current | undefined
 
 export const maximisedChanged = eventList<[maximised: boolean]>()
-export const summonReceived = eventList<[]>()
 
 /** The window with Velloran's page, to which nearly everything is told. */
 export const mainWindow = (): Window | undefined => current?.window
@@ -24,18 +23,11 @@ export function setMainWindow(made: Current | undefined): void {
 }
 
 /** Whether the real page has still to come: until then nobody hears what it is told. */
-export const pageIsLoading = (): boolean => current?.loading.isUp() !== true
+export const pageIsLoading = (): boolean => !current?.loading.isUp() || current.window.page.loading
 
 /** Brings a window forward; the main one as soon as it has something to show. */
 export function summonWindow(window: Window): void {
   if (window !== current?.window || current.painted) return void forceForeground(window)
   current.awaited = true
   current.loading.showConnecting()
-}
-
-/** Somebody outside asked for the window: it comes forward, and the page is told. */
-export function summonFromOutside(): void {
-  if (!current) return
-  summonWindow(current.window)
-  summonReceived.tell()
 }

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { eventList } from '../base/event-list.ts'
-import { whenPageHears } from './when-page-hears.ts'
+import { whenPageHears } from './summons.ts'
 
 export const OPEN_PATH_FLAG = '--open-path='
 

@@ -1,9 +1,9 @@
 import { eventList } from '../base/event-list.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { deepLinkFromArgv, isDeepLink, resolveDeepLink } from './deep-links.ts'
-import { mainWindow, summonFromOutside, summonWindow } from './main-window.ts'
+import { mainWindow, summonWindow } from './main-window.ts'
 import { deliverOpenPath, openPathFromArgv } from './open-path.ts'
-import { whenPageHears } from './when-page-hears.ts'
+import { summonFromOutside, whenPageHears } from './summons.ts'
 
 export const tabWanted = eventList<[tab: string]>()
 export const projectLinked = eventList<[{ path: string }]>()
@@ -11,7 +11,7 @@ export const projectLinked = eventList<[{ path: string }]>()
 /** A second start of the application: it ended at once, and what it was started with is for this one. */
 export function takeSecondStart(words: string[]): void {
   if (mainWindow()) {
-    summonFromOutside()
+    void summonFromOutside()
     deliverLinkIn(words)
   }
   deliverPathIn(words)

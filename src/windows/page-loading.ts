@@ -79,8 +79,8 @@ export function pageLoading({ page, address, connecting, painted }: Needs): Page
     if (!main || number === REPLACED) return
     console.log(`[desktop] Main-frame load failed (${number} ${text}), showing connecting page, retrying`)
     up = false
-    // The browser may have put a page of its own in the place of ours.
-    if (page().address !== connecting) connectingShown = false
+    // The browser puts a page of its own in the place of ours.
+    connectingShown = false
     showConnecting()
     loadLater()
   }

@@ -14,7 +14,12 @@ afterAll(() => service.end())
 const boxes: Box[] = []
 let press = (_: Box) => 1
 const acts: string[] = []
-const window = { is: { there: true }, act: (what: string) => void acts.push(what), onTop() {} } as unknown as Window
+const window = {
+  is: { there: true },
+  page: { loading: false },
+  act: (what: string) => void acts.push(what),
+  onTop() {},
+} as unknown as Window
 hearQuestions({
   windows: () => [window],
   ask: async (box: Box) => {
@@ -40,7 +45,7 @@ test('a question of another process waits for a page that can show it, and a run
   ])
   isUp(true)
   uiAsked.tell('3', { confirm: 'delete', what: 'x' })
-  expect(told).toEqual([{ id: '3', ask: { confirm: 'delete', what: 'x' } }])
+  await expect.poll(() => told).toEqual([{ id: '3', ask: { confirm: 'delete', what: 'x' } }])
   expect(acts).toContain('focus')
 
   uiAsked.tell('4', { confirm: 'runner-on', kind: 'team', place: 'Pumps\u202e', warning: 'beware' })

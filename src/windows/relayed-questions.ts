@@ -4,6 +4,7 @@ import type { Box, Desktop } from '../desktop/desktop.ts'
 import { setRunnerConsent } from '../vault/actions/runner-consent.ts'
 import { onUiAsk, type UiAnswer, type UiAsk, uiAnswer } from '../vault/service-calls/show-in-app.ts'
 import { mainWindow, pageIsLoading, summonWindow } from './main-window.ts'
+import { whenPageHears } from './summons.ts'
 
 /** Questions that the page shows; it answers them on a channel of its own. */
 export const questionForPage = eventList<[question: { id: string; ask: UiAsk }]>()
@@ -20,13 +21,11 @@ export function hearQuestions(desktop: Desktop): void {
         .catch(() => {})
       return
     }
-    const window = mainWindow()
-    if (!window || pageIsLoading()) {
+    if (pageIsLoading()) {
       void uiAnswer(id, { shown: false, error: 'the app is still starting: ask again in a moment' }).catch(() => {})
       return
     }
-    summonWindow(window)
-    questionForPage.tell({ id, ask })
+    void whenPageHears(() => questionForPage.tell({ id, ask }))
   })
 }
 

@@ -20,6 +20,8 @@ export class ChromiumPage implements Page {
   #loads = 0
   #unfinished = 0
   #moves = 0
+  /** It has still to come up in its new place. */
+  #moving = false
   #zoom: number | undefined
 
   constructor(patienceMs: number) {
@@ -45,9 +47,13 @@ export class ChromiumPage implements Page {
     })
     coming.catch(() => {})
     this.#coming = coming
+    this.#moving = true
     this.#restored = coming
       .then(tab => (this.#wanted !== undefined && this.#unfinished === 0 ? tab.load(this.#wanted) : undefined))
       .catch(() => {})
+      .then(() => {
+        if (move === this.#moves) this.#moving = false
+      })
   }
 
   /** The window closes for good. */
@@ -97,7 +103,7 @@ export class ChromiumPage implements Page {
     return this.#tab?.address ?? this.#wanted ?? 'about:blank'
   }
   get loading(): boolean {
-    return this.#tab?.loading ?? this.#unfinished > 0
+    return this.#moving || (this.#tab?.loading ?? this.#unfinished > 0)
   }
   get zoom(): number {
     return this.#zoom ?? 1

@@ -1,0 +1,65 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { folderOf } from '../../src/app/ui-pointer.ts'
+import { startApplication } from '../support/application.ts'
+import { newPerson, type Person } from '../support/person.ts'
+import { type TestPage, testPage } from '../support/test-page.ts'
+
+/** Has the application serve a page from this computer, as one that it fetched earlier. */
+function keepPage({ userData }: Person, { html }: TestPage): void {
+  const dir = folderOf('test')
+  for (const folder of [dir, `${dir}/app`]) {
+    mkdirSync(join(userData, folder), { recursive: true })
+    writeFileSync(join(userData, folder, 'index.html'), html)
+  }
+  const pointer = { v: 1, dir, build: 'test', appVersion: '0.1.0', booting: 0 }
+  writeFileSync(join(userData, 'ui-current.json'), JSON.stringify(pointer))
+}
+
+/** The page keeps what it is told. */
+const LISTENS = `
+  window.heard = []
+  velloranAPI.onSummonReceived(() => heard.push('summoned'))
+  velloranAPI.onLauncherOpenTab(tab => heard.push(tab))
+  velloranAPI.onDeepLinkProject(({ path }) => heard.push(path))
+  velloranAPI.onOpenPathReady(async () => heard.push(await velloranAPI.takeOpenPath()))`
+
+test('a second start ends at once, and the first one gets what it was started with', async () => {
+  const ann = newPerson('ann')
+  const page = await testPage(LISTENS)
+  keepPage(ann, page)
+  mkdirSync(join(ann.userData, 'vault'))
+  const projects = [{ path: join(ann.home, 'plans'), name: 'Plans' }]
+  writeFileSync(join(ann.userData, 'vault', 'projects.json'), JSON.stringify({ version: 8, projects }))
+  const first = startApplication(ann, ['--hidden'])
+  await page.run('')
+
+  const second = startApplication(ann, ['velloran://project/plans'])
+  expect((await second.ended).status).toBe(0)
+  const third = startApplication(ann, [`--open-path=${ann.home}`])
+  expect((await third.ended).status).toBe(0)
+  await expect
+    .poll(() => page.run('return heard'))
+    .toEqual(['summoned', 'sharing', projects[0]!.path, 'summoned', { path: ann.home, isDir: true }])
+  expect(first.log()).toContain('found the app running and left')
+
+  first.process.kill('SIGTERM')
+  expect((await first.ended).status).toBe(143)
+  expect(first.log()).toMatch(/SIGTERM: exiting 143\n.*PROCESS EXIT code=143/)
+})
+
+test('the window gets up again, whatever its page does', async () => {
+  const page = await testPage()
+  page.serves = 'nothing'
+  const app = startApplication(newPerson('ann'), [], { VELLORAN_URL: page.address, VELLORAN_PACE: '0.05' })
+  await app.logged('Main-frame load failed', 5)
+  page.serves = 'no answer'
+  await app.logged('Load attempt wedged')
+  page.serves = 'the page'
+  expect(await page.run('return document.title')).toBe('test')
+
+  await page.run('setTimeout(() => { for (;;); })')
+  await app.logged('Renderer still unresponsive')
+  expect(await page.run('return document.title')).toBe('test')
+})
