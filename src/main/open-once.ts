@@ -48,6 +48,7 @@ export function openOnce(launched: (words: string[]) => void): Opened {
     pageScripts: join(install.applicationFolder, 'dist', 'page-scripts'),
     developing: isDevelopmentRun(install),
     softwareRendering: safeMode,
+    startsShown: !process.argv.includes('--hidden'),
     unseen: process.env.VELLORAN_UNSEEN === '1',
     log: line => console.log(line),
   })

@@ -12,7 +12,9 @@ export const BUNDLED = {
   platform: 'node',
   target: 'node20',
   external: ['better-sqlite3-multiple-ciphers', 'fsevents', '@napi-rs/image'],
-  banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
+  banner: {
+    js: "import { createRequire as __createRequire } from 'node:module';const require = __createRequire(import.meta.url);",
+  },
   define: { __VERSION__: '"0.1.0"', __BUILD_STAMP__: '"development"' },
 } satisfies BuildOptions
 

@@ -14,14 +14,18 @@ export type BrowserSettings = {
   /** The browser's own data. */
   folder: string
   unseen: boolean
+  /** Somebody is about to want a window: one opens along with the browser, which is sooner. */
+  withWindow: boolean
   developing: boolean
   softwareRendering: boolean
 }
 /** One page as the browser has it; without a window nobody can see it. */
-export type Target = { id: string; session: Session; window?: SeenWindow }
+export type Target = { id: string; session: Session; window?: Promise<SeenWindow> }
 
 /** Each new page starts at an address of its own, by which it is known, and has nothing on it. */
 const START = 'data:text/html,<!--desktop-'
+const startOf = (name: string | number, title: string, background = ''): string =>
+  `${START}${name}-->${encodeURIComponent(`<title>${title}</title><meta name=color-scheme content='light dark'><body bgcolor='${background}'>`)}`
 export const isStart = (address: string): boolean => address.startsWith(START)
 
 /** For the first moments of its life the browser opens no page without a window. */
@@ -38,7 +42,10 @@ export class Browser {
   readonly #pipe: Pipe
   readonly #awaited = new Map<string, (target: Target) => void>()
   readonly #closing = new Map<string, () => void>()
+  readonly #name: string
   #opened = 0
+  /** The window that opened along with the browser, until it is wanted. */
+  #first: Promise<Target> | undefined
 
   constructor(settings: BrowserSettings, told: ConstructorParameters<typeof Keeper>[1]) {
     const program = findBrowser()
@@ -46,7 +53,11 @@ export class Browser {
     mkdirSync(settings.folder, { recursive: true })
     beginWithLastZoom(settings.folder)
     this.#folder = settings.folder
-    this.#process = spawn(program, wordsFor(settings), { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+    this.#name = settings.name
+    const first = startOf('first', settings.name)
+    if (settings.withWindow) this.#first = new Promise(resolve => this.#awaited.set(first, resolve))
+    const words = [...wordsFor(settings), settings.withWindow ? `--app=${first}` : '--no-startup-window']
+    this.#process = spawn(program, words, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
     this.ended = new Promise(resolve => {
       this.#process.once('exit', code => resolve({ code }))
       this.#process.once('error', () => resolve({ code: null }))
@@ -70,15 +81,27 @@ export class Browser {
   }
 
   async newWindow(bounds: Partial<Bounds>, state: WindowState, background = ''): Promise<Target> {
-    const colour = `<meta name=color-scheme content='light dark'><body bgcolor='${background}'>`
-    const url = `${START}${++this.#opened}-->${encodeURIComponent(colour)}`
+    const first = state === 'normal' && this.#first
+    if (first) return this.#claimFirst(await first, bounds)
+    const url = startOf(++this.#opened, this.#name, background)
     const target = new Promise<Target>(resolve => this.#awaited.set(url, resolve))
-    const window = await this.keeper.open(url, bounds, state)
-    return { ...(await target), window }
+    const window = this.keeper.open(url, bounds, state)
+    window.catch(() => {})
+    return { ...(await Promise.race([target, window.then(() => target)])), window }
+  }
+
+  async #claimFirst(first: Target, { x: left, y: top, width, height }: Partial<Bounds>): Promise<Target> {
+    this.#first = undefined
+    const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId: first.id })
+    this.session.tell('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
+    return { ...first, window: this.keeper.known(windowId) }
   }
 
   /** A page that nobody sees. */
   async newHidden(tries = HIDDEN_TRIES): Promise<Target> {
+    // Nobody wants to see one after all.
+    void this.#first?.then(({ id }) => this.closePage(id))
+    this.#first = undefined
     try {
       const { targetId } = await this.session.send('Target.createTarget', { url: 'about:blank', hidden: true })
       const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true })
@@ -90,8 +113,8 @@ export class Browser {
     }
   }
 
-  zoom(window: SeenWindow, factor: number): void {
-    this.keeper.zoom(window, factor)
+  zoom(window: Promise<SeenWindow>, factor: number): void {
+    window.then(seen => this.keeper.zoom(seen, factor)).catch(() => {})
     keepZoom(this.#folder, factor)
   }
 
@@ -143,7 +166,6 @@ function wordsFor({ name, folder, unseen, developing, softwareRendering }: Brows
     `--user-data-dir=${folder}`,
     `--class=${name}`,
     '--test-type',
-    '--no-startup-window',
     // It lives on while no window is open.
     '--keep-alive-for-test',
     ...(unseen ? UNSEEN : []),

@@ -56,6 +56,13 @@ export class Keeper {
       .then(({ id, tabs }) => ({ id, tab: tabs[0].id }))`) as Promise<SeenWindow>
   }
 
+  /** A window that it did not open. */
+  known(id: number): Promise<SeenWindow> {
+    return this.#run(
+      `chrome.tabs.query({ windowId: ${id} }).then(([tab]) => ({ id: ${id}, tab: tab.id }))`,
+    ) as Promise<SeenWindow>
+  }
+
   change({ id }: SeenWindow, change: { state?: WindowState; focused?: true } | Bounds): void {
     const { x: left, y: top, ...more } = change as Partial<Bounds>
     this.#tell(`chrome.windows.update(${id}, ${JSON.stringify({ left, top, ...more })})`)

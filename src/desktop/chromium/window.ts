@@ -15,6 +15,8 @@ export type Ground = {
   notOpened(window: ChromiumWindow, error: Error): void
 }
 
+type WindowChange = Parameters<Browser['keeper']['change']>[1]
+
 const STATES: Partial<Record<WindowAct, WindowState>> = {
   restore: 'normal',
   minimise: 'minimized',
@@ -38,6 +40,8 @@ export class ChromiumWindow implements Window {
   /** Whether the browser has a real window for the page, which stands there before it is said to be shown. */
   #real = false
   #seen: SeenWindow | undefined
+  /** What was asked of the window before the browser had told its number. */
+  readonly #late: WindowChange[] = []
 
   constructor(ground: Ground, options: WindowOptions) {
     this.#ground = ground
@@ -152,13 +156,11 @@ export class ChromiumWindow implements Window {
     this.#options.changed?.(change)
   }
 
-  #change(change: Parameters<Browser['keeper']['change']>[1]): void {
+  #change(change: WindowChange): void {
     const seen = this.#seen
-    if ('state' in change && change.state) {
-      const { state } = change
-      if (!seen) this.#state = state
-    }
     if (seen) this.#ground.browser().keeper.change(seen, change)
+    else if (this.#real) this.#late.push(change)
+    else if ('state' in change && change.state) this.#state = change.state
   }
 
   #open(real: boolean): void {
@@ -167,6 +169,14 @@ export class ChromiumWindow implements Window {
     const opening = this.#newTab(real)
     this.page.moveTo(opening)
     opening.catch(error => this.#ground.notOpened(this, error))
+  }
+
+  async #meet(seen: SeenWindow, browser: Browser): Promise<void> {
+    if (!this.#real) return
+    this.#seen = seen
+    for (const change of this.#late.splice(0)) this.#change(change)
+    // What happened to the window before now, nobody could match with it.
+    this.told({ focused: await browser.keeper.isFocused(seen) })
   }
 
   async #newTab(real: boolean): Promise<Tab> {
@@ -184,9 +194,7 @@ export class ChromiumWindow implements Window {
       size: this.#bounds,
     })
     await tab.prepare()
-    if (real === this.#real) this.#seen = target.window
-    // What happened to the window before now, nobody could match with it.
-    if (target.window) void browser.keeper.isFocused(target.window).then(focused => this.told({ focused }))
+    target.window?.then(seen => this.#meet(seen, browser)).catch(() => {})
     return tab
   }
 }

@@ -26,12 +26,14 @@ export class Windows {
   #rule: PermissionRule = () => false
   #browser: Browser | undefined
   #losses: number[] = []
+  #beginsShown: boolean
   #ending = false
 
   /** `lost` is told when the browser ended and nobody had asked for it. */
   constructor(settings: DesktopSettings, lost: (code: number) => void) {
     if (!settings.unseen && !hasDisplay()) throw new Error('there is no display')
     this.#settings = settings
+    this.#beginsShown = settings.startsShown ?? false
     this.#lost = lost
   }
 
@@ -50,7 +52,9 @@ export class Windows {
   start(): Browser {
     if (this.#browser) return this.#browser
     const { name, folder, unseen = false, developing = false, softwareRendering = false } = this.#settings
-    const own = { name, folder: join(folder, 'browser'), unseen, developing, softwareRendering }
+    const withWindow = this.#beginsShown
+    this.#beginsShown = false
+    const own = { name, folder: join(folder, 'browser'), unseen, withWindow, developing, softwareRendering }
     const browser = new Browser(own, ({ id, ...news }) => {
       for (const window of this.#open) {
         if (window.isIn({ id })) window.told(news)
