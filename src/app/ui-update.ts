@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { byText } from '../base/by-text.ts'
 import { readJsonOr } from '../base/json-file.ts'
 import { asFields } from '../base/json-of.ts'
+import { paced } from '../base/pace.ts'
 import { removeWhole } from '../base/remove-whole.ts'
 import { replaceFile } from '../base/replace-file.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
@@ -39,7 +40,7 @@ export function startUiUpdateLoop(): void {
       const mine = timer
       await checkForUiUpdate()
       if (timer === mine) after(CHECK_INTERVAL_MS)
-    }, jitter(ms)).unref()
+    }, paced(jitter(ms))).unref()
   }
   after(FIRST_CHECK_MS)
 }
