@@ -36,11 +36,14 @@ let timer: NodeJS.Timeout | undefined
 export function startUiUpdateLoop(): void {
   if (timer) return
   const after = (ms: number) => {
-    timer = setTimeout(async () => {
-      const mine = timer
-      await checkForUiUpdate()
-      if (timer === mine) after(CHECK_INTERVAL_MS)
-    }, paced(jitter(ms))).unref()
+    timer = setTimeout(
+      async () => {
+        const mine = timer
+        await checkForUiUpdate()
+        if (timer === mine) after(CHECK_INTERVAL_MS)
+      },
+      paced(jitter(ms)),
+    ).unref()
   }
   after(FIRST_CHECK_MS)
 }

@@ -11,6 +11,7 @@ import { identity } from '../install/identity.ts'
 import { readEnvFile } from './env-file.ts'
 import { type Install, thisInstall } from './install.ts'
 import { isDevelopmentRun } from './page-place.ts'
+import { completeSearchPath } from './search-path.ts'
 import { inOrder } from './steps.ts'
 
 export type Opened = { install: Install; desktop: Desktop }
@@ -60,5 +61,6 @@ export function openOnce(launched: (words: string[]) => void): Opened {
     desktop.exit(0)
   }
   guardAgainstCrashes(desktop, safeMode)
+  void completeSearchPath(install)
   return { install, desktop }
 }
