@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { editorVouched, readChosen, rememberChosen, windowsLaunch } from './editor-launch.ts'
+import { type Disk, detectEditors } from './editors.ts'
 import { macLaunch } from './open-in-editor.ts'
 import { copyCommand } from './outside-programs.ts'
 
@@ -22,6 +23,34 @@ test.each([
   ['Code.exe', '', 'no file named'],
 ])('%s does not get %s: %s', (editor, path, error) => {
   expect(windowsLaunch(editor, path, 1, 'win32')).toEqual({ ok: false, error })
+})
+
+/** A disk that holds these files, and the folders above them. */
+function diskWith(separator: string, files: string[]): Disk {
+  const below = (folder: string) => files.filter(file => file.startsWith(folder + separator))
+  return {
+    exists: path => files.includes(path) || below(path).length > 0,
+    names: folder => [...new Set(below(folder).map(file => file.slice(folder.length + 1).split(separator)[0]!))],
+  }
+}
+
+test('editors are found where each system keeps them', () => {
+  const files = [
+    'D:\\me\\Programs\\cursor\\Cursor.exe',
+    'D:\\me\\Programs\\WebStorm 2025\\bin\\WebStorm64.exe',
+    'C:\\Programs\\Microsoft Visual Studio\\2022\\Community\\Common7\\IDE\\devenv.exe',
+    'C:\\Windows\\System32\\notepad.exe',
+  ]
+  const env = { LOCALAPPDATA: 'D:\\me', ProgramFiles: 'C:\\Programs' }
+  expect(detectEditors('win32', env, diskWith('\\', files))).toEqual([
+    { name: 'Cursor', path: files[0] },
+    { name: 'Notepad', path: files[3] },
+    { name: 'WebStorm', path: files[1] },
+    { name: 'Visual Studio 2022', path: files[2] },
+  ])
+  const insiders = '/Applications/Visual Studio Code - Insiders.app'
+  const mac = diskWith('/', [`${insiders}/Contents/Info.plist`])
+  expect(detectEditors('darwin', {}, mac)).toEqual([{ name: 'VS Code Insiders', path: insiders }])
 })
 
 test('an editor is known by its place, in any letter case where the system folds it', () => {

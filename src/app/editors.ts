@@ -5,10 +5,14 @@ import { entriesOf } from '../base/folder-entries.ts'
 
 export type Editor = { name: string; path: string }
 
+/** Where editors are looked for. */
+export type Disk = { exists(path: string): boolean; names(folder: string): string[] }
+const DISK: Disk = { exists: existsSync, names: folder => entriesOf(folder).map(({ name }) => name) }
+
 /** The editors on this machine, in the order in which they are offered. */
-export function detectEditors(platform = process.platform, env = process.env): Editor[] {
-  if (platform === 'darwin') return macEditors()
-  return platform === 'win32' ? windowsEditors(env) : editorsOnPath(env)
+export function detectEditors(platform = process.platform, env = process.env, disk = DISK): Editor[] {
+  if (platform === 'darwin') return macEditors(disk)
+  return platform === 'win32' ? windowsEditors(env, disk) : editorsOnPath(env, disk)
 }
 
 /** Name, the variable with the folder, and the program below it. */
@@ -43,12 +47,16 @@ const JETBRAINS: Record<string, string> = {
   'rustrover64.exe': 'RustRover',
 }
 
-function windowsEditors(env: NodeJS.ProcessEnv): Editor[] {
+function windowsEditors(env: NodeJS.ProcessEnv, disk: Disk): Editor[] {
   const under = (variable: string) => env[variable] || (variable === 'SystemRoot' ? 'C:\\Windows' : undefined)
   const found = new Map<string, Editor>()
   const add = (name: string, path: string) => {
     const key = path.toLowerCase()
-    if (!found.has(key) && existsSync(path)) found.set(key, { name, path })
+    if (!found.has(key) && disk.exists(path)) found.set(key, { name, path })
+  }
+  const foldersIn = (folder: string | undefined, below = '.') => {
+    const place = folder && win32.join(folder, below)
+    return place ? disk.names(place).map(name => win32.join(place, name)) : []
   }
   for (const [name, variable, program] of WINDOWS) {
     const folder = under(variable)
@@ -60,7 +68,7 @@ function windowsEditors(env: NodeJS.ProcessEnv): Editor[] {
     ['ProgramFiles(x86)', 'JetBrains'],
   ] as const) {
     for (const bin of foldersIn(under(variable), below).map(folder => win32.join(folder, 'bin'))) {
-      for (const { name } of entriesOf(bin)) {
+      for (const name of disk.names(bin)) {
         const editor = JETBRAINS[name.toLowerCase()]
         if (editor) add(editor, win32.join(bin, name))
       }
@@ -68,18 +76,12 @@ function windowsEditors(env: NodeJS.ProcessEnv): Editor[] {
   }
   for (const variable of ['ProgramFiles', 'ProgramFiles(x86)']) {
     for (const year of foldersIn(under(variable), 'Microsoft Visual Studio')) {
-      for (const edition of foldersIn(year, '.')) {
+      for (const edition of foldersIn(year)) {
         add(`Visual Studio ${win32.basename(year)}`, win32.join(edition, 'Common7\\IDE\\devenv.exe'))
       }
     }
   }
   return [...found.values()]
-}
-
-function foldersIn(folder: string | undefined, below: string): string[] {
-  if (!folder) return []
-  const place = win32.join(folder, below)
-  return entriesOf(place).map(({ name }) => win32.join(place, name))
 }
 
 /** Each is an application of its name, unless another one is given. */
@@ -108,10 +110,10 @@ const MAC: [name: string, bundle?: string][] = [
   ['TextEdit'],
 ]
 
-function macEditors(): Editor[] {
+function macEditors({ exists }: Disk): Editor[] {
   const folders = ['/Applications', posix.join(homedir(), 'Applications'), '/System/Applications']
   return MAC.flatMap(([name, bundle = name]) => {
-    const path = folders.map(folder => posix.join(folder, `${bundle}.app`)).find(existsSync)
+    const path = folders.map(folder => posix.join(folder, `${bundle}.app`)).find(exists)
     return path ? [{ name, path }] : []
   })
 }
@@ -132,10 +134,10 @@ const COMMANDS: Record<string, string> = {
   geany: 'Geany',
 }
 
-function editorsOnPath(env: NodeJS.ProcessEnv): Editor[] {
+function editorsOnPath(env: NodeJS.ProcessEnv, { exists }: Disk): Editor[] {
   const folders = (env.PATH ?? '').split(delimiter).filter(posix.isAbsolute)
   return Object.entries(COMMANDS).flatMap(([command, name]) => {
-    const path = folders.map(folder => posix.join(folder, command)).find(existsSync)
+    const path = folders.map(folder => posix.join(folder, command)).find(exists)
     return path ? [{ name, path }] : []
   })
 }

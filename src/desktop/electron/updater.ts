@@ -5,13 +5,15 @@ import { electronUpdater } from './platform.ts'
 /** Newer versions of the whole application: each is fetched by itself, and installed when somebody says so. */
 export function applicationUpdater(log: (line: string) => void): Updater {
   const { autoUpdater } = electronUpdater()
+  const said = (level: string) => (text: unknown) =>
+    log(`[updater] ${level} ${typeof text === 'string' ? text : JSON.stringify(text)}`)
   Object.assign(autoUpdater, {
     autoDownload: true,
     autoInstallOnAppQuit: false,
     allowDowngrade: false,
     allowPrerelease: false,
     fullChangelog: false,
-    logger: { info: log, debug: log, warn: log, error: log },
+    logger: { info: said('info'), debug: said('debug'), warn: said('warn'), error: said('error') },
   })
   return {
     join(events: UpdaterEvents) {
