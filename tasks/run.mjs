@@ -29,7 +29,7 @@ const TASKS = {
   },
   start: async rest => {
     await Promise.all([build(), fetchElectron()])
-    await runUntilStopped(join(HOUSE, 'bin', 'quarn'), ['start', ...rest])
+    await runUntilStopped(join(HOUSE, 'bin', 'quarn'), ['start', '--window', ...rest])
   },
   format: async () => run(BIOME, ['check', '--write', '.']),
 }

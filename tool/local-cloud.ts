@@ -24,12 +24,24 @@ let running: ChildProcess | undefined
  */
 export async function pointAtLocalCloud(): Promise<void> {
   if (!isDevelopmentBuild() || !existsSync(PROGRAM)) return
-  if (Object.keys(process.env).some(name => ADDRESS.test(name) && process.env[name])) return
+  const given = Object.keys(process.env).filter(name => ADDRESS.test(name) && process.env[name])
+  // Programs that `quarn start` has started got the addresses from it.
+  if (!given.every(name => process.env[name] === localAddresses()[name])) return
   local = true
   // Projects made before the first start must know the address, too.
   if (!existsSync(addressFile())) await settleAddress()
-  for (const [, name, value] of readFileSync(addressFile(), 'utf8').matchAll(/^export (\w+)=(.*)$/gm))
-    process.env[name!] ||= value
+  for (const [name, value] of Object.entries(localAddresses())) process.env[name] ||= value
+}
+
+/** The variables that point a process at the cloud on this machine. */
+export function localAddresses(): Record<string, string> {
+  if (!existsSync(addressFile())) return {}
+  return Object.fromEntries(
+    Array.from(readFileSync(addressFile(), 'utf8').matchAll(/^export (\w+)=(.*)$/gm), ([, name, value]) => [
+      name,
+      value,
+    ]),
+  )
 }
 
 /** The first cloud that listens here chooses the address for all that follow. */

@@ -2,9 +2,10 @@
 import { electronToRunIn, runInElectron } from '../desktop/electron/program.ts'
 import { keepStartEnvironment } from '../install/start-environment.ts'
 import { openOnce } from './open-once.ts'
+import { endWithoutWindow, missingDisplay } from './without-window.ts'
 
-/** What started the program goes on without a window then. */
-const NO_WINDOW = 69
+const missing = missingDisplay()
+if (missing) endWithoutWindow(missing)
 
 const electron = electronToRunIn()
 if (electron) {
@@ -20,6 +21,5 @@ try {
   await (await rest).start(opened)
 } catch (error) {
   console.error('[main] no window:', error)
-  process.stderr.write(`Velloran can't open its window here: ${(error as Error).message}\n`)
-  process.exit(NO_WINDOW)
+  endWithoutWindow((error as Error).message)
 }

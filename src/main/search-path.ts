@@ -19,6 +19,7 @@ export async function completeSearchPath({ resourcesFolder, applicationFolder }:
   )
 }
 
+/** For whoever asked to see what the application notes. */
 function say(text: string): void {
-  process.stdout.write(`[runtime] ${text}\n`)
+  if (process.env.VELLORAN_CONSOLE === '1') process.stdout.write(`[runtime] ${text}\n`)
 }

@@ -25,6 +25,7 @@ import { shareCliScript } from './install.ts'
 import type { Run } from './run.ts'
 import { startDeferred } from './start-deferred.ts'
 import { inOrder } from './steps.ts'
+import { endWithoutWindow } from './without-window.ts'
 
 const FLOOR_CHECK_MS = 8000
 /** What waits for the window to be seen waits no longer than this. */
@@ -99,7 +100,12 @@ function openMainWindow(run: Run): void {
       desktop,
       address: page.address,
       openInBrowser: address => void openInBrowser(desktop.shell, address),
-      settled: startOnce,
+      settled() {
+        tellTerminal(run)
+        startOnce()
+      },
+      impossible:
+        desktop.facts.host === 'chromium' ? () => endWithoutWindow('no browser starts on this display') : undefined,
       pageUp() {
         if (page.isDownloaded) noteUiBootSucceeded()
         updates.pageLoaded()
@@ -110,6 +116,12 @@ function openMainWindow(run: Run): void {
   open()
   setTimeout(startOnce, paced(UNSEEN_MS))
   desktop.on('activated', () => mainWindow() ?? open())
+}
+
+/** Whoever started a checkout from a terminal still sees that. */
+function tellTerminal({ install }: Run): void {
+  if (install.isPackaged) return
+  process.stdout.write('Velloran is open. Closing its window leaves it running; Ctrl+C here ends it\n')
 }
 
 function claimKeys({ keys, desktop }: Run): void {

@@ -26,6 +26,8 @@ const STUCK_MS = 15_000
 const AFTER_CRASH_MS = 500
 const FIRST_REBUILD_MS = 1000
 const LAST_REBUILD_MS = 30_000
+/** So many launches that fail from the start on tell that none will succeed. */
+const IMPOSSIBLE = 2
 
 export type MainWindowNeeds = {
   desktop: Desktop
@@ -36,11 +38,14 @@ export type MainWindowNeeds = {
   settled(): void
   /** The page has finished loading. */
   pageUp(): void
+  /** The platform gave no window, and never did: some have none to give. Without it the window is tried for ever. */
+  impossible: (() => void) | undefined
   /** Hears what the page writes to its console. */
   said?: PageRules['said']
 }
 
 let failedLaunches = 0
+let hasOpened = false
 
 /** Opens the main window; its page comes by and by, however long that takes. */
 export function createMainWindow(needs: MainWindowNeeds): void {
@@ -75,6 +80,7 @@ export function createMainWindow(needs: MainWindowNeeds): void {
 
   function painted(isReal: boolean): void {
     own.painted = true
+    hasOpened = true
     if (isReal) needs.pageUp()
     showZoom(window.page)
     if (toShow || own.awaited) showFirst()
@@ -172,6 +178,10 @@ function recovery(
 /** A process that can't even start is no matter of the page: the whole window is made anew. */
 function rebuildLater(needs: MainWindowNeeds, window: Window): void {
   failedLaunches++
+  if (!hasOpened && failedLaunches === IMPOSSIBLE && needs.impossible) {
+    needs.impossible()
+    return
+  }
   const delay = Math.min(FIRST_REBUILD_MS * 2 ** (failedLaunches - 1), LAST_REBUILD_MS)
   console.error(`[desktop] Renderer LAUNCH-FAILED #${failedLaunches}, rebuilding the window in ${delay}ms`)
   setMainWindow(undefined)

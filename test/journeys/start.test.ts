@@ -86,3 +86,25 @@ test('who starts after the cloud was lost is signed in to the new one, unless th
   await whileStarted(async () => {})
   expect(readFileSync(join(ann.userData, 'cli-token.json'), 'utf8')).toBe(invited)
 })
+
+test('a start with a window has its cloud and account too, and without a display it goes on in the terminal', async () => {
+  const ann = atTerminal('Ann', { VELLORAN_SERVICE_AUTOSTART: '0' })
+  writeAt(join(ann.home, 'plans/a.txt'), 'one\n')
+  const started = async (env: Record<string, string>, words: string) => {
+    const running = ann.begin('start --window plans', '.', env)
+    const stopped = ended(running)
+    let said = ''
+    for (const output of [running.stdout!, running.stderr!]) output.on('data', chunk => (said += chunk))
+    await expect.poll(() => said, { timeout: 60_000 }).toContain(words)
+    return async () => {
+      process.kill(running.pid!, 'SIGINT')
+      await stopped
+      return said
+    }
+  }
+  const end = await started({ VELLORAN_UNSEEN: '1' }, 'Velloran is open')
+  expect(await ann.quarn('push plans')).toContain('in the cloud')
+  await end()
+  const endOther = await started({ DISPLAY: '', WAYLAND_DISPLAY: '' }, 'Ctrl+C ends it')
+  expect(await endOther()).toContain("Velloran can't open its window here: there is no display")
+})

@@ -37,12 +37,21 @@ test('a second start ends at once, and the first one gets what it was started wi
 
   const second = startApplication(ann, ['velloran://project/plans'])
   expect((await second.ended).status).toBe(0)
-  const third = startApplication(ann, [`--open-path=${ann.home}`])
-  expect((await third.ended).status).toBe(0)
-  await expect
-    .poll(() => page.run('return heard'))
-    .toEqual(['summoned', 'sharing', projects[0]!.path, 'summoned', { path: ann.home, isDir: true }])
+  const heard = () => page.run<unknown[]>('return heard.splice(0)')
+  const hears = async (...wanted: unknown[]) => {
+    const all: unknown[] = []
+    await expect.poll(async () => all.push(...(await heard()))).toBeGreaterThanOrEqual(wanted.length)
+    expect(all).toEqual(wanted)
+  }
+  await hears('summoned', 'sharing', projects[0]!.path)
+  expect((await startApplication(ann, [`--open-path=${ann.home}`]).ended).status).toBe(0)
+  await hears('summoned', { path: ann.home, isDir: true })
   expect(first.log()).toContain('found the app running and left')
+
+  // Closed, it goes on out of sight.
+  await page.run('electronAPI.close()')
+  await startApplication(ann).ended
+  await hears('summoned')
 
   first.process.kill('SIGTERM')
   expect((await first.ended).status).toBe(143)

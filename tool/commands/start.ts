@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
-import type { Command } from 'commander'
+import { type Command, Option } from 'commander'
 import { LockNotHad, withHeldFileLock } from '../../src/base/file-lock.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { realPlace } from '../../src/install/path-key.ts'
@@ -14,6 +14,7 @@ import { autostartScript } from '../../src/vault/service/push-queued.ts'
 import { answer, count, projectShown, refuse, shown } from '../answers/answer.ts'
 import { localCredential, startLocalCloud, usesLocalCloud } from '../local-cloud.ts'
 import { makeProject } from '../steps/make-project.ts'
+import { runWithWindow } from '../steps/run-with-window.ts'
 import { signedInAs, signInWith } from '../steps/sign-in.ts'
 import { watchAll } from '../steps/watch-all.ts'
 
@@ -24,10 +25,12 @@ export function start(command: Command): void {
   command
     .argument('[folder]', 'becomes a project, too')
     .addHelpText('after', '\nExample:\n  quarn start ~/plans')
-    .action(async (folder: string | undefined) => {
+    .addOption(new Option('--window').hideHelp())
+    .action(async (folder: string | undefined, { window }: { window?: true }) => {
       if (usesLocalCloud()) await startOwnCloud()
       const made = folder === undefined ? undefined : await takeFolder(realPlace(folder))
       if (made && !made.ok) return refuse(made.error)
+      if (window && (await runWithWindow())) return
       mkdirSync(vaultDir(), { recursive: true })
       try {
         await withHeldFileLock(join(vaultDir(), 'start'), untilStopped, 0)

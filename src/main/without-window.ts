@@ -1,0 +1,14 @@
+/** What started the program goes on without a window then. */
+const NO_WINDOW = 69
+
+/** Ends the program where it can't show itself. */
+export function endWithoutWindow(why: string): never {
+  process.stderr.write(`Velloran can't open its window here: ${why}\n`)
+  process.exit(NO_WINDOW)
+}
+
+/** Why no program could show a window here; without the reason a browser would be started again and again. */
+export function missingDisplay(env = process.env, platform = process.platform): string | undefined {
+  if (platform !== 'linux' || env.VELLORAN_UNSEEN === '1' || env.DISPLAY || env.WAYLAND_DISPLAY) return undefined
+  return 'there is no display'
+}

@@ -1,0 +1,24 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { startEnvironment } from '../../src/install/start-environment.ts'
+import { localAddresses, usesLocalCloud } from '../local-cloud.ts'
+
+/** Built programs lie three folders deep in a checkout. */
+const APPLICATION = join(import.meta.dirname, '../../../bin/velloran')
+/** With this it ends where there can be no window; it has said why. */
+const NO_WINDOW = 69
+const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
+
+/** Runs the application of this checkout until somebody ends it. Answers false where it can't have a window. */
+export async function runWithWindow(): Promise<boolean> {
+  const running = spawn(process.execPath, [APPLICATION], {
+    stdio: 'inherit',
+    env: { VELLORAN_LOCAL_UI: '1', ...startEnvironment(), ...(usesLocalCloud() && localAddresses()) },
+  })
+  const pass = (signal: NodeJS.Signals) => void running.kill(signal)
+  for (const signal of SIGNALS) process.on(signal, pass)
+  const [code] = await once(running, 'exit')
+  for (const signal of SIGNALS) process.off(signal, pass)
+  return code !== NO_WINDOW
+}
