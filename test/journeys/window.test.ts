@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -71,4 +72,22 @@ test('the window gets up again, whatever its page does', async () => {
   await page.run('setTimeout(() => { for (;;); })')
   await app.logged('Renderer still unresponsive')
   expect(await page.run('return document.title')).toBe('test')
+
+  const asked = page.asked
+  execFileSync('pkill', ['-KILL', '-P', String(app.process.pid), 'chrom'])
+  await expect.poll(() => page.asked).toBeGreaterThan(asked)
+  expect(await page.run('return document.title')).toBe('test')
+})
+
+test('a start with the computer shows nothing until somebody asks for the window', async () => {
+  const ann = newPerson('ann')
+  const page = await testPage()
+  keepPage(ann, page)
+  const app = startApplication(ann, ['--hidden'], { VELLORAN_PACE: '0.1' })
+  // A page without a window has no outside.
+  const width = () => page.run<number>('return outerWidth')
+  await app.logged('deferred startup complete')
+  expect(await width()).toBe(0)
+  await startApplication(ann).ended
+  await expect.poll(width).toBe(1200)
 })
