@@ -33,7 +33,7 @@ export async function textDiff(root: string, file: Changed, from: string, to: st
   if (isSame) return above
   if (!isMergeableText(before.bytes) || !isMergeableText(after.bytes))
     return `${above}${shown(path)}: not a text, and ${WORDS[change] ?? 'changed'}`
-  const made = unifiedDiff(before.bytes.toString(), after.bytes.toString(), names)
+  const made = await unifiedDiff(before.bytes.toString(), after.bytes.toString(), names)
   return above + (made ? made.text : `${shown(path)}: too much of it changed to show it line by line`)
 }
 

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { readJsonOr } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
-import { pauses } from '../../base/pauses.ts'
+import { pause } from '../../base/pause.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 
@@ -68,7 +68,6 @@ export async function updatePieceIndex(
     note.set(file.rel, prefixes)
   }
   const locked: string[] = []
-  const pause = pauses()
   for (const [prefix, { put, drop }] of changes) {
     await pause()
     const changed = await withShardLock(index, prefix, waitMs, () =>

@@ -21,20 +21,24 @@ export type ChangeBlock = {
 export type Hunk = { oldFrom: number; oldTo: number; newFrom: number; newTo: number }
 
 /** The change blocks between two texts; nothing when the texts are more than `cap` edits apart. */
-export function blocksOf(
+export async function blocksOf(
   oldText: string,
   newText: string,
   preview = 3,
   cap = EDIT_CAP,
-): { blocks: ChangeBlock[]; hunks: Hunk[] } | undefined {
+): Promise<{ blocks: ChangeBlock[]; hunks: Hunk[] } | undefined> {
   const oldLines = splitLines(oldText)
   const newLines = splitLines(newText)
-  const hunks = hunksBetween(oldLines, newLines, cap)
+  const hunks = await hunksBetween(oldLines, newLines, cap)
   return hunks && { hunks, blocks: hunks.map(hunk => blockOf(hunk, oldLines, newLines, preview)) }
 }
 
-function hunksBetween(oldLines: readonly string[], newLines: readonly string[], cap: number): Hunk[] | undefined {
-  const matched = matchLines(oldLines, newLines, cap)
+async function hunksBetween(
+  oldLines: readonly string[],
+  newLines: readonly string[],
+  cap: number,
+): Promise<Hunk[] | undefined> {
+  const matched = await matchLines(oldLines, newLines, cap)
   if (!matched) return undefined
   const hunks: Hunk[] = []
   let oldAt = 0
@@ -87,13 +91,13 @@ export function blocksForLines(blocks: readonly ChangeBlock[], ranges: string): 
 }
 
 /** The old text with only the chosen blocks' new lines put in. */
-export function applyBlocks(
+export async function applyBlocks(
   oldText: string,
   newText: string,
   chosen: Iterable<string>,
   cap = EDIT_CAP,
-): string | undefined {
-  const cut = blocksOf(oldText, newText, 0, cap)
+): Promise<string | undefined> {
+  const cut = await blocksOf(oldText, newText, 0, cap)
   if (!cut) return undefined
   const wanted = new Set(chosen)
   const oldLines = splitLines(oldText)

@@ -1,5 +1,10 @@
+import { pause } from '../../base/pause.ts'
+
 /** The most edits a matching searches for before it gives up. */
 export const EDIT_CAP = 20_000
+/** Looks at the clock cost time, too: after so many lines, or edits of the search, comes one. */
+const LINES_A_LOOK = 4096
+const EDITS_A_LOOK = 32
 
 /** The lines of a text, each with its line end. */
 export function splitLines(text: string): string[] {
@@ -18,22 +23,23 @@ export function splitLines(text: string): string[] {
  * edits apart. Myers' greedy search for the shortest edit script; where dropping an old line and taking a new one
  * reach equally far, dropping wins, which decides what a change block holds.
  */
-export function matchLines(
+export async function matchLines(
   oldLines: readonly string[],
   newLines: readonly string[],
   cap = EDIT_CAP,
-): Int32Array | undefined {
+): Promise<Int32Array | undefined> {
   const numbers = new Map<string, number>()
-  const old = numbered(oldLines, numbers)
-  const fresh = numbered(newLines, numbers)
-  const steps = searchSteps(old, fresh, Math.min(cap, old.length + fresh.length))
+  const old = await numbered(oldLines, numbers)
+  const fresh = await numbered(newLines, numbers)
+  const steps = await searchSteps(old, fresh, Math.min(cap, old.length + fresh.length))
   return steps && followSteps(old, fresh, steps)
 }
 
 /** Equal lines get equal numbers, which compare faster than texts. */
-function numbered(lines: readonly string[], numbers: Map<string, number>): Int32Array {
+async function numbered(lines: readonly string[], numbers: Map<string, number>): Promise<Int32Array> {
   const numbered = new Int32Array(lines.length)
   for (let at = 0; at < lines.length; at++) {
+    if (at % LINES_A_LOOK === 0) await pause()
     const line = lines[at] as string
     const known = numbers.get(line) ?? numbers.size
     if (known === numbers.size) numbers.set(line, known)
@@ -43,12 +49,13 @@ function numbered(lines: readonly string[], numbers: Map<string, number>): Int32
 }
 
 /** Which step each edit of the shortest script takes: true drops an old line, false takes a new one. */
-function searchSteps(old: Int32Array, fresh: Int32Array, most: number): boolean[] | undefined {
+async function searchSteps(old: Int32Array, fresh: Int32Array, most: number): Promise<boolean[] | undefined> {
   // The furthest old line reached on each diagonal (old less new index), `most + 1` standing for diagonal 0.
   const reached = new Int32Array(2 * most + 3)
   const zero = most + 1
   const passes: Uint8Array[] = []
   for (let edits = 0; edits <= most; edits++) {
+    if (edits % EDITS_A_LOOK === 0) await pause()
     // One bit for each diagonal of a pass is all the way back needs: 25 MB at the cap.
     const dropped = new Uint8Array((edits >> 3) + 1)
     passes.push(dropped)

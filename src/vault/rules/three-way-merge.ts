@@ -10,18 +10,18 @@ export type MergeResult = {
 export type MergeLabels = { ours: string; base: string; theirs: string }
 
 /** Merges two changed texts over their common base; nothing when a side is more than `cap` edits from it. */
-export function diff3Merge(
+export async function diff3Merge(
   baseText: string,
   oursText: string,
   theirsText: string,
   labels: MergeLabels,
   cap = EDIT_CAP,
-): MergeResult | undefined {
+): Promise<MergeResult | undefined> {
   const base = splitLines(baseText)
   const ours = splitLines(oursText)
   const theirs = splitLines(theirsText)
-  const inOurs = matchLines(base, ours, cap)
-  const inTheirs = inOurs && matchLines(base, theirs, cap)
+  const inOurs = await matchLines(base, ours, cap)
+  const inTheirs = inOurs && (await matchLines(base, theirs, cap))
   if (!inOurs || !inTheirs) return undefined
 
   const merged: string[] = []

@@ -3,14 +3,14 @@ import { EDIT_CAP, matchLines, splitLines } from './match-lines.ts'
 export type UnifiedDiff = { text: string; added: number; removed: number }
 
 /** The changes between two texts as a unified diff; nothing when they are more than `cap` edits apart. */
-export function unifiedDiff(
+export async function unifiedDiff(
   a: string,
   b: string,
   names: { from: string; to: string },
   context = 3,
   cap = EDIT_CAP,
-): UnifiedDiff | undefined {
-  const lines = diffLines(splitLines(a), splitLines(b), cap)
+): Promise<UnifiedDiff | undefined> {
+  const lines = await diffLines(splitLines(a), splitLines(b), cap)
   if (!lines) return undefined
   const hunks = hunkRanges(lines, context).map(([from, to]) => hunkText(lines, from, to))
   return {
@@ -23,8 +23,8 @@ export function unifiedDiff(
 /** One line of either text: kept, removed or added, and how many lines of each side stand before it. */
 type DiffLine = { mark: ' ' | '-' | '+'; line: string; aBefore: number; bBefore: number }
 
-function diffLines(a: readonly string[], b: readonly string[], cap: number): DiffLine[] | undefined {
-  const matched = matchLines(a, b, cap)
+async function diffLines(a: readonly string[], b: readonly string[], cap: number): Promise<DiffLine[] | undefined> {
+  const matched = await matchLines(a, b, cap)
   if (!matched) return undefined
   const lines: DiffLine[] = []
   let aAt = 0

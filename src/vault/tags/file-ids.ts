@@ -1,5 +1,5 @@
 import { relative, resolve, sep } from 'node:path'
-import { pauses } from '../../base/pauses.ts'
+import { pause } from '../../base/pause.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
 import { lastOutputLine } from '../engine/last-output-line.ts'
@@ -14,7 +14,6 @@ type FileInfo = { path?: string; context?: string; isFile?: boolean }
  * engine did not answer: that is not the same as knowing none of them.
  */
 export async function fileIdsAt(root: string, paths: readonly string[]): Promise<Map<string, string>> {
-  const pause = pauses()
   const targets: string[] = []
   for (const path of paths) {
     await pause()

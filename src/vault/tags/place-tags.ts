@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { readJsonOr } from '../../base/json-file.ts'
-import { pauses } from '../../base/pauses.ts'
+import { pause } from '../../base/pause.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { statAt } from '../../base/stat-at.ts'
 import { DOT } from '../engine/vault-paths.ts'
@@ -39,7 +39,6 @@ async function placesOf(io: TagIO, copy: TagCopy, revision: string, files?: Loca
   // The vault tells of a file whose last word was taken off by its id alone: its place is remembered.
   const local = new Map(Object.entries(copy.here.local).filter(([id]) => !unplaced.has(id)))
   if (copy.files.length > 0) {
-    const pause = pauses()
     const ids = await io.fileIds(copy.files.map(({ path }) => path))
     for (const { id, path } of copy.files) {
       await pause()

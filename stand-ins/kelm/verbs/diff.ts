@@ -63,7 +63,7 @@ function markLines(before: Marked, after: Marked): string {
 }
 
 /** The unified diff of one file, between two saves or against the file on disk; also of one that was moved between them. */
-function oneFile(run: Run, copy: Copy): void {
+async function oneFile(run: Run, copy: Copy): Promise<void> {
   const { words, values } = run.call
   const path = projectPath(copy, words[0]!, false)
   const [source, target] = [values.get('--source'), values.get('--target')]
@@ -83,7 +83,7 @@ function oneFile(run: Run, copy: Copy): void {
   if (a === undefined || b === undefined) run.out.text(`Binary files ${names.from} and ${names.to} differ\n`)
   else if (a === b) run.out.text(`--- ${names.from}\n+++ ${names.to}\n`)
   else {
-    const diff = unifiedDiff(a, b, names, Number.isInteger(context) ? context : 3)
+    const diff = await unifiedDiff(a, b, names, Number.isInteger(context) ? context : 3)
     run.out.text(diff?.text ?? `Files ${names.from} and ${names.to} differ in most of their lines\n`)
   }
 }

@@ -41,7 +41,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
   return inTurn(root, async (runtime, scratch) => {
     const files = await clashingFiles(root, runtime, scratch)
     if (!files) throw new Error(NOTHING_CLASHES)
-    const marked = files.find(file => file.path !== SUPERPOSED_FILE && holdsMarks(root, file))
+    const marked = await firstMarked(root, files)
     // A merge that this process did not know of is kept side by side when it can be, unless it was fixed by hand.
     const isNews = !runtime.conflictFiles?.length && !(choice === 'file' && !marked)
     if (isNews && (await detectConflict(root, runtime)).found !== 'waiting') throw new Error(NOTHING_CLASHES)
@@ -52,7 +52,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
     stopShowing(root, paths)
     for (const file of files) {
       if (file.path === SUPERPOSED_FILE) joinRecords(root, file)
-      else if (choice !== 'file') takeSide(root, file, choice === 'mine' ? file.here : file.other)
+      else if (choice !== 'file') await takeSide(root, file, choice === 'mine' ? file.here : file.other)
       // The engine takes a file off its list only when it was unstaged and then staged by name.
       await unstageByName(root, [file.path])
       await onlineWhenElsewhere(root, true, offline => stageByName(root, [file.path], { offline }))
@@ -79,7 +79,7 @@ export function abortMerge(root: string): Promise<Resolved> {
     const sidecars = files.flatMap(file => sidecarsOf(root, file))
     const clashing = new Set(files.map(file => file.path))
     const edited = (await editedAfterMerge(root)).filter(path => !clashing.has(path))
-    for (const file of files) keepEdits(root, file)
+    for (const file of files) await keepEdits(root, file)
     for (const path of edited) keepAsOwnFile(root, path)
     const run = await onlineWhenElsewhere(root, true, offline => kelm(root, ['branch', 'merge', 'abort'], { offline }))
     if (!run.ok) throw new Error(scrubKelm(run.out).slice(0, 200) || 'could not undo the merge')
@@ -113,16 +113,21 @@ async function inTurn(root: string, operation: Operation): Promise<Resolved> {
   }
 }
 
-function takeSide(root: string, file: ClashFile, side: string | null): void {
-  keepEdits(root, file)
+async function firstMarked(root: string, files: ClashFile[]): Promise<ClashFile | undefined> {
+  for (const file of files) if (file.path !== SUPERPOSED_FILE && (await holdsMarks(root, file))) return file
+  return undefined
+}
+
+async function takeSide(root: string, file: ClashFile, side: string | null): Promise<void> {
+  await keepEdits(root, file)
   const place = join(root, file.path)
   if (side) copyInto(root, side, place)
   else rmSync(place, { force: true })
 }
 
 /** What a person wrote into the marked file becomes a file of their own. */
-function keepEdits(root: string, file: ClashFile): void {
-  if (file.path !== SUPERPOSED_FILE && editedSinceMerge(root, file)) keepAsOwnFile(root, file.path)
+async function keepEdits(root: string, file: ClashFile): Promise<void> {
+  if (file.path !== SUPERPOSED_FILE && (await editedSinceMerge(root, file))) keepAsOwnFile(root, file.path)
 }
 
 function keepAsOwnFile(root: string, path: string): void {

@@ -23,7 +23,11 @@ export function threeWayFiles(root: string, path: string, version: OtherVersion)
 }
 
 /** The three texts of a view merged; nothing when a side is missing or is no text, or they lie too far apart. */
-export function mergedView(root: string, files: ThreeWayFiles, labels: MergeLabels): MergeResult | undefined {
+export async function mergedView(
+  root: string,
+  files: ThreeWayFiles,
+  labels: MergeLabels,
+): Promise<MergeResult | undefined> {
   const ours = textAt(root, files.branch)
   const theirs = textAt(root, files.other)
   const base = existsSync(join(root, files.base)) ? textAt(root, files.base) : ''

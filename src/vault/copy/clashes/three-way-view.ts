@@ -73,7 +73,7 @@ async function view(root: string, path: string, maker: string | undefined): Prom
     base: ancestor ? `base ${ancestor.slice(0, 12)}` : 'base (none found)',
     theirs: version.by,
   }
-  const merged = branch && other ? mergedView(root, files, labels) : undefined
+  const merged = branch && other ? await mergedView(root, files, labels) : undefined
   if (merged) showMerged(root, path, merged.text, seen)
   return {
     ok: true,

@@ -54,8 +54,8 @@ async function writeOneInPart(
   if (!texts.ok) return texts.error
   const { saved, working } = texts
   const isText = isMergeableText(saved) && isMergeableText(working)
-  const blocks = isText ? blocksOf(saved.toString(), working.toString())?.blocks : undefined
-  const partial = blocks && applyBlocks(saved.toString(), working.toString(), ids)
+  const blocks = isText ? (await blocksOf(saved.toString(), working.toString()))?.blocks : undefined
+  const partial = blocks && (await applyBlocks(saved.toString(), working.toString(), ids))
   const missing = ids.filter(id => !blocks?.some(block => block.id === id))
   if (missing.length > 0 || partial === undefined)
     return `${rel}: its staged block${missing.length > 1 ? 's' : ''} ${missing.join(', ')} changed since staged: list its blocks and stage them again`

@@ -2,13 +2,15 @@ import { readFileSync } from 'node:fs'
 import { statAt } from '../../../base/stat-at.ts'
 
 const MOST = 8 * 1024 * 1024
+/** Of a file in which a merge laid the lines of all sides. */
+export const MARKED_MOST = 4 * MOST
 
 /** A line that belongs to a marked block. */
 export const MARKER_LINE = /^(?:<{7}|\|{7}|={7}|>{7})/
 
 /** A file's text for reading its conflict markers, one character a byte; null for one too large or with zero bytes. */
-export function markerText(file: string): string | null {
-  if ((statAt(file)?.size ?? MOST + 1) > MOST) return null
+export function markerText(file: string, most = MOST): string | null {
+  if ((statAt(file)?.size ?? most + 1) > most) return null
   const bytes = readFileSync(file)
   return bytes.includes(0) ? null : bytes.toString('latin1')
 }

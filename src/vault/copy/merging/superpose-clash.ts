@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
-import { pauses } from '../../../base/pauses.ts'
+import { inSteps, pause } from '../../../base/pause.ts'
 import { insideCopy, storedNameProblem } from '../../../base/stored-path.ts'
 import { type Maker, selfMaker } from '../../../install/author.ts'
 import { copyStatus, statusIn } from '../../engine/copy-status.ts'
@@ -16,7 +16,7 @@ import { mergeRecords } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { lastMakerOf, makerOf, unknownMaker } from '../record/save-maker.ts'
 import { fileStamp } from '../record/saved-here.ts'
-import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { dropTmp, tmpIn } from '../record/scratch.ts'
 import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import {
   type ClashEntry,
@@ -32,6 +32,7 @@ import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
 import { type ClashFile, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './clash-file.ts'
 import { editedSinceMerge } from './edited-since-merge.ts'
+import { putInPlace, type Write } from './put-in-place.ts'
 
 const FILES_AT_ONCE = 4
 /** Nobody but the engine lays anything beside the record of clashes. */
@@ -53,34 +54,29 @@ export async function superposeClash(root: string, status: string, clashing: str
       const [file, makers] = await Promise.all([readClashFile(root, path, saves, scratch), makersOf(root, path, sides)])
       return { ...file, makers }
     })
-    const pause = pauses()
     const stamps = new Map<string, string>()
     const sidecars: Sidecar[] = []
-    const refuseEdited = (path: string) => {
-      throw new Error(`${path} was edited here since the merge; the clash waits`)
-    }
     for (const file of files) {
       await pause()
       stamps.set(file.path, fileStamp(join(root, file.path)))
-      if (editedSinceMerge(root, file)) refuseEdited(file.path)
+      if (await editedSinceMerge(root, file))
+        throw new Error(`${file.path} was edited here since the merge; the clash waits`)
       sidecars.push(...sidecarsOf(root, file))
     }
-    await flushToDisk(files.flatMap(({ here, other }) => [here, other].filter(side => side !== null)))
-    // Nothing waits from here until all files are in place.
-    for (const [path, stamp] of stamps) if (fileStamp(join(root, path)) !== stamp) refuseEdited(path)
     const list = joinedList(root, files, scratch)
     const apart = files.filter(file => file.path !== list?.to)
     const plan = planSuperposition(root, sides, apart, clashing)
     if (list) plan.writes.push(list)
-    for (const { to } of plan.writes) insideCopy(root, to, 'a clashing path')
+    await inSteps(plan.writes, ({ to }) => void insideCopy(root, to, 'a clashing path'))
     const unsaved = leftOutOfSaves(root, plan, clashing)
     if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
+    await flushToDisk(plan.writes.map(({ from }) => from))
     stopShowing(root, plan.paths)
-    for (const { from, to } of plan.writes) moveInto(from, join(root, to), from === list?.from)
+    await putInPlace(root, plan.writes, stamps, scratch)
     for (const path of plan.ownFiles.keys()) rmSync(join(root, path), { force: true })
     writeSuperposed(root, plan.record)
     await saveSuperposition(root, clashing, plan, sides)
-    removeSidecars(sidecars)
+    await inSteps(sidecars, sidecar => removeSidecars([sidecar]))
     for (const name of RECORD_SIDECARS) rmSync(join(root, name), { force: true })
     // The joined record may have ended other clashes; and the person goes on seeing their own versions.
     await restoreSwaps(root)
@@ -88,7 +84,7 @@ export async function superposeClash(root: string, status: string, clashing: str
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   } finally {
-    dropTmp(...scratch)
+    await inSteps(scratch, file => dropTmp(file))
   }
 }
 
@@ -150,8 +146,6 @@ type Plan = {
   /** Versions that somebody went on with while the clash was settled: where they lay, and the files that they became. */
   ownFiles: Map<string, string>
 }
-
-type Write = { from: string; to: string }
 
 function planSuperposition(root: string, sides: Sides, files: MadeFile[], clashing: string[]): Plan {
   const taken = new Set<string>()

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, type S
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
-import { pauses } from '../../../base/pauses.ts'
+import { pause } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { forgetPartial } from '../../downloads/partial-downloads.ts'
 import { sameBytes } from '../record/file-sha256.ts'
@@ -25,7 +25,6 @@ export type PutAside = {
  * moved, with all of them back in place.
  */
 export async function putEditsAside(root: string, files: readonly GivingWay[]): Promise<PutAside> {
-  const pause = pauses()
   const stamps = new Map<string, string>()
   const isWritten = (path: string) => fileStamp(join(root, path)) !== stamps.get(path)
   // What they replace may be a text that nobody has besides.
@@ -76,7 +75,6 @@ function runnableAs(text: string, mode: number): number {
 /** After the operation: drops what lies in the folder just as well, and answers what is left aside. */
 export async function keepEditsAside(root: string, run: SetAsideRun | undefined): Promise<SetAsideRun | undefined> {
   if (!run) return undefined
-  const pause = pauses()
   const placeOf = (path: string) => join(run.folder, path)
   const files: string[] = []
   for (const path of run.files) {

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
-import { pauses } from '../../../base/pauses.ts'
+import { inSteps } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { underNamed } from '../../engine/staged-status.ts'
@@ -24,11 +24,7 @@ export const restoreLastSaved = oneAtATime(
 async function restoreLastSavedOnce(folder: string, files: readonly string[]): Promise<FileRestored> {
   const root = resolve(folder)
   try {
-    const pause = pauses()
-    for (const file of files) {
-      await pause()
-      savedPlace(root, file, 'a restored file')
-    }
+    await inSteps(files, file => void savedPlace(root, file, 'a restored file'))
     const restored = await holdingCopy(root, () => takeBack(root, [...files]))
     return restored ?? { ok: false, error: 'busy, try again in a moment' }
   } catch (error) {

@@ -1,5 +1,5 @@
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
-import { pauses } from '../../../base/pauses.ts'
+import { inSteps } from '../../../base/pause.ts'
 import { keptTo } from '../record/file-at.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import { restoreSetAside, type SetAsideRun } from '../view/set-aside.ts'
@@ -27,10 +27,6 @@ export async function undoEdits(root: string, paths: readonly string[]): Promise
     const { run, isWritten } = await putEditsAside(root, files)
     return { run, putBack: () => run && restoreSetAside(root, run, new Set(run.files.filter(isWritten))) }
   } finally {
-    const pause = pauses()
-    for (const scratch of texts) {
-      await pause()
-      dropTmp(scratch)
-    }
+    await inSteps(texts, text => dropTmp(text))
   }
 }

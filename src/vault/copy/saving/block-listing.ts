@@ -64,7 +64,7 @@ async function fileBlocks(file: ChangedFile, staged: FileBlocks['staged']): Prom
   const texts = await savedAndWorking(file.root, file.rel, file.change)
   if (!texts.ok) return listed
   if (!isMergeableText(texts.saved) || !isMergeableText(texts.working)) return { ...listed, binary: true }
-  const cut = blocksOf(texts.saved.toString(), texts.working.toString())
+  const cut = await blocksOf(texts.saved.toString(), texts.working.toString())
   return cut ? { ...listed, blocks: cut.blocks } : { ...listed, tooDifferent: true }
 }
 

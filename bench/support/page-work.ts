@@ -1,0 +1,210 @@
+// What a page asks of large projects. Prints the longest time in which the process did nothing else, for each call.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { keepToken } from '../../src/vault/cloud/token-cache.ts'
+import { resolveThree } from '../../src/vault/copy/clashes/three-way-view.ts'
+import { saveNow } from '../../src/vault/copy/cycle/save-cycle.ts'
+import { detectConflict } from '../../src/vault/copy/merging/detect-conflict.ts'
+import { restoreLastSaved } from '../../src/vault/copy/moves/restore-last-saved.ts'
+import { changeView } from '../../src/vault/copy/view/change-view.ts'
+import { kelm } from '../../src/vault/engine/kelm.ts'
+import { registerProject } from '../../src/vault/folders/register.ts'
+import { getHistory } from '../../src/vault/history/history-window.ts'
+import { changeProject } from '../../src/vault/projects/projects-file.ts'
+import { startVault } from '../../src/vault/start.ts'
+import { filterProjectTags } from '../../src/vault/tags/project-tag-reads.ts'
+import { refreshTags } from '../../src/vault/tags/refresh-tags.ts'
+import { setTags } from '../../src/vault/tags/set-tags.ts'
+import { changeCopy, emptyCopy } from '../../src/vault/tags/tag-copy.ts'
+import type { TagIO } from '../../src/vault/tags/tag-records.ts'
+import { runtimeOf } from '../../src/vault/turns/runtime.ts'
+import { startWatcher } from '../../src/vault/watching/folder-watch.ts'
+import { closeCopy, openCopy } from '../../stand-ins/kelm/copy.ts'
+import { positionOf, setPosition } from '../../stand-ins/kelm/position.ts'
+import { atomically } from '../../stand-ins/store/database.ts'
+import { makeSave } from '../../stand-ins/store/saves.ts'
+
+const [part = '', project = ''] = process.argv.slice(2)
+const stalls: Record<string, number> = {}
+
+/** Does the work and notes its longest stall, without the time for which other programs had the processor. */
+async function noted<T>(what: string, work: () => Promise<T>): Promise<T> {
+  let longest = 0
+  let [at, waited] = [performance.now(), waitedForProcessor()]
+  const beat = () => {
+    const [now, waitedNow] = [performance.now(), waitedForProcessor()]
+    longest = Math.max(longest, now - at - (waitedNow - waited))
+    ;[at, waited] = [now, waitedNow]
+  }
+  const beats = setInterval(beat, 1)
+  try {
+    return await work()
+  } finally {
+    await wait(5)
+    beat()
+    clearInterval(beats)
+    stalls[what] = longest
+  }
+}
+
+/** In milliseconds; Linux alone tells. */
+function waitedForProcessor(): number {
+  if (process.platform !== 'linux') return 0
+  return Number(readFileSync('/proc/self/schedstat', 'latin1').split(' ')[1]) / 1e6
+}
+
+async function engine(...args: string[]): Promise<void> {
+  const run = await kelm(project, args, { offline: true, timeoutMs: 600_000 })
+  if (!run.ok) throw new Error(run.out)
+}
+
+function write(files: number, textOf: (n: number) => string): string[] {
+  const names = Array.from({ length: files }, (_, n) => `area${n % 100}/folder${n % 1000}/${n}.txt`)
+  for (const [n, name] of names.entries()) {
+    if (n < 1000) mkdirSync(dirname(join(project, name)), { recursive: true })
+    writeFileSync(join(project, name), textOf(n))
+  }
+  return names
+}
+
+async function save(message: string): Promise<void> {
+  await engine('stage', '.', '--scan')
+  await engine('--identity', 'Ann <ann@example.com>', 'commit', message)
+}
+
+function needs(what: { ok: boolean }): void {
+  if (!what.ok) throw new Error(`not done: ${JSON.stringify(what).slice(0, 500)}`)
+}
+
+/** Merges a branch with other texts in the same files. */
+async function clash(textOf: (side: string, n: number) => string, files: number): Promise<number> {
+  write(files, n => textOf('first', n))
+  await save('first')
+  await engine('branch', 'create', 'other')
+  write(files, n => textOf('main', n))
+  await save('main')
+  await engine('branch', 'switch', 'other')
+  write(files, n => textOf('other', n))
+  await save('other')
+  await engine('branch', 'switch', 'main')
+  await kelm(project, ['--identity', 'Ann <ann@example.com>', 'branch', 'merge', 'other', '--message', 'both'], {
+    offline: true,
+    timeoutMs: 600_000,
+  })
+  const found = await noted(`${files} clashes kept side by side`, () => detectConflict(project, runtimeOf(project)))
+  if (found.found !== 'kept' || found.paths.length !== files) throw new Error(JSON.stringify(found).slice(0, 500))
+  return files
+}
+
+/** A text of 4 MB in which each side changed its own lines and a few of the same. */
+function largeText(side: string): string {
+  const lines = Array.from({ length: 80_000 }, (_, n) => `line ${n} of a text that people write in, and go on with`)
+  for (let n = side === 'main' ? 3 : 7; side !== 'first' && n < lines.length; n += 400) lines[n] = `${side} ${n}`
+  if (side !== 'first') lines[100] = side
+  return `${lines.join('\n')}\n`
+}
+
+const PARTS: Record<string, () => Promise<void>> = {
+  async history() {
+    write(1, () => 'a')
+    await save('first')
+    const copy = openCopy(project)
+    atomically(copy.store, () => {
+      const { branch, save: first } = positionOf(copy)
+      let save = first!
+      for (let n = 2; n <= 20_000; n++) {
+        const { files, links } = first!
+        const metadata: [string, string][] = [
+          ['created-by', `Person ${n % 9} <p@example.com>`],
+          ['message', `save ${n}`],
+          ['timestamp', String(Date.now() - (20_000 - n) * 60_000)],
+          ['branch', branch.id],
+        ]
+        save = makeSave(copy.store, { parents: [save.id], branch: branch.id, files, links, metadata })
+      }
+      setPosition(copy, { ...branch, latest: save.id }, save.id)
+    })
+    closeCopy(copy)
+    const rows = await noted('20,000 rows of history', () => getHistory(project))
+    if (rows.length !== 20_000) throw new Error(`${rows.length} rows`)
+  },
+
+  async tokens() {
+    const entry = { jwt: 'x'.repeat(900), expiresAt: Date.now() + 3_600_000 }
+    const keep = async (_: unknown, n: number) => keepToken(n.toString(16).padStart(32, '0'), entry, 'ann')
+    await noted('the tokens of 50 projects', () => Promise.all(Array.from({ length: 50 }, keep)))
+  },
+
+  async tags() {
+    const names = write(50_000, String)
+    await save('first')
+    const ids = new Map(names.map((name, n) => [name, n.toString(16).padStart(32, '0')]))
+    const io: TagIO = {
+      root: project,
+      fetchCopy: async () => ({ status: 304 }),
+      postTagCalls: async calls =>
+        calls.map(({ paths }) => ({ ok: true, changed: paths.length, items: [], missing: [] })),
+      fileIds: async paths => new Map(paths.flatMap(path => (ids.has(path) ? [[path, ids.get(path)!]] : []))),
+      revision: async () => 'a',
+    }
+    const files = names.map((path, n) => ({ id: ids.get(path)!, path, tags: [`word${n % 40}`, `status:${n % 3}`] }))
+    changeProject(project, record => (record.vaultAt = Date.now()))
+    changeCopy(project, () => ({ ...emptyCopy(), version: 1, fetchedAt: Date.now() + 1e9, files }))
+    await noted('the places of 50,000 tagged files', () => refreshTags(io))
+    await noted('a tag set among 50,000', () => setTags(io, [names[7]!], ['new'], []))
+    needs(await noted('a filter among 50,000', () => filterProjectTags(project, { all: ['word7'] })))
+  },
+
+  async restore() {
+    const names = write(5000, () => 'saved')
+    await save('first')
+    write(5000, n => `edited ${n}`)
+    needs(await noted('5,000 edited files restored', () => restoreLastSaved(project, names)))
+  },
+
+  async clashes() {
+    await clash((side, n) => `${side} ${n}\n`, 1001)
+  },
+
+  async large() {
+    await clash((side, n) => (n === 0 ? largeText(side) : `${side} ${n}\n`), 151)
+    needs(await noted('a text of 4 MB viewed three ways', () => resolveThree(project, 'area0/folder0/0.txt')))
+  },
+
+  async unpacked() {
+    write(1, () => 'a')
+    await save('first')
+    startWatcher({ path: project, autoVersion: true })
+    await noted('30,000 files unpacked into a watched folder', async () => {
+      const text = `for (let n = 0; n < 30000; n++) {
+        const folder = process.argv[1] + '/unpacked' + n % 300
+        if (n < 300) require('node:fs').mkdirSync(folder)
+        require('node:fs').writeFileSync(folder + '/' + n, 'a')
+      }`
+      await once(spawn(process.execPath, ['-e', text, project], { stdio: 'inherit' }), 'exit')
+      await wait(3000)
+    })
+  },
+
+  async saved() {
+    write(2000, String)
+    needs(await noted('2,000 files saved', () => saveNow(project, 'first')))
+  },
+
+  async widened() {
+    write(120_000, String)
+    await save('first')
+    needs(await changeView(project, ['area1/**']))
+    needs(await noted('a view of 120,000 files widened', () => changeView(project, [], { yes: true })))
+  },
+}
+
+startVault()
+await engine('repository', 'create', 'vellorans://vault.velloran.example/bench')
+registerProject(project, 'project')
+await PARTS[part]!()
+console.log(JSON.stringify(stalls))
+process.exit()
