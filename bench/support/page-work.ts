@@ -197,7 +197,8 @@ const PARTS: Record<string, () => Promise<void>> = {
   async widened() {
     write(120_000, String)
     await save('first')
-    needs(await changeView(project, ['area1/**']))
+    // What leaves the view stays on disk, and is compared when it comes in again.
+    needs(await changeView(project, ['**', '!/area1/']))
     needs(await noted('a view of 120,000 files widened', () => changeView(project, [], { yes: true })))
   },
 }

@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path'
 import { entriesOf, entriesRead } from '../../base/folder-entries.ts'
+import { inSteps } from '../../base/pause.ts'
 import { type PathTest, QUARN_DIR } from '../rules/never-share-rules.ts'
 import { DOT_IGNORE } from './ignore-file.ts'
 import { neverSharedTest } from './never-shared-test.ts'
@@ -16,8 +17,12 @@ export function localWalk(root: string): (folder: string) => readonly string[] {
 }
 
 /** Every file of the project as it lies when called, whatever an earlier walk found. */
-export function localFiles(root: string): () => readonly string[] {
-  return () => walkFiles(root, '', neverSharedTest(root))
+export function localFiles(root: string): () => Promise<readonly string[]> {
+  return async () => {
+    const files: string[] = []
+    await inSteps(filesByFolder(root, '', neverSharedTest(root)), some => void files.push(...some))
+    return files
+  }
 }
 
 export function cachedWalk(root: string, skip: PathTest): (folder: string) => readonly string[] {
@@ -41,9 +46,18 @@ export function forgetWalk(root: string): void {
  * can't be read are passed over, and told to `passedOver`.
  */
 export function walkFiles(root: string, sub: string, skip: PathTest, passedOver?: (path: string) => void): string[] {
-  const files: string[] = []
+  return [...filesByFolder(root, sub, skip, passedOver)].flat()
+}
+
+function* filesByFolder(
+  root: string,
+  sub: string,
+  skip: PathTest,
+  passedOver?: (path: string) => void,
+): Generator<string[]> {
   const folders = [realCase(root, sub)]
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    const files: string[] = []
     const entries = entriesRead(join(root, folder))
     if (!entries) passedOver?.(folder)
     for (const entry of entries ?? []) {
@@ -53,8 +67,8 @@ export function walkFiles(root: string, sub: string, skip: PathTest, passedOver?
       else if (entry.isFile() && !skip(path, false)) files.push(path)
       else if (entry.isSymbolicLink() && !skip(path, false)) passedOver?.(path)
     }
+    yield files
   }
-  return files
 }
 
 /** A path spelled as the disk spells it; parts that aren't there stay as written. */

@@ -10,12 +10,13 @@ import type { TagCopy, TagIO } from './tag-records.ts'
 const IDS_FILE = 'velloran-tag-ids'
 
 /** Every file of the copy, read when called. */
-export type LocalFiles = () => readonly string[]
+export type LocalFiles = () => readonly string[] | Promise<readonly string[]>
 
 /** Sees to it that the tagged files are kept where they lie now, which the vault need not be asked for. */
 export async function placeKept(io: TagIO, files: LocalFiles): Promise<void> {
   const copy = readCopy(io.root)
   const placed = copy && (await placeHere(io, copy, files))
+  await pause()
   if (placed !== copy) changeCopy(io.root, now => (now === copy ? placed : null))
 }
 
@@ -28,6 +29,7 @@ export async function placeHere(io: TagIO, copy: TagCopy, files?: LocalFiles): P
   if (copy.here.revision === revision && copy.here.version === copy.version) return copy
   try {
     const local = await placesOf(io, copy, revision, files)
+    await pause()
     return { ...copy, here: { revision, version: copy.version, local: Object.fromEntries(local) } }
   } catch {
     return copy
@@ -46,7 +48,7 @@ async function placesOf(io: TagIO, copy: TagCopy, revision: string, files?: Loca
     }
   }
   if (unplaced.size > 0 && files) {
-    for (const [path, id] of await knownIds(io, files(), revision)) {
+    for (const [path, id] of await knownIds(io, await files(), revision)) {
       // A file that was moved here keeps its tags.
       if (unplaced.delete(id)) local.set(id, path)
     }
@@ -63,6 +65,7 @@ async function knownIds(io: TagIO, paths: readonly string[], revision: string): 
   const entries: KnownId[] = []
   const asked: KnownId[] = []
   for (const path of paths) {
+    await pause()
     const found = statAt(join(io.root, path))
     if (!found) continue
     const mtimeMs = Math.floor(found.mtimeMs)
@@ -74,6 +77,7 @@ async function knownIds(io: TagIO, paths: readonly string[], revision: string): 
   }
   const ids = await io.fileIds(asked.map(([path]) => path))
   for (const entry of asked) entry[3] = ids.get(entry[0]) ?? ''
+  await pause()
   try {
     replaceFile(file, JSON.stringify({ v: 1, entries }), { flush: false })
   } catch {}

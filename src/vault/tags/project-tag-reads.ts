@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { pause } from '../../base/pause.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { isRecent } from '../../base/recent.ts'
 import { type Refused, refused } from '../../base/refused.ts'
@@ -103,6 +104,7 @@ async function reading<Read extends object>(
   const project = tagsRoot(folder)
   if (!project.ok) return project
   const here = await tagCopyHere(project, fresh)
+  await pause()
   return here.ok ? { ok: true, ...read(readCopy(project.root), project.root) } : here
 }
 

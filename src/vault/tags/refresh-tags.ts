@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { pause } from '../../base/pause.ts'
 import { isRecent } from '../../base/recent.ts'
 import type { BellMessage } from '../cloud/doorbell.ts'
 import { type LocalFiles, placeHere } from './place-tags.ts'
@@ -69,6 +70,7 @@ async function keepNewer(
   files?: LocalFiles,
 ): Promise<Refreshed> {
   const placed = await placeHere(io, next, files)
+  await pause()
   let newer: TagCopy | null = null
   changeCopy(io.root, now => {
     newer = newerOnDisk(old, now, next.version)

@@ -48,7 +48,8 @@ function tagCall(
 
 /** The kept tags with what a call changed. */
 function withAnswer(copy: TagCopy, call: TagCall, { items, version = 0 }: TagAnswer & { ok: true }): TagCopy {
-  const placed = items.flatMap(({ kind, id, path }) => (kind === 'file' && id && path ? [[id, path]] : []))
+  const placed = items.flatMap(({ kind, id, path }) => (kind === 'file' && id && path ? [[id, path] as const] : []))
+  const isNews = placed.some(([id, path]) => copy.here.local[id] !== path)
   // The vault may have told of it already, and of what others changed after it.
   const isTold = version > 0 && version <= copy.version
   const changes = isTold ? [] : items.flatMap(item => changeOf(item, call))
@@ -58,7 +59,7 @@ function withAnswer(copy: TagCopy, call: TagCall, { items, version = 0 }: TagAns
     etag: null,
     // Another process took a later answer in before this one: the next read asks the vault which of them holds.
     fetchedAt: version > 0 && version < written ? 0 : copy.fetchedAt,
-    here: { ...copy.here, local: { ...copy.here.local, ...Object.fromEntries(placed) } },
+    ...(isNews && { here: { ...copy.here, local: { ...copy.here.local, ...Object.fromEntries(placed) } } }),
     written: Math.max(written, version),
     writtenAt: Date.now(),
   }

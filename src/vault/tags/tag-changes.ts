@@ -1,5 +1,13 @@
 import { byText } from '../../base/by-text.ts'
-import type { ColourTarget, TagChanges, TagCopy, TagValue } from './tag-records.ts'
+import type {
+  ColourTarget,
+  TagChanges,
+  TagCopy,
+  TaggedFile,
+  TaggedFolder,
+  TaggedSave,
+  TagValue,
+} from './tag-records.ts'
 import { taggedIn } from './tags-told.ts'
 
 /** A colour travels as a word of this form. */
@@ -7,38 +15,57 @@ export const COLOUR_WORD = /^colour:(#[0-9a-f]{6})$/
 
 /** The copy with the vault's changes made in it. */
 export function applyChanges(copy: TagCopy, changes: TagChanges, version: number): TagCopy {
-  const files = new Map(copy.files.map(file => [file.id, file]))
-  const folders = new Map(copy.folders.map(folder => [folder.path.toLowerCase(), folder]))
-  const saves = new Map(copy.saves.map(save => [save.save, save]))
+  const files = new Map<string, TaggedFile | null>()
+  const folders = new Map<string, TaggedFolder | null>()
+  const saves = new Map<string, TaggedSave | null>()
   const colours = { tag: { ...copy.colours.tag }, parent: { ...copy.colours.parent } }
   for (const [key, value] of changes) {
     const at = key.indexOf('/')
     const [kind, rest] = [key.slice(0, at), key.slice(at + 1)]
-    if (kind === 'file') put(files, rest, value && { id: rest, path: value.path ?? '', ...taggedIn(value) })
-    if (kind === 'folder') put(folders, rest, value && { path: value.path ?? rest, ...taggedIn(value) })
-    if (kind === 'save') put(saves, rest, value && { save: rest, ...taggedIn(value) })
+    if (kind === 'file') files.set(rest, value && { id: rest, path: value.path ?? '', ...taggedIn(value) })
+    if (kind === 'folder') folders.set(rest, value && { path: value.path ?? rest, ...taggedIn(value) })
+    if (kind === 'save') saves.set(rest, value && { save: rest, ...taggedIn(value) })
     if (kind === 'colour') putColour(colours, rest, value)
   }
   return {
     ...copy,
     version: Math.max(copy.version, version),
-    ...sortedEntries({ files: [...files.values()], folders: [...folders.values()], saves: [...saves.values()] }),
+    files: withChanged(copy.files, files, ({ id }) => id, byPath),
+    folders: withChanged(copy.folders, folders, ({ path }) => path.toLowerCase(), byPath),
+    saves: withChanged(copy.saves, saves, ({ save }) => save, bySave),
     colours,
   }
 }
 
+/** The ordered entries with those that changed, or came, in their places. */
+function withChanged<Entry>(
+  entries: Entry[],
+  changed: ReadonlyMap<string, Entry | null>,
+  keyOf: (entry: Entry) => string,
+  order: (a: Entry, b: Entry) => number,
+): Entry[] {
+  if (changed.size === 0) return entries
+  const fresh = [...changed.values()].filter(entry => entry !== null).sort(order)
+  const all: Entry[] = []
+  let next = 0
+  for (const entry of entries) {
+    if (changed.has(keyOf(entry))) continue
+    while (next < fresh.length && order(fresh[next]!, entry) < 0) all.push(fresh[next++]!)
+    all.push(entry)
+  }
+  return all.concat(fresh.slice(next))
+}
+
+const byPath = (a: { path: string }, b: { path: string }) => byText(a.path, b.path)
+const bySave = (a: TaggedSave, b: TaggedSave) => byText(a.save, b.save)
+
 export function sortedEntries<Entries extends Pick<TagCopy, 'files' | 'folders' | 'saves'>>(entries: Entries): Entries {
   return {
     ...entries,
-    files: entries.files.sort((a, b) => byText(a.path, b.path)),
-    folders: entries.folders.sort((a, b) => byText(a.path, b.path)),
-    saves: entries.saves.sort((a, b) => byText(a.save, b.save)),
+    files: entries.files.sort(byPath),
+    folders: entries.folders.sort(byPath),
+    saves: entries.saves.sort(bySave),
   }
-}
-
-function put<Entry>(entries: Map<string, Entry>, key: string, entry: Entry | null): void {
-  if (entry) entries.set(key, entry)
-  else entries.delete(key)
 }
 
 /** Sets or clears the colour of "tag:<word>" or "parent:<word>". */

@@ -119,8 +119,20 @@ function markOf(file: string): string | null {
   return found ? `${found.mtimeMs}:${found.size}:${found.ino}` : null
 }
 
-function textOf({ v, etag, version, fetchedAt, saves, colours, files, ...rest }: TagCopy): string {
-  return JSON.stringify({ v, etag, version, fetchedAt, saves, colours, files, ...rest })
+function textOf({ v, etag, version, fetchedAt, saves, colours, files, here, ...rest }: TagCopy): string {
+  const first = JSON.stringify({ v, etag, version, fetchedAt, saves, colours })
+  const last = JSON.stringify({ ...rest, here: { ...here, local: {} } })
+  // Of many thousand files and their places most stay as they were.
+  const kept = `${FILES_BEGIN}${files.map(keptText).join()}]`
+  return `${first.slice(0, -1)}${kept},${last.slice(1, -3)}${keptText(here.local)}}}`
+}
+
+const texts = new WeakMap<object, string>()
+
+function keptText(value: object): string {
+  let text = texts.get(value)
+  if (text === undefined) texts.set(value, (text = JSON.stringify(value)))
+  return text
 }
 
 function copyIn(file: string): TagCopy | null {

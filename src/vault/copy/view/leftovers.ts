@@ -1,3 +1,4 @@
+import { inSteps } from '../../../base/pause.ts'
 import { explicitRule, rulePathsOf } from '../../rules/view-lines.ts'
 import { compileView } from '../../rules/view-matcher.ts'
 import { readNarrowed } from './narrowed-record.ts'
@@ -21,10 +22,8 @@ export async function staleLeftovers(root: string, oldMeaning: string[], newMean
   const held = await savedHashes(root, undefined, files)
   // Without the save's word every file would pass for one that it lacks.
   if (!held) return { files: [], capped: true }
-  const stale = await uneditedSince(
-    root,
-    files.filter(file => !held.has(file)),
-  )
+  const [, missing] = await parted(files, file => held.has(file))
+  const stale = await uneditedSince(root, missing)
   return { files: stale.sort(), capped }
 }
 
@@ -36,12 +35,19 @@ export async function uneditedSince(root: string, files: string[]): Promise<stri
   for (const save of readNarrowed(root).reverse()) {
     if (open.length === 0) break
     const hashes = await savedHashes(root, save, open)
-    const isUnedited = (file: string) => {
+    const [same, others] = await parted(open, file => {
       const hash = hashes?.get(file)
       return hash !== undefined && hash === onDisk.get(file)
-    }
-    unedited.push(...open.filter(isUnedited))
-    open = open.filter(file => !isUnedited(file))
+    })
+    unedited.push(...same)
+    open = others
   }
   return unedited
+}
+
+/** The files of which the test holds, and the others. */
+async function parted(files: string[], test: (file: string) => boolean): Promise<[string[], string[]]> {
+  const [those, others]: [string[], string[]] = [[], []]
+  await inSteps(files, file => void (test(file) ? those : others).push(file))
+  return [those, others]
 }

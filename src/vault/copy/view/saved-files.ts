@@ -29,29 +29,24 @@ export async function savedHashes(
   save: string | undefined,
   paths: string[],
 ): Promise<Hashes | undefined> {
-  const read = async (list: string, offline: boolean) => {
+  const read = (list: string, offline: boolean) => {
     const args = ['--json', 'file', 'info', '--targets', list, ...(save ? ['--revision', save] : [])]
-    return streamedRows<FileInfo>(root, args, 'fileInfo', offline)
+    return hashesTold(root, args, 'fileInfo', offline)
   }
-  const { ok, rows } = await withPathList(paths, async list => {
+  const { ok, hashes } = await withPathList(paths, async list => {
     const here = await read(list, true)
     return engineSaid(here.out, 'cannot read without a piece') && isPublished(root) ? read(list, false) : here
   })
-  return ok
-    ? hashesByPath(
-        root,
-        rows.filter(info => info.isFile === true && info.flagAdded !== true),
-      )
-    : undefined
+  return ok ? hashes : undefined
 }
 
 /** The engine's hashes of files as they are on disk. */
 export async function diskHashes(root: string, paths: string[]): Promise<Hashes> {
-  if (paths.length === 0) return hashesByPath(root, [])
-  const { rows } = await withPathList(paths, list =>
-    streamedRows<FileInfo>(root, ['--json', 'file', 'hash', '--targets', list], 'fileHash', true),
+  if (paths.length === 0) return NO_HASHES
+  const { hashes } = await withPathList(paths, list =>
+    hashesTold(root, ['--json', 'file', 'hash', '--targets', list], 'fileHash', true),
   )
-  return hashesByPath(root, rows)
+  return hashes
 }
 
 /**
@@ -71,24 +66,24 @@ export async function pathKinds(root: string, paths: string[], save?: string): P
   return kinds
 }
 
-/** Streamed: a list of many files is longer than a one-shot run may print. */
-async function streamedRows<T>(
+const NO_HASHES: Hashes = { has: () => false, get: () => undefined }
+
+/** Taken line by line: of many files the engine tells more than a one-shot run may print. */
+async function hashesTold(
   root: string,
   args: string[],
-  tagName: string,
+  tagName: 'fileInfo' | 'fileHash',
   offline: boolean,
-): Promise<KelmResult & { rows: T[] }> {
-  const rows: T[] = []
-  const onLine = (line: string) => rows.push(...kelmRows<T>(line, tagName))
-  const run = await kelmStream(root, args, { offline, ceilingMs: RUN_MS, onLine, viaResident: true })
-  return { ...run, rows }
-}
-
-function hashesByPath(root: string, files: FileInfo[]): Hashes {
+): Promise<KelmResult & { hashes: Hashes }> {
   const key = fileSystemIgnoresCase(root) ? (path: string) => path.toLowerCase() : (path: string) => path
   const hashes = new Map<string, string>()
-  for (const { path, hash } of files)
-    if (typeof hash === 'string' && /^[0-9a-f]{64}$/.test(hash) && !ZERO_HASH.test(hash))
-      hashes.set(key(pathInProject(String(path ?? ''), sep)), hash)
-  return { has: path => hashes.has(key(path)), get: path => hashes.get(key(path)) }
+  const onLine = (line: string) => {
+    for (const { path, hash, isFile, flagAdded } of kelmRows<FileInfo>(line, tagName)) {
+      if (tagName === 'fileInfo' && (isFile !== true || flagAdded === true)) continue
+      if (typeof hash === 'string' && /^[0-9a-f]{64}$/.test(hash) && !ZERO_HASH.test(hash))
+        hashes.set(key(pathInProject(String(path ?? ''), sep)), hash)
+    }
+  }
+  const run = await kelmStream(root, args, { offline, ceilingMs: RUN_MS, onLine, viaResident: true })
+  return { ...run, hashes: { has: path => hashes.has(key(path)), get: path => hashes.get(key(path)) } }
 }

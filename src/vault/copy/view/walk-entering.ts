@@ -1,12 +1,10 @@
 import { join } from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { entriesRead } from '../../../base/folder-entries.ts'
 import { foldersAbove } from '../../../base/folders-above.ts'
+import { pause } from '../../../base/pause.ts'
 import { PROBE_CHILD, stepView, VIEW_START, type ViewRule, type ViewState } from '../../rules/view-matcher.ts'
 
 const MOST_ENTRIES = 1_000_000
-/** So many folders are read before others get their turn. */
-const FOLDERS_A_TURN = 200
 const NEVER_ENTERED = new Set(['.quarn', '.kelm'])
 
 type ViewPair = { from: ViewRule[]; to: ViewRule[] }
@@ -34,8 +32,8 @@ export async function walkEntering(root: string, views: ViewPair, scope?: string
   const named = scope && new Set(scope.flatMap(foldersAbove))
   const folders: Folder[] = [{ rel: '', depth: 0, states: { from: VIEW_START, to: VIEW_START } }]
   let seen = 0
-  for (let read = 1; folders.length > 0; read++) {
-    if (read % FOLDERS_A_TURN === 0) await nextTurn()
+  while (folders.length > 0) {
+    await pause()
     const folder = folders.pop() as Folder
     const entries = entriesRead(join(root, folder.rel))
     if (!entries) {
