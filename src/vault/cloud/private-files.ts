@@ -12,7 +12,7 @@ export function privateDir(folder: string, platform = process.platform): void {
  * Writes a whole file that only its owner can read. The text goes into a new file that takes the old one's place, so
  * that it never lies in a file that was open to others.
  */
-export function writePrivate(file: string, text: string): void {
+export function writePrivate(file: string, text: string, { flush = true } = {}): void {
   privateDir(dirname(file))
-  replaceFile(file, text, { mode: 0o600 })
+  replaceFile(file, text, { mode: 0o600, flush })
 }

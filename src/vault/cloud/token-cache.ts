@@ -108,7 +108,7 @@ function changeTokenFile(change: (file: TokenFile | null) => TokenFile | null): 
     privateDir(getBaseDataDir())
     withFileLock(path, () => {
       const changed = change(readTokenFile())
-      if (changed) writePrivate(path, JSON.stringify(changed))
+      if (changed) writePrivate(path, JSON.stringify(changed), { flush: false })
     })
   } catch {}
 }

@@ -55,8 +55,10 @@ async function throughResident(
 ): Promise<KelmResult | undefined> {
   const mode = args.includes('--json') ? 'json' : 'text'
   if (offline) {
-    // Somebody waits for a command, and an engine of its own for the status would take as long as all the rest.
-    const isTaken = residentTakesOffline(args) || (switches().pipeClient && verbOf(args).verb === 'status')
+    const { verb } = verbOf(args)
+    // Somebody waits for a command, and an engine of its own for the status would take as long as all the rest; a page
+    // asks how file after file differs.
+    const isTaken = residentTakesOffline(args) || verb === 'diff' || (switches().pipeClient && verb === 'status')
     return isTaken ? residentCall(root, args, timeoutMs, { mode }) : undefined
   }
   const token = residentTakesOnline(root, args, env)

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type Server, type Socket } from 'node:net'
 import { dirname } from 'node:path'
+import { isMainThread } from 'node:worker_threads'
 import { fieldsOf } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { replaceFile } from '../../base/replace-file.ts'
@@ -22,7 +23,9 @@ let lastRequestAt = 0
 
 /** Serves this process's residents to the user's other processes, unless one of those does so already. */
 export function startPipeServer(): Promise<boolean> {
-  deciding ??= switches().servesPipe && hasPipePlace() ? claim() : Promise.resolve(false)
+  // A worker cannot keep others from its socket: the mask for new files is the main thread's.
+  const mayServe = switches().servesPipe && isMainThread && hasPipePlace()
+  deciding ??= mayServe ? claim() : Promise.resolve(false)
   return deciding
 }
 

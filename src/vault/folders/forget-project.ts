@@ -1,4 +1,6 @@
 import { forgetQuietTime } from '../copy/cycle/quiet-time.ts'
+import { forgetHistory } from '../engine/copy-memos.ts'
+import { forgetHistoryCache } from '../history/history-cache.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'
 import { forgetCopy } from '../tags/tag-copy.ts'
 import { renewRuntime, runtime } from '../turns/runtime.ts'
@@ -6,6 +8,8 @@ import { renewRuntime, runtime } from '../turns/runtime.ts'
 /** Drops what this process remembers of a project that leaves the list, or its cloud copy. */
 export function forgetProjectCaches(root: string): void {
   forgetCopy(root)
+  forgetHistory(root)
+  forgetHistoryCache(root)
   forgetQuietTime(root)
   runtime.delete(root)
   forgetRepoId(root)

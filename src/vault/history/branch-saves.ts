@@ -1,3 +1,4 @@
+import { pause } from '../../base/pause.ts'
 import type { BranchGraph } from '../engine/history-records.ts'
 import { chainBrokenAbove } from './chain.ts'
 import { HISTORY_MOST, type HistoryCache, isWholeBranch, keptRows } from './history-cache.ts'
@@ -41,6 +42,7 @@ async function readBranch(root: string, branch: string, count: number, start?: s
   let { rows } = await readSaves(root, asked, { offline: true, timeoutMs: 60_000 })
   if (rows.length === 0 && (await canAskVault(root)))
     rows = (await readSaves(root, asked, { offline: false, timeoutMs: 30_000 })).rows
+  await pause()
   if (chainBrokenAbove(rows, start, rows.length >= count) && (await canAskVault(root))) {
     const online = await readSaves(root, asked, { offline: false, timeoutMs: 8000 })
     if (online.rows.length > rows.length) rows = online.rows

@@ -41,6 +41,11 @@ export function historyCacheSave(root: string, cache: HistoryCache, branches: st
   }
 }
 
+/** Drops what this process holds of a copy's rows, which may be tens of megabytes. The file stays. */
+export function forgetHistoryCache(root: string): void {
+  loaded.delete(historyCacheFile(root))
+}
+
 export function historyCacheKnown(root: string): boolean {
   const file = historyCacheFile(root)
   return (loaded.get(file)?.size ?? 0) > 0 || existsSync(file)

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { pause } from '../../base/pause.ts'
 import { historyMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
 import { branchGraph, readBranchList } from './branch-list.ts'
 import { branchSaves, type HistoryRead } from './branch-saves.ts'
@@ -37,6 +38,7 @@ function memoised(root: string, scope: HistoryScope, window: number): Listed | u
 async function readAndKeep(root: string, scope: HistoryScope, window: number): Promise<Listed> {
   const epoch = positionEpoch(root)
   const list = scope === 'all' ? await readAllBranches(root, window) : await readCurrentLine(root, window)
+  await pause()
   list.rows = newestFirst(list.rows)
   if (list.rows.length > 0 && positionEpoch(root) === epoch) {
     dropStaleLists(root)
@@ -77,6 +79,7 @@ async function readAllBranches(root: string, window: number): Promise<Listed> {
     names.length > 1
       ? await rowsOfBranches(read, names, current, position)
       : await rowsOfOneBranch(read, current, position)
+  await pause()
   if (read.cacheChanged) historyCacheSave(root, read.cache, names.length > 0 ? names : [current])
   return { rows, more: read.more }
 }
