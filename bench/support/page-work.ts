@@ -22,12 +22,9 @@ import { changeCopy, emptyCopy } from '../../src/vault/tags/tag-copy.ts'
 import type { TagIO } from '../../src/vault/tags/tag-records.ts'
 import { runtimeOf } from '../../src/vault/turns/runtime.ts'
 import { startWatcher } from '../../src/vault/watching/folder-watch.ts'
-import { closeCopy, openCopy } from '../../stand-ins/kelm/copy.ts'
-import { positionOf, setPosition } from '../../stand-ins/kelm/position.ts'
-import { atomically } from '../../stand-ins/store/database.ts'
-import { makeSave } from '../../stand-ins/store/saves.ts'
 
 const [part = '', project = ''] = process.argv.slice(2)
+let makeSaves: (project: string, count: number) => void
 const stalls: Record<string, number> = {}
 
 /** Does the work and notes its longest stall, without the time for which other programs had the processor. */
@@ -111,23 +108,7 @@ const PARTS: Record<string, () => Promise<void>> = {
   async history() {
     write(1, () => 'a')
     await save('first')
-    const copy = openCopy(project)
-    atomically(copy.store, () => {
-      const { branch, save: first } = positionOf(copy)
-      let save = first!
-      for (let n = 2; n <= 20_000; n++) {
-        const { files, links } = first!
-        const metadata: [string, string][] = [
-          ['created-by', `Person ${n % 9} <p@example.com>`],
-          ['message', `save ${n}`],
-          ['timestamp', String(Date.now() - (20_000 - n) * 60_000)],
-          ['branch', branch.id],
-        ]
-        save = makeSave(copy.store, { parents: [save.id], branch: branch.id, files, links, metadata })
-      }
-      setPosition(copy, { ...branch, latest: save.id }, save.id)
-    })
-    closeCopy(copy)
+    makeSaves(project, 20_000)
     const rows = await noted('20,000 rows of history', () => getHistory(project))
     if (rows.length !== 20_000) throw new Error(`${rows.length} rows`)
   },
@@ -203,9 +184,12 @@ const PARTS: Record<string, () => Promise<void>> = {
   },
 }
 
-startVault()
-await engine('repository', 'create', 'vellorans://vault.velloran.example/bench')
-registerProject(project, 'project')
-await PARTS[part]!()
-console.log(JSON.stringify(stalls))
-process.exit()
+export async function doPart(savesMaker: typeof makeSaves): Promise<void> {
+  makeSaves = savesMaker
+  startVault()
+  await engine('repository', 'create', 'vellorans://vault.velloran.example/bench')
+  registerProject(project, 'project')
+  await PARTS[part]!()
+  console.log(JSON.stringify(stalls))
+  process.exit()
+}

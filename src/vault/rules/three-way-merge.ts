@@ -1,3 +1,4 @@
+import { pause } from '../../base/pause.ts'
 import { EDIT_CAP, matchLines, splitLines } from './match-lines.ts'
 
 export type MergeResult = {
@@ -23,6 +24,7 @@ export async function diff3Merge(
   const inOurs = await matchLines(base, ours, cap)
   const inTheirs = inOurs && (await matchLines(base, theirs, cap))
   if (!inOurs || !inTheirs) return undefined
+  await pause()
 
   const merged: string[] = []
   let conflicts = 0

@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { pause } from '../../../base/pause.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
@@ -74,6 +75,7 @@ async function view(root: string, path: string, maker: string | undefined): Prom
     theirs: version.by,
   }
   const merged = branch && other ? await mergedView(root, files, labels) : undefined
+  await pause()
   if (merged) showMerged(root, path, merged.text, seen)
   return {
     ok: true,
