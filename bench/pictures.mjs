@@ -8,7 +8,7 @@ import sharp from 'sharp'
 import { bundleText } from '../tasks/bundle-text.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
-const ROUNDS = 3
+const ROUNDS = 5
 
 export default async function pictures(count = 1000) {
   const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
@@ -24,10 +24,12 @@ export default async function pictures(count = 1000) {
       times.ours.push(all)
       times.again.push(again)
     }
+    // Round by round, since other programs slow down both of one round.
+    const ratio = median(times.ours.map((ms, round) => ms / times.direct[round]))
     const [own, plain, again] = [times.ours, times.direct, times.again].map(median)
     console.log(`${count} photographs of 12 megapixels, median of ${ROUNDS}:`)
     console.log(`  the image library alone  ${(plain / 1000).toFixed(1)} s`)
-    console.log(`  through the decoder      ${(own / 1000).toFixed(1)} s, ${(own / plain).toFixed(2)} times (aim: 1.1)`)
+    console.log(`  through the decoder      ${(own / 1000).toFixed(1)} s, ${ratio.toFixed(2)} times (aim: 1.1)`)
     console.log(`  a second look            ${(again / count).toFixed(2)} ms each (aim: under 2)`)
   } finally {
     rmSync(place, { recursive: true, force: true })
@@ -94,4 +96,4 @@ function run(program, files, folder, round) {
   return JSON.parse(done.stdout)
 }
 
-const median = times => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]
+const median = times => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]
