@@ -46,6 +46,7 @@ const PROGRAMS = [
     },
   },
   { name: 'quarn', out: 'dist/quarn/program', entries: { 'share-cli': 'tool/share-cli.ts' } },
+  { name: 'quarn', out: 'dist/quarn/program', entries: { 'cli-auth': 'tool/cli-auth.ts' } },
   {
     name: 'quarn',
     out: 'dist/quarn/program',

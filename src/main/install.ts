@@ -29,10 +29,11 @@ export function thisInstall(): Install {
 }
 
 /** The script of the command-line tool, which also runs the background service; null where it is missing. */
-export function shareCliScript({ resourcesFolder, applicationFolder }: Install): string | null {
-  const places = [
-    join(resourcesFolder, 'velloran', 'share-cli.js'),
-    join(applicationFolder, 'dist', 'quarn', 'program', 'share-cli.js'),
-  ]
-  return places.find(existsSync) ?? null
+export function shareCliScript(install: Install): string | null {
+  return scriptPlaces(install, 'share-cli.js').find(existsSync) ?? null
+}
+
+/** Where a script that ships with the application may lie: installed, else as the checkout built it. */
+export function scriptPlaces({ resourcesFolder, applicationFolder }: Install, name: string): string[] {
+  return [join(resourcesFolder, 'velloran', name), join(applicationFolder, 'dist', 'quarn', 'program', name)]
 }

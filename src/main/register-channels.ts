@@ -1,4 +1,5 @@
 import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
+import { openInBrowser } from '../app/open-in-browser.ts'
 import { actionsChannels } from '../channels/actions.ts'
 import { agentsChannels, connectorChannels } from '../channels/agents.ts'
 import { branchesChannels } from '../channels/branches.ts'
@@ -15,6 +16,7 @@ import { savingChannels } from '../channels/saving.ts'
 import { searchChannels } from '../channels/search.ts'
 import { lookChannels, lookReadChannels, settingsChannels } from '../channels/settings.ts'
 import { shortcutCaptureChannels, shortcutsChannels } from '../channels/shortcuts.ts'
+import { signInChannels } from '../channels/sign-in.ts'
 import type { HandlersOf, Table } from '../channels/table.ts'
 import { teamChannels } from '../channels/team.ts'
 import { thumbnailsChannels } from '../channels/thumbnails.ts'
@@ -33,17 +35,20 @@ import { savingHandlers } from '../handlers/saving.ts'
 import { searchHandlers } from '../handlers/search.ts'
 import { lookHandlers, lookReadHandlers, settingsHandlers } from '../handlers/settings.ts'
 import { shortcutCaptureHandlers, shortcutsHandlers } from '../handlers/shortcuts.ts'
+import { signInHandlers } from '../handlers/sign-in.ts'
+import { signInModule } from '../handlers/sign-in-module.ts'
 import { teamHandlers } from '../handlers/team.ts'
 import { thumbnailsHandlers } from '../handlers/thumbnails.ts'
 import { updaterHandlers } from '../handlers/updater.ts'
 import { FilmPlayers } from '../media/player/film-players.ts'
+import { comeForward } from '../windows/come-forward.ts'
 import { connectorHandlers, openConnector } from '../windows/connector.ts'
 import { mainWindow } from '../windows/main-window.ts'
 import { mainWindowHandlers, windowButtonHandlers } from '../windows/main-window-handlers.ts'
 import { windowsOf } from '../windows/people.ts'
 import { questionForPage } from '../windows/relayed-questions.ts'
 import { windowChanged } from '../windows/window-changed.ts'
-import { shareCliScript } from './install.ts'
+import { scriptPlaces, shareCliScript } from './install.ts'
 import type { Run } from './run.ts'
 
 /** Puts all that the page can ask on its channels, a line for each family. */
@@ -75,6 +80,14 @@ export function registerChannels({ desktop, install, isDev, keys, updates }: Run
   add(branchesChannels, branchesHandlers)
   add(publishingChannels, publishingHandlers)
   add(teamChannels, teamHandlers)
+  add(
+    signInChannels,
+    signInHandlers({
+      module: () => signInModule(scriptPlaces(install, 'cli-auth.js')),
+      openInBrowser: address => openInBrowser(desktop.shell, address),
+      comeForward: () => comeForward(desktop),
+    }),
+  )
   add(actionsChannels, actionsHandlers(questionForPage.on))
   add(
     agentsChannels,

@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll } from 'vitest'
@@ -29,6 +29,8 @@ export type TestCloud = {
   /** Makes a team, or adds to it; members are e-mail addresses with a badge, as in "ann@example.com:admin". */
   team(name: string, ...members: string[]): string
   share(project: string, email: string, role: 'read' | 'write'): void
+  /** The last letter that the cloud wrote to this address; empty without one. */
+  letter(email: string): string
   /** A one-time code that switches a machine of this account on as a runner. */
   enroll(email: string): string
   /** Publishes the page in a folder as the newest interface; answers its build. */
@@ -112,6 +114,12 @@ export async function startCloud(): Promise<TestCloud> {
       return { name, email, credential, env: { ...cloud.env, VELLORAN_TOKEN: credential } }
     },
     team: (name, ...members) => command('team', name, ...members),
+    letter(email) {
+      const folder = join(data, 'letters')
+      const letters = existsSync(folder) ? readdirSync(folder).sort() : []
+      const texts = letters.map(name => readFileSync(join(folder, name), 'utf8'))
+      return texts.findLast(text => text.startsWith(`To: ${email}\n`)) ?? ''
+    },
     enroll: email => command('enroll', email),
     share: (project, email, role) => void command('share', project, email, role),
     publishInterface: folder => command('interface', folder),

@@ -1,13 +1,9 @@
-import { rmSync } from 'node:fs'
-import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { readJsonOr } from '../../src/base/json-file.ts'
-import { asFields, fieldsOf, words } from '../../src/base/json-of.ts'
-import { getBaseDataDir } from '../../src/install/base-data-folder.ts'
+import { fieldsOf, words } from '../../src/base/json-of.ts'
 import { type ApiAnswer, type ApiOptions, accountApi } from '../../src/vault/cloud/account-api.ts'
 import { isBusyStatus } from '../../src/vault/cloud/ask-cloud.ts'
-import { writePrivate } from '../../src/vault/cloud/private-files.ts'
 import { clearVaultJwt } from '../../src/vault/cloud/vault-tokens.ts'
+import { clearToken, keepLogin, readStored, unshelve } from '../sign-in/logins.ts'
 
 export type SignedIn = { ok: true; name: string; email: string } | { ok: false; error: string }
 
@@ -45,22 +41,19 @@ export async function signInWith(credential: string): Promise<SignedIn> {
   const account = await accountOf(credential)
   if (!account.ok) return account
   const { id, name, email } = account
-  writePrivate(loginFile(), `${JSON.stringify({ token: credential, name, email, userId: id }, null, 2)}\n`)
+  keepLogin({ token: credential, name, email, userId: id })
   clearVaultJwt()
   return { ok: true, name, email }
 }
 
 /** The address of the account that is signed in on this machine; empty without one. */
 export function signedInAs(): string {
-  return words(asFields(readJsonOr<unknown>(loginFile(), null)).email) ?? ''
+  return readStored()?.email ?? ''
 }
 
 /** The tokens made from the sign-in go too: they would open its projects for a while yet. */
 export function signOut(): void {
-  rmSync(loginFile(), { force: true })
+  unshelve(signedInAs())
+  clearToken()
   clearVaultJwt()
-}
-
-function loginFile(): string {
-  return join(getBaseDataDir(), 'cli-token.json')
 }

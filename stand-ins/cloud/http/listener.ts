@@ -90,8 +90,12 @@ async function readBody(
     chunks.push(chunk)
   }
   if (size === 0) return { ok: true, fields: {} }
+  const text = Buffer.concat(chunks).toString('utf8')
+  if (request.headers['content-type'] === 'application/x-www-form-urlencoded') {
+    return { ok: true, fields: Object.fromEntries(new URLSearchParams(text)) }
+  }
   try {
-    const value: unknown = JSON.parse(Buffer.concat(chunks).toString('utf8'))
+    const value: unknown = JSON.parse(text)
     const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value)
     return { ok: true, fields: isRecord ? (value as Record<string, unknown>) : {} }
   } catch {

@@ -1,4 +1,5 @@
 import type { Route } from '../http/routes.ts'
+import { account } from './account.ts'
 import { addresses } from './addresses.ts'
 import { board } from './board.ts'
 import { branches } from './branches.ts'
@@ -15,10 +16,11 @@ import { runners } from './runners.ts'
 import { runs } from './runs.ts'
 import { saves } from './saves.ts'
 import { secrets } from './secrets.ts'
-import { session } from './session.ts'
 import { shareArchive } from './share-archive.ts'
 import { shareLink } from './share-link.ts'
 import { sharePage } from './share-page.ts'
+import { signIn } from './sign-in.ts'
+import { signInPage } from './sign-in-page.ts'
 import { signedFiles } from './signed-files.ts'
 import { sizes } from './sizes.ts'
 import { tags } from './tags.ts'
@@ -32,7 +34,9 @@ export const ROUTES: Route[] = [
   // site and API
   ...clientFloor,
   ...interfaces,
-  ...session,
+  ...signIn,
+  ...signInPage,
+  ...account,
   ...people,
   ...projectAccess,
   ...projectList,

@@ -1,5 +1,6 @@
 import type { Cloud } from '../cloud-context.ts'
 import type { Answer, Ask } from '../http/answer.ts'
+import { escaped, page } from '../http/page.ts'
 import { open, type Route } from '../http/routes.ts'
 import { type Linked, linkedSave } from './share-link.ts'
 
@@ -34,24 +35,4 @@ function projectPart(cloud: Cloud, { project, saves, save }: Linked): string {
 <a href="/f/${project.address}/.vault/all.tar">Download them all</a>, or take a copy that stays up to date:</p>
 <pre>${cloneLine(cloud, project.address)}</pre>
 <ul>${rows.join('\n')}</ul>${more}`
-}
-
-function page(status: number, title: string, body: string): Answer {
-  const headers = {
-    'content-type': 'text/html; charset=utf-8',
-    'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
-    'x-content-type-options': 'nosniff',
-  }
-  const bytes = `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escaped(title)}</title>
-<style>body { font: 16px/1.5 system-ui; max-width: 45em; margin: 3em auto; padding: 0 1em }</style>
-<h1>${escaped(title)}</h1>
-${body}</html>
-`
-  return { status, headers, bytes }
-}
-
-/** Names of projects and files are other people's text. */
-function escaped(text: string): string {
-  const marks: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-  return text.replace(/[&<>"']/g, mark => marks[mark]!)
 }

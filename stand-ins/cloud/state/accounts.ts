@@ -18,16 +18,42 @@ export type Account = {
 
 /** Makes an account, or finds the one of this e-mail address, and gives it one more credential. */
 export function makeAccount(state: CloudState, name: string, email: string): { account: Account; credential: string } {
-  const account = state.transaction(() => accountByEmail(state, email) ?? insertAccount(state, name, email)).immediate()
+  const account = accountFor(state, name, email)
   return { account, credential: newCredential(state, account.id) }
 }
 
-function newCredential(state: CloudState, account: string): string {
+export function accountFor(state: CloudState, name: string, email: string): Account {
+  return state.transaction(() => accountByEmail(state, email) ?? insertAccount(state, name, email)).immediate()
+}
+
+/** One more credential of an account: a sign-in, or with a label a key that the person made for a program. */
+export function newCredential(state: CloudState, account: string, label?: Pick<Credential, 'kind' | 'label'>): string {
   const credential = randomBytes(32).toString('hex')
-  state
-    .prepare('INSERT INTO credentials (hash, account, made) VALUES (?, ?, ?)')
-    .run(credentialHash(credential), account, Date.now())
+  const hash = credentialHash(credential)
+  state.prepare('INSERT INTO credentials (hash, account, made) VALUES (?, ?, ?)').run(hash, account, Date.now())
+  if (label) {
+    state
+      .prepare('INSERT INTO credential_labels (hash, kind, label) VALUES (?, ?, ?)')
+      .run(hash, label.kind, label.label)
+  }
   return credential
+}
+
+export type Credential = { id: string; kind: 'session' | 'key'; label: string; made: number }
+
+/** What opens an account now. An id names a credential without telling it. */
+export function credentialsOf(state: CloudState, account: string): Credential[] {
+  const rows = state.prepare(
+    `SELECT hash AS id, coalesce(kind, 'session') AS kind, coalesce(label, '') AS label, made
+     FROM credentials LEFT JOIN credential_labels USING (hash) WHERE account = ? ORDER BY made DESC`,
+  )
+  return rows.all(account) as Credential[]
+}
+
+export const credentialId = credentialHash
+
+export function endCredential(state: CloudState, account: string, id: string): boolean {
+  return state.prepare('DELETE FROM credentials WHERE account = ? AND hash = ?').run(account, id).changes > 0
 }
 
 export function accountOfCredential(state: CloudState, credential: string): Account | undefined {
@@ -54,6 +80,18 @@ export function deleteAccount(state: CloudState, id: string): void {
     state.prepare('UPDATE accounts SET deleted = 1, email = id WHERE id = ?').run(id)
     state.prepare('DELETE FROM credentials WHERE account = ?').run(id)
   })()
+}
+
+export function changeAccount(
+  state: CloudState,
+  id: string,
+  { name, email, image, verified }: Partial<Pick<Account, 'name' | 'email' | 'image' | 'verified'>>,
+): void {
+  const set = state.prepare(
+    `UPDATE accounts SET name = coalesce(?, name), email = coalesce(?, email), image = coalesce(?, image),
+     verified = coalesce(?, verified) WHERE id = ?`,
+  )
+  set.run(name ?? null, email ?? null, image ?? null, verified === undefined ? null : Number(verified), id)
 }
 
 export function setPushRefused(state: CloudState, id: string, reason: string | null): void {

@@ -1,0 +1,184 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { refused } from '../base/refused.ts'
+import type { signInChannels } from '../channels/sign-in.ts'
+import type { HandlersOf } from '../channels/table.ts'
+import { clearVaultJwt } from '../vault/cloud/vault-tokens.ts'
+import { accountSummary } from '../vault/index.ts'
+import { askAccount } from './account-bridge.ts'
+import type { OnTwoFactor, SignedIn, SignInModule } from './sign-in-module.ts'
+import { endPrompt, giveCode, twoFactorNeeded, withTwoFactor } from './two-factor-prompt.ts'
+
+/** How long the list of logins waits to learn whether the current one still counts. */
+const LOGIN_CHECK_MS = 3000
+const NO_SHELF = refused(
+  "Restart the app to use several accounts: this build's sign-in module is older than the shelf.",
+)
+
+export type SignInNeeds = {
+  module(): Promise<Partial<SignInModule>>
+  openInBrowser(address: string): Promise<unknown>
+  /** Brings the application before the browser, and says whether that worked. */
+  comeForward(): Promise<'front' | 'back'>
+}
+
+/** The sign-in that goes on in the person's browser; a newer one ends it. */
+let browserSignIn: { stop: AbortController; address?: string } | undefined
+
+export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNeeds) => {
+  /** Runs with the module where that has what is needed; what it throws becomes a refusal. */
+  const withModule =
+    <Need extends keyof SignInModule, Args extends unknown[], Done>(
+      needs: Need[],
+      run: (module: Partial<SignInModule> & Pick<SignInModule, Need>, ...args: Args) => Done,
+    ) =>
+    async (...args: Args) => {
+      const auth = await module()
+      if (!needs.every(need => need in auth)) return NO_SHELF
+      try {
+        return await run(auth as SignInModule, ...args)
+      } catch (error) {
+        return authRefusal(error)
+      }
+    }
+
+  return {
+    shareAuthStatus: async () => {
+      const { status } = await module()
+      if (!status) return { signedIn: false, available: false }
+      try {
+        return { available: true, ...(await status()) }
+      } catch (error) {
+        return { available: true, signedIn: false, error: (error as Error).message }
+      }
+    },
+    shareAuthBrowser: withModule(['loginInBrowser'], async (auth, { provider, email, addAccount }) => {
+      browserSignIn?.stop.abort()
+      const current: typeof browserSignIn = { stop: new AbortController() }
+      browserSignIn = current
+      try {
+        const signedIn = await auth.loginInBrowser({
+          provider,
+          ...(email && { email }),
+          addAccount,
+          signal: current.stop.signal,
+          onUrl(address) {
+            current.address = address
+          },
+          ...(!process.env.VELLORAN_BROWSER_FILE && { open: openInBrowser }),
+          onLanded() {
+            forgetTokens()
+            return comeForward()
+          },
+        })
+        return { ...who(signedIn), ...(signedIn.via && { via: signedIn.via }) }
+      } finally {
+        if (browserSignIn === current) browserSignIn = undefined
+      }
+    }),
+    shareAuthBrowserAgain: async () => {
+      const address = browserSignIn?.address
+      if (!address) return { ok: false }
+      const open = process.env.VELLORAN_BROWSER_FILE ? (await module()).openInBrowser : openInBrowser
+      void Promise.resolve(open?.(address)).catch(() => {})
+      return { ok: true }
+    },
+    shareAuthBrowserCancel: () => {
+      browserSignIn?.stop.abort()
+      return { ok: true }
+    },
+    shareAuthLoginPassword: withModule(['signInPassword'], (auth, email, password) =>
+      finished(email, onTwoFactor => auth.signInPassword({ email, password, onTwoFactor })),
+    ),
+    shareAuthCodeRequest: withModule(['requestCode'], async (auth, email) => {
+      await auth.requestCode({ email })
+      return { ok: true }
+    }),
+    shareAuthCodeVerify: withModule(['signInCode'], (auth, email, code) =>
+      finished(email, onTwoFactor => auth.signInCode({ email, code, onTwoFactor })),
+    ),
+    shareAuthTwoFactorSubmit: code => (giveCode(code) ? { ok: true } : refused('no two-factor prompt is waiting')),
+    shareAuthTwoFactorCancel: () => {
+      endPrompt('two-factor entry was cancelled')
+      return { ok: true }
+    },
+    onShareAuthTwoFactorNeeded: twoFactorNeeded.on,
+
+    shareAuthLogins: async () => {
+      const listed = await withModule(['listLogins'], async auth => {
+        const checked = await Promise.race([
+          auth.refreshSession?.().catch(() => undefined),
+          wait(LOGIN_CHECK_MS, undefined, { ref: false }),
+        ])
+        if (checked?.revoked) forgetTokens()
+        return { ok: true as const, logins: auth.listLogins() }
+      })()
+      return listed.ok ? listed : { ...listed, logins: [] }
+    },
+    shareAuthSwitch: withModule(['switchTo'], async (auth, email) => {
+      const switched = await auth.switchTo(email)
+      forgetTokens()
+      return { ok: true, ...switched }
+    }),
+    shareAuthForget: withModule(['findLogin', 'unshelve', 'readStored'], async (auth, email) => {
+      const login = auth.findLogin(email)
+      if (!login) return refused('no stored login by that address')
+      const wasCurrent = auth.readStored()?.token === login.token
+      await auth.endSession?.(login.token).catch(() => {})
+      auth.unshelve(login.email)
+      if (wasCurrent) {
+        auth.clearToken?.()
+        forgetTokens()
+      }
+      return { ok: true, email: login.email, wasCurrent }
+    }),
+    shareAuthSetLook: withModule(['setLook'], (auth, email, look) =>
+      auth.setLook(email, look) ? { ok: true } : refused('no stored login by that address'),
+    ),
+
+    shareAuthResetRequest: withModule(['requestPasswordReset'], async (auth, email) => {
+      await auth.requestPasswordReset({ email })
+      return { ok: true }
+    }),
+    shareAuthReset: withModule(['resetPassword'], async (auth, email, code, password) => {
+      await auth.resetPassword({ email, code, password })
+      return { ok: true }
+    }),
+    shareAuthSetName: withModule(['setName'], async (auth, name) => {
+      await auth.setName({ name })
+      return { ok: true }
+    }),
+    shareAuthChangeEmail: withModule(['changeEmail'], async (auth, newEmail) => ({
+      ok: true,
+      ...(await auth.changeEmail({ newEmail })),
+    })),
+
+    vaultAccountApi: askAccount,
+    vaultAccountSummary: () => accountSummary(),
+  } satisfies HandlersOf<typeof signInChannels>
+}
+
+/** The vault reads the stored login at every use; what was made from another one must go. */
+function forgetTokens(): void {
+  try {
+    clearVaultJwt()
+  } catch {}
+}
+
+async function finished(typed: string, signIn: (ask: OnTwoFactor) => Promise<SignedIn>) {
+  const { email, name } = who(await withTwoFactor(typed, signIn))
+  forgetTokens()
+  return { ok: true, email: email ?? typed, name }
+}
+
+function who({ email, user }: SignedIn) {
+  return { ok: true as const, email: user?.email ?? email ?? null, name: user?.name ?? null }
+}
+
+function authRefusal(error: unknown) {
+  const { message, code, status } = error as { message?: string; code?: unknown; status?: unknown }
+  return {
+    ...refused(message ?? String(error)),
+    ...(code !== undefined && { code: String(code) }),
+    ...(typeof status === 'number' && { status }),
+  }
+}

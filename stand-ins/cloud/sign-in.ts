@@ -1,0 +1,104 @@
+import { type Cloud, now } from './cloud-context.ts'
+import { writeLetter } from './letters.ts'
+import { type Account, accountByEmail, accountById, accountFor, newCredential } from './state/accounts.ts'
+import { PASSWORD_LEAST, passwordHolds, setPassword } from './state/passwords.ts'
+import { dropTicket, newCode, newTicket, readTicket, takeCode, takeTicket } from './state/proofs.ts'
+import { hasSecondFactor, secondFactorHolds } from './state/second-factor.ts'
+
+const MINUTE_MS = 60_000
+const LETTER_MS = 10 * MINUTE_MS
+const STEP_MS = 5 * MINUTE_MS
+const ADDRESS_MS = 24 * 60 * MINUTE_MS
+
+/** Somebody showed who they are; with a second factor they show one thing more, together with the ticket. */
+export type Shown = { ok: true; account: Account } | { ok: true; ticket: string; account: Account } | NotShown
+export type NotShown = { ok: false; code: string; error: string }
+
+export function byPassword(cloud: Cloud, email: string, password: string): Shown {
+  const account = accountByEmail(cloud.state, email)
+  if (passwordHolds(cloud.state, account?.id, password) && account) return shown(cloud, account)
+  return { ok: false, code: 'wrong_password', error: 'that e-mail address and password do not go together' }
+}
+
+/** Sends a code. Whoever asks does not learn from it whether there is such an account. */
+export function sendCode(cloud: Cloud, purpose: 'sign in' | 'new password', email: string): void {
+  const account = accountByEmail(cloud.state, email)
+  if (!account) return
+  const code = newCode(cloud.state, purpose, account.id, now(cloud) + LETTER_MS)
+  const use = purpose === 'sign in' ? 'To sign in' : 'To choose a new password'
+  writeLetter(cloud, account.email, `Your code is ${code}`, `${use}, type ${code} within ten minutes.`)
+}
+
+const WRONG_CODE: NotShown = { ok: false, code: 'wrong_code', error: 'that code is wrong, or its time is over' }
+
+export function byCode(cloud: Cloud, email: string, code: string): Shown {
+  const account = accountByEmail(cloud.state, email)
+  return account && takeCode(cloud.state, 'sign in', account.id, code, now(cloud)) ? shown(cloud, account) : WRONG_CODE
+}
+
+export function bySecondFactor(cloud: Cloud, ticket: string, code: string): Shown {
+  const proof = readTicket(cloud.state, 'second factor', ticket, now(cloud))
+  const account = proof && accountById(cloud.state, proof.account)
+  if (!account) return { ok: false, code: 'sign_in_over', error: 'this sign-in took too long: begin again' }
+  if (!secondFactorHolds(cloud.state, account.id, code, now(cloud))) return WRONG_CODE
+  dropTicket(cloud.state, 'second factor', ticket)
+  return { ok: true, account }
+}
+
+export function byNewAccount(cloud: Cloud, name: string, email: string, password: string): Shown {
+  const refuse = (error: string): NotShown => ({ ok: false, code: 'bad_request', error })
+  if (name === '') return refuse('say how you are called')
+  if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuse('that is no e-mail address')
+  if (accountByEmail(cloud.state, email)) return refuse('there is an account of this address: sign in to it')
+  const refusal = passwordRefusal(password)
+  if (refusal) return refusal
+  const account = accountFor(cloud.state, name, email)
+  setPassword(cloud.state, account.id, password)
+  return { ok: true, account }
+}
+
+export function passwordRefusal(password: string): NotShown | undefined {
+  if (password.length >= PASSWORD_LEAST) return undefined
+  return { ok: false, code: 'short_password', error: `a password has at least ${PASSWORD_LEAST} characters` }
+}
+
+export function resetPassword(cloud: Cloud, email: string, code: string, password: string): { ok: true } | NotShown {
+  const refusal = passwordRefusal(password)
+  if (refusal) return refusal
+  const account = accountByEmail(cloud.state, email)
+  if (!account || !takeCode(cloud.state, 'new password', account.id, code, now(cloud))) return WRONG_CODE
+  setPassword(cloud.state, account.id, password)
+  return { ok: true }
+}
+
+/** What a browser takes back to the program that opened it; only that one has the word behind the challenge. */
+export function browserTicket(cloud: Cloud, account: Account, challenge: string): string {
+  return newTicket(cloud.state, 'browser', { account: account.id, fields: { challenge } }, now(cloud) + STEP_MS)
+}
+
+export function byBrowser(cloud: Cloud, ticket: string, challenge: string): Shown {
+  const proof = takeTicket(cloud.state, 'browser', ticket, now(cloud))
+  const account = proof?.fields.challenge === challenge && accountById(cloud.state, proof.account)
+  return account
+    ? { ok: true, account }
+    : { ok: false, code: 'sign_in_over', error: 'this sign-in is over: begin again' }
+}
+
+/** Has the person show that letters to this address reach them; then it is the account's. */
+export function verifyAddress(cloud: Cloud, account: Account, email: string): void {
+  const ticket = newTicket(cloud.state, 'address', { account: account.id, fields: { email } }, now(cloud) + ADDRESS_MS)
+  const text = `Open this within a day, and ${email} is the address of your account:\n${cloud.origin}/address/${ticket}`
+  writeLetter(cloud, email, 'Is this your address?', text)
+}
+
+/** The credential that a program gets for somebody who showed who they are. */
+export function session(cloud: Cloud, { id, name, email, image, verified }: Account, client: string) {
+  const token = newCredential(cloud.state, id, { kind: 'session', label: client })
+  return { token, user: { id, name, email, image, emailVerified: verified } }
+}
+
+function shown(cloud: Cloud, account: Account): Shown {
+  if (!hasSecondFactor(cloud.state, account.id)) return { ok: true, account }
+  const proof = { account: account.id, fields: {} }
+  return { ok: true, account, ticket: newTicket(cloud.state, 'second factor', proof, now(cloud) + STEP_MS) }
+}

@@ -1,0 +1,76 @@
+import { createHash, randomBytes, randomInt } from 'node:crypto'
+import { sameToken } from '../../../src/base/same-token.ts'
+import type { CloudState } from './cloud-state.ts'
+
+/** What somebody shows once, soon after they got it: a code of a letter, or a word that one page hands to the next. */
+export type Purpose = 'sign in' | 'new password' | 'second factor' | 'browser' | 'address'
+export type Proof = { account: string; fields: Record<string, string> }
+
+const TRIES = 5
+
+/** Six digits for a person to type. A new code ends the one before. */
+export function newCode(state: CloudState, purpose: Purpose, account: string, until: number): string {
+  const code = String(randomInt(1_000_000)).padStart(6, '0')
+  keep(state, `${purpose} ${account}`, code, { account, fields: {} }, until)
+  return code
+}
+
+/** Whether it is the code; a few wrong ones end it. */
+export function takeCode(state: CloudState, purpose: Purpose, account: string, code: string, now: number): boolean {
+  const name = `${purpose} ${account}`
+  const isRight = readProof(state, name, code.replace(/\s/g, ''), now) !== undefined
+  if (isRight) drop(state, name)
+  return isRight
+}
+
+export function newTicket(state: CloudState, purpose: Purpose, proof: Proof, until: number): string {
+  const ticket = randomBytes(32).toString('hex')
+  keep(state, `${purpose} ${hashOf(ticket)}`, ticket, proof, until)
+  return ticket
+}
+
+/** What a ticket stands for. It opens as often as there are tries, until `dropTicket`. */
+export function readTicket(state: CloudState, purpose: Purpose, ticket: string, now: number): Proof | undefined {
+  const name = `${purpose} ${hashOf(ticket)}`
+  const proof = readProof(state, name, ticket, now)
+  if (proof) countTry(state, name)
+  return proof
+}
+
+export function takeTicket(state: CloudState, purpose: Purpose, ticket: string, now: number): Proof | undefined {
+  const proof = readTicket(state, purpose, ticket, now)
+  dropTicket(state, purpose, ticket)
+  return proof
+}
+
+export function dropTicket(state: CloudState, purpose: Purpose, ticket: string): void {
+  drop(state, `${purpose} ${hashOf(ticket)}`)
+}
+
+function keep(state: CloudState, name: string, secret: string, { account, fields }: Proof, until: number): void {
+  state
+    .prepare('INSERT OR REPLACE INTO proofs (name, hash, account, fields, until, tries) VALUES (?, ?, ?, ?, ?, ?)')
+    .run(name, hashOf(secret), account, JSON.stringify(fields), until, TRIES)
+}
+
+function readProof(state: CloudState, name: string, secret: string, now: number): Proof | undefined {
+  const row = state.prepare('SELECT hash, account, fields, until, tries FROM proofs WHERE name = ?').get(name) as
+    | { hash: string; account: string; fields: string; until: number; tries: number }
+    | undefined
+  if (!row || row.until < now || row.tries <= 0) return undefined
+  if (sameToken(row.hash, hashOf(secret))) return { account: row.account, fields: JSON.parse(row.fields) }
+  countTry(state, name)
+  return undefined
+}
+
+function countTry(state: CloudState, name: string): void {
+  state.prepare('UPDATE proofs SET tries = tries - 1 WHERE name = ?').run(name)
+}
+
+function drop(state: CloudState, name: string): void {
+  state.prepare('DELETE FROM proofs WHERE name = ?').run(name)
+}
+
+function hashOf(secret: string): string {
+  return createHash('sha256').update(secret).digest('hex')
+}
