@@ -21,6 +21,8 @@ import type { PageOf, Table } from '../channels/table.ts'
 import type { teamChannels } from '../channels/team.ts'
 import type { thumbnailsChannels } from '../channels/thumbnails.ts'
 import type { updaterChannels } from '../channels/updater.ts'
+import type { actionsHandlers } from '../handlers/actions.ts'
+import type { agentsHandlers } from '../handlers/agents.ts'
 import type { branchesHandlers } from '../handlers/branches.ts'
 import type { browsingHandlers } from '../handlers/browsing.ts'
 import type { filesHandlers } from '../handlers/files.ts'
@@ -31,6 +33,7 @@ import type { publishingHandlers } from '../handlers/publishing.ts'
 import type { savingHandlers } from '../handlers/saving.ts'
 import type { searchHandlers } from '../handlers/search.ts'
 import type { settingsHandlers } from '../handlers/settings.ts'
+import type { signInHandlers } from '../handlers/sign-in.ts'
 import type { teamHandlers } from '../handlers/team.ts'
 import type { thumbnailsHandlers } from '../handlers/thumbnails.ts'
 
@@ -69,10 +72,10 @@ export type VelloranAPI = Saving &
   Exact<typeof historyChannels, typeof historyHandlers> &
   Exact<typeof branchesChannels, typeof branchesHandlers> &
   Exact<typeof publishingChannels, typeof publishingHandlers> &
-  Loose<typeof signInChannels> &
+  Exact<typeof signInChannels, ReturnType<typeof signInHandlers>> &
   Exact<typeof teamChannels, typeof teamHandlers> &
-  Loose<typeof actionsChannels> &
-  Loose<typeof agentsChannels> &
+  Exact<typeof actionsChannels, ReturnType<typeof actionsHandlers>> &
+  Exact<typeof agentsChannels, ReturnType<typeof agentsHandlers>> &
   Exact<typeof browsingChannels, ReturnType<typeof browsingHandlers>> &
   Loose<typeof captureChannels> &
   Exact<typeof mediaChannels, typeof mediaHandlers> &
