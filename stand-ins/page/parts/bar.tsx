@@ -97,7 +97,7 @@ export function ProjectBar() {
 
 export function FindButton() {
   return (
-    <button type="button" class="find" aria-label="Search" onClick={() => go('search')}>
+    <button type="button" class="find" onClick={() => go('search')}>
       <Icon name="search" />
       <span>Search</span>
       <kbd>{keyName('K')}</kbd>

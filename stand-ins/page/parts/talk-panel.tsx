@@ -49,7 +49,7 @@ export function NotSent() {
 function TalkHead({ title }: { title: string }) {
   return (
     <div class="row title">
-      <h3 class="grow">{title}</h3>
+      <h2 class="grow">{title}</h2>
       <button
         type="button"
         class="bare"

@@ -47,6 +47,7 @@ export function Search() {
     <>
       <Bar>
         <BackButton />
+        <h1 class="hide">Search</h1>
         <input
           type="search"
           ref={field}
@@ -95,7 +96,7 @@ export function Search() {
           )}
           {others.length > 0 && (
             <section>
-              <h3>Files</h3>
+              <h2>Files</h2>
               <ul class="lines">
                 {others.slice(0, SHOWN).map(row => (
                   <li key={row.path}>
@@ -114,7 +115,7 @@ export function Search() {
           )}
           {lines.length > 0 && (
             <section>
-              <h3>In their text</h3>
+              <h2>In their text</h2>
               <ul class="lines">
                 {lines.slice(0, SHOWN).map(({ path, line }) => (
                   <li key={path}>
@@ -132,7 +133,7 @@ export function Search() {
           )}
           {saves.length > 0 && (
             <section>
-              <h3>Saves</h3>
+              <h2>Saves</h2>
               <ul class="lines">
                 {saves.slice(0, SHOWN).map(save => (
                   <li key={save.signature}>

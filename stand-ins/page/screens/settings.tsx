@@ -36,7 +36,7 @@ export function Settings() {
   const [label, Shown] = parts.find(([name]) => name === chosen.value) ?? parts[0]!
   const group = (title: string, some: Part[]) => (
     <>
-      <h3>{title}</h3>
+      <h2>{title}</h2>
       {some.map(([name]) => (
         <button
           type="button"
