@@ -27,6 +27,8 @@ export type SeenPage = {
   press(key: string): Promise<void>
   /** Puts files into a file field, as dropping them would. */
   drop(selector: string, files: string[]): Promise<void>
+  /** Makes the window this large. */
+  size(width: number, height: number): Promise<void>
   /** PNG, in light or dark. */
   picture(look?: 'light' | 'dark'): Promise<Buffer>
   run(expression: string): Promise<unknown>
@@ -105,7 +107,8 @@ function seenPage(targetId: string, send: Send): SeenPage {
     const parts = key.split(/\+(?=.)/)
     const last = parts.pop()!
     const modifiers = parts.reduce((sum, part) => sum | MODIFIERS[part]!, 0)
-    const code = CODES[last] ?? last.toUpperCase().charCodeAt(0)
+    // The codes of other marks are those of keys that move the cursor or delete.
+    const code = CODES[last] ?? (/^[a-z0-9]$/i.test(last) ? last.toUpperCase().charCodeAt(0) : 0)
     const text = last === 'Enter' ? '\r' : last.length === 1 && !(modifiers & ~8) ? last : undefined
     const known = { key: last, windowsVirtualKeyCode: code, modifiers }
     await send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...known, ...(text && { text }) })
@@ -118,7 +121,11 @@ function seenPage(targetId: string, send: Send): SeenPage {
     press,
     text,
     async sees(words) {
-      await until(`"${words}"`, async () => (await text()).includes(words) || undefined)
+      let seen = ''
+      const look = async () => (seen = await text()).includes(words) || undefined
+      await until(`"${words}"`, look).catch(error => {
+        throw new Error(`${error.message}; there was:\n${seen}`)
+      })
     },
     async click(words, times = 1) {
       const place = (await until(`something to click: ${words}`, () =>
@@ -140,6 +147,9 @@ function seenPage(targetId: string, send: Send): SeenPage {
       const { root } = await send('DOM.getDocument')
       const { nodeId } = await send('DOM.querySelector', { nodeId: root.nodeId, selector })
       await send('DOM.setFileInputFiles', { nodeId, files })
+    },
+    async size(width, height) {
+      await send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false })
     },
     async picture(look) {
       const features = look ? [{ name: 'prefers-color-scheme', value: look }] : []

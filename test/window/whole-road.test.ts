@@ -1,0 +1,167 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startCloud, type TestCloud } from '../support/cloud.ts'
+import { member } from '../support/member.ts'
+import type { SeenPage } from '../support/person-at-window.ts'
+import { type AtVelloran, openVelloran } from '../support/velloran.ts'
+
+let cloud: TestCloud
+let ann: AtVelloran
+let bob: AtVelloran
+/** Where each of them has the project. */
+const marsh = { ann: '', bob: '' }
+
+beforeAll(async () => {
+  cloud = await startCloud()
+  const [first, second] = [member(cloud, 'Ann'), member(cloud, 'Bob')]
+  marsh.ann = join(first.home, 'Documents', 'Marsh')
+  await paint(marsh.ann, 'cover.png', 'teal')
+  write(marsh.ann, 'birds.md', 'The heron stands still.\nIt eats fish.\n')
+  write(marsh.ann, 'plan.txt', 'Print in May.\n')
+  ;[ann, bob] = await Promise.all([openVelloran(first), openVelloran(second)])
+})
+
+afterAll(() => Promise.all([ann.close(), bob.close()]))
+
+test('keeps the history of a folder, shows what changed, and goes back', async () => {
+  const { page } = ann
+  await page.sees("Which folder's history do you want to keep?")
+  await page.click('Keep its history')
+  await ann.answer('Make a project', 'Make it a project')
+  await page.sees('Everything is saved.')
+
+  await paint(marsh.ann, 'cover.png', 'orange')
+  write(marsh.ann, 'birds.md', 'The heron waits still.\nIt eats fish.\n')
+  await page.sees('Save 2 files')
+  await page.click('.file [title="birds.md"]')
+  await expect.poll(() => marked(page, '.doc del')).toEqual(['stands'])
+  expect(await marked(page, '.doc ins')).toEqual(['waits'])
+  await page.click('.file [title="cover.png"]')
+  await shows(page, '.two .pic img', 2)
+
+  await page.press('Ctrl+s')
+  await page.sees('Everything is saved.')
+  await page.press('Escape')
+  await page.press('ArrowLeft')
+  await page.sees('Save 2 of 2')
+  await page.press('ArrowLeft')
+  await page.sees('Save 1 of 2')
+  await page.click('.file [title="birds.md"]')
+  await page.click('Bring this back')
+  await page.sees('birds.md is as it was in save 1.')
+  expect(readFileSync(join(marsh.ann, 'birds.md'), 'utf8')).toContain('stands still')
+})
+
+test('sends the project, and somebody else takes it by its link', async () => {
+  await ann.page.click('.sync')
+  await ann.page.sees('Everything sent')
+  await ann.page.press('Ctrl+,')
+  await ann.page.sees('Who can open Marsh')
+  await expect.poll(() => ann.page.run(LINK)).toContain('/s/')
+  const link = String(await ann.page.run(LINK))
+  await ann.page.press('Escape')
+  // Whom a team lets in is settled on the site.
+  const board = (await ann.page.run(`velloranAPI.vaultBoard('${marsh.ann}')`)) as { team: { name: string } }
+  cloud.team(board.team.name, 'bob@example.com:editor')
+
+  const { page } = bob
+  await page.click('#link')
+  await page.type(link)
+  await page.press('Enter')
+  await page.sees('Get a copy')
+  await page.press('Enter')
+  await page.sees('Everything is saved.')
+  marsh.bob = String(await page.run('JSON.parse(sessionStorage.place).project'))
+  await expect.poll(() => readdirSync(marsh.bob)).toContain('birds.md')
+})
+
+test('gets what the other one changed, and settles three files in two versions, each in another way', async () => {
+  write(marsh.bob, 'birds.md', "Bob's heron.\n")
+  write(marsh.bob, 'plan.txt', 'Print in June, says Bob.\n')
+  await paint(marsh.bob, 'cover.png', 'navy')
+  await bob.page.sees('Save 3 files')
+  await bob.page.press('Ctrl+s')
+  await bob.page.sees('Send 1 save')
+  await bob.page.press('Ctrl+Shift+S')
+  await bob.page.sees('Everything sent')
+
+  write(marsh.ann, 'birds.md', "Ann's heron.\n")
+  write(marsh.ann, 'plan.txt', 'Print in July, says Ann.\n')
+  await paint(marsh.ann, 'cover.png', 'gold')
+  const { page } = ann
+  await page.sees('Save 3 files')
+  await page.press('Ctrl+s')
+  await page.sees('Get 1 save from Bob')
+  await page.press('Ctrl+Shift+S')
+  await page.sees('In two versions')
+  await page.sees('3 files')
+
+  await page.click('.file [title="birds.md"]')
+  await page.click("Keep Bob's")
+  await page.sees('2 files')
+  await page.click('.file [title="cover.png"]')
+  await shows(page, '.two .pic img', 2)
+  await page.click('Keep yours')
+  await page.sees('1 file')
+  await page.click('.file [title="plan.txt"]')
+  await page.click('Keep both')
+  await page.sees('Everything is saved.')
+
+  expect(readFileSync(join(marsh.ann, 'birds.md'), 'utf8')).toBe("Bob's heron.\n")
+  expect(await colour(marsh.ann, 'cover.png')).toEqual([255, 215, 0])
+  const plans = readdirSync(marsh.ann).filter(name => name.startsWith('plan'))
+  expect(plans.map(name => readFileSync(join(marsh.ann, name), 'utf8')).sort()).toEqual([
+    'Print in July, says Ann.\n',
+    'Print in June, says Bob.\n',
+  ])
+})
+
+test('tags a file, and answers a question about it', async () => {
+  const { page } = ann
+  await page.click('Files')
+  await page.click('birds.md')
+  await page.press('t')
+  await page.click('Add a tag')
+  await page.type('to print')
+  await page.press('Enter')
+  await page.click('Take to print off')
+  await expect.poll(() => page.text()).not.toContain('to print')
+  await page.click('textarea')
+  await page.type('Is <b>this</b> the last version?')
+  await page.press('Ctrl+Enter')
+  await page.sees('You ')
+  await page.sees('Is <b>this</b> the last version?')
+
+  await bob.page.click('Talk')
+  await bob.page.click('birds.md')
+  await bob.page.sees('Is <b>this</b> the last version?')
+})
+
+const LINK = `document.querySelector('[aria-label="Link to the project"]')?.value`
+
+const marked = (page: SeenPage, mark: string) =>
+  page.run(`[...document.querySelectorAll('${mark}')].map(it => it.innerText)`)
+
+/** Waits until so many pictures are drawn. */
+const shows = (page: SeenPage, pictures: string, many: number) =>
+  expect
+    .poll(() => page.run(`[...document.querySelectorAll('${pictures}')].filter(it => it.naturalWidth > 0).length`))
+    .toBe(many)
+
+function write(root: string, path: string, text: string): void {
+  mkdirSync(dirname(join(root, path)), { recursive: true })
+  writeFileSync(join(root, path), text)
+}
+
+async function paint(root: string, path: string, background: string): Promise<void> {
+  mkdirSync(root, { recursive: true })
+  const create = { width: 300, height: 200, channels: 3 as const, background }
+  writeFileSync(join(root, path), await sharp({ create }).png().toBuffer())
+}
+
+async function colour(root: string, path: string): Promise<number[]> {
+  const { data } = await sharp(join(root, path)).resize(1, 1).raw().toBuffer({ resolveWithObject: true })
+  return [...data]
+}
