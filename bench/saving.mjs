@@ -17,7 +17,7 @@ export default async function saving() {
   try {
     const program = await compiled(place)
     const { diff3Merge, ignoreTest } = await import(pathToFileURL(program))
-    const costs = [merging(folder, diff3Merge), testingPaths(ignoreTest), savingFiles(folder, program)]
+    const costs = [await merging(folder, diff3Merge), await testingPaths(ignoreTest), savingFiles(folder, program)]
     const tooMuch = costs.filter(cost => cost && cost.ours > cost.other * cost.most)
     if (tooMuch.length > 0) throw new Error(`slower than wanted: ${tooMuch.map(cost => cost.what).join(', ')}`)
   } finally {
@@ -27,7 +27,7 @@ export default async function saving() {
 }
 
 /** Two texts of 20,000 lines with 200 changes each, merged over their base. */
-function merging(folder, diff3Merge) {
+async function merging(folder, diff3Merge) {
   const random = seeded(11)
   const base = Array.from(
     { length: 20_000 },
@@ -50,12 +50,12 @@ function merging(folder, diff3Merge) {
       if (!(error.status > 0 && error.status < 128)) throw error
     }
   }
-  const [ours, other] = sideBySide(30, () => diff3Merge(texts.base, texts.ours, texts.theirs, labels), git)
+  const [ours, other] = await sideBySide(30, () => diff3Merge(texts.base, texts.ours, texts.theirs, labels), git)
   return compare('a merge of 20,000 lines with 200 changes on each side', ours, 'git merge-file', other, 1)
 }
 
 /** Whether 100,000 paths are never shared, by 200 rules. */
-function testingPaths(ignoreTest) {
+async function testingPaths(ignoreTest) {
   const random = seeded(5)
   const pick = list => list[Math.floor(random() * list.length)]
   const name = () => pick(['src', 'lib', 'docs', 'build', 'assets', 'images', 'fonts', 'tools', 'api', 'view', 'media'])
@@ -83,7 +83,7 @@ function testingPaths(ignoreTest) {
     return undefined
   }
   const count = test => paths.reduce((sum, path) => sum + (test(path) ? 1 : 0), 0)
-  const [ours, other] = sideBySide(
+  const [ours, other] = await sideBySide(
     5,
     () => {
       const test = ignoreTest(rules)
@@ -145,12 +145,12 @@ function manyFiles(folder, name, env) {
 }
 
 /** Alternates the two, so that what else the machine does weighs on both alike; answers the medians. */
-function sideBySide(rounds, ours, other) {
+async function sideBySide(rounds, ours, other) {
   const times = [[], []]
   for (let round = 0; round < rounds; round++) {
     for (const [index, run] of [ours, other].entries()) {
       const start = performance.now()
-      run()
+      await run()
       times[index].push(performance.now() - start)
     }
   }

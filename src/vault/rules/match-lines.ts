@@ -28,22 +28,29 @@ export async function matchLines(
   newLines: readonly string[],
   cap = EDIT_CAP,
 ): Promise<Int32Array | undefined> {
-  const numbers = new Map<string, number>()
-  const old = await numbered(oldLines, numbers)
-  const fresh = await numbered(newLines, numbers)
+  const [old, fresh] = await numberedLines(oldLines, newLines)
+  return matchNumbers(old!, fresh!, cap)
+}
+
+/** The same for lines that have their numbers already. */
+export async function matchNumbers(old: Int32Array, fresh: Int32Array, cap: number): Promise<Int32Array | undefined> {
   const steps = await searchSteps(old, fresh, Math.min(cap, old.length + fresh.length))
   return steps && followSteps(old, fresh, steps)
 }
 
-/** Equal lines get equal numbers, which compare faster than texts. */
-async function numbered(lines: readonly string[], numbers: Map<string, number>): Promise<Int32Array> {
-  const numbered = new Int32Array(lines.length)
-  for (let at = 0; at < lines.length; at++) {
-    if (at % LINES_A_LOOK === 0) await pause()
-    const line = lines[at] as string
-    const known = numbers.get(line) ?? numbers.size
-    if (known === numbers.size) numbers.set(line, known)
-    numbered[at] = known
+/** Equal lines of all these texts get equal numbers, which compare faster than texts. */
+export async function numberedLines(...texts: (readonly string[])[]): Promise<Int32Array[]> {
+  const numbers = new Map<string, number>()
+  const numbered = texts.map(lines => new Int32Array(lines.length))
+  for (const [index, lines] of texts.entries()) {
+    const into = numbered[index]!
+    for (let at = 0; at < lines.length; at++) {
+      if (at % LINES_A_LOOK === 0) await pause()
+      const line = lines[at] as string
+      let known = numbers.get(line)
+      if (known === undefined) numbers.set(line, (known = numbers.size))
+      into[at] = known
+    }
   }
   return numbered
 }

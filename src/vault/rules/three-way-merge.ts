@@ -1,5 +1,5 @@
 import { pause } from '../../base/pause.ts'
-import { EDIT_CAP, matchLines, splitLines } from './match-lines.ts'
+import { EDIT_CAP, matchNumbers, numberedLines, splitLines } from './match-lines.ts'
 
 export type MergeResult = {
   text: string
@@ -21,8 +21,9 @@ export async function diff3Merge(
   const base = splitLines(baseText)
   const ours = splitLines(oursText)
   const theirs = splitLines(theirsText)
-  const inOurs = await matchLines(base, ours, cap)
-  const inTheirs = inOurs && (await matchLines(base, theirs, cap))
+  const [ofBase, ofOurs, ofTheirs] = (await numberedLines(base, ours, theirs)) as [Int32Array, Int32Array, Int32Array]
+  const inOurs = await matchNumbers(ofBase, ofOurs, cap)
+  const inTheirs = inOurs && (await matchNumbers(ofBase, ofTheirs, cap))
   if (!inOurs || !inTheirs) return undefined
   await pause()
 
