@@ -26,6 +26,14 @@ test('changed files are the last save’s again, with their marks, and the edits
   expect(copy.kelm('status')).not.toContain('a.txt')
 })
 
+test('a folder stands for what was edited in it', async () => {
+  const copy = realCopy(ann, 'folders')
+  copy.save('first', { 'a.txt': 'a1', 'b/b.txt': 'b1', 'b/c/c.txt': 'c1' })
+  copy.write({ 'a.txt': 'a2', 'b/b.txt': 'b2', 'b/c/c.txt': 'c2', 'b/new.txt': 'new' })
+  expect(await restoreLastSaved(copy.root, ['b'])).toMatchObject({ setAside: { files: ['b/b.txt', 'b/c/c.txt'] } })
+  expect(['a.txt', 'b/b.txt', 'b/c/c.txt', 'b/new.txt'].map(copy.text)).toEqual(['a2', 'b1', 'c1', 'new'])
+})
+
 test('edits of a version shown at a path stay with that version', async () => {
   const copy = clashingCopy(ann, 'clash')
   expect(await swapSuperposition(copy.root, 'a.txt')).toEqual({ ok: true, here: ASIDE })

@@ -1,9 +1,11 @@
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
 import { inSteps } from '../../../base/pause.ts'
+import { statAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { underNamed } from '../../engine/staged-status.ts'
+import { projectStatusQuiet } from '../../history/project-status.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { unstageByName } from '../record/stage-by-name.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
@@ -32,13 +34,26 @@ async function restoreLastSavedOnce(folder: string, files: readonly string[]): P
   }
 }
 
-async function takeBack(root: string, files: string[]): Promise<FileRestored> {
+async function takeBack(root: string, names: string[]): Promise<FileRestored> {
   const { mergeWaits, staged } = await copyStatus(root)
   if (mergeWaits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
+  const files = await filesIn(root, names)
   stopShowing(root, files)
   const ours = staged.filter(underNamed(files))
   if (ours.length > 0) await unstageByName(root, ours, { unread: true })
   const { run } = await undoEdits(root, files)
   const setAside = await keepEditsAside(root, run)
   return setAside ? { ok: true, setAside } : { ok: true }
+}
+
+/** A folder stands for the files in it that were edited. */
+async function filesIn(root: string, names: string[]): Promise<string[]> {
+  const isFolder = (name: string) => statAt(join(root, name))?.isDirectory() === true
+  const folders = names.filter(isFolder)
+  if (folders.length === 0) return names
+  const status = await projectStatusQuiet(root)
+  if (!status.ok) throw new Error(status.error)
+  const isWithin = underNamed(folders)
+  const edited = status.files.filter(({ rel, change, from }) => change === 'M' && !from && isWithin(rel))
+  return [...new Set([...names.filter(name => !isFolder(name)), ...edited.map(({ rel }) => rel)])]
 }
