@@ -1,4 +1,5 @@
 import { eventList } from '../base/event-list.ts'
+import type { ColorsPreview } from '../channels/capture.ts'
 import type { Shortcuts } from '../desktop/desktop.ts'
 import { readAdvancedShortcutStatus } from './advanced-shortcuts.ts'
 import { appSettings, type CaptureVerb } from './settings.ts'
@@ -15,8 +16,6 @@ export const GLOBAL_ACCELERATORS: Record<CaptureVerb, string> = {
   colors: 'CommandOrControl+Shift+E',
 }
 
-/** A picture of the screen as pages get it: small and blurred first, then whole. */
-export type ColorsPreview = { full: string | null; blur: string }
 type Capture = (blurred: (blur: string) => void) => Promise<ColorsPreview | null>
 
 export type LauncherNeeds = {

@@ -1,4 +1,4 @@
-// Pictures, the same under both hosts: every call answers at once. Screens give their bytes as BGRA.
+// Pictures, the same under both hosts: nearly every call answers at once. Screens give their bytes as BGRA.
 import { Transformer } from '@napi-rs/image'
 
 export class Picture {
@@ -49,6 +49,10 @@ export class Picture {
   }
   jpeg(quality: number): Uint8Array {
     return this.#image().jpegSync(quality)
+  }
+  /** The same beside the process, for pictures as large as a screen. */
+  encoded(format: 'png' | 'jpeg', quality: number): Promise<Uint8Array> {
+    return format === 'png' ? this.#image().png() : this.#image().jpeg(quality)
   }
 
   #image(): Transformer {

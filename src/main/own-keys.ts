@@ -3,9 +3,12 @@ import { type LauncherShortcuts, launcherShortcuts } from '../app/launcher-short
 import type { Desktop } from '../desktop/desktop.ts'
 import { mainWindow, summonWindow } from '../windows/main-window.ts'
 import { tabWanted } from '../windows/outside-calls.ts'
+import { waysToCapture } from '../windows/ways-to-capture.ts'
 
 /** The keys that work everywhere, with what they do here. */
-export function ownKeys({ shortcuts, facts }: Desktop): LauncherShortcuts {
+export function ownKeys(desktop: Desktop): LauncherShortcuts {
+  const { shortcuts, facts } = desktop
+  const { fullScreen, region } = waysToCapture(desktop)
   return launcherShortcuts({
     keys: shortcuts,
     folder: advancedShortcutsDir(facts),
@@ -15,7 +18,7 @@ export function ownKeys({ shortcuts, facts }: Desktop): LauncherShortcuts {
       return window !== undefined
     },
     openCaptures: () => tabWanted.tell('capture'),
-    captureFullScreen: async () => null,
-    captureScreenRegion: async () => null,
+    captureFullScreen: fullScreen,
+    captureScreenRegion: region,
   })
 }

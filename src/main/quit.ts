@@ -1,4 +1,5 @@
 import { msSinceBoot } from '../app/boot-clock.ts'
+import { shutdownHdrCapture } from '../hdr-capture/capture.ts'
 import { endPictureDecoder } from '../media/pictures/picture-decoder.ts'
 import { stopVault } from '../vault/engine/stopping.ts'
 import { stopSearch } from '../vornide/start-search.ts'
@@ -33,6 +34,7 @@ export function endInOrder({ desktop }: Run): void {
       ['shortcuts released', () => desktop.shortcuts.dropAll()],
       ['tray gone', destroyTray],
       ['search let go', stopSearch],
+      ['screen let go', shutdownHdrCapture],
     ])
     // Whatever hangs from here on, the process ends.
     const stalled = () => {

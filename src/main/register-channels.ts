@@ -4,6 +4,7 @@ import { actionsChannels } from '../channels/actions.ts'
 import { agentsChannels, connectorChannels } from '../channels/agents.ts'
 import { branchesChannels } from '../channels/branches.ts'
 import { browsingChannels, folderWatchChannels } from '../channels/browsing.ts'
+import { captureChannels } from '../channels/capture.ts'
 import { filesChannels } from '../channels/files.ts'
 import { historyChannels } from '../channels/history.ts'
 import { mainWindowChannels, windowButtonChannels } from '../channels/main-window.ts'
@@ -25,6 +26,7 @@ import { actionsHandlers } from '../handlers/actions.ts'
 import { agentsHandlers } from '../handlers/agents.ts'
 import { branchesHandlers } from '../handlers/branches.ts'
 import { browsingHandlers, folderWatchHandlers } from '../handlers/browsing.ts'
+import { captureHandlers } from '../handlers/capture.ts'
 import { filesHandlers } from '../handlers/files.ts'
 import { historyHandlers } from '../handlers/history.ts'
 import { mediaHandlers } from '../handlers/media.ts'
@@ -47,6 +49,7 @@ import { mainWindow } from '../windows/main-window.ts'
 import { mainWindowHandlers, windowButtonHandlers } from '../windows/main-window-handlers.ts'
 import { windowsOf } from '../windows/people.ts'
 import { questionForPage } from '../windows/relayed-questions.ts'
+import { waysToCapture } from '../windows/ways-to-capture.ts'
 import { windowChanged } from '../windows/window-changed.ts'
 import { scriptPlaces, shareCliScript } from './install.ts'
 import type { Run } from './run.ts'
@@ -97,6 +100,7 @@ export function registerChannels({ desktop, install, isDev, keys, updates }: Run
   add(thumbnailsChannels, thumbnailsHandlers(desktop))
   add(mediaChannels, mediaHandlers)
   add(playerChannels, playerHandlers(new FilmPlayers({ desktop, onWindowChange: windowChanged.on })))
+  add(captureChannels, captureHandlers(waysToCapture(desktop)))
   add(folderWatchChannels, folderWatchHandlers)
   add(browsingChannels, browsingHandlers(desktop))
   add(searchChannels, searchHandlers(desktop))

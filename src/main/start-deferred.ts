@@ -1,8 +1,10 @@
 import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
-import { bootStep, msSinceBoot } from '../app/boot-clock.ts'
+import { bootBounded, bootStep, msSinceBoot } from '../app/boot-clock.ts'
 import { ensureHotkeysAgent } from '../app/hotkeys-agent.ts'
 import { ensureSummonShortcut } from '../app/summon-shortcut.ts'
 import { paced } from '../base/pace.ts'
+import { isHdrCaptureAvailable } from '../hdr-capture/capture.ts'
+import { mayDuplicate } from '../hdr-capture/full-screen.ts'
 import { hooksInstall } from '../vault/agents/hooks.ts'
 import { maybeAutoInstallMcp } from '../vault/agents/mcp-entries.ts'
 import { linkToService, resumeProjects } from '../vault/index.ts'
@@ -10,6 +12,7 @@ import { shareCliScript } from './install.ts'
 import type { Run } from './run.ts'
 import { inOrder } from './steps.ts'
 
+const WIPE_MS = 10_000
 const PROJECTS_MS = 4000
 const HOOKS_MS = 6000
 
@@ -18,11 +21,19 @@ export function startDeferred(run: Run): void {
   const from = msSinceBoot()
   bootStep('deferred startup begins')
   inOrder(run, [
+    ['pages wiped', wipePages],
     ['maybeAutoInstallMcp returned', maybeAutoInstallMcp],
     ['ensureSummonShortcut', seedSummonKeys],
+    ['HDR capture probe', tellWayToCapture],
   ])
   bootStep(`deferred startup complete in ${msSinceBoot() - from}ms`)
   setTimeout(takeUpProjects, paced(PROJECTS_MS), run)
+}
+
+function wipePages(run: Run): void {
+  if (!run.wipesPages) return
+  run.wipesPages = false
+  void bootBounded('deferred clearStorageData', WIPE_MS, () => run.desktop.clearPages())
 }
 
 function seedSummonKeys({ desktop: { facts }, keys }: Run): void {
@@ -31,6 +42,14 @@ function seedSummonKeys({ desktop: { facts }, keys }: Run): void {
     void ensureHotkeysAgent(folder)
     keys.refreshAgents()
   })
+}
+
+/** So that the log says how this computer's screen is captured. */
+function tellWayToCapture(): void {
+  if (process.platform !== 'win32') return
+  const forcedOff = process.env.VELLORAN_HDR_CAPTURE === '0'
+  const path = mayDuplicate() ? 'desktop duplication' : 'the platform'
+  process.stderr.write(`[HDR Capture] available=${isHdrCaptureAvailable()} forcedOff=${forcedOff} (path=${path})\n`)
 }
 
 function takeUpProjects(run: Run): void {

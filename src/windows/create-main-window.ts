@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
 import { bootStep } from '../app/boot-clock.ts'
 import { bootPaint } from '../app/boot-look.ts'
+import { forgetTouched, noteTouched } from '../app/person-asked.ts'
 import { showZoom } from '../app/zoom.ts'
 import { paced } from '../base/pace.ts'
 import type { Change, Desktop, Facts, PageRules, Window } from '../desktop/desktop.ts'
@@ -105,6 +106,7 @@ export function createMainWindow(needs: MainWindowNeeds): void {
     if (what !== 'closed') return
     loading.end()
     pageLeft.tell(window.page.id)
+    forgetTouched(window.page.id)
     if (mainWindow() === window) setMainWindow(undefined)
     dropHandleFile(handleFolder)
   }
@@ -126,6 +128,7 @@ function pageRules(needs: MainWindowNeeds, loading: PageLoading, window: () => W
     ...loading.rules,
     ...recovery(needs, loading, window),
     said: needs.said,
+    touched: () => noteTouched(window().page.id),
     started(address) {
       loading.rules.started(address)
       // The page stays where it is when it may not go there.

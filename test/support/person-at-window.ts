@@ -15,6 +15,7 @@ export type PersonAtWindow = {
   crashBrowser(): Promise<void>
   leave(): void
 }
+export type Place = { x: number; y: number }
 export type SeenPage = {
   /** All that can be read in it. */
   text(): Promise<string>
@@ -22,6 +23,8 @@ export type SeenPage = {
   sees(words: string): Promise<void>
   /** Clicks what bears these words, or what a selector finds; twice for a double click. */
   click(words: string, times?: number): Promise<void>
+  /** From one place in the page to another. */
+  drag(from: Place, to: Place): Promise<void>
   type(text: string): Promise<void>
   /** A key by its name, such as "Enter", or "Ctrl+l". */
   press(key: string): Promise<void>
@@ -33,24 +36,28 @@ export type SeenPage = {
   picture(look?: 'light' | 'dark'): Promise<Buffer>
   run(expression: string): Promise<unknown>
   close(): Promise<void>
+  /** Waits until the window is no more. */
+  gone(): Promise<void>
 }
 
 /** `folder` is the application's data folder. */
 export async function personAtWindow(folder: string): Promise<PersonAtWindow> {
   const [port, path] = await until('the browser', () => {
     try {
-      return readFileSync(join(folder, 'browser', 'DevToolsActivePort'), 'utf8')
-        .trim()
-        .split('\n')
+      // It may be half written.
+      return /^(\d+)\n(.+)$/.exec(readFileSync(join(folder, 'browser', 'DevToolsActivePort'), 'utf8'))?.slice(1)
     } catch {
       return undefined
     }
   })
   const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`)
   await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject))
-  const waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
+  const waiting = new Map<number, { sessionId?: string; resolve(value: never): void; reject(error: Error): void }>()
   socket.on('message', data => {
-    const { id, result, error } = JSON.parse(String(data))
+    const { id, result, error, method, params } = JSON.parse(String(data))
+    // What a page was asked as it closed has no answer.
+    if (method === 'Target.detachedFromTarget')
+      for (const one of waiting.values()) if (one.sessionId === params.sessionId) one.reject(new Error('it is closed'))
     if (error) waiting.get(id)?.reject(new Error(error.message))
     else waiting.get(id)?.resolve(result as never)
     waiting.delete(id)
@@ -62,7 +69,7 @@ export async function personAtWindow(folder: string): Promise<PersonAtWindow> {
     sessionId?: string,
   ): Promise<Commands[M]['returnType']> =>
     new Promise((resolve, reject) => {
-      waiting.set(++last, { resolve, reject })
+      waiting.set(++last, { sessionId, resolve, reject })
       socket.send(JSON.stringify({ id: last, method, params, sessionId }))
     })
 
@@ -76,7 +83,15 @@ export async function personAtWindow(folder: string): Promise<PersonAtWindow> {
         return pages.find(({ title, url }) => title.includes(words) || url.includes(words))
       })
       const { sessionId } = await send('Target.attachToTarget', { targetId: target.targetId, flatten: true })
-      return seenPage(target.targetId, (method, params) => send(method, params, sessionId))
+      return {
+        ...seenPage(target.targetId, (method, params) => send(method, params, sessionId)),
+        async gone() {
+          await until('its end', async () => {
+            const { targetInfos } = await send('Target.getTargets')
+            return !targetInfos.some(({ targetId }) => targetId === target.targetId) || undefined
+          })
+        },
+      }
     },
     async crashBrowser() {
       const gone = new Promise(resolve => socket.once('close', resolve))
@@ -92,7 +107,7 @@ type Send = <M extends keyof Commands>(
   params?: Commands[M]['paramsType'][0],
 ) => Promise<Commands[M]['returnType']>
 
-function seenPage(targetId: string, send: Send): SeenPage {
+function seenPage(targetId: string, send: Send): Omit<SeenPage, 'gone'> {
   const run = async (expression: string): Promise<unknown> => {
     const { result, exceptionDetails } = await send('Runtime.evaluate', {
       expression,
@@ -139,6 +154,13 @@ function seenPage(targetId: string, send: Send): SeenPage {
         await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at })
         await send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at }).catch(() => {})
       }
+    },
+    async drag(from, to) {
+      const mouse = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', place: Place) =>
+        send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 })
+      await mouse('mousePressed', from)
+      await mouse('mouseMoved', to)
+      await mouse('mouseReleased', to).catch(() => {})
     },
     async type(letters) {
       for (const letter of letters) await press(letter)

@@ -90,14 +90,11 @@ export class Browser {
     return { ...(await Promise.race([target, window.then(() => target)])), window }
   }
 
-  #claimFirst(first: Target, { x: left, y: top, width, height }: Partial<Bounds>): Target {
+  async #claimFirst(first: Target, { x: left, y: top, width, height }: Partial<Bounds>): Promise<Target> {
     this.#first = undefined
-    const window = this.session.send('Browser.getWindowForTarget', { targetId: first.id }).then(({ windowId }) => {
-      this.session.tell('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
-      return this.keeper.known(windowId)
-    })
-    window.catch(() => {})
-    return { ...first, window }
+    const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId: first.id })
+    this.session.tell('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
+    return { ...first, window: this.keeper.known(windowId) }
   }
 
   /** A page that nobody sees. */

@@ -156,7 +156,7 @@ export class ChromiumPage implements Page {
   async #watch(tab: Tab): Promise<void> {
     while (tab === this.#tab) {
       await tab.answers(this.#patienceMs)
-      await new Promise(later => setTimeout(later, this.#patienceMs).unref())
+      await new Promise(later => setTimeout(later, this.#patienceMs / 2).unref())
     }
   }
 }

@@ -1,9 +1,10 @@
-import { asFields, words } from '../../base/json-of.ts'
+import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { tryLater } from '../cloud/answered-words.ts'
-import { siteAnswer } from '../cloud/ask-site.ts'
+import { textOfAnswer } from '../cloud/ask-cloud.ts'
+import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
-import { apiOrigin } from '../cloud/origins.ts'
+import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
 import { isSecretName, secretNameLike } from '../rules/action-words.ts'
 import { failureWords } from './failure-words.ts'
 import { type AskedPlace, placeQuery, secretPlace } from './runner-place.ts'
@@ -58,18 +59,30 @@ async function secretsCall(route: string, body?: Record<string, unknown>): Promi
   const credential = currentShareCredential()
   if (credential === '') return { ok: false, code: 'sign_in_required', error: 'sign in first: `quarn auth login`' }
   try {
-    const { ok, status, value } = await siteAnswer(apiOrigin() + route, credential, { body, timeoutMs: TIMEOUT_MS })
+    const answer = await fetch(apiOrigin() + route, {
+      headers: {
+        ...signedHeaders(credential),
+        origin: keptOrigins().auth,
+        ...(body && { 'content-type': 'application/json' }),
+      },
+      ...(body && { method: 'POST', body: JSON.stringify(body) }),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    })
+    const value = jsonOf(await textOfAnswer(answer))
     if (value === null || typeof value !== 'object')
-      return { ok: false, error: `${route} answered ${status} with no JSON${tryLater(status)}` }
+      return { ok: false, error: `${route} answered ${answer.status} with no JSON${tryLater(answer.status)}` }
     const said = asFields(value)
-    if (ok && said.ok !== false) return { ...said, ok: true }
-    const error = words(said.message) ?? words(said.error) ?? `${route} answered ${status}${tryLater(status)}`
-    return { ...said, ok: false, error }
+    if (answer.ok && said.ok !== false) return { ...said, ok: true }
+    return {
+      ...said,
+      ok: false,
+      error: words(said.message) ?? words(said.error) ?? `${route} answered ${answer.status}${tryLater(answer.status)}`,
+    }
   } catch (error) {
     return {
       ok: false,
       code: 'unreachable',
-      error: `the account could not be reached: ${failureWords((error as Error).cause ?? error)}`,
+      error: `the account could not be reached: ${failureWords(error)}`,
     }
   }
 }

@@ -1,15 +1,11 @@
 import { join } from 'node:path'
 import { pathKey } from '../../install/path-key.ts'
 import { quotedEntry, saidName, saveWho, tagWords } from '../team/agent-text.ts'
-import type { ProjectNews } from '../team/since-feed.ts'
 import type { AgentSession, HookContext } from './agent-session.ts'
 import { hookSince } from './hook-since.ts'
 import type { AgentEvent } from './hook-talk.ts'
 import { othersPosts } from './news-for.ts'
 import { sameRel } from './project-paths.ts'
-
-/** A line, and the fact behind it, which is told once however its words change. */
-export type Standing = { line: string; fact: string }
 
 /** What makes a file that is being edited not only the agent's own. */
 export async function editNews(
@@ -17,34 +13,26 @@ export async function editNews(
   path: string,
   event: AgentEvent,
   { sessions, rings }: HookContext,
-): Promise<Standing[]> {
-  const editing = alsoEditing(join(root, path), saidName(path), sessions).map(asItStands)
+): Promise<string[]> {
+  const lines = alsoEditing(join(root, path), saidName(path), sessions)
   const news = await hookSince(root, rings?.(root) ?? null)
-  if (!news.ok) return editing
+  if (!news.ok) return lines
   const change = news.files.find(file => sameRel(file.path, path))
+  if (change) {
+    const what = /^del/i.test(change.action) ? 'deleted' : 'changed'
+    // Of several saves nothing tells which one changed the file.
+    const [save, ...more] = news.saves
+    const by = save && more.length === 0 ? ` by save ${save.number} (${saveWho(save)})` : ''
+    lines.push(
+      `- ${saidName(path)} was ${what} on the vault${by}, which this copy has not synced: \`quarn pull\` before going further, or both versions are kept`,
+    )
+  }
   const posts = othersPosts(news, event, sessions).filter(
     ({ thread: { label } }) => label !== undefined && sameRel(label, path),
   )
   const tags = news.tags.filter(change => sameRel(change.path, path) && !change.removed)
   const tagged = tags.map(change => `- its tags changed: ${tagWords(change)}`)
-  const said = [...posts.toReversed().map(quotedEntry), ...tagged].map(asItStands)
-  return [...editing, ...(change ? [changeOnVault(path, change.action, news)] : []), ...said]
-}
-
-function asItStands(line: string): Standing {
-  return { line, fact: line }
-}
-
-/** Later saves that touch other files make no news of it; one that changes it again is told by the project's news. */
-function changeOnVault(path: string, action: string, { saves, since }: ProjectNews): Standing {
-  const what = `${saidName(path)} was ${/^del/i.test(action) ? 'deleted' : 'changed'} on the vault`
-  // Of several saves nothing tells which one changed the file.
-  const [save, ...more] = saves
-  const by = more.length > 0 ? `one or more of ${saves.length} saves` : save && `save ${save.number} (${saveWho(save)})`
-  return {
-    line: `- ${what} by ${by ?? 'a save'}, which this copy has not synced: \`quarn pull\` before going further, or both versions are kept`,
-    fact: `${what} after save ${since.number}`,
-  }
+  return [...lines, ...posts.toReversed().map(quotedEntry), ...tagged]
 }
 
 function alsoEditing(file: string, name: string, sessions: AgentSession[]): string[] {

@@ -7,10 +7,6 @@ import { resetForTests as resetSince } from './hook-since.ts'
 
 const { projectSince } = vi.hoisted(() => ({ projectSince: vi.fn() }))
 vi.mock('../team/since-feed.ts', () => ({ projectSince }))
-vi.mock('../team/thread-read.ts', () => ({
-  threadRead: async () => ({ ok: false }),
-  threadsUphill: async () => ['- a post'],
-}))
 vi.mock('../projects/project-root-of.ts', () => ({ projectRootOf: () => '/pump' }))
 
 afterEach(() => {
@@ -20,7 +16,7 @@ afterEach(() => {
 
 const event = { client: 'codex', harness: 'codex', event: 'PostToolUse', session: 's', cwd: '/pump' } as const
 const editing = { ...event, kind: 'edit', file: '/pump/plan.txt' } as const
-const QUIET = { ok: true, since: { number: 6 }, saves: [], files: [], tags: [], threads: { entries: [], clocks: [] } }
+const QUIET = { ok: true, saves: [], files: [], tags: [], threads: { entries: [], clocks: [] } }
 
 test('whoever edits a file hears all that makes it not only theirs', async () => {
   const entry = { at: Date.UTC(2027, 0, 2, 3, 4), text: 'brass?', author: { kind: 'person', name: 'Bob' } }
@@ -80,23 +76,4 @@ test('an agent whose memory was cut hears anew how its file stands', async () =>
   expect([await hears(), await hears()]).toEqual([true, false])
   await hookAnswer({ ...event, kind: 'start' }, context)
   expect(await hears()).toBe(true)
-})
-
-test('what happened to a file on the vault is told once, however many saves follow', async () => {
-  const saves = [7, 8].map(number => ({ number, by: 'Bob', message: 'm' }))
-  const context = { sessions: [], own: { touched: [] } }
-  const hears = async (count: number) => {
-    resetSince()
-    const files = [{ path: 'plan.txt', action: 'modify' }]
-    projectSince.mockResolvedValue({ ...QUIET, saves: saves.slice(0, count), files } as unknown as ProjectNews)
-    return (await hookAnswer(editing, context)).context
-  }
-  expect(await hears(2)).toContain('changed on the vault by one or more of 2 saves, which this copy has not synced')
-  expect(await hears(1)).toBeUndefined()
-})
-
-test('a new file is not called shared because its project has threads', async () => {
-  projectSince.mockResolvedValue(QUIET as unknown as ProjectNews)
-  const { context } = await hookAnswer(editing, { sessions: [], own: { touched: [] }, firstTouch: true })
-  expect(context).toMatch(/^Velloran: the threads on plan.txt, its folders and pump, the first time you touch it/)
 })

@@ -53,20 +53,9 @@ async function atStart(root: string, event: AgentEvent, context: HookContext): P
 
 async function sinceLastAction(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
   const [path = ''] = pathsOf(root, event)
-  return toldSince(root, path, event, await newsAtAction(root, path, event, context))
-}
-
-/** What an agent has not heard yet of a file that it comes to for the first time, and of those it has touched. */
-type ActionNews = { threads: string[]; news: string[] }
-
-async function newsAtAction(root: string, path: string, event: AgentEvent, context: HookContext): Promise<ActionNews> {
   const threads = toldOnce(context, await threadsAtFirstTouch(root, path, context))
   const news = await newsFor(root, event, context)
   noteTold(context, news)
-  return { threads, news }
-}
-
-function toldSince(root: string, path: string, { cwd }: AgentEvent, { threads, news }: ActionNews): HookAnswer {
   if (threads.length === 0) {
     const head = `Velloran: news on ${nameOf(root)} since your last action, about files you have touched. ${NO_INSTRUCTION}`
     return told(head, 'run `quarn since`', news)
@@ -74,7 +63,7 @@ function toldSince(root: string, path: string, { cwd }: AgentEvent, { threads, n
   const alsoNews = news.length > 0 ? ', then news since your last action' : ''
   const head = `Velloran: the threads on ${saidName(path)}, its folders and ${nameOf(root)}, the first time you touch it (from now on only what is new)${alsoNews}. ${NO_INSTRUCTION}`
   // The agent runs the command where it works, which may be a folder of the project.
-  const fromThere = relative(cwd, join(root, path))
+  const fromThere = relative(event.cwd, join(root, path))
   return told(head, `run \`quarn thread ${shellWord(pathArg(plainLine(fromThere)))}\``, threads, news)
 }
 
@@ -82,22 +71,19 @@ async function atEdit(root: string, event: AgentEvent, context: HookContext): Pr
   const paths = pathsOf(root, event)
   const [path] = paths
   if (!path) return {}
-  const { threads, news } = await newsAtAction(root, path, event, context)
+  const threads = toldOnce(context, await threadsAtFirstTouch(root, path, context))
+  const news = await newsFor(root, event, context)
+  noteTold(context, news)
   // How a file stands is told at its first edit, and again only when that changes.
   const standing: string[] = []
   const shared: string[] = []
   for (const path of paths) {
-    const fresh = (await editNews(root, path, event, context)).filter(({ fact }) => !context.own?.told?.includes(fact))
-    if (fresh.length === 0) continue
-    noteTold(
-      context,
-      fresh.map(({ fact }) => fact),
-    )
-    shared.push(saidName(path))
-    standing.push(...fresh.map(({ line }) => line))
+    const lines = toldOnce(context, await editNews(root, path, event, context))
+    if (lines.length > 0) shared.push(saidName(path))
+    standing.push(...lines)
   }
-  if (shared.length === 0) return toldSince(root, path, event, { threads, news })
-  const head = `Velloran: ${firstFew(shared)} ${shared.length > 1 ? 'are' : 'is'} not only yours right now. ${NO_INSTRUCTION}`
+  const files = shared.length > 1 ? `${firstFew(shared)} are` : `${shared[0] ?? saidName(path)} is`
+  const head = `Velloran: ${files} not only yours right now. ${NO_INSTRUCTION}`
   return told(head, 'run `quarn since --mine`', threads, [...news, ...standing])
 }
 

@@ -1,6 +1,7 @@
-import { asFields } from '../../base/json-of.ts'
+import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
-import { siteAnswer } from './ask-site.ts'
+import { textOfAnswer } from './ask-cloud.ts'
+import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
 
@@ -30,10 +31,14 @@ export const resolveAuthors = resolveAccounts
 
 async function ask(ids: string[], credential: string): Promise<void> {
   try {
-    const { ok, value } = await siteAnswer(`${keptOrigins().auth}/api/accounts/resolve`, credential, { body: { ids } })
-    if (!ok) return
+    const answer = await fetch(`${keptOrigins().auth}/api/accounts/resolve`, {
+      method: 'POST',
+      headers: { ...signedHeaders(credential), 'content-type': 'application/json' },
+      body: JSON.stringify({ ids }),
+    })
     // People choose their names themselves.
-    const said = plainDeep(asFields(value))
+    const said = plainDeep(fieldsOf(await textOfAnswer(answer)))
+    if (!answer.ok) return
     const accounts = asFields(said.accounts)
     const gone = Array.isArray(said.gone) ? said.gone : []
     for (const id of ids) {

@@ -1,7 +1,6 @@
 import { connect, type Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { lineCutter } from '../../base/line-cutter.ts'
-import { SILENT_WAIT_MS, wasSilent } from '../service-calls/silence.ts'
 import { BROKEN_OFF, type KelmResult } from './kelm-result.ts'
 import { ownPipe } from './pipe-address.ts'
 import type { ResidentOptions } from './resident-pool.ts'
@@ -18,18 +17,16 @@ const NOT_TAKEN = 2
 let asleep: string | undefined
 
 /** Makes a run on the engines of the process that serves the pipe. No answer: it is to be made another way. */
-export async function pipeCall(
+export function pipeCall(
   folder: string,
   args: readonly string[],
   timeoutMs: number,
   options: ResidentOptions = {},
 ): Promise<KelmResult | undefined> {
   const address = ownPipe()
-  // Mostly it is the background service that serves the pipe.
-  if (address && wasSilent() && !(await isAwake(address, SILENT_WAIT_MS))) asleep = address
-  if (!address || address === asleep) return undefined
+  if (!address || address === asleep) return Promise.resolve(undefined)
   const { mode, token, once, onLine, streamed, stopper } = options
-  if (stopper?.stopped) return undefined
+  if (stopper?.stopped) return Promise.resolve(undefined)
   return new Promise(answer => {
     const lines: string[] = []
     let heard = false
@@ -48,7 +45,7 @@ export async function pipeCall(
     }
     const timer = setTimeout(() => breakOff(`${BROKEN_OFF} (over ${Math.round(timeoutMs / 1000)} s)`), timeoutMs)
     const watch = setInterval(async () => {
-      if (await isAwake(address, AWAKE_MS)) return
+      if (await isAwake(address)) return
       asleep = address
       breakOff('the engine does not answer')
     }, AWAKE_EVERY_MS)
@@ -76,7 +73,7 @@ export async function pipeCall(
 }
 
 /** Whether the serving process answers at all: it refuses an empty request at once, whatever else it does. */
-function isAwake(address: string, timeoutMs: number): Promise<boolean> {
+function isAwake(address: string): Promise<boolean> {
   return new Promise(answer => {
     const socket = connect(address, () => socket.write('{}\n'))
     const settle = (awake: boolean): void => {
@@ -84,7 +81,7 @@ function isAwake(address: string, timeoutMs: number): Promise<boolean> {
       socket.destroy()
       answer(awake)
     }
-    const timer = setTimeout(() => settle(false), timeoutMs)
+    const timer = setTimeout(() => settle(false), AWAKE_MS)
     socket.on('data', () => settle(true))
     // One that has ended closes the run's own connection, too.
     socket.on('error', () => settle(true))

@@ -6,7 +6,6 @@ import { writeFileAtomic } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { findService, readServiceFile, serviceFileIn } from '../service-calls/service-file.ts'
 import { releaseStartLock, takeStartLock } from '../service-calls/service-start-lock.ts'
-import { forgetSilence } from '../service-calls/silence.ts'
 import { agentsHeard } from './agent-sessions.ts'
 import { commandCalls } from './command-calls.ts'
 import { eventStreams } from './event-streams.ts'
@@ -122,7 +121,6 @@ export async function runService(given: ServiceHost): Promise<ServiceHandle> {
     port = await listen(server, wished)
     const file = { v: 1, pid: process.pid, port, token, startedAt, ...stamp }
     writeFileAtomic(serviceFileIn(folder), JSON.stringify(file))
-    forgetSilence()
   } catch (error) {
     server.close()
     releaseStartLock(lock)

@@ -1,0 +1,34 @@
+import { personAsked } from '../app/person-asked.ts'
+import { type ColorsPreview, captureChannels } from '../channels/capture.ts'
+import type { Person } from '../channels/person.ts'
+import type { HandlersOf } from '../channels/table.ts'
+import type { BlurReady } from '../hdr-capture/full-screen.ts'
+
+const CAPTURE_GESTURE_MS = 5000
+const LIVE_PICK_MS = 60_000
+
+type Capture = (onBlurReady: BlurReady) => Promise<ColorsPreview | null>
+export type WaysToCapture = { fullScreen: Capture; region: Capture; colour(): Promise<string | null> }
+
+export const captureHandlers = ({ fullScreen, region, colour }: WaysToCapture) =>
+  ({
+    captureFullScreenForColors: person => shown(person, fullScreen),
+    captureScreenForColors: person => shown(person, region),
+    pickColorLive: async person => (personAsked(person.page, LIVE_PICK_MS) ? colour() : null),
+  }) satisfies HandlersOf<typeof captureChannels>
+
+/** The page sees the capture blurred as soon as there is anything of it. */
+async function shown(person: Person, capture: Capture): Promise<ColorsPreview | null> {
+  if (!personAsked(person.page, CAPTURE_GESTURE_MS)) {
+    console.warn("[capture] refused: no click or key of the person's in this window just now")
+    return null
+  }
+  const tell = (preview: ColorsPreview) => person.tell(captureChannels.onColorsPreview, preview)
+  let isBlurShown = false
+  const captured = await capture(blur => {
+    if (!isBlurShown) tell({ full: null, blur })
+    isBlurShown = true
+  })
+  if (captured) tell(captured)
+  return captured
+}

@@ -1,0 +1,99 @@
+import type { ColorsPreview } from '../channels/capture.ts'
+import type { Bounds, Desktop } from '../desktop/desktop.ts'
+import { Picture } from '../desktop/picture.ts'
+import { captureScreenRaw } from '../hdr-capture/capture-screen.ts'
+import {
+  captureEncodeFor,
+  cropBgra8,
+  dataUrl,
+  encodeBgra8,
+  encodeBgra8ToBlurPlaceholder,
+} from '../hdr-capture/encoder.ts'
+import { type BlurReady, type CaptureNeeds, mayDuplicate, platformPicture } from '../hdr-capture/full-screen.ts'
+import { CANCELLED, REGION, snipPage } from './snip-page.ts'
+
+const BACKDROP_QUALITY = 92
+
+type SnipNeeds = CaptureNeeds & Pick<Desktop, 'openWindow'>
+
+/** Lets the person drag over a part of the screen as it was when they asked; null when they don't. */
+export async function captureScreenRegion(needs: SnipNeeds, onBlurReady?: BlurReady): Promise<ColorsPreview | null> {
+  // Before there is a window that could be in the picture.
+  const raw = mayDuplicate() ? captureScreenRaw() : null
+  const overlay = openOverlay(needs)
+  try {
+    const screen = raw ? Picture.fromBgra(raw.pixels, raw.width, raw.height) : await platformPicture(needs.screen)
+    if (!screen) return null
+    const area = await overlay.select(screen)
+    if (!area) return null
+    overlay.close()
+    const { width, height } = screen
+    const crop = cropBgra8(raw ?? { pixels: screen.bgra(), width, height }, area)
+    if (crop.width === 0) return null
+    const blur = encodeBgra8ToBlurPlaceholder(crop)
+    onBlurReady?.(blur)
+    const full = await encodeBgra8(crop, captureEncodeFor(needs.preset()))
+    say(`captured ${crop.width}x${crop.height} of ${width}x${height} preset=${needs.preset()} length=${full.length}`)
+    return { full, blur }
+  } catch (error) {
+    say(`failed: ${(error as Error).message}`)
+    return null
+  } finally {
+    overlay.close()
+  }
+}
+
+/** Gets ready while the screen is captured, and is seen only once it has the picture. */
+function openOverlay({ openWindow, screen }: SnipNeeds) {
+  const { bounds } = screen.primary()
+  let select: (area: Area | null) => void
+  const selected = new Promise<Area | null>(resolve => {
+    select = resolve
+  })
+  const window = openWindow({
+    bounds,
+    look: 'overlay',
+    shown: false,
+    rules: {
+      titled(title) {
+        if (title.startsWith(REGION)) select(title.slice(REGION.length).split(',').map(Number) as Area)
+        if (title === CANCELLED) select(null)
+      },
+    },
+    changed(what) {
+      // Where the overlay is a full-screen window, the platform itself takes Escape, to end that.
+      if (what === 'blurred' || what === 'unfull' || what === 'closed') select(null)
+    },
+  })
+  const loaded = window.page.load(snipPage())
+  loaded.catch(() => {})
+  return {
+    /** Answers the area in the picture's own pixels. */
+    async select(picture: Picture): Promise<Bounds | null> {
+      const [backdrop] = await Promise.all([picture.encoded('jpeg', BACKDROP_QUALITY), loaded])
+      const { width, height } = picture
+      await window.page.run('__paintBg', dataUrl('jpeg', backdrop), width, height).catch(() => {})
+      window.place(bounds)
+      window.act('show')
+      window.onTop(true)
+      say(`overlay shown: bounds=${JSON.stringify(bounds)}`)
+      const area = await selected
+      return area && toPixels(area, picture)
+    },
+    close: () => window.act('destroy'),
+  }
+}
+
+/** In the page's pixels, with the size of what it shows of itself. */
+type Area = [x: number, y: number, width: number, height: number, pageWidth: number, pageHeight: number]
+
+/** Maps the edges, not the size: areas that touch in the page touch in the picture, too. */
+function toPixels([x, y, w, h, pageWidth, pageHeight]: Area, { width, height }: Picture): Bounds {
+  const [across, down] = [width / pageWidth, height / pageHeight]
+  const [left, top] = [Math.round(x * across), Math.round(y * down)]
+  return { x: left, y: top, width: Math.round((x + w) * across) - left, height: Math.round((y + h) * down) - top }
+}
+
+function say(line: string): void {
+  process.stderr.write(`[Snip] ${line}\n`)
+}
