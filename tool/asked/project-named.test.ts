@@ -86,6 +86,7 @@ test('a project listed at a link to its folder is the one around whoever stands 
   expect(asked).toMatchObject({ root: join(work, 'linked'), rest: ['a.txt', './b.txt'] })
   if (typeof asked !== 'string') expect(projectPaths(asked, asked.rest, here)).toEqual(['src/a.txt', 'src/b.txt'])
   expect(onlyProject([join(disk, 'pump')], work)).toMatchObject({ root: join(work, 'linked') })
+  expect(projectFor(['.', 'a.txt'], join(disk, 'pump'), true)).toMatchObject({ rest: ['a.txt'] })
 })
 
 test('a typed accent finds the file whose name holds it in the other Unicode form', () => {

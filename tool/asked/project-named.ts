@@ -80,7 +80,7 @@ export function projectFor(words: string[], here = process.cwd(), paths = false)
   if (paths && words.includes('')) return 'one of the names is empty: name a file, or . for all of them'
   const [first, ...rest] = words
   const around = projectAround(here)
-  const isProject = rest.length > 0 && first !== undefined && resolve(here, first) === around?.path
+  const isProject = rest.length > 0 && first !== undefined && isFolderOf(around, resolve(here, first))
   const isPath = paths && !isProject && around !== undefined && first !== undefined && isPathHere(first, around, here)
   const named = first === undefined || isPath === 'surely' ? [] : projectsNamed(first, here)
   if (named.length > 1) {
@@ -127,6 +127,10 @@ export function projectPaths({ root, named }: Asked, paths: string[], here = pro
 function placeIn(root: string, place: string): string {
   if (isInFolder(place, root)) return place
   return join(root, relative(realPlace(root), join(realPlace(dirname(place)), basename(place))))
+}
+
+function isFolderOf(project: ProjectRecord | undefined, folder: string): boolean {
+  return project !== undefined && pathKey(placeIn(project.path, folder)) === pathKey(project.path)
 }
 
 function projectAround(folder: string): ProjectRecord | undefined {
