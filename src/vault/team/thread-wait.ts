@@ -1,22 +1,27 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { recordsWith } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import type { Refused } from '../../base/refused.ts'
-import { threadAuthor } from '../../install/agent-names.ts'
+import { type ThreadAuthor, threadAuthor } from '../../install/agent-names.ts'
 import { type BoardThread, entriesIn, type ThreadEntry, threadOrder } from './board-records.ts'
 import type { ThreadRing } from './board-ring.ts'
 import { onProjectBoard } from './on-board.ts'
 import { onBoardRings, type Ring } from './rings.ts'
 import { threadRead } from './thread-read.ts'
 import type { ThreadTarget } from './thread-target.ts'
-import { takeLastWritten } from './written-here.ts'
+import { lastWritten, noteThreadWritten, sentAsMarked } from './written-here.ts'
 
 const READ_MOST = 500
 /** The board's readers may lag behind its bell: when to look again after a ring that brought nothing new. */
 const LOOK_AGAIN_MS = [1200, 3000]
 
+const NOTED_MS = 250
+/** The mark of a wait in a thread where nobody had written yet. */
+const BEFORE_ALL = '-'
+
 export type ThreadWaited = { ok: true; entries: ThreadEntry[]; thread: BoardThread; timedOut?: true }
 
-/** Waits until somebody else writes in a thread after the caller's own last entry. */
+/** Waits until somebody else writes in a thread after what the caller last wrote there, or was handed by a wait. */
 export async function threadWait(
   folder: string,
   target: ThreadTarget,
@@ -28,13 +33,19 @@ export async function threadWait(
   const first = await read()
   if (!first.ok) return first
   const { thread, entries } = first
-  const lastOwn = takeLastWritten(asked.dir, thread.tk, threadAuthor())
-  const ownAt = entries.findIndex(({ id }) => id === lastOwn)
-  const since = ownAt < 0 ? [] : entries.slice(ownAt + 1)
+  const author = threadAuthor()
+  // The next wait goes on from here.
+  const markAt = (last: ThreadEntry | undefined) =>
+    noteThreadWritten(asked.dir, thread.tk, last?.id ?? BEFORE_ALL, author)
+  const mark = lastWritten(asked.dir, thread.tk, author)
+  const markedAt = mark === BEFORE_ALL ? -1 : entries.findIndex(({ id }) => id === mark)
+  const isMarked = mark === BEFORE_ALL || markedAt >= 0
+  const since = isMarked ? entries.slice(markedAt + 1).filter(entry => !isOwn(entry, author)) : []
+  markAt(entries.at(-1))
   if (since.length > 0) return { ok: true, entries: since, thread }
 
   const seen = new Set(entries.map(({ id }) => id))
-  const unseen = (found: ThreadEntry[]) => found.filter(({ id }) => !seen.has(id))
+  const unseen = (found: ThreadEntry[]) => found.filter(entry => !seen.has(entry.id) && !isOwn(entry, author))
   return new Promise(resolve => {
     const timers: NodeJS.Timeout[] = []
     let stopListening: (() => void) | undefined
@@ -44,6 +55,7 @@ export async function threadWait(
       isOver = true
       for (const timer of timers) clearTimeout(timer)
       stopListening?.()
+      if (answer.entries.length > 0) markAt(answer.entries.at(-1))
       resolve({ ok: true, ...answer })
     }
     const look = async () => {
@@ -56,7 +68,9 @@ export async function threadWait(
       const { threads, entries } = ring as ThreadRing
       if (Array.isArray(threads) && thread.tk && !threads.includes(thread.tk)) return
       const rung = recordsWith<{ tk: string; entry: unknown }>(entries, 'tk').filter(({ tk }) => tk === thread.tk)
-      const told = unseen(entriesIn(rung.map(({ entry }) => entry)))
+      // The bell may ring before another terminal here has noted what it wrote.
+      if (rung.length > 0) await sleep(NOTED_MS)
+      const told = unseen(sentAsMarked(asked.dir, entriesIn(rung.map(({ entry }) => entry))))
       if (told.length > 0) return end({ entries: plainDeep(told).sort(threadOrder), thread })
       await look()
       if (!isOver) timers.push(...LOOK_AGAIN_MS.map(ms => setTimeout(look, ms)))
@@ -68,4 +82,11 @@ export async function threadWait(
       else void look()
     })
   })
+}
+
+/** Whether the caller wrote an entry, at whichever terminal of this computer. */
+function isOwn({ author: { kind, session, name }, sentAs }: ThreadEntry, caller: ThreadAuthor): boolean {
+  if (caller.by === 'person') return kind !== 'agent' && sentAs !== undefined
+  const { agent } = caller
+  return kind === 'agent' && (session && agent.session ? session === agent.session : name === agent.name)
 }

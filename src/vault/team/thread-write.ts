@@ -29,7 +29,7 @@ import {
   type WriteCall,
 } from './outbox.ts'
 import type { ThreadTarget, WireTarget } from './thread-target.ts'
-import { noteThreadWritten } from './written-here.ts'
+import { noteThreadsLanded, noteThreadWritten } from './written-here.ts'
 
 export type WriteOptions = { expires?: number | string; replyTo?: string; title?: string; person?: boolean }
 
@@ -138,6 +138,7 @@ function landed({ dir, project }: OnBoard, call: WriteCall, answer: WriteAnswer)
     return { ...refused(refusalOf(answer, 'the entry was refused')), ...threadCode({ json: answer }) }
   }
   const id = words(answer.id) ?? ''
+  noteThreadsLanded(dir, [{ op: call.op, id }])
   noteThreadWritten(dir, answer.thread.tk, id, call)
   if (call.by === 'agent' && call.agent.session && project) {
     const session = presenceSessionOf(call.agent.client, call.agent.session)

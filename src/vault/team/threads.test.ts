@@ -194,16 +194,23 @@ test('a wait ends with what somebody else wrote, as soon as it is there', async 
   const { ask, token } = cloudClient(cloud)
   const his = await token(cloud.account('Bob'), { team })
   const on = { project: id, path: 'wait.txt' }
-  const call = { op: 'elsewhere too', on, by: 'person', text: 'another\u001b[2J', at: Date.now() }
+  const hePosts = async (text: string) => {
+    const call = { op: text, on, by: 'person', text: `${text}\u001b[2J`, at: Date.now() }
+    expect(await ask(his, 'POST', `/v1/teams/${team}/board`, { calls: [call] })).toMatchObject({ status: 200 })
+  }
   await cloud.clear()
   const waiting = threadWait(root, target, { forMs: 20_000 })
   const listens = async () =>
     expect((await cloud.requests()).some(({ path }) => path.endsWith('/board/bell'))).toBe(true)
   await vi.waitFor(listens, 120_000)
-  expect(await ask(his, 'POST', `/v1/teams/${team}/board`, { calls: [call] })).toMatchObject({ status: 200 })
+  await posted(target, 'mine, at another terminal')
+  await hePosts('another')
   const at = Date.now()
   expect(await waiting).toMatchObject({ entries: [{ text: 'another', author: { name: 'Bob' } }] })
   expect(Date.now() - at).toBeLessThan(5000)
+  // What comes before the next wait is not missed.
+  await hePosts('and one more')
+  expect(await threadWait(root, target, { forMs: 5000 })).toMatchObject({ entries: [{ text: 'and one more' }] })
 })
 
 test('what cannot be read of a team is told as little as may be', async () => {

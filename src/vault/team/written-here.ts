@@ -32,7 +32,7 @@ export function sentAsMarked(dir: string, entries: ThreadEntry[]): ThreadEntry[]
   })
 }
 
-/** Remembers the last entry that somebody on this computer wrote in a thread. */
+/** Remembers the last entry that somebody on this computer wrote in a thread, or was handed by a wait there. */
 export function noteThreadWritten(dir: string, tk: string, id: string, author: ThreadAuthor): void {
   if (tk === '' || id === '') return
   const writing = writingOf(tk, author)
@@ -42,12 +42,8 @@ export function noteThreadWritten(dir: string, tk: string, id: string, author: T
   })
 }
 
-/** The last entry that this author wrote in a thread from here; it is told once. */
-export function takeLastWritten(dir: string, tk: string, author: ThreadAuthor): string | undefined {
-  const writing = writingOf(tk, author)
-  const id = read(dir, THREADS_WRITTEN).get(writing)
-  if (id !== undefined) change(dir, THREADS_WRITTEN, THREADS_WRITTEN_MAX, memory => memory.delete(writing))
-  return id
+export function lastWritten(dir: string, tk: string, author: ThreadAuthor): string | undefined {
+  return read(dir, THREADS_WRITTEN).get(writingOf(tk, author))
 }
 
 /** Two agents of one person may talk to each other on one computer: each has a memory of its own. */
