@@ -11,6 +11,7 @@ import { branchesOf } from '../src/vault/history/branches.ts'
 import { createBranch } from '../src/vault/history/create-branch.ts'
 import { getHistoryWindow } from '../src/vault/history/history-window.ts'
 import { startVault } from '../src/vault/start.ts'
+import { projectSince } from '../src/vault/team/since-feed.ts'
 import { startCloud } from './support/cloud.ts'
 import { RESIDENT_ENGINE } from './support/real-copy.ts'
 import { type SharedCopy, sharedProject } from './support/shared-project.ts'
@@ -54,6 +55,7 @@ test.skipIf(sep === '\\')('a file with a backslash in its name is sent like any 
 })
 
 test('an edit made while the save travels is not undone', async () => {
+  const news = await ann.does(root => projectSince(root))
   rmSync(join(ann.root, 'docs/c.txt'))
   ann.write('docs/late.txt', 'sent')
   const going = send('draft', { message: 'more', revert: true })
@@ -66,6 +68,9 @@ test('an edit made while the save travels is not undone', async () => {
     reverted: ['docs/b.txt', 'docs/c.txt'],
   })
   expect(['docs/b.txt', 'docs/c.txt', 'docs/late.txt'].map(ann.read)).toEqual(['b1', 'c1', 'edited since'])
+  // The team's board is closed to Bob, and the news that he goes on from were another branch's.
+  const cursor = news.ok ? news.cursor : ''
+  expect(await bob.does(root => projectSince(root, { cursor }))).toMatchObject({ saves: [{ message: 'more' }] })
   // Bob's branch got the files, one that it lacked and a deletion too.
   expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: true, changed: true })
   expect(['docs/b.txt', 'docs/c.txt', 'docs/late.txt'].map(bob.read)).toEqual(['b2', null, 'sent'])

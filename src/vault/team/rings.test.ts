@@ -58,3 +58,12 @@ test("a background service that hears another account's news is not listened to"
   stop()
   service.end()
 })
+
+test('while the background service has no line to the vault, whoever listens looks again and again', async () => {
+  const service = await fakeService(ann, { '/v1/status': { projects: [{ open: false }] } })
+  const heard = vi.fn()
+  const stop = await onBoardRings(team, heard, 20)
+  await vi.waitFor(() => expect(heard.mock.calls.length).toBeGreaterThan(3), 120_000)
+  stop()
+  service.end()
+})

@@ -1,10 +1,11 @@
 import { request } from 'node:http'
-import { asFields, fieldsOf } from '../../base/json-of.ts'
+import { every } from '../../base/every.ts'
+import { asFields, fieldsOf, recordsWith } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
-import { boardJwt, forgetBoardJwt, forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
+import { boardJwt, forgetBoardJwt, forgetVaultJwt, mintRefused, vaultJwt } from '../cloud/vault-tokens.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { ownService } from '../service-calls/own-service.ts'
 import type { ServiceFile } from '../service-calls/service-file.ts'
@@ -18,6 +19,7 @@ type OnRing = (ring: Ring) => void
 const SILENT_MS = 65_000
 /** A service that is replaced is back within this time, or the caller listens for itself. */
 const AGAIN_MS = 1000
+const LOOK_MS = 30_000
 
 /** Hears what the vault rings for a project, until the answered function is called. */
 export function onProjectRings({ root, id }: HostedProject, onRing: OnRing): Promise<() => void> {
@@ -35,8 +37,8 @@ export function onProjectRings({ root, id }: HostedProject, onRing: OnRing): Pro
 }
 
 /** Hears what the board of a team rings of its threads. */
-export function onBoardRings(team: string, onRing: OnRing): Promise<() => void> {
-  return listen(onRing, {
+export function onBoardRings(team: string, onRing: OnRing, lookMs?: number): Promise<() => void> {
+  const line: Line = {
     relayed: ({ news }) => {
       const { kind, msg } = asFields(news)
       // The service's lines to the vault were cut, and this board's may have missed something as well.
@@ -46,7 +48,9 @@ export function onBoardRings(team: string, onRing: OnRing): Promise<() => void> 
     bell: `/v1/teams/${encodeURIComponent(team)}/board/bell`,
     token: () => boardJwt(team),
     forgetToken: () => forgetBoardJwt(team),
-  })
+    isShut: () => mintRefused(`board:${team}`),
+  }
+  return listen(onRing, line, lookMs)
 }
 
 type Line = {
@@ -56,24 +60,32 @@ type Line = {
   bell: string
   token(): Promise<string | null>
   forgetToken(): void
+  /** Whether it stays closed to this person, so that nothing can be missed there. */
+  isShut?(): boolean
 }
 
-/** Listens through the background service, and goes on by itself once no service runs. */
-async function listen(onRing: OnRing, line: Line): Promise<() => void> {
+/**
+ * Listens through the background service, and goes on by itself once no service runs. While the vault can't ring, as
+ * when the cloud comes and goes, `open` comes every so often: whoever listens looks for themselves.
+ */
+async function listen(onRing: OnRing, line: Line, lookMs = LOOK_MS): Promise<() => void> {
   let isOver = false
   let hangUp = () => {}
+  let isHeard: () => boolean | Promise<boolean> = () => true
   const begin = async () => {
     const service = await ownService()
     if (isOver) return
     if (!service) {
       const bell = ownBell(line, onRing, () => !isOver)
       hangUp = () => bell.close()
+      isHeard = () => bell.open || line.isShut?.() === true
       return
     }
     const hear = (event: Record<string, unknown>) => {
       const ring = event.kind === 'ring' ? line.relayed(event) : event.kind === 'hello' ? { kind: 'open' } : undefined
       if (ring && !isOver) onRing(ring)
     }
+    isHeard = serviceHears
     hangUp = serviceEvents(service.file, hear, () => {
       if (isOver) return
       const again = setTimeout(() => void begin(), AGAIN_MS)
@@ -81,10 +93,20 @@ async function listen(onRing: OnRing, line: Line): Promise<() => void> {
     })
   }
   await begin()
+  const stopLooking = every(lookMs, async () => {
+    if (!(await isHeard()) && !isOver) onRing({ kind: 'open' })
+  })
   return () => {
     isOver = true
+    stopLooking()
     hangUp()
   }
+}
+
+/** Whether all of the service's projects have a line to the vault. */
+async function serviceHears(): Promise<boolean> {
+  const { projects } = asFields((await ownService())?.status)
+  return recordsWith<{ open?: boolean }>(projects).every(({ open }) => open !== false)
 }
 
 function ownBell({ bell, token, forgetToken }: Line, onRing: OnRing, wanted: () => boolean): Doorbell {

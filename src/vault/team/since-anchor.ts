@@ -6,7 +6,7 @@ import { readSaves } from '../history/read-saves.ts'
 import { savesApart } from '../history/saves-apart.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { readCopy } from '../tags/tag-copy.ts'
-import { decodeCursor, encodeCursor, type SinceCursor } from './since-cursor.ts'
+import type { SinceCursor } from './since-cursor.ts'
 import { type HistoryPage, readHistory } from './since-reader.ts'
 import { readSinceSidecar } from './since-record.ts'
 
@@ -37,15 +37,14 @@ export async function sinceAnchor({ root, id }: HostedProject): Promise<Anchor |
 
 /**
  * Where the news go on for a copy that has left the branch of a cursor: with the saves of the one it is on, and with
- * all that was said and tagged meanwhile. Undefined when it has not left, or that branch is not on the vault.
+ * all that was said and tagged meanwhile. The cursor's own place when it has not left, or that branch is not on the vault.
  */
-export async function cursorAfterSwitch(project: HostedProject, text: string): Promise<string | undefined> {
-  const cursor = decodeCursor(text)
+export async function cursorAfterSwitch(project: HostedProject, cursor: SinceCursor): Promise<SinceCursor> {
   const branch = (await readPosition(project.root))?.branchId?.toLowerCase()
-  if (!cursor || !branch || branch === cursor.branch) return undefined
+  if (!branch || branch === cursor.branch) return cursor
   const here = await sinceAnchor(project)
   const { tags, threads } = cursor
-  return here.ok ? encodeCursor({ ...here.cursor, tags, threads }) : undefined
+  return here.ok ? { ...here.cursor, tags, threads } : cursor
 }
 
 /** The newest save on the vault's line that this copy holds: it may have learned of newer ones and brought none down yet. */

@@ -6,7 +6,7 @@ import { projectRootOf } from '../projects/project-root-of.ts'
 import { type NewsOrder, orderFirst, parseNewsFirst } from './news-order.ts'
 import { markNotHere } from './not-here.ts'
 import { type PresenceMachine, projectPresence } from './presence.ts'
-import { type Anchor, sinceAnchor } from './since-anchor.ts'
+import { type Anchor, cursorAfterSwitch, sinceAnchor } from './since-anchor.ts'
 import { decodeCursor } from './since-cursor.ts'
 import { type SinceAnswer, sinceOf } from './since-of.ts'
 import { type Preferred, sinceReader, unsavedPaths } from './since-reader.ts'
@@ -61,7 +61,7 @@ async function newsOf(
 ): Promise<ProjectNews | Refused> {
   const project = tagsRoot(folder, NOT_HOSTED)
   if (!project.ok) return project
-  const from = cursor === undefined ? await sinceAnchor(project) : cursorGiven(cursor)
+  const from = cursor === undefined ? await sinceAnchor(project) : await cursorGiven(project, cursor)
   if (!from.ok) return from
   try {
     const reader = sinceReader(project, from.cursor.branch, { prefer, whole, page: from.page })
@@ -74,9 +74,9 @@ async function newsOf(
   }
 }
 
-function cursorGiven(text: string): Anchor | Refused {
+async function cursorGiven(project: HostedProject, text: string): Promise<Anchor | Refused> {
   const cursor = decodeCursor(text)
-  if (cursor) return { ok: true, cursor }
+  if (cursor) return { ok: true, cursor: await cursorAfterSwitch(project, cursor) }
   return refused('that is not a cursor from `quarn since`: pass back the one an answer printed')
 }
 

@@ -1,7 +1,7 @@
 import { asFields, jsonOf, recordsWith } from '../../base/json-of.ts'
 import { answeredWords } from '../cloud/answered-words.ts'
 import { fileAtRevisionRemote } from '../cloud/read-by-id.ts'
-import { boardFetch } from '../cloud/team-requests.ts'
+import { BOARD_CLOSED, boardFetch } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
 import { type HostedProject, projectTeamOf } from '../projects/hosted-project.ts'
@@ -105,7 +105,10 @@ async function threadsSince(
   const [entries, clocks]: [PostedEntry[], ThreadClock[]] = [[], []]
   for (let since = batch; ; ) {
     query.set('since', String(since))
-    const said = versioned(await boardFetch(team, { query }), 'the board')
+    const answer = await boardFetch(team, { query }).catch(whyNot)
+    // Whoever was invited to the project alone hears all but the team's talk.
+    if (answer === BOARD_CLOSED) return { version: since, entries, clocks }
+    const said = versioned(answer, 'the board')
     const { version } = said
     entries.push(...postsIn(said.entries).filter(concerns))
     clocks.push(...recordsWith<ThreadClock>(said.clocks).filter(concerns))
@@ -114,6 +117,12 @@ async function threadsSince(
     if (!hasMore || !whole) return { version, entries, clocks, ...(hasMore && { more: true as const }) }
     since = version
   }
+}
+
+/** The board's refusal of this person; anything else that went wrong is thrown on. */
+function whyNot(error: Error): typeof BOARD_CLOSED {
+  if (error.message === BOARD_CLOSED) return BOARD_CLOSED
+  throw error
 }
 
 type Answered = { status: number; text: string }

@@ -3,7 +3,6 @@ import type { Refused } from '../../base/refused.ts'
 import { type HostedProject, projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
 import { sinceLines } from './agent-text.ts'
 import { onBoardRings, onProjectRings } from './rings.ts'
-import { cursorAfterSwitch } from './since-anchor.ts'
 import { type ProjectNews, projectSince } from './since-feed.ts'
 
 /** Rings come in bursts: one look serves those that follow each other faster than this. */
@@ -11,7 +10,7 @@ const SETTLE_MS = 400
 /** However fast they follow, the first of them is not kept waiting for longer. */
 const SETTLE_MOST_MS = 800
 const RETRY_MS = 5000
-const RETRY_MOST_MS = 300_000
+const RETRY_MOST_MS = 30_000
 
 /** Tells each line of a project's news as the vault rings, for a time or for as long as the process lives. */
 export async function watchProject(
@@ -71,7 +70,7 @@ function looksFrom(project: HostedProject, from: string, tell: (news: ProjectNew
   const lookAll = async () => {
     while (isWanted) {
       isWanted = false
-      const news = await newsSince(project, cursor).catch(() => undefined)
+      const news = await projectSince(project.root, { cursor, whole: true }).catch(() => undefined)
       if (!news?.ok) return lookLater()
       failures = 0
       cursor = news.cursor
@@ -94,13 +93,6 @@ function looksFrom(project: HostedProject, from: string, tell: (news: ProjectNew
       await look()
     },
   }
-}
-
-/** The news of the branch that the copy is on; those of the last one while the vault does not have it. */
-async function newsSince(project: HostedProject, cursor: string): Promise<ProjectNews | Refused> {
-  const moved = await cursorAfterSwitch(project, cursor)
-  const news = moved ? await projectSince(project.root, { cursor: moved, whole: true }) : undefined
-  return news?.ok ? news : projectSince(project.root, { cursor, whole: true })
 }
 
 /** Keeps the process alive also while no socket is open. */
