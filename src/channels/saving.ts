@@ -3,7 +3,6 @@ import {
   asGiven,
   filledTexts,
   flag,
-  list,
   type Mark,
   oneOf,
   options,
@@ -27,6 +26,11 @@ const choices: Mark<Record<string, PickChoice>> = sent =>
       return choice === 'all' || choice === 'none' ? [[file, choice]] : []
     }),
   )
+/** The lines of a file that everybody shares: what is no list must not empty it. */
+const lines: Mark<unknown[]> = sent => {
+  if (!Array.isArray(sent)) throw new Error('the lines are no list')
+  return sent
+}
 const unlessFalse: Mark<boolean> = sent => sent !== false
 
 /** What the page can ask about saving, sending, getting, clashes. */
@@ -47,7 +51,7 @@ export const savingChannels = {
   vaultResolve: request('vault:resolve', [project, oneOf(['mine', 'theirs', 'file'], 'file')]),
   vaultSaveNow: request('vault:save-now', [project, textUnlessNull, options({ all: flag, yes: flag })]),
   vaultSetAutoPush: request('vault:set-autopush', [project, flag]),
-  vaultSetIgnoreRules: request('vault:set-ignore-rules', [project, list]),
+  vaultSetIgnoreRules: request('vault:set-ignore-rules', [project, lines]),
   vaultSettle: request('vault:settle', [
     project,
     texts,

@@ -86,9 +86,14 @@ test('files of a save land only in folders that are open to the page, and the fo
   expect(opened).toEqual([join(folder, 'shown')])
 })
 
-test('rules of what is never shared are written only into projects', async () => {
+test('rules of what is never shared are written only into projects, and emptied only by an empty list', async () => {
   const folder = tempFolder('elsewhere')
   const error = "that folder is not one of this machine's projects"
   expect(await page.ask('vault:set-ignore-rules', folder, ['*.log'])).toEqual({ ok: false, error })
   expect(existsSync(join(folder, '.quarnignore'))).toBe(false)
+  const { root, write, text } = realCopy(ann, 'rules')
+  write({ '.quarnignore': '*.log\n' })
+  await expect(page.ask('vault:set-ignore-rules', root, null)).rejects.toThrow('no list')
+  expect(text('.quarnignore')).toBe('*.log\n')
+  expect(await page.ask('vault:set-ignore-rules', root, [])).toMatchObject({ ok: true, rules: [] })
 })
