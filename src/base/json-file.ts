@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { asFields } from './json-of.ts'
 import { type Replacing, replaceOrOverwrite } from './replace-file.ts'
 
 /** What a JSON file holds, or the fallback when it is missing or unreadable. */
@@ -8,6 +9,11 @@ export function readJsonOr<Value>(file: string, fallback: Value): Value {
   } catch {
     return fallback
   }
+}
+
+/** The record that a JSON file holds; an empty one when it is missing, unreadable or no record. */
+export function readFields(file: string): Record<string, unknown> {
+  return asFields(readJsonOr<unknown>(file, null))
 }
 
 /** Writes a JSON file whole; where it cannot be replaced it is written in place. Its folder must exist. */

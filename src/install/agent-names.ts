@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readFields } from '../base/json-file.ts'
+import { asFields } from '../base/json-of.ts'
 import { detectedAgent, sessionOf } from './ai-tag.ts'
 import { machineId } from './machine-id.ts'
 import { vaultHost } from './vault-host.ts'
@@ -94,14 +95,10 @@ export function sessionKeyOf(session: string): string {
 
 /** The model that the background service noted for a session. */
 export function sessionModel(client: string, session: string): string | null {
-  try {
-    const { models } = JSON.parse(readFileSync(join(vaultHost().userDataDir(), MODELS_FILE), 'utf8'))
-    const key = `${client}:${session}`
-    const model: unknown = Object.hasOwn(models, key) ? models[key] : null
-    return typeof model === 'string' && MODEL.test(model) ? model : null
-  } catch {
-    return null
-  }
+  const models = asFields(readFields(join(vaultHost().userDataDir(), MODELS_FILE)).models)
+  const key = `${client}:${session}`
+  const model = Object.hasOwn(models, key) ? models[key] : null
+  return typeof model === 'string' && MODEL.test(model) ? model : null
 }
 
 function sha256(text: string): string {

@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readFields } from '../base/json-file.ts'
 import { replaceFile } from '../base/replace-file.ts'
 import { presenceSessionOf } from './agent-names.ts'
 import { isInFolder } from './path-key.ts'
@@ -39,12 +39,9 @@ export function noteAgentNumbers(
 }
 
 export function readKeptNumbers(): KeptNumbers {
-  try {
-    const read = JSON.parse(readFileSync(numbersFile(), 'utf8')) as Partial<KeptNumbers> | null
-    const valid = read?.v === 1 && isRecord(read.numbers) && Object.values(read.numbers).every(isRecord)
-    if (valid) return read as KeptNumbers
-  } catch {}
-  return { v: 1, numbers: {} }
+  const read = readFields(numbersFile())
+  const isWhole = read.v === 1 && isRecord(read.numbers) && Object.values(read.numbers).every(isRecord)
+  return isWhole ? (read as KeptNumbers) : { v: 1, numbers: {} }
 }
 
 /** The number last noted for an agent's session, best one noted for a project that holds the folder. */

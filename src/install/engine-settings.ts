@@ -1,7 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { readJsonOr } from '../base/json-file.ts'
-import { asFields } from '../base/json-of.ts'
+import { readFields } from '../base/json-file.ts'
 import { replaceFile } from '../base/replace-file.ts'
 import { vaultHost } from './vault-host.ts'
 
@@ -11,7 +10,7 @@ export function engineSettingsPath(): string {
 }
 
 export function readEngineSettings(): Record<string, unknown> {
-  return asFields(readJsonOr<unknown>(engineSettingsPath(), null))
+  return readFields(engineSettingsPath())
 }
 
 export function keepEngineSetting(name: string, value: unknown): void {

@@ -1,12 +1,12 @@
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
+import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
 import type { RunnerPlace } from './runner-place.ts'
 
 /** The places that this machine serves from start to start, in the order in which they were switched on. */
 export function heldPlaces(dataDir: string): RunnerPlace[] {
-  const { places } = asFields(readJsonOr<unknown>(fileIn(dataDir), {}))
+  const { places } = readFields(fileIn(dataDir))
   return (Array.isArray(places) ? places : []).flatMap((place: unknown): RunnerPlace[] => {
     const { project, team } = asFields(place)
     if (typeof project === 'string') return [{ project }]

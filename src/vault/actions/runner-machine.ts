@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
-import { fieldsOf } from '../../base/json-of.ts'
+import { readFields } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 
@@ -30,12 +30,8 @@ export function runnerMachine(name?: string): RunnerMachine {
 }
 
 function keptIn(file: string): Partial<RunnerMachine> {
-  try {
-    const { id, name } = fieldsOf(readFileSync(file, 'utf8'))
-    return { ...(typeof id === 'string' && { id }), ...(typeof name === 'string' && { name }) }
-  } catch {
-    return {}
-  }
+  const { id, name } = readFields(file)
+  return { ...(typeof id === 'string' && { id }), ...(typeof name === 'string' && { name }) }
 }
 
 /** A name that definitions can give in `runs-on`. */

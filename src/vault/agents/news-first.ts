@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
-import { readJsonOr } from '../../base/json-file.ts'
+import { readFields } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
@@ -40,7 +40,7 @@ export function setNewsFirst(
 }
 
 export function readNewsFirst(): NewsFirst {
-  const read = asFields(readJsonOr<unknown>(newsFirstFile(), null))
+  const read = readFields(newsFirstFile())
   if (read.v !== 1) return { v: 1 }
   const sessions = Object.entries(asFields(read.sessions)).filter(([, order]) => isOrder(order))
   return {

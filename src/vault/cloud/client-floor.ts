@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { eventList } from '../../base/event-list.ts'
+import { readFields } from '../../base/json-file.ts'
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
@@ -142,12 +142,8 @@ export function keptFloorPath(): string | null {
 }
 
 function keptAnswer(): (FloorAnswer & { at: number }) | null {
-  try {
-    const kept = fieldsOf(readFileSync(keptFloorPath() ?? '', 'utf8'))
-    return typeof kept.at === 'number' ? { ...floorIn(kept), at: kept.at } : null
-  } catch {
-    return null
-  }
+  const kept = readFields(keptFloorPath() ?? '')
+  return typeof kept.at === 'number' ? { ...floorIn(kept), at: kept.at } : null
 }
 
 function keepAnswer({ minimum = null, message = null, how = null }: { [K in keyof FloorAnswer]: unknown }): void {

@@ -1,6 +1,7 @@
-import { readFileSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf, words } from '../../base/json-of.ts'
+import { readFields } from '../../base/json-file.ts'
+import { words } from '../../base/json-of.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { clearVaultJwt } from './token-cache.ts'
 
@@ -81,11 +82,8 @@ function modifiedAt(file: string): number {
 }
 
 function loginIn(file: string): { token: string; account: string } {
-  try {
-    const { token, userId } = fieldsOf(readFileSync(file, 'utf8'))
-    if (typeof token === 'string') return { token, account: words(userId) ?? '' }
-  } catch {}
-  return { token: '', account: '' }
+  const { token, userId } = readFields(file)
+  return typeof token === 'string' ? { token, account: words(userId) ?? '' } : { token: '', account: '' }
 }
 
 /** Names a credential without telling it: tokens are kept under this name, so that none serves another account. */

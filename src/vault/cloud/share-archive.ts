@@ -1,9 +1,10 @@
-import { closeSync, openSync, readFileSync, readSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { closeSync, openSync, readSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDiskFull } from '../../base/disk-full.ts'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
+import { readFields } from '../../base/json-file.ts'
 import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import { makeFolders } from '../../base/make-folders.ts'
 import type { Refused } from '../../base/refused.ts'
@@ -167,12 +168,8 @@ class Part {
 
   /** The tag of the archive this part was cut from, when it came from this address. */
   tagFor(address: string): string {
-    try {
-      const { url, etag } = fieldsOf(readFileSync(this.note, 'utf8'))
-      return url === address && typeof etag === 'string' ? etag : ''
-    } catch {
-      return ''
-    }
+    const { url, etag } = readFields(this.note)
+    return url === address && typeof etag === 'string' ? etag : ''
   }
 
   keepNote(url: string, etag: string): void {

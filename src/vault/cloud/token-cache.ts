@@ -1,7 +1,8 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
-import { asFields, fieldsOf } from '../../base/json-of.ts'
+import { readFields } from '../../base/json-file.ts'
+import { asFields } from '../../base/json-of.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { privateDir, writePrivate } from './private-files.ts'
 
@@ -88,17 +89,13 @@ function tokenFile(): string {
 }
 
 function readTokenFile(): TokenFile | null {
-  try {
-    const { fp, tokens: given } = fieldsOf(readFileSync(tokenFile(), 'utf8'))
-    if (typeof fp !== 'string' || typeof given !== 'object' || given === null) return null
-    const entries = Object.entries(given).flatMap(([key, value]) => {
-      const { jwt, expiresAt } = asFields(value)
-      return typeof jwt === 'string' && typeof expiresAt === 'number' ? [[key, { jwt, expiresAt }] as const] : []
-    })
-    return { fp, tokens: Object.fromEntries(entries) }
-  } catch {
-    return null
-  }
+  const { fp, tokens: given } = readFields(tokenFile())
+  if (typeof fp !== 'string') return null
+  const entries = Object.entries(asFields(given)).flatMap(([key, value]) => {
+    const { jwt, expiresAt } = asFields(value)
+    return typeof jwt === 'string' && typeof expiresAt === 'number' ? [[key, { jwt, expiresAt }] as const] : []
+  })
+  return { fp, tokens: Object.fromEntries(entries) }
 }
 
 /** The file only spares other processes a request: when it cannot be changed, memory serves. */

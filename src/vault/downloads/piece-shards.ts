@@ -1,8 +1,7 @@
 import { closeSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { readJsonOr } from '../../base/json-file.ts'
-import { asFields } from '../../base/json-of.ts'
+import { readFields, readJsonOr } from '../../base/json-file.ts'
 import { pause } from '../../base/pause.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
@@ -175,7 +174,7 @@ function fileKey(path: string): string {
 
 /** Which shards hold the pieces of each indexed file of a copy. */
 function readNote(root: string): Map<string, string[]> {
-  const entries = Object.entries(asFields(readJsonOr<unknown>(noteFile(root), null)))
+  const entries = Object.entries(readFields(noteFile(root)))
   return new Map(entries.filter((entry): entry is [string, string[]] => Array.isArray(entry[1])))
 }
 

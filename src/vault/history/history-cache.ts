@@ -1,5 +1,7 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { readFields } from '../../base/json-file.ts'
+import { asFields } from '../../base/json-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { cacheFile } from './cache-file.ts'
@@ -65,13 +67,9 @@ export function keptRows(rows: SaveRow[]): KeptRow[] {
 }
 
 function readCache(file: string): HistoryCache {
-  try {
-    const { branches } = JSON.parse(readFileSync(file, 'utf8')) as { branches?: Record<string, Partial<CachedBranch>> }
-    const entries = Object.entries(branches ?? {}).filter(([, entry]) => Array.isArray(entry?.rows))
-    return new Map(entries.map(([name, entry]) => [name, { cap: BRANCH_CAP, tip: '', ...entry } as CachedBranch]))
-  } catch {
-    return new Map()
-  }
+  const branches = asFields(readFields(file).branches) as Record<string, Partial<CachedBranch> | null>
+  const entries = Object.entries(branches).filter(([, entry]) => Array.isArray(entry?.rows))
+  return new Map(entries.map(([name, entry]) => [name, { cap: BRANCH_CAP, tip: '', ...entry } as CachedBranch]))
 }
 
 export function resetForTests(): void {

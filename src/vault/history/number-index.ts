@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { readFields } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { sharedRead } from '../engine/read-context.ts'
@@ -118,12 +119,8 @@ function keptIndex(key: string): KeptIndex | undefined {
 }
 
 function readIndex(file: string): KeptIndex | undefined {
-  try {
-    const index = JSON.parse(readFileSync(file, 'utf8')) as KeptIndex | null
-    return Array.isArray(index?.points) && typeof index.hi === 'number' ? index : undefined
-  } catch {
-    return undefined
-  }
+  const index = readFields(file) as Partial<KeptIndex>
+  return Array.isArray(index.points) && typeof index.hi === 'number' ? (index as KeptIndex) : undefined
 }
 
 async function buildIndex(

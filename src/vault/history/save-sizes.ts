@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { readFields } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
@@ -89,12 +90,8 @@ function bytesCacheFor(file: string): Map<string, number> {
 }
 
 function readBytes(file: string): Map<string, number> {
-  try {
-    const entries = Object.entries(JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>)
-    return new Map(entries.filter((entry): entry is [string, number] => typeof entry[1] === 'number'))
-  } catch {
-    return new Map()
-  }
+  const entries = Object.entries(readFields(file))
+  return new Map(entries.filter((entry): entry is [string, number] => typeof entry[1] === 'number'))
 }
 
 export function resetForTests(): void {

@@ -1,5 +1,6 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { readJsonOr } from '../../base/json-file.ts'
 import { recordedPidAlive } from '../../base/process-alive.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 
@@ -43,10 +44,6 @@ function belongsToLiveProcess(file: string, name: string): boolean {
 }
 
 function textsIn(file: string): string[] {
-  try {
-    const texts: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    return Array.isArray(texts) ? texts.filter(text => typeof text === 'string' && text !== '') : []
-  } catch {
-    return []
-  }
+  const texts = readJsonOr<unknown>(file, null)
+  return Array.isArray(texts) ? texts.filter(text => typeof text === 'string' && text !== '') : []
 }

@@ -1,8 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
-import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
-import { asFields } from '../../base/json-of.ts'
+import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { isTeamId } from '../cloud/team-requests.ts'
@@ -48,7 +47,7 @@ function mayOpen(repository: string): boolean {
 }
 
 function lastTeamOf(repository: string): string | null {
-  const team = asFields(readJsonOr<unknown>(teamsFile(), null))[repository]
+  const team = readFields(teamsFile())[repository]
   return isTeamId(team) ? team : null
 }
 
@@ -56,7 +55,7 @@ function keepTeam(repository: string, team: string): void {
   try {
     mkdirSync(boardsDir(), { recursive: true })
     withFileLock(teamsFile(), () => {
-      writeJsonAtomic(teamsFile(), { ...asFields(readJsonOr<unknown>(teamsFile(), null)), [repository]: team })
+      writeJsonAtomic(teamsFile(), { ...readFields(teamsFile()), [repository]: team })
     })
   } catch {}
 }

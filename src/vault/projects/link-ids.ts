@@ -1,6 +1,5 @@
 import { mkdirSync } from 'node:fs'
-import { readJsonOr } from '../../base/json-file.ts'
-import { asFields } from '../../base/json-of.ts'
+import { readFields } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { linkIdsPath, vaultDir } from '../engine/vault-paths.ts'
 
@@ -25,5 +24,5 @@ export function rememberedLink(address: string): string | null {
 }
 
 function readIds(): Record<string, unknown> {
-  return asFields(readJsonOr<unknown>(linkIdsPath(), null))
+  return readFields(linkIdsPath())
 }

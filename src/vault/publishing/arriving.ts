@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf } from '../../base/json-of.ts'
+import { readFields } from '../../base/json-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { setCloneAside } from '../downloads/partial-downloads.ts'
 import { hasDot, vaultDir } from '../engine/vault-paths.ts'
@@ -73,9 +73,10 @@ function touchedAt(path: string): number {
 
 function read(folder: string): Note {
   try {
-    const { aside, repository } = fieldsOf(readFileSync(arrivingAt(folder), 'utf8'))
+    const { aside, repository } = readFields(arrivingAt(folder))
     return typeof aside === 'string' && typeof repository === 'string' ? { aside, repository } : {}
   } catch {
+    // Its own folder cannot be made.
     return {}
   }
 }

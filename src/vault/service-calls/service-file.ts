@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
+import { readFields } from '../../base/json-file.ts'
 import { jsonOf } from '../../base/json-of.ts'
 import { portOwner } from '../../base/port-owner.ts'
 import { ownPidAlive, recordedPidAlive } from '../../base/process-alive.ts'
@@ -25,14 +25,10 @@ export function serviceFileIn(folder: string): string {
 
 /** The announcement of a data folder's service, or null. It says nothing about whether the service still runs. */
 export function readServiceFile(folder: string): ServiceFile | null {
-  try {
-    const read = JSON.parse(readFileSync(serviceFileIn(folder), 'utf8')) as Partial<ServiceFile> | null
-    const valid =
-      read?.v === 1 && Number.isInteger(read.pid) && Number.isInteger(read.port) && typeof read.token === 'string'
-    return valid ? (read as ServiceFile) : null
-  } catch {
-    return null
-  }
+  const read = readFields(serviceFileIn(folder))
+  const isWhole =
+    read.v === 1 && Number.isInteger(read.pid) && Number.isInteger(read.port) && typeof read.token === 'string'
+  return isWhole ? (read as ServiceFile) : null
 }
 
 /**

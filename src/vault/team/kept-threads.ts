@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { entriesOf } from '../../base/folder-entries.ts'
-import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
+import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
 import { type BoardThread, type ThreadEntry, threadOrder } from './board-records.ts'
 
@@ -59,13 +59,13 @@ export function writeKept(dir: string, thread: BoardThread, entries: ThreadEntry
 }
 
 function readKept(file: string): KeptThread | null {
-  const kept = asFields(readJsonOr<unknown>(file, null))
+  const kept = readFields(file)
   const valid = typeof asFields(kept.thread).tk === 'string' && Array.isArray(kept.entries)
   return valid ? (kept as KeptThread) : null
 }
 
 function readTargets(dir: string): Record<string, unknown> {
-  return asFields(readJsonOr<unknown>(join(dir, TARGETS), null))
+  return readFields(join(dir, TARGETS))
 }
 
 function keptFile(dir: string, tk: string): string {

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { readJsonOr } from '../../base/json-file.ts'
+import { readFields } from '../../base/json-file.ts'
 import { asFields, words } from '../../base/json-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import type { ThreadAuthor } from '../../install/agent-names.ts'
@@ -145,7 +145,7 @@ export function pendingThreadCalls(dir: string): number {
 function* waitingIn(dir: string): Generator<{ file: string; call: Partial<WriteCall> }> {
   for (const name of spooledNames(dir)) {
     const file = join(outboxIn(dir), name)
-    const { account, ...call } = asFields(readJsonOr<unknown>(file, null))
+    const { account, ...call } = readFields(file)
     if (typeof account !== 'string' || sendsFor(account)) yield { file, call }
   }
 }

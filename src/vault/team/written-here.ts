@@ -1,8 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
-import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
-import { asFields } from '../../base/json-of.ts'
+import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { presenceSessionOf, type ThreadAuthor } from '../../install/agent-names.ts'
 import type { ThreadEntry } from './board-records.ts'
 
@@ -53,7 +52,7 @@ function writingOf(tk: string, author: ThreadAuthor): string {
 }
 
 function read(dir: string, name: string): Map<string, string> {
-  const pairs = Object.entries(asFields(readJsonOr<unknown>(join(dir, name), null)))
+  const pairs = Object.entries(readFields(join(dir, name)))
   return new Map(pairs.filter((pair): pair is [string, string] => typeof pair[1] === 'string'))
 }
 

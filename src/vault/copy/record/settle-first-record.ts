@@ -1,5 +1,6 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { readFields } from '../../../base/json-file.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { dropBesideCopy } from './kept-copies.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
@@ -50,11 +51,7 @@ function fileOf(record: SettleFirstRecord, copy: string): string {
 }
 
 function recordIn(root: string): SettleFirstRecord | null {
-  try {
-    const read = JSON.parse(readFileSync(settleFirstFile(root), 'utf8')) as Partial<SettleFirstRecord> | null
-    if (!/^[0-9a-f]{64}$/.test(String(read?.against)) || !Array.isArray(read?.paths)) return null
-    return { ...(read as SettleFirstRecord), beside: Array.isArray(read.beside) ? read.beside : [] }
-  } catch {
-    return null
-  }
+  const read = readFields(settleFirstFile(root)) as Partial<SettleFirstRecord>
+  if (!/^[0-9a-f]{64}$/.test(String(read.against)) || !Array.isArray(read.paths)) return null
+  return { ...(read as SettleFirstRecord), beside: Array.isArray(read.beside) ? read.beside : [] }
 }

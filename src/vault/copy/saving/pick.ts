@@ -1,5 +1,7 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join, relative, resolve, sep } from 'node:path'
+import { readFields } from '../../../base/json-file.ts'
+import { asFields } from '../../../base/json-of.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { noPaths } from '../record/superposition-record.ts'
 
@@ -14,15 +16,11 @@ export type PickedParts = Record<string, PickedPart>
 export type PickState = { v: 1; paths: string[]; parts?: PickedParts }
 
 export function readPickState(root: string): PickState {
-  try {
-    const read = JSON.parse(readFileSync(join(root, PICK_FILE), 'utf8')) as Partial<PickState> | null
-    if (read?.v !== 1 || !Array.isArray(read.paths)) return { v: 1, paths: [] }
-    const paths = read.paths.filter(path => typeof path === 'string' && path !== '')
-    const hasParts = typeof read.parts === 'object' && read.parts !== null && !Array.isArray(read.parts)
-    return { v: 1, paths, ...(hasParts && { parts: Object.assign(noPaths<PickedPart>(), read.parts) }) }
-  } catch {
-    return { v: 1, paths: [] }
-  }
+  const read = readFields(join(root, PICK_FILE))
+  if (read.v !== 1 || !Array.isArray(read.paths)) return { v: 1, paths: [] }
+  const paths = read.paths.filter(path => typeof path === 'string' && path !== '')
+  const parts = Object.assign(noPaths<PickedPart>(), asFields(read.parts))
+  return { v: 1, paths, ...(asFields(read.parts) === read.parts && { parts }) }
 }
 
 export function readPick(root: string): string[] {

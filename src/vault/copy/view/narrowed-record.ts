@@ -1,5 +1,6 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { readFields } from '../../../base/json-file.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { DOT } from '../../engine/vault-paths.ts'
 
@@ -7,12 +8,8 @@ const MOST = 32
 
 /** The saves at which the copy's view was narrowed, oldest first. */
 export function readNarrowed(root: string): string[] {
-  try {
-    const { saves } = JSON.parse(readFileSync(recordFile(root), 'utf8')) as { saves?: unknown }
-    return Array.isArray(saves) ? saves.filter(isSave).map(save => save.toLowerCase()) : []
-  } catch {
-    return []
-  }
+  const { saves } = readFields(recordFile(root))
+  return Array.isArray(saves) ? saves.filter(isSave).map(save => save.toLowerCase()) : []
 }
 
 /** Notes a narrowing, so that files it left on disk are recognised when the view widens again. */

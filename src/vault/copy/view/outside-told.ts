@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf } from '../../../base/json-of.ts'
+import { readFields } from '../../../base/json-file.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { statAt } from '../../../base/stat-at.ts'
 import { DOT } from '../../engine/vault-paths.ts'
@@ -25,7 +24,7 @@ export async function outsideTold(root: string): Promise<string[]> {
   const about = [save, view.rules, neverShareLines(root), others, files.map(file => [file, stampOf(join(root, file))])]
   const state = createHash('sha256').update(JSON.stringify(about)).digest('hex')
   const record = join(root, DOT, 'velloran-outside')
-  const kept = keptIn(record)
+  const kept = readFields(record)
   if (kept.state === state && Array.isArray(kept.unsaved)) return kept.unsaved.map(String)
   const outside = await unsavedOutside(root)
   if (!outside.ok) return []
@@ -41,12 +40,4 @@ export async function outsideTold(root: string): Promise<string[]> {
 function stampOf(file: string): number[] {
   const found = statAt(file)
   return found ? [found.size, found.mtimeMs, found.ctimeMs] : []
-}
-
-function keptIn(record: string): Record<string, unknown> {
-  try {
-    return fieldsOf(readFileSync(record, 'utf8'))
-  } catch {
-    return {}
-  }
 }
