@@ -110,6 +110,8 @@ export type Page = {
   readonly loading: boolean
   zoom: number
   toolsOpen: boolean
+  /** Runs a script in the developer tools' own page, while they are open. */
+  inTools(script: string): Promise<unknown>
   push(channel: string, ...values: unknown[]): void
   /** Calls a function of the page's own world by its name. Only for pages of ours. */
   run(name: string, ...values: unknown[]): Promise<unknown>

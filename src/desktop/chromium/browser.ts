@@ -118,6 +118,14 @@ export class Browser {
     keepZoom(this.#folder, factor)
   }
 
+  /** The page of another page's developer tools. */
+  async openTools(of: string): Promise<Target & { gone: Promise<void> }> {
+    const { targetId } = await this.session.send('Target.openDevTools', { targetId: of, panelId: 'console' })
+    const gone = new Promise<void>(resolve => this.#closing.set(targetId, resolve))
+    const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true })
+    return { id: targetId, session: this.#pipe.session(sessionId), gone }
+  }
+
   /** Answers once the page is gone. */
   async closePage(id: string): Promise<void> {
     const gone = new Promise<void>(resolve => this.#closing.set(id, resolve))
@@ -141,7 +149,7 @@ export class Browser {
         const take = this.#awaited.get(url)
         this.#awaited.delete(url)
         if (take) return take({ id: targetId, session })
-        if (type === 'page') this.#refuse(session, targetId)
+        if (type === 'page' && !url.startsWith('devtools:')) this.#refuse(session, targetId)
         else session.tell('Runtime.runIfWaitingForDebugger')
         if (type === 'service_worker' && url.startsWith('chrome-extension:')) resolve(session)
       })

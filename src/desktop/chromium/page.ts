@@ -9,7 +9,6 @@ let pages = 0
 
 export class ChromiumPage implements Page {
   readonly id = ++pages
-  toolsOpen = false
   readonly #patienceMs: number
   #tab: Tab | undefined
   #coming: Promise<Tab> | undefined
@@ -111,6 +110,17 @@ export class ChromiumPage implements Page {
   set zoom(factor: number) {
     this.#zoom = factor
     this.#tab?.zoom(factor)
+  }
+
+  get toolsOpen(): boolean {
+    return this.#tab?.tools !== undefined
+  }
+  set toolsOpen(open: boolean) {
+    if (open) void this.#tab?.openTools()
+    else void this.#tab?.closeTools()
+  }
+  async inTools(script: string): Promise<unknown> {
+    return this.#tab?.inTools(script)
   }
 
   push(channel: string, ...values: unknown[]): void {

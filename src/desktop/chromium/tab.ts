@@ -156,6 +156,33 @@ export class Tab {
     return this.#settings.browser.closePage(this.id)
   }
 
+  /** The developer tools' own page, while they are open. */
+  tools: ReturnType<Browser['openTools']> | undefined
+
+  openTools(): void {
+    if (this.tools) return
+    const opening = this.#settings.browser.openTools(this.id)
+    this.tools = opening
+    const closed = () => {
+      if (this.tools === opening) this.tools = undefined
+    }
+    opening.then(({ gone }) => gone).then(closed, closed)
+  }
+
+  closeTools(): void {
+    void this.tools?.then(({ id }) => this.#settings.browser.closePage(id)).catch(() => {})
+    this.tools = undefined
+  }
+
+  async inTools(script: string): Promise<unknown> {
+    if (!this.tools) throw new Error('the developer tools are not open')
+    const { session } = await this.tools
+    const wanted = { expression: script, awaitPromise: true, returnByValue: true }
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', wanted)
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+
   /** Asks the page for a sign of life. */
   async answers(patienceMs: number): Promise<void> {
     let stuck = false

@@ -87,6 +87,11 @@ export class ElectronPage implements Page {
     if (open) this.#contents.openDevTools({ mode: 'detach' })
     else this.#contents.closeDevTools()
   }
+  async inTools(script: string): Promise<unknown> {
+    const { devToolsWebContents: tools } = this.#contents
+    if (!tools) throw new Error('the developer tools are not open')
+    return tools.executeJavaScript(script, true)
+  }
 
   push(channel: string, ...values: unknown[]): void {
     if (!this.#contents.isDestroyed()) this.#contents.send(channel, ...values)
