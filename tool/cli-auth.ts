@@ -4,7 +4,7 @@ import { asFields, words } from '../src/base/json-of.ts'
 import type { Login } from '../src/handlers/sign-in-module.ts'
 import { accountApi } from '../src/vault/cloud/account-api.ts'
 import { currentShareCredential } from '../src/vault/cloud/credential.ts'
-import { askSite, SignInError } from './sign-in/ask-site.ts'
+import { askSignIn, SignInError } from './sign-in/ask-sign-in.ts'
 import { clearToken, findLogin, keepLogin, readStored, storedLogins, unshelve } from './sign-in/logins.ts'
 
 export { loginInBrowser, openInBrowser } from './sign-in/browser-sign-in.ts'
@@ -63,11 +63,11 @@ export async function switchTo(email: string): Promise<Record<string, unknown>> 
   return { email: login.email, name: login.name }
 }
 
-export const endSession = (token: string) => askSite('/api/sign-out', {}, { token })
-export const requestCode = (given: { email: string }) => askSite('/api/sign-in/send-code', given)
-export const requestPasswordReset = (given: { email: string }) => askSite('/api/new-password/send-code', given)
+export const endSession = (token: string) => askSignIn('/api/sign-out', {}, { token })
+export const requestCode = (given: { email: string }) => askSignIn('/api/sign-in/send-code', given)
+export const requestPasswordReset = (given: { email: string }) => askSignIn('/api/new-password/send-code', given)
 export const resetPassword = (given: { email: string; code: string; password: string }) =>
-  askSite('/api/new-password', given)
+  askSignIn('/api/new-password', given)
 
 export async function setName({ name }: { name: string }): Promise<void> {
   await changeMine('/api/auth/update-user', { name })

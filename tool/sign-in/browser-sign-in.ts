@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { sameToken } from '../../src/base/same-token.ts'
 import type { BrowserSignIn, SignedIn } from '../../src/handlers/sign-in-module.ts'
 import { keptOrigins } from '../../src/vault/cloud/origins.ts'
-import { askSite, SignInError } from './ask-site.ts'
+import { askSignIn, SignInError } from './ask-sign-in.ts'
 import { keepSignedIn } from './sign-in.ts'
 
 const WAIT_MS = 30 * 60_000
@@ -42,7 +42,7 @@ export async function loginInBrowser(request: BrowserSignIn): Promise<SignedIn> 
     }
     const { ticket, answer } = await Promise.race([landed, opened()])
     try {
-      const signedIn = keepSignedIn(await askSite('/api/sign-in/browser', { ticket, word }))
+      const signedIn = keepSignedIn(await askSignIn('/api/sign-in/browser', { ticket, word }))
       const where = await onLanded()
       const next = where === 'front' ? 'Velloran is in front of you again.' : 'Go back to Velloran.'
       show(answer, 200, `You are signed in. ${next}`)

@@ -1,17 +1,17 @@
 import { asFields, words } from '../../src/base/json-of.ts'
 import type { OnTwoFactor, SignedIn } from '../../src/handlers/sign-in-module.ts'
-import { askSite, SignInError } from './ask-site.ts'
+import { askSignIn, SignInError } from './ask-sign-in.ts'
 import { keepLogin } from './logins.ts'
 
 type Password = { email: string; password: string; onTwoFactor: OnTwoFactor }
 type Code = { email: string; code: string; onTwoFactor: OnTwoFactor }
 
 export async function signInPassword({ email, password, onTwoFactor }: Password): Promise<SignedIn> {
-  return finish(await askSite('/api/sign-in/password', { email, password }), email, onTwoFactor)
+  return finish(await askSignIn('/api/sign-in/password', { email, password }), email, onTwoFactor)
 }
 
 export async function signInCode({ email, code, onTwoFactor }: Code): Promise<SignedIn> {
-  return finish(await askSite('/api/sign-in/code', { email, code }), email, onTwoFactor)
+  return finish(await askSignIn('/api/sign-in/code', { email, code }), email, onTwoFactor)
 }
 
 /** Keeps the login that the site gave, after the second factor where the account has one. */
@@ -24,7 +24,7 @@ async function secondFactor(ticket: string, email: string, ask: OnTwoFactor): Pr
   let code = await ask({ email })
   for (;;) {
     try {
-      return await askSite('/api/sign-in/second-factor', { ticket, code })
+      return await askSignIn('/api/sign-in/second-factor', { ticket, code })
     } catch (error) {
       if (!(error instanceof SignInError) || error.code !== 'wrong_code') throw error
       code = await ask({ email, retry: true, error: error.message })

@@ -18,7 +18,7 @@ export class SignInError extends Error {
 }
 
 /** Asks the site about a sign-in; without a token in nobody's name. */
-export async function askSite(
+export async function askSignIn(
   path: string,
   body: object,
   { token }: { token?: string } = {},
