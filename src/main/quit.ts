@@ -1,4 +1,5 @@
 import { msSinceBoot } from '../app/boot-clock.ts'
+import { paced } from '../base/pace.ts'
 import { shutdownHdrCapture } from '../hdr-capture/capture.ts'
 import { endPictureDecoder } from '../media/pictures/picture-decoder.ts'
 import { stopVault } from '../vault/engine/stopping.ts'
@@ -41,7 +42,7 @@ export function endInOrder({ desktop }: Run): void {
       console.error('[main] quit stalled 8s after cleanup, forcing exit')
       desktop.exit(0)
     }
-    setTimeout(stalled, STALLED_MS).unref()
+    setTimeout(stalled, paced(STALLED_MS)).unref()
   })
   desktop.on('will quit', () => {
     console.error(`[main] will-quit at ${msSinceBoot()}ms`)
