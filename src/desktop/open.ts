@@ -16,6 +16,8 @@ export type DesktopSettings = {
   /** For a page that is being developed: any debugger may come to port 9222, and nothing is cached. */
   developing?: boolean
   softwareRendering?: boolean
+  /** How large pages are drawn before anybody said so; a browser shows people each change of it. */
+  firstZoom?: number
   /** A window will be wanted at once: it opens while the application is still being loaded. */
   startsShown?: boolean
   /** What Windows knows the application by. */

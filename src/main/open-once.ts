@@ -3,6 +3,7 @@ import { carryEarlierUserData } from '../app/app-data.ts'
 import { startBootClock } from '../app/boot-clock.ts'
 import { guardAgainstCrashes, inGpuSafeMode } from '../app/crash-guard.ts'
 import { installMainLog, openMainLog } from '../app/main-log.ts'
+import { DEFAULT_ZOOM } from '../app/zoom.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { openDesktop } from '../desktop/open.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
@@ -49,6 +50,7 @@ export function openOnce(launched: (words: string[]) => void): Opened {
     pageScripts: join(install.applicationFolder, 'dist', 'page-scripts'),
     developing: isDevelopmentRun(install),
     softwareRendering: safeMode,
+    firstZoom: DEFAULT_ZOOM,
     startsShown: !process.argv.includes('--hidden'),
     unseen: process.env.VELLORAN_UNSEEN === '1',
     log: line => console.log(line),

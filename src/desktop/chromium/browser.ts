@@ -18,6 +18,8 @@ export type BrowserSettings = {
   withWindow: boolean
   developing: boolean
   softwareRendering: boolean
+  /** How large pages are drawn before anybody said so. */
+  firstZoom: number | undefined
 }
 /** One page as the browser has it; without a window nobody can see it. */
 export type Target = { id: string; session: Session; window?: Promise<SeenWindow> }
@@ -51,7 +53,7 @@ export class Browser {
     const program = findBrowser()
     if (!program) throw new Error('no Chromium, Chrome or Edge is installed')
     mkdirSync(settings.folder, { recursive: true })
-    beginWithLastZoom(settings.folder)
+    beginWithLastZoom(settings.folder, settings.firstZoom)
     this.#folder = settings.folder
     this.#name = settings.name
     const first = startOf('first', settings.name)

@@ -5,12 +5,12 @@ type Preferences = { partition?: { default_zoom_level?: Record<string, number>; 
 
 /**
  * The browser shows people each change of the zoom, so pages had better begin with the one they will get: that of the last
- * time. `folder` holds the browser's data, and the browser must not run yet.
+ * time, or `first`. `folder` holds the browser's data, and the browser must not run yet.
  */
-export function beginWithLastZoom(folder: string): void {
+export function beginWithLastZoom(folder: string, first?: number): void {
   const profile = join(folder, 'Default')
   const file = join(profile, 'Preferences')
-  const factor = Number(read(join(folder, 'zoom')))
+  const factor = Number(read(join(folder, 'zoom'))) || first
   if (!factor) return
   try {
     const preferences = JSON.parse(read(file) ?? '{}') as Preferences

@@ -54,7 +54,8 @@ export class Windows {
     const { name, folder, unseen = false, developing = false, softwareRendering = false } = this.#settings
     const withWindow = this.#beginsShown
     this.#beginsShown = false
-    const own = { name, folder: join(folder, 'browser'), unseen, withWindow, developing, softwareRendering }
+    const firstZoom = this.#settings.firstZoom
+    const own = { name, folder: join(folder, 'browser'), unseen, withWindow, developing, softwareRendering, firstZoom }
     const browser = new Browser(own, ({ id, ...news }) => {
       for (const window of this.#open) {
         if (window.isIn({ id })) window.told(news)
