@@ -51,6 +51,7 @@ export function openOnce(launched: (words: string[]) => void): Opened {
     developing: isDevelopmentRun(install),
     softwareRendering: safeMode,
     firstZoom: DEFAULT_ZOOM,
+    appId: identity().appId,
     startsShown: !process.argv.includes('--hidden'),
     unseen: process.env.VELLORAN_UNSEEN === '1',
     log: line => console.log(line),
