@@ -19,7 +19,8 @@ export function callsOfPages(log: (line: string) => void): Calls {
 
   const refusal = (caller: Caller, channel: string): string | undefined => {
     const why = guard ? guard(caller, channel) : 'nobody guards the channels yet'
-    if (why) log(`[ipc] ${channel}: ${why}`)
+    // The guard itself notes what it refuses.
+    if (!guard) log(`[ipc] ${channel}: ${why}`)
     return why
   }
   const run = (handlers: Map<string, Handler>, caller: Caller, channel: string, values: unknown[]): unknown => {
