@@ -10,6 +10,7 @@ import {
   projectTagColour,
   setProjectTags,
 } from '../../src/vault/index.ts'
+import { missingBy } from '../../src/vault/tags/refused-calls.ts'
 import type { StickyTag } from '../../src/vault/tags/sticky-tags.ts'
 import type { PathTags } from '../../src/vault/tags/tag-counts.ts'
 import { advise, answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
@@ -83,7 +84,7 @@ async function work(asked: Asked, options: Options): Promise<void> {
       queued
         ? undefined
         : `${changed > 0 ? `${count(changed, 'tag')} changed` : 'nothing to change'}${renewed > 0 ? `, ${renewed} renewed` : ''}`,
-      unsent.length > 0 ? `not on the vault yet, so not tagged: ${unsent.map(shown).join(', ')}` : undefined,
+      ...Array.from(missingBy(root, unsent), ([why, paths]) => `${why}, so not tagged: ${paths.map(shown).join(', ')}`),
       note,
     ]
   })

@@ -2,7 +2,10 @@ import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
+import { type AgentAuthor, threadAuthor } from '../../install/agent-names.ts'
+import { accountInForce } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
+import { neverSharedTest } from '../never-share/never-shared-test.ts'
 import type { TagCall } from './tag-records.ts'
 
 const REFUSED_FILE = 'velloran-tags-refused.json'
@@ -10,14 +13,22 @@ const MOST_KEPT = 500
 const MOST_NAMED = 20
 
 /** A call that was to land later, and that the vault then refused. */
-export type RefusedCall = Pick<TagCall, 'paths' | 'add' | 'remove' | 'saves'> & { at: number; error: string }
+export type RefusedCall = Pick<TagCall, 'paths' | 'add' | 'remove' | 'saves'> & {
+  at: number
+  error: string
+  /** Who made it, and is to be told. */
+  writer: string
+}
+/** A call with the account that made it. */
+type MadeCall = TagCall & { account?: string | undefined }
 
-/** Keeps the refusal of a call whose caller was told that it waits, until somebody can be told. */
-export function noteRefused(root: string, call: TagCall, error: string): void {
-  const { paths, add, remove, set = [], saves } = call
+/** Keeps the refusal of a call whose caller was told that it waits, until they can be told. */
+export function noteRefused(root: string, call: MadeCall, error: string): void {
+  const { paths, add, remove, set = [], saves, account = accountInForce(), agent } = call
   const refused: RefusedCall = {
     at: Date.now(),
     error,
+    writer: writerOf(account, agent),
     paths: paths.slice(0, MOST_NAMED),
     add: [...add, ...set],
     remove,
@@ -28,21 +39,48 @@ export function noteRefused(root: string, call: TagCall, error: string): void {
   withFileLock(file, () => writeJsonAtomic(file, [...refusedIn(file), refused].slice(-MOST_KEPT)))
 }
 
+/** The same of files that the vault does not have: not all of them will come there. */
+export function noteMissing(root: string, call: MadeCall): void {
+  for (const [why, paths] of missingBy(root, call.paths)) noteRefused(root, { ...call, paths }, why)
+}
+
+/** The files that the vault does not have, by the reason why. */
+export function missingBy(root: string, paths: string[]): Map<string, string[]> {
+  const isNeverShared = neverSharedTest(root)
+  const reasons = new Map<string, string[]>()
+  for (const path of paths) {
+    const why = isNeverShared(path, false) ? 'never shared' : 'not on the vault yet'
+    reasons.set(why, [...(reasons.get(why) ?? []), path])
+  }
+  return reasons
+}
+
 /** The words of the refusals since a time, which somebody still has to be told of. */
 export function refusedSince(root: string, at: number): string[] {
   return refusedIn(fileOf(root)).flatMap(refused => (refused.at >= at ? [refused.error] : []))
 }
 
-/** The refusals that nobody was told of yet; they are told once. */
+/** The refusals that whoever asks was not told of yet; they are told once. */
 export function takeRefusedCalls(root: string): RefusedCall[] {
   const file = fileOf(root)
   if (!existsSync(file)) return []
-  let refused: RefusedCall[] = []
+  const author = threadAuthor()
+  const asks = writerOf(accountInForce(), author.by === 'agent' ? author.agent : undefined)
+  let taken: RefusedCall[] = []
   withFileLock(file, () => {
-    refused = refusedIn(file)
-    rmSync(file, { force: true })
+    const refused = refusedIn(file)
+    taken = refused.filter(({ writer = asks }) => writer === asks)
+    const others = refused.filter(call => !taken.includes(call))
+    if (others.length === 0) rmSync(file, { force: true })
+    else if (taken.length > 0) writeJsonAtomic(file, others)
   })
-  return refused
+  return taken
+}
+
+/** An AI agent is told of its own calls, and the person of theirs. */
+function writerOf(account: string, agent: TagCall['agent']): string {
+  const { client = '', session = '' } = (agent ?? {}) as Partial<AgentAuthor>
+  return [account, client, session].join(' ')
 }
 
 /** The same in a sentence, when there are any. */

@@ -9,7 +9,7 @@ import { replaceFile } from '../../base/replace-file.ts'
 import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { lastPushOf } from '../projects/push-records.ts'
-import { noteRefused, refusedSince } from './refused-calls.ts'
+import { noteMissing, noteRefused, refusedSince } from './refused-calls.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
 
 export const SPOOL = 'velloran-tag-spool'
@@ -220,7 +220,8 @@ function wasQueued(spool: string, op: string): boolean {
 function settle(root: string, spool: string, call: TagCall, answer: TagAnswer): void {
   replaceFile(join(spool, `${call.op}.answer.json`), JSON.stringify(answer), { flush: false })
   if (existsSync(markOf(spool, call.op))) {
-    if (!answer.ok) noteRefused(root, call, answer.error)
+    if (!answer.ok)
+      noteRefused(root, { ...call, account: callIn(join(spool, `${call.op}.call.json`))?.account }, answer.error)
     else keepMissing(root, spool, call, answer.missing)
     rmSync(join(spool, `${call.op}.answer.json`), { force: true })
   }
@@ -236,12 +237,12 @@ function keepMissing(root: string, spool: string, call: TagCall, missing: string
   const paths = call.paths.filter(path => missing.includes(path) && existsSync(join(root, path)))
   if (paths.length === 0 || call.add.length + (call.set?.length ?? 0) === 0) return
   const { unsentSince } = lastPushOf(root)
-  if (unsentSince === null) {
-    noteRefused(root, { ...call, paths }, 'not on the vault yet')
-    return
-  }
   const made = join(spool, `${call.op}.call.json`)
   const { account } = callIn(made) ?? {}
+  if (unsentSince === null) {
+    noteMissing(root, { ...call, paths, account })
+    return
+  }
   const at = statSync(made, { throwIfNoEntry: false })?.mtime ?? new Date()
   const op = randomUUID()
   const file = join(spool, `${op}.call.json`)
