@@ -139,13 +139,17 @@ test('a call on which the vault itself fails waits for a day, and then no longer
   vi.useRealTimers()
 })
 
-test('what a write was answered is in the kept tags, also when many are written at once', async () => {
-  const { io, root } = scripted()
+test('what a write was answered is in the kept tags, also when many are written at once or one has waited', async () => {
+  const { io, root } = scripted(() => AWAY)
+  expect(await setTags(io, ['waited.txt'], ['waited'], [])).toMatchObject({ queued: true })
   io.postTagCalls = async calls =>
     calls.map(({ paths, add }, index) => {
       const items = paths.map(path => ({ kind: 'file' as const, id: `id-${path}`, path, tags: add }))
       return { ok: true, changed: 1, items, missing: [], version: index + 1 }
     })
+  await drainTagSpool(io, { gapMs: 0 })
+  expect(readCopy(root)?.files).toMatchObject([{ path: 'waited.txt', tags: ['waited'] }])
+  changeCopy(root, () => emptyCopy())
   const words = Array.from({ length: 20 }, (_, index) => `w${index}`)
   await Promise.all(words.map(word => setTags(io, [`${word}.txt`], [word], [])))
   const copy = readCopy(root)!

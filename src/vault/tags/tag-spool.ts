@@ -9,6 +9,7 @@ import { replaceFile } from '../../base/replace-file.ts'
 import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { lastPushOf } from '../projects/push-records.ts'
+import { keepAnswer } from './keep-answer.ts'
 import { noteMissing, noteRefused, refusedSince } from './refused-calls.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
 
@@ -220,9 +221,10 @@ function wasQueued(spool: string, op: string): boolean {
 function settle(root: string, spool: string, call: TagCall, answer: TagAnswer): void {
   replaceFile(join(spool, `${call.op}.answer.json`), JSON.stringify(answer), { flush: false })
   if (existsSync(markOf(spool, call.op))) {
-    if (!answer.ok)
-      noteRefused(root, { ...call, account: callIn(join(spool, `${call.op}.call.json`))?.account }, answer.error)
-    else keepMissing(root, spool, call, answer.missing)
+    if (answer.ok) {
+      keepAnswer(root, call, answer)
+      keepMissing(root, spool, call, answer.missing)
+    } else noteRefused(root, { ...call, account: callIn(join(spool, `${call.op}.call.json`))?.account }, answer.error)
     rmSync(join(spool, `${call.op}.answer.json`), { force: true })
   }
   rmSync(join(spool, `${call.op}.call.json`), { force: true })
