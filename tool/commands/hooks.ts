@@ -64,8 +64,11 @@ function statusLines({ off, clients }: HooksDone, running: boolean): string[] {
   ]
 }
 
-function stateOf({ client, installed, approval, file }: HookStatusRow, off: boolean): string {
+function stateOf(row: HookStatusRow, off: boolean): string {
+  const { client, installed, switchedOff, programGone, approval, file } = row
   if (!installed) return off ? 'hears nothing' : 'hears nothing yet: `quarn hooks on`'
+  if (switchedOff) return 'hears nothing: its own settings switch all hooks off'
+  if (programGone) return 'hears nothing, as what its hooks run is gone: `quarn hooks on` writes them anew'
   if (approval === 'pending') return `hears nothing until you trust the hooks: ${TRUST[client]}`
   const hears = traitsById(client)?.carries.length !== 0
   return `${hears ? 'hears the news' : 'takes no news, but others hear what it works on'}, by ${shown(file)}`

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import {
   type HarnessContext,
@@ -9,7 +10,7 @@ import {
   remove,
   status,
 } from '../plovertack/index.ts'
-import { httpRefused } from './managed-settings.ts'
+import { claudeManaged, hooksManagedAway, httpRefused } from './managed-settings.ts'
 
 /** The word that ends every hook command of ours. */
 export const HOOK_MARK = '--velloran-hook'
@@ -31,7 +32,12 @@ export type ApplyOptions = {
 }
 
 export type HookRow = Omit<HookOutcome, 'harness'> & { client: string }
-export type HookStatusRow = Omit<HookStatus, 'harness'> & { client: string; mode?: 'command' | 'http' }
+export type HookStatusRow = Omit<HookStatus, 'harness'> & {
+  client: string
+  mode?: 'command' | 'http'
+  /** What the hooks run is not there any more. */
+  programGone?: true
+}
 
 /** Writes our hooks into the files of every agent on this machine; without ways it takes them out. */
 export function applyHooks(home: string, ways: HookWays | null, options: ApplyOptions = {}): HookRow[] {
@@ -59,8 +65,23 @@ export function applyHooks(home: string, ways: HookWays | null, options: ApplyOp
 export function hooksStatus(home: string): HookStatusRow[] {
   return status(MARKS, { context: contextOf(home) }).map(({ harness: client, ...row }) => {
     if (!row.installed) return { client, ...row }
-    return { client, ...row, mode: readText(row.file)?.includes(HOOK_URL_PART) ? 'http' : 'command' }
+    const text = readText(row.file) ?? ''
+    const isOff = client === 'claude-code' && hooksManagedAway(claudeManaged())
+    return {
+      client,
+      ...row,
+      ...(isOff && { switchedOff: true as const }),
+      ...(lacksProgram(text) && { programGone: true as const }),
+      mode: text.includes(HOOK_URL_PART) ? 'http' : 'command',
+    }
   })
+}
+
+/** Our command lines begin with a look for what they run. */
+function lacksProgram(text: string): boolean {
+  const looks = text.match(/test -x [^"]*? \|\| exit 0; [^"]*?--velloran-hook/g) ?? []
+  const programs = looks.flatMap(line => [...line.matchAll(/test -[xf] (?:'([^']+)'|(\S+))/g)])
+  return programs.some(([, quoted, plain]) => !existsSync(quoted ?? plain!))
 }
 
 /** Whether any agent calls a service by this key. */

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { newPerson, type Person } from '../../../test/support/person.ts'
@@ -59,6 +59,20 @@ test('hooks run the tool, also where the service could be called', () => {
   expect(hooksInfo(home()).clients.some(({ installed }) => installed)).toBe(false)
 })
 
+test('an agent that runs none of its hooks is told from one that does', () => {
+  const script = join(person.home, 'share-cli.js')
+  writeFileSync(script, '')
+  hooksInstall(script, home())
+  const claude = () => hooksInfo(home()).clients[0]
+  expect(claude()).toMatchObject({ installed: true })
+  expect(claude()).not.toHaveProperty('programGone')
+  rmSync(script)
+  expect(claude()).toMatchObject({ programGone: true })
+  const settings = join(person.home, '.claude', 'settings.json')
+  writeFileSync(settings, JSON.stringify({ ...JSON.parse(readFileSync(settings, 'utf8')), disableAllHooks: true }))
+  expect(claude()).toMatchObject({ switchedOff: true })
+})
+
 test("hooks that called the service run the tool once their own service starts again, and no other data folder's", () => {
   saveHooksState({ ...hooksState(), port: 4242 })
   hooksInstall(null)
@@ -75,7 +89,7 @@ test('switched off they are in no file, and stay out until switched on', () => {
   hooksSwitch(true, '/opt/share-cli.js', home())
   expect(hooksSwitch(false, null, home())).toMatchObject({ ok: true, off: true })
   expect(hooksInstall('/opt/share-cli.js', home())).toMatchObject({ ok: true, off: true })
-  expect(textOf('.codex', 'hooks.json')).not.toContain('velloran')
+  expect(readdirSync(join(person.home, '.codex'))).toEqual([])
   expect(hooksSwitch(true, null, home())).toEqual({
     ok: false,
     error: 'no way for a hook to reach this machine yet: start the service (`quarn service start`) or install the CLI',

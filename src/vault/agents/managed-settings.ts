@@ -12,6 +12,11 @@ export function claudeManaged(platform: NodeJS.Platform = process.platform): Rec
   }
 }
 
+/** Whether those settings leave the person no hooks. */
+export function hooksManagedAway(managed: Record<string, unknown> | null): boolean {
+  return managed?.disableAllHooks === true || managed?.allowManagedHooksOnly === true
+}
+
 /** Whether those settings keep hooks from calling this machine's service. */
 export function httpRefused(managed: Record<string, unknown> | null, port: number): boolean {
   const reachesUs = (address: unknown) =>

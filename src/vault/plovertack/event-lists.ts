@@ -1,7 +1,7 @@
 import { closeToOthers, readText } from './agent-file.ts'
 import { type HarnessEvent, type HarnessTraits, type HookOutcome, NOTHING_OF_OURS, outcomeOf } from './harness.ts'
 import { stoodEmpty } from './json-edit.ts'
-import { isObj, type JsonRecord, readJson, same, writeJson } from './json-file.ts'
+import { isMadeByUs, isObj, type JsonRecord, readJson, same, writeJson } from './json-file.ts'
 import type { Marks } from './marks.ts'
 
 /** A JSON file that holds a list of hooks for each event, the person's and ours side by side. */
@@ -76,7 +76,7 @@ export function takeFromEventLists(
 
   const json: JsonRecord = lists.key ? { ...read.json, [lists.key]: after } : after
   if (lists.key && !kept.length && !stoodEmpty(text, path)) delete json[lists.key]
-  writeJson(file, json)
+  writeJson(file, isMadeByUs(file) && same(json, lists.top) ? {} : json)
   return outcomeOf(harness, file, 'removed')
 }
 

@@ -42,6 +42,8 @@ export type Harness = HarnessTraits & {
   install(context: HarnessContext, target: HookTarget): HookOutcome
   remove(context: HarnessContext, marks: Marks): HookOutcome
   installed(context: HarnessContext, marks: Marks): boolean
+  /** Whether the agent's own settings keep it from running any hook. */
+  switchedOff?(context: HarnessContext): boolean
   /** Whether the person has let the agent run our hooks, where it asks for that. */
   approval?(context: HarnessContext, marks: Marks): Approval
 }

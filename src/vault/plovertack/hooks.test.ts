@@ -83,8 +83,11 @@ function jsonFiles(event: string, theirs: object): [string, string][] {
   ]
 }
 
-const THEIR_ADDRESS = { type: 'http', url: 'https://ci.example.com/v1/hook/mine' }
-const CLAUDE_GROUP = { matcher: 'Bash', hooks: [{ type: 'command', command: 'say "done"' }, THEIR_ADDRESS] }
+const THEIR_ADDRESSES = ['https://ci.example.com/v1/hook/mine', 'http://127.0.0.1:8000/v1/hook/mine'].map(url => ({
+  type: 'http',
+  url,
+}))
+const CLAUDE_GROUP = { matcher: 'Bash', hooks: [{ type: 'command', command: 'say "done"' }, ...THEIR_ADDRESSES] }
 const JSON_AGENTS: [string, object][] = [
   ['claude-code', CLAUDE_GROUP],
   ['codex', CLAUDE_GROUP],
@@ -170,7 +173,7 @@ test.each<[string, string, string]>([
   expect(read(fileOf(id))).toBe(text)
 })
 
-test.each(['copilot', 'kiro', 'goose', 'opencode', 'kilo'])('%s gets files of ours, which go again', id => {
+test.each(HARNESSES.map(({ id }) => id))('%s gets files of ours, which go again', id => {
   const before = readdirSync(home, { recursive: true }).filter(name => statSync(at(String(name))).isFile())
   expect(install(TARGET, one(id))).toMatchObject([{ outcome: 'written', mode: 'command' }])
   expect(install(TARGET, one(id))).toMatchObject([{ outcome: 'kept' }])

@@ -13,6 +13,8 @@ export type HookStatus = {
   present: boolean
   /** Whether its configuration holds our hooks. */
   installed: boolean
+  /** The agent's settings keep it from running any hook. */
+  switchedOff?: true
   approval?: Approval
 }
 
@@ -60,6 +62,7 @@ export function status(marks: Partial<Marks> = {}, options: HookOptions = {}): H
       file: harness.file(context, checked.mark),
       present,
       installed,
+      ...(installed && harness.switchedOff?.(context) && { switchedOff: true as const }),
       ...(installed && harness.approval && { approval: harness.approval(context, checked) }),
     }
   })

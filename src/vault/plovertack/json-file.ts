@@ -1,4 +1,4 @@
-import { readText, type WriteOptions, writeAtomic } from './agent-file.ts'
+import { readText, removeFile, type WriteOptions, writeAtomic } from './agent-file.ts'
 import { editJson } from './json-edit.ts'
 
 export type JsonRecord = Record<string, unknown>
@@ -19,11 +19,20 @@ export function readJson(path: string): ReadJson {
   }
 }
 
+/** The blanks by which a file that we made is known again: it goes with the last of what we wrote into it. */
+const MADE = '{    '
+
 /** Writes the value into the file. What the file holds of it already keeps its place and layout. */
 export function writeJson(path: string, value: JsonRecord, options: WriteOptions = {}): void {
   const old = readJson(path)
-  const text = old.ok && old.existed ? editJson(readText(path) ?? '', value) : `${JSON.stringify(value, null, 2)}\n`
-  writeAtomic(path, text, options)
+  const isNew = old.ok && !old.existed
+  const text = isNew ? `${MADE}${JSON.stringify(value, null, 2).slice(1)}\n` : editJson(readText(path) ?? '', value)
+  if (text.trim() === `${MADE}}`) removeFile(path)
+  else writeAtomic(path, text, options)
+}
+
+export function isMadeByUs(path: string): boolean {
+  return readText(path)?.startsWith(`${MADE}\n`) ?? false
 }
 
 /** Whether both have the same members in the same order. */

@@ -1,3 +1,5 @@
+import { isHarnessId } from './harness-traits.ts'
+
 /** By what our own entries are known again: a word in each command line, a part of each address. */
 export type Marks = { mark: string; urlMark?: string }
 
@@ -31,7 +33,12 @@ export function holds(text: string, mark: string): boolean {
   return false
 }
 
-/** Whether the text holds an address of ours. All of them call this machine; others' may have the same path. */
+/** Whether the text holds an address of ours, which ends with a key, the agent and its event. Others' may begin as ours do. */
 export function holdsAddress(text: string, urlMark: string): boolean {
-  return (text.match(/http:\/\/127\.0\.0\.1:[^"\s]*/g) ?? []).some(address => address.includes(urlMark))
+  const addresses = text.match(/http:\/\/127\.0\.0\.1:\d+\/[^"\s]*/g) ?? []
+  return addresses.some(address => {
+    const { pathname } = new URL(address)
+    const [, agent = '', event, ...more] = pathname.slice(urlMark.length).split('/')
+    return pathname.startsWith(urlMark) && isHarnessId(agent) && !!event && more.length === 0
+  })
 }

@@ -4,6 +4,7 @@ import { type ClaudeWriter, claudeSettingsInstall, claudeSettingsRemove, holdsMa
 import type { Harness } from '../harness.ts'
 import { appData, type HarnessContext, homeOr, inHome } from '../harness-context.ts'
 import { traitsOf } from '../harness-traits.ts'
+import { isObj, type JsonRecord, readJson } from '../json-file.ts'
 
 /** An agent that keeps its hooks as Claude Code does. */
 export type ClaudeShaped = {
@@ -26,7 +27,16 @@ export function claudeShaped({ id, dir, fileName, present, writer }: ClaudeShape
     remove: (context, { mark, urlMark }) =>
       claudeSettingsRemove(file(context), mark, { ...traits, ...writer, urlMark }),
     installed: (context, { mark, urlMark }) => holdsMark(file(context), mark, urlMark),
+    switchedOff: context => {
+      const read = readJson(file(context))
+      return read.ok && hooksOff(read.json)
+    },
   }
+}
+
+/** Claude Code has a switch of its own, and Gemini CLI a record of them. */
+export function hooksOff({ disableAllHooks, hooksConfig }: JsonRecord): boolean {
+  return disableAllHooks === true || (isObj(hooksConfig) && hooksConfig.enabled === false)
 }
 
 /** On Windows these agents run a command in another shell unless it is named. */

@@ -41,6 +41,10 @@ export const codex: Harness = {
     if (!dropOurNotify(context, marks.mark) || outcome.outcome === 'removed') return outcome
     return { ...outcome, outcome: 'removed', note: NOTIFY_REMOVED }
   },
+  switchedOff: context => {
+    const settings = readText(join(dir(context), 'config.toml')) ?? ''
+    return /^\s*(features\.)?(codex_)?hooks\s*=\s*false\b/m.test(settings)
+  },
   approval: (context, { mark }) => codexApproval(context, mark),
 }
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -135,5 +135,5 @@ test('Factory Droid has one of two files, and both are cleaned', () => {
   expect(json(at('.factory/hooks.json')).Stop[0].hooks[0].command).toContain(MARK)
   expect(remove({ mark: MARK }, only('factory'))).toMatchObject([{ outcome: 'removed' }])
   expect(read(at('.factory/hooks.json'))).toBe('{"Stop":[]}')
-  expect(read(at('.factory/settings.json'))).toBe('{}\n')
+  expect(existsSync(at('.factory/settings.json'))).toBe(false)
 })

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { readText, writeAtomic } from '../agent-file.ts'
+import { readText, removeFile, writeAtomic } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
 import { type Approval, type Harness, NOTHING_OF_OURS, outcomeOf, timeoutFor } from '../harness.ts'
 import { type HarnessContext, homeOr, localAppData } from '../harness-context.ts'
@@ -13,6 +13,9 @@ import { yamlValue } from '../yaml-text.ts'
 const traits = traitsOf('hermes')
 const file = (context: HarnessContext) => join(dir(context), 'config.yaml')
 
+/** With what a file begins that we made: it goes with our hooks. */
+const MADE = '\n'
+
 const APPROVE =
   'Hermes asks you to approve each hook the first time you run `hermes chat`; the gateway runs them only after that'
 
@@ -24,7 +27,7 @@ export const hermes: Harness = {
   install: (context, target) => {
     const path = file(context)
     const text = readText(path)
-    const without = removeEntries(text ?? '', 'hooks', isOurs(markOf(target)))
+    const without = removeEntries(text ?? MADE, 'hooks', isOurs(markOf(target)))
     if (!without.ok) return outcomeOf(traits, path, 'skipped', { note: without.error })
     const entries = traits.events.map(event => {
       const command = lineFor(target, traits.id, event.theirs, context, traits.windowsShell)
@@ -41,7 +44,8 @@ export const hermes: Harness = {
     const without = removeEntries(readText(path) ?? '', 'hooks', isOurs(mark))
     if (!without.ok) return outcomeOf(traits, path, 'skipped', { note: without.error })
     if (!without.removed) return outcomeOf(traits, path, 'kept', NOTHING_OF_OURS)
-    writeAtomic(path, without.text)
+    if (without.text === MADE) removeFile(path)
+    else writeAtomic(path, without.text)
     return outcomeOf(traits, path, 'removed')
   },
   installed: (context, { mark }) => {
