@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { pidAlive } from '../src/base/process-alive.ts'
@@ -61,6 +61,13 @@ test('a process id that belongs to another program is neither taken for the serv
   writeFileSync(join(ann.userData, 'engine-service.json'), JSON.stringify({ ...file, startedAt: 1000 }))
   expect(await ann.quarn('service stop')).toContain('no service was running')
   expect(other.exitCode ?? other.signalCode).toBeNull()
+})
+
+test('whoever starts a service that cannot run hears why', async () => {
+  const ann = someone()
+  mkdirSync(join(ann.userData, 'engine-service.json'))
+  expect(await ann.refused('service start')).toMatch(/^the service did not start: .*engine-service.json/)
+  rmdirSync(join(ann.userData, 'engine-service.json'))
 })
 
 test('a service that hangs can be stopped', async () => {

@@ -21,7 +21,7 @@ async function leavesNoService(name: string, userData: string): Promise<void> {
   if (pid === undefined) return
   // One that was killed may need a moment.
   await vi
-    .waitFor(() => expect(runsService(pid)).toBe(false), 120_000)
+    .waitFor(() => expect(runsService(pid)).not.toBe(true), 120_000)
     .catch(() => {
       process.kill(pid, 'SIGKILL')
       throw new Error(`${name}'s background service was left running`)

@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs'
 
-/** Whether a process was started as a background service, as far as its command line can be read. */
-export function runsService(pid: number): boolean {
+/** Whether a process was started as a background service; null where its command line can't be read. */
+export function runsService(pid: number): boolean | null {
   try {
     return /\bservice run\s*$/.test(commandLine(pid))
   } catch {
-    return false
+    return null
   }
 }
 

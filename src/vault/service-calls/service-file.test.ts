@@ -53,12 +53,15 @@ test('a service is found by its file, its process and its answer', async () => {
   expect(readServiceFile(folder)).toBeNull()
 })
 
+/** A process that was started with these words. */
+function startedWith(...words: string[]): number {
+  const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', ...words], { stdio: 'ignore' })
+  children.push(child)
+  return child.pid!
+}
+
 test('a service that started while the clock was years behind is still found once that is right', () => {
-  const run = (...words: string[]) => {
-    const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', ...words], { stdio: 'ignore' })
-    children.push(child)
-    return { pid: child.pid!, startedAt: 1000 }
-  }
+  const run = (...words: string[]) => ({ pid: startedWith(...words), startedAt: 1000 })
   expect(serviceAlive(run('service', 'run'))).toBe(process.platform !== 'win32')
   expect(serviceAlive(run('something', 'else'))).toBe(false)
 })
@@ -116,16 +119,20 @@ test('of many starters at once only one gets the lock, also when a stale one lie
   expect(said.filter(text => /^the service is already running \(process \d+, starting\)$/.test(text)).length).toBe(5)
 })
 
+const other = () => process.ppid
+const service = () => startedWith('service', 'run')
 test.each([
-  ['of a live process that is starting', process.ppid, 0, 'starting'],
-  ['of a live process that never announced itself', process.ppid, 61_000, 'had'],
-  ['written before the machine started', process.ppid, Date.now(), 'had'],
-  ['of the announced service', process.ppid, 61_000, 'running'],
-])('a start lock %s: %s', async (_name, pid, ageMs, end) => {
+  ['of a live process that is starting', other, 0, 'starting', false],
+  ['of a live process that never announced itself', other, 61_000, 'had', false],
+  ['written before the machine started', other, Date.now(), 'had', false],
+  ['of the announced service', service, 61_000, 'running', true],
+  ['of a program that has the id of the announced service by now', other, 61_000, 'had', true],
+  ['of this very process, as in a container that starts again', () => process.pid, 0, 'had', true],
+])('a start lock %s', async (_name, holder, ageMs, end, isAnnounced) => {
   const folder = tempFolder()
-  const at = Date.now() - ageMs
+  const [pid, at] = [holder(), Date.now() - ageMs]
   writeFileSync(join(folder, SERVICE_LOCK), JSON.stringify({ pid, token: 'theirs', at }))
-  if (end === 'running')
+  if (isAnnounced)
     writeFileSync(serviceFileIn(folder), JSON.stringify({ v: 1, pid, port: 1, token: 't', startedAt: at }))
   if (end !== 'had') {
     const words = `the service is already running (process ${pid}${end === 'starting' ? ', starting' : ''})`

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { constants, copyFileSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecent } from '../../base/recent.ts'
+import { runsService } from './runs-service.ts'
 import { readServiceFile, serviceAlive } from './service-file.ts'
 
 export const SERVICE_LOCK = 'engine-service.lock'
@@ -58,9 +59,10 @@ function placeLock(own: string, file: string): boolean {
 }
 
 function refuseWhenHeld(folder: string, holder: Holder | undefined): void {
-  if (!holder || !serviceAlive({ pid: holder.pid, startedAt: holder.at })) return
+  // In a container that starts again the same ids are given again, also this process's own.
+  if (!holder || holder.pid === process.pid || !serviceAlive({ pid: holder.pid, startedAt: holder.at })) return
   const running = `the service is already running (process ${holder.pid}`
-  if (readServiceFile(folder)?.pid === holder.pid) throw new Error(`${running})`)
+  if (readServiceFile(folder)?.pid === holder.pid && runsService(holder.pid) !== false) throw new Error(`${running})`)
   if (isRecent(holder.at, LOCK_GRACE_MS)) throw new Error(`${running}, starting)`)
 }
 

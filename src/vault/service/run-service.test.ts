@@ -238,3 +238,9 @@ test('a question for the person is answered by the linked application, and by no
   asked.destroy()
   watching.destroy()
 })
+
+test('a damaged announcement is written anew', async () => {
+  const { folder } = await start({ rescanMs: 20 })
+  writeFileSync(join(folder, 'engine-service.json'), '{"v":1,')
+  await vi.waitFor(async () => expect(await findService(folder)).not.toBeNull(), 120_000)
+})

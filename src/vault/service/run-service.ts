@@ -116,11 +116,13 @@ export async function runService(given: ServiceHost): Promise<ServiceHandle> {
       response.destroy()
     })
   })
+  const announce = () => {
+    writeFileAtomic(serviceFileIn(folder), JSON.stringify({ v: 1, pid: process.pid, port, token, startedAt, ...stamp }))
+  }
   const wished = host.port?.() ?? 0
   try {
     port = await listen(server, wished)
-    const file = { v: 1, pid: process.pid, port, token, startedAt, ...stamp }
-    writeFileAtomic(serviceFileIn(folder), JSON.stringify(file))
+    announce()
   } catch (error) {
     server.close()
     releaseStartLock(lock)
@@ -129,11 +131,18 @@ export async function runService(given: ServiceHost): Promise<ServiceHandle> {
   host.say(`listening on 127.0.0.1:${port}`)
   if (port !== wished) host.onPort?.(port)
 
+  const lookAround = () => {
+    if (!isAnnounced(folder, token)) return stop()
+    // A damaged announcement leads nobody here.
+    if (!readServiceFile(folder)) announce()
+    rescan()
+  }
+
   rescan()
   void boards.sweep()
   timers.push(
     // The one timer that keeps the process alive.
-    setInterval(() => (isAnnounced(folder, token) ? rescan() : stop()), host.rescanMs ?? RESCAN_MS),
+    setInterval(lookAround, host.rescanMs ?? RESCAN_MS),
     setInterval(() => void boards.sweep(), host.teamsMs ?? TEAMS_MS).unref(),
     setInterval(() => streams.tell({ kind: 'beat', at: Date.now() }), SERVICE_BEAT_MS).unref(),
     setInterval(() => checkClaims(service), claimCheckMs()).unref(),

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
-import { closeSync, mkdirSync, openSync } from 'node:fs'
+import { closeSync, fstatSync, mkdirSync, openSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { plainText } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { stableRun } from '../../install/appimage-shims.ts'
 import { installedQuarn } from '../../install/installed-quarn.ts'
@@ -51,16 +52,18 @@ export async function serviceStart(cliScript: string): Promise<ServiceStarted> {
     const service = login.ok && login.loaded ? await appears(folder) : null
     if (service) return started(service.status, login)
   }
-  const log = startDetached(folder, execPath, script)
-  const service = await appears(folder)
+  const begun = startDetached(folder, execPath, script)
+  const service = await appears(folder, begun.failure)
   if (service) return started(service.status, enterLogin())
+  const failure = begun.failure()
+  if (failure !== undefined) return refused(`the service did not start: ${failure || `its log is ${begun.log}`}`)
   const hanging = readServiceFile(folder)
   if (hanging && serviceAlive(hanging)) {
     return refused(
       `the service (process ${hanging.pid}) runs but does not answer: end it with \`quarn service stop\`, then start it again`,
     )
   }
-  return refused(`the service did not answer within 15 seconds; its log is ${log}`)
+  return refused(`the service did not answer within 15 seconds; its log is ${begun.log}`)
 }
 
 /** Stops the background service, which then stays stopped until something starts it again. */
@@ -77,21 +80,30 @@ export async function serviceStatus(): Promise<{ ok: true; running: boolean; sta
   return service ? { ok: true, running: true, status: service.status } : { ok: true, running: false }
 }
 
-async function appears(folder: string): Promise<FoundService | null> {
+/** The service once it answers, unless its start has failed. */
+async function appears(folder: string, failure = (): string | undefined => undefined): Promise<FoundService | null> {
   // A service that hangs takes its time at each look.
   for (const end = performance.now() + START_MS; performance.now() < end; ) {
     await wait(LOOK_MS)
     const service = await findService(folder)
-    if (service) return service
+    if (service || failure() !== undefined) return service
   }
   return null
 }
 
-/** Starts the service as a process of its own; answers where its log is. */
-function startDetached(folder: string, program: string, script: string): string {
+type Begun = {
+  log: string
+  /** What the process said last when it ended with an error. */
+  failure(): string | undefined
+}
+
+/** Starts the service as a process of its own. */
+function startDetached(folder: string, program: string, script: string): Begun {
   mkdirSync(folder, { recursive: true })
   const path = join(folder, 'engine-service.log')
   const log = openSync(path, 'a', 0o600)
+  const logged = fstatSync(log).size
+  let failure: string | undefined
   const env = scriptEnvironment(withoutCaller(startEnvironment()))
   const service = spawn(program, [script, 'service', 'run'], {
     cwd: folder,
@@ -100,10 +112,13 @@ function startDetached(folder: string, program: string, script: string): string 
     stdio: ['ignore', log, log],
     windowsHide: true,
   })
-  service.on('error', error => console.warn(`[service] not started: ${error.message}`))
+  service.on('error', ({ message }) => (failure = message))
+  service.on('exit', code => {
+    if (code !== 0) failure = plainText(readFileSync(path).subarray(logged).toString()).trim().split('\n').at(-1)
+  })
   service.unref()
   closeSync(log)
-  return path
+  return { log: path, failure: () => failure }
 }
 
 /** Ends one service; answers why it could not. */
