@@ -44,7 +44,3 @@ export function pathsKey(paths: unknown): string {
 function alreadyRunning(error: string): AlreadyRunning {
   return { ok: false, code: ALREADY_RUNNING, error }
 }
-
-export function resetForTests(): void {
-  running.clear()
-}

@@ -115,10 +115,6 @@ export function engineArgs(): string {
   return identity().kind === 'vesk' ? ' --identity vesk' : ''
 }
 
-export function resetForTests(): void {
-  chosen = undefined
-}
-
 function readIfThere(path: string): string | undefined {
   try {
     return readFileSync(path, 'utf8')

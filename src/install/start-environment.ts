@@ -9,7 +9,3 @@ export function keepStartEnvironment(): void {
 export function startEnvironment(): NodeJS.ProcessEnv {
   return kept ?? { ...process.env }
 }
-
-export function resetForTests(): void {
-  kept = undefined
-}

@@ -6,8 +6,8 @@ const NOT_KEPT = '... (the middle of this log was not kept) ...'
 /** A text that grows without end and keeps its beginning and its end. */
 export type BoundedLog = { add(text: string): void; text(): string }
 
-export function boundedLog(most = LOG_MAX): BoundedLog {
-  const half = most / 2
+export function boundedLog(): BoundedLog {
+  const half = LOG_MAX / 2
   let head = ''
   let tail = ''
   let isCut = false

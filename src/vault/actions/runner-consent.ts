@@ -27,7 +27,3 @@ export async function askRunnerConsent(ask: RunnerAsk): Promise<RunnerConsent> {
   // Shown to somebody who did not answer: that is no yes.
   return answer.timedOut ? 'no' : 'unavailable'
 }
-
-export function resetForTests(): void {
-  dialog = undefined
-}

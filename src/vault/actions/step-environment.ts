@@ -57,9 +57,9 @@ export function stepEnvFrom(env: Record<string, string | undefined>): StepEnviro
 const LONGEST_VARIABLE = process.platform === 'win32' ? 30_000 : 120_000
 
 /** As many of the changed files as the steps' environment can name. */
-export function changedInEnvironment(changed: readonly string[], most = LONGEST_VARIABLE): string[] {
+export function changedInEnvironment(changed: readonly string[]): string[] {
   let length = 0
-  const beyond = changed.findIndex(path => (length += Buffer.byteLength(path) + 1) > most)
+  const beyond = changed.findIndex(path => (length += Buffer.byteLength(path) + 1) > LONGEST_VARIABLE)
   return beyond < 0 ? [...changed] : changed.slice(0, beyond)
 }
 

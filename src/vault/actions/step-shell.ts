@@ -33,10 +33,10 @@ export function shellArguments(shell: string, text: string): { args: string[]; v
 }
 
 /** Whether a program is on this machine's path. Its name comes with other people's saves and is never part of a command. */
-export function hasTool(name: string, platform = process.platform): Promise<boolean> {
+export function hasTool(name: string): Promise<boolean> {
   const [program, args] =
-    platform === 'win32'
-      ? [systemProgram('where', platform), [name]]
+    process.platform === 'win32'
+      ? [systemProgram('where'), [name]]
       : ['/bin/sh', ['-c', 'command -v "$1" >/dev/null 2>&1', 'sh', name]]
   return new Promise(resolve => {
     execFile(program as string, args as string[], { windowsHide: true }, error => resolve(error === null))

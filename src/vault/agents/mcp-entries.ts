@@ -69,7 +69,3 @@ function agentIdsIn(list: unknown): string[] {
   const known: readonly string[] = AGENT_IDS
   return Array.isArray(list) ? list.map(String).filter(id => known.includes(id)) : []
 }
-
-export function resetForTests(): void {
-  connectedNow = []
-}

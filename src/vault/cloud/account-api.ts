@@ -75,7 +75,3 @@ function refusedHere(error: string, message: string, { raw }: ApiOptions, status
     ...(raw ? { text: JSON.stringify({ ok: false, error: message, code: error }) } : {}),
   }
 }
-
-export function resetForTests(): void {
-  writing.clear()
-}

@@ -5,9 +5,9 @@ export function dayOf(at: number): string {
   return new Date(at).toISOString().slice(0, 10)
 }
 
-export function deletedLinkWords(restoreUntil?: number | null, now = Date.now()): string {
+export function deletedLinkWords(restoreUntil?: number | null): string {
   const deleted = "that link's project was deleted"
-  if (restoreUntil == null || restoreUntil <= now) return deleted
+  if (restoreUntil == null || restoreUntil <= Date.now()) return deleted
   return `${deleted}; \`quarn restore\` on the copy that deleted it brings it back until ${dayOf(restoreUntil)}`
 }
 

@@ -62,7 +62,3 @@ function textOf(file: string): string {
     return ''
   }
 }
-
-export function resetForTests(): void {
-  known = undefined
-}

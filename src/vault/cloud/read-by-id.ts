@@ -8,6 +8,7 @@ import { apiOrigin, keptOrigins } from './origins.ts'
 
 export const VAULT_READ_TIMEOUT_MS = 25_000
 const RETRY_MS = 500
+const TRIES = 2
 
 export type ChangedFile = { path: string; change: 'A' | 'D' | 'M' }
 
@@ -82,11 +83,10 @@ function readerOf(repository: string): { ok: true; credential: string } | Refuse
 async function fetchRetrying(
   address: string,
   request: RequestInit,
-  tries = 2,
 ): Promise<Response | { status: number; error: string }> {
   let status = 0
   let failure: string | undefined
-  for (let attempt = 1; attempt <= tries; attempt++) {
+  for (let attempt = 1; attempt <= TRIES; attempt++) {
     if (attempt > 1) await wait(RETRY_MS)
     try {
       const answer = await fetch(address, { ...request, signal: AbortSignal.timeout(VAULT_READ_TIMEOUT_MS) })

@@ -23,21 +23,21 @@ const refusals = new Map<string, Refusal>()
 const dropped = new Map<string, string>()
 
 /** A token of this login that is still worth using, from memory or from the file that all processes share. */
-export function keptToken(key: string, login: string, now = Date.now()): string | null {
+export function keptToken(key: string, login: string): string | null {
   const inMemory = tokens.get(key)
-  if (inMemory?.login === login && isFresh(inMemory, now)) return inMemory.jwt
+  if (inMemory?.login === login && isFresh(inMemory)) return inMemory.jwt
   const file = readTokenFile()
   const onDisk = file?.fp === login && Object.hasOwn(file.tokens, key) ? file.tokens[key] : undefined
-  if (!onDisk || !isFresh(onDisk, now) || dropped.get(key) === onDisk.jwt) return null
+  if (!onDisk || !isFresh(onDisk) || dropped.get(key) === onDisk.jwt) return null
   tokens.set(key, { ...onDisk, login })
   return onDisk.jwt
 }
 
-export function keepToken(key: string, entry: Entry, login: string, now = Date.now()): void {
+export function keepToken(key: string, entry: Entry, login: string): void {
   tokens.set(key, { ...entry, login })
   changeTokenFile(file => {
     const others = file?.fp === login ? Object.entries(file.tokens) : []
-    const live = [...others, [key, entry] as const].filter(([, { expiresAt }]) => expiresAt > now)
+    const live = [...others, [key, entry] as const].filter(([, { expiresAt }]) => expiresAt > Date.now())
     return { fp: login, tokens: Object.fromEntries(live) }
   })
   if (tokens.size > MOST_KEPT) tokens.clear()
@@ -75,13 +75,13 @@ export function keepRefusal(key: string, login: string, begun: number, takenDown
   refusals.set(key, { until: begun + REFUSAL_MS, login, ...(takenDown === undefined ? {} : { takenDown }) })
 }
 
-export function keptRefusal(key: string, login: string, now = Date.now()): { takenDown?: string } | null {
+export function keptRefusal(key: string, login: string): { takenDown?: string } | null {
   const refusal = refusals.get(key)
-  return refusal && refusal.login === login && refusal.until > now ? refusal : null
+  return refusal && refusal.login === login && refusal.until > Date.now() ? refusal : null
 }
 
-function isFresh(entry: Entry, now: number): boolean {
-  return entry.expiresAt - now > REUSE_MARGIN_MS
+function isFresh(entry: Entry): boolean {
+  return entry.expiresAt - Date.now() > REUSE_MARGIN_MS
 }
 
 function tokenFile(): string {

@@ -165,8 +165,3 @@ function markedSave(marker: string): string | undefined {
     return undefined
   }
 }
-
-export function resetForTests(): void {
-  running.clear()
-  engineCannot = false
-}

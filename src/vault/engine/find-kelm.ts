@@ -67,7 +67,3 @@ function runnable(path: string): string {
 function existing(path: string): string | null {
   return existsSync(path) ? path : null
 }
-
-export function resetForTests(): void {
-  warned = false
-}

@@ -13,7 +13,3 @@ export function fileSystemIgnoresCase(folder: string): boolean {
   if (folds === undefined) known.set(root, (folds = existsSync(join(root, DOT.toUpperCase()))))
   return folds
 }
-
-export function resetForTests(): void {
-  known.clear()
-}

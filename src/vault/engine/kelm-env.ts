@@ -40,7 +40,3 @@ function successorDir(): string {
   }
   return folder
 }
-
-export function resetForTests(): void {
-  swept = false
-}

@@ -40,8 +40,3 @@ export function readsAsked(): CopyRead[] {
 function keyOf({ folder, args }: CopyRead): string {
   return [folder, ...args].join('\0')
 }
-
-export function resetForTests(): void {
-  expected.clear()
-  asked = undefined
-}

@@ -53,8 +53,8 @@ export function residentTakesOnline(
 }
 
 /** The `--json diff` of a copy through a resident engine, or nothing when none is to be had. */
-export async function residentDiffJson(folder: string, wanted = true): Promise<KelmResult | undefined> {
-  if (!wanted || !(switches().residents || switches().pipeClient)) return undefined
+export async function residentDiffJson(folder: string): Promise<KelmResult | undefined> {
+  if (!(switches().residents || switches().pipeClient)) return undefined
   const invocation = await kelmInvocation(folder, ['--json', 'diff'], { offline: true })
   if (invocation.fail !== undefined || !residentTakesOffline(invocation.args)) return undefined
   return residentCall(folder, invocation.args, DIFF_MS)

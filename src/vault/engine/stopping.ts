@@ -8,7 +8,7 @@ export type EndingName = (typeof ENDINGS)[number]
 
 const joined = new Map<EndingName, () => void>()
 
-let ending = newEnding()
+const ending = newEnding()
 
 /** The service asks for the news of all its projects at once, and each request listens. */
 function newEnding(): AbortController {
@@ -38,9 +38,4 @@ export function stopVault(): void {
     }
   }
   stopResidents()
-}
-
-export function resetForTests(): void {
-  joined.clear()
-  ending = newEnding()
 }

@@ -111,7 +111,3 @@ async function judge(root: string, position: Position, onVault: Awaited<ReturnTy
   if (position.revision.toLowerCase() === latest) return { state: 'up-to-date' }
   return { state: 'behind', behind: Math.max(1, position.tipNumber - position.revisionNumber) }
 }
-
-export function resetForTests(): void {
-  lastBranch.clear()
-}

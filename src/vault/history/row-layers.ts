@@ -22,7 +22,3 @@ export async function withRowLayer(name: RowLayerName, root: string, rows: SaveR
   const layer = layers.get(name)
   return layer ? layer(root, rows) : rows
 }
-
-export function resetForTests(): void {
-  layers.clear()
-}

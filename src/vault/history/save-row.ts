@@ -21,8 +21,8 @@ const AUTHOR_KEYS = new Set([
 ])
 
 /** The saves in the output of a `--json history` run, in its order (the engine lists newest first). */
-export function parseHistoryJson(out: string, root: string, label = basename(root)): SaveRow[] {
-  const reader = saveReader(root, label)
+export function parseHistoryJson(out: string, root: string): SaveRow[] {
+  const reader = saveReader(root, basename(root))
   for (const line of out.split('\n')) reader.take(line)
   return reader.end()
 }

@@ -93,7 +93,3 @@ function readBytes(file: string): Map<string, number> {
   const entries = Object.entries(readFields(file))
   return new Map(entries.filter((entry): entry is [string, number] => typeof entry[1] === 'number'))
 }
-
-export function resetForTests(): void {
-  loaded.clear()
-}

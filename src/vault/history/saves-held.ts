@@ -64,8 +64,3 @@ function knownAbsent(folder: string): Set<string> {
     notHeld.set(root, (kept = { epoch, at: Date.now(), ids: new Set() }))
   return kept.ids
 }
-
-export function resetForTests(): void {
-  held.clear()
-  notHeld.clear()
-}

@@ -98,7 +98,3 @@ function keep(place: string, rows: SaveRow[]): void {
 function key(root: string, save: string): string {
   return `${resolve(root)}|${save}`
 }
-
-export function resetForTests(): void {
-  sides.clear()
-}

@@ -33,7 +33,3 @@ export function heldBackWords(held: HeldBack | undefined): string | undefined {
   ]
   return words.length > 0 ? words.join('; ') : undefined
 }
-
-export function resetForTests(): void {
-  keysHeldBack.clear()
-}

@@ -81,7 +81,3 @@ export function realCase(root: string, path: string): string {
   }
   return parts.join('/')
 }
-
-export function resetForTests(): void {
-  walked.clear()
-}

@@ -7,15 +7,13 @@ import { isRegion, type Region } from '../cloud/regions.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import type { May } from './project-record.ts'
 import { changeProject, type ProjectRecord, recordAt } from './projects-file.ts'
 
 const RUNG_TIMEOUT_MS = 3000
 
 /** How long a kept rung counts as recent for a push. */
 export const RUNG_KEPT_MS = 3_600_000
-
-/** What a person may do to a project's cloud copy. */
-export type May = { delete: boolean; access: boolean; rename: boolean; people: boolean }
 
 export const MAY_ALL: Readonly<May> = { delete: true, access: true, rename: true, people: true }
 export const MAY_NONE: Readonly<May> = { delete: false, access: false, rename: false, people: false }

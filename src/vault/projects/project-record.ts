@@ -1,5 +1,7 @@
 import type { PublishIntent } from '../cloud/publish-intent.ts'
-import type { May } from './access.ts'
+
+/** What a person may do to a project's cloud copy. */
+export type May = { delete: boolean; access: boolean; rename: boolean; people: boolean }
 
 /** One project of this user. Times are milliseconds since 1970; fields that this build does not know are kept. */
 export type ProjectRecord = {

@@ -35,7 +35,3 @@ function rootAround(start: string): string | null {
   }
   return null
 }
-
-export function resetForTests(): void {
-  seen.clear()
-}

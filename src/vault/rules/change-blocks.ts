@@ -95,9 +95,8 @@ export async function applyBlocks(
   oldText: string,
   newText: string,
   chosen: Iterable<string>,
-  cap = EDIT_CAP,
 ): Promise<string | undefined> {
-  const cut = await blocksOf(oldText, newText, 0, cap)
+  const cut = await blocksOf(oldText, newText, 0)
   if (!cut) return undefined
   const wanted = new Set(chosen)
   const oldLines = splitLines(oldText)

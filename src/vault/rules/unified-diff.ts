@@ -1,16 +1,15 @@
-import { EDIT_CAP, matchLines, splitLines } from './match-lines.ts'
+import { matchLines, splitLines } from './match-lines.ts'
 
 export type UnifiedDiff = { text: string; added: number; removed: number }
 
-/** The changes between two texts as a unified diff; nothing when they are more than `cap` edits apart. */
+/** The changes between two texts as a unified diff; nothing when they are too far apart. */
 export async function unifiedDiff(
   a: string,
   b: string,
   names: { from: string; to: string },
   context = 3,
-  cap = EDIT_CAP,
 ): Promise<UnifiedDiff | undefined> {
-  const lines = await diffLines(splitLines(a), splitLines(b), cap)
+  const lines = await diffLines(splitLines(a), splitLines(b))
   if (!lines) return undefined
   const hunks = hunkRanges(lines, context).map(([from, to]) => hunkText(lines, from, to))
   return {
@@ -23,8 +22,8 @@ export async function unifiedDiff(
 /** One line of either text: kept, removed or added, and how many lines of each side stand before it. */
 type DiffLine = { mark: ' ' | '-' | '+'; line: string; aBefore: number; bBefore: number }
 
-async function diffLines(a: readonly string[], b: readonly string[], cap: number): Promise<DiffLine[] | undefined> {
-  const matched = await matchLines(a, b, cap)
+async function diffLines(a: readonly string[], b: readonly string[]): Promise<DiffLine[] | undefined> {
+  const matched = await matchLines(a, b)
   if (!matched) return undefined
   const lines: DiffLine[] = []
   let aAt = 0

@@ -46,8 +46,3 @@ export async function serviceTagsSince(root: string, version: number): Promise<S
   if (answer?.status !== 200 || !Array.isArray(changes)) return null
   return { version: Number(now) || 0, since: typeof since === 'number' ? since : version, changes }
 }
-
-export function resetForTests(): void {
-  heldSends.clear()
-  startWhereAllowed = async () => null
-}

@@ -8,7 +8,3 @@ export function isServiceProcess(): boolean {
 export function becomeServiceProcess(): void {
   isService = true
 }
-
-export function resetForTests(): void {
-  isService = false
-}

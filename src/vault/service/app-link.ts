@@ -163,8 +163,3 @@ function cameUp(link: ServiceLink): void {
     onServiceRing(path, { kind: 'open' })
   }
 }
-
-export function resetForTests(): void {
-  closeServiceLink()
-  link = undefined
-}

@@ -62,8 +62,3 @@ async function threadsRang(team: string, ring: Record<string, unknown>, tell: On
     tell({ ...news, applied: false, error: (error as Error).message })
   }
 }
-
-export function resetForTests(): void {
-  for (const { socket } of boardBells.values()) socket?.close()
-  boardBells.clear()
-}

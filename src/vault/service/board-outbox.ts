@@ -42,9 +42,3 @@ async function send(dir: string, team: string, tell: (news: RingNews) => void, p
     sending.delete(team)
   }
 }
-
-export function resetForTests(): void {
-  paces.clear()
-  sending.clear()
-  lookedAt.clear()
-}

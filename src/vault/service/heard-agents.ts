@@ -92,8 +92,8 @@ export function mayBeLast({ client, status }: AgentSession): boolean {
 }
 
 /** Whether a session ended without saying so, as far as its silence tells. */
-export function hasEndedQuietly(session: AgentSession, now = Date.now()): boolean {
-  const quietMs = now - session.at
+export function hasEndedQuietly(session: AgentSession): boolean {
+  const quietMs = Date.now() - session.at
   return (mayBeLast(session) && quietMs >= quietEndMs()) || (session.via === 'mcp' && quietMs >= mcpQuietMs())
 }
 

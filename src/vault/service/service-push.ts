@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { type PushOutcome, pushNow } from '../copy/transfer/push-now.ts'
+import { pushNow } from '../copy/transfer/push-now.ts'
+import type { PushOutcome } from '../copy/transfer/push-outcome.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { isPublished, loadProjects } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, askedAsGone, type LastPush, markLastPush } from '../projects/push-records.ts'
@@ -67,8 +68,4 @@ export function rearmAtStart({ lastPush, unpushedAt }: Readonly<ProjectRecord>):
 function owePush(root: string): void {
   runtimeOf(root).pushPending = true
   armFollow(root)
-}
-
-export function resetForTests(): void {
-  pushing.clear()
 }

@@ -47,7 +47,3 @@ async function postOnSocket(
   forgetVaultJwt(repository)
   return null
 }
-
-export function resetForTests(): void {
-  sends.clear()
-}

@@ -52,7 +52,3 @@ function ask(repository: string, route: string, etag: string | null): Promise<Ta
   const headers: Record<string, string> = etag === null ? {} : { 'if-none-match': etag }
   return vaultAsk(repository, route, { headers, timeoutMs: READ_MS }, stopSignal())
 }
-
-export function resetForTests(): void {
-  tagsAsked.clear()
-}

@@ -147,8 +147,3 @@ function copyIn(file: string): TagCopy | null {
     here: { revision: here?.revision ?? '', version: here?.version ?? -1, local: here?.local ?? {} },
   }
 }
-
-export function resetForTests(): void {
-  read.clear()
-  savesRead.clear()
-}

@@ -39,7 +39,3 @@ export function batchAtTransfer(root: string, repository: string): Promise<numbe
   threadsAsked.delete(key)
   return early && Date.now() - early.at < EARLY_MS ? early.got : threadsBatch(repository).catch(() => 0)
 }
-
-export function resetForTests(): void {
-  threadsAsked.clear()
-}

@@ -51,7 +51,3 @@ export async function boardOfProject(folder: string): Promise<HeaderAnswer> {
 function named({ repositoryId: id, displayName, name }: Record<string, unknown>): { id: string; name: string }[] {
   return typeof id === 'string' ? [{ id, name: words(displayName) ?? words(name) ?? id.slice(0, 8) }] : []
 }
-
-export function resetForTests(): void {
-  boardsKept.clear()
-}

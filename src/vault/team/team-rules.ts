@@ -85,7 +85,3 @@ export async function setSwarmOfProject(
 function isSwarmRule(value: unknown): value is SwarmRule {
   return value === 'off' || value === 'files' || value === 'full'
 }
-
-export function resetForTests(): void {
-  teamRulesKept.clear()
-}

@@ -71,7 +71,3 @@ export async function waitForCycleSlot(root: string, waitMs = 1_800_000): Promis
 export function isTaken(entry: ProjectRuntime | undefined): boolean {
   return entry !== undefined && (entry.busy === true || entry.status === 'importing')
 }
-
-export function resetForTests(): void {
-  runtime.clear()
-}

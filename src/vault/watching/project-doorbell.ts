@@ -99,7 +99,3 @@ async function tagsRang(root: string, ring: BellMessage): Promise<void> {
     console.warn(`[tags] ${root}: the ring was not applied: ${(error as Error).message}`)
   }
 }
-
-export function resetForTests(): void {
-  stopAllDoorbells()
-}

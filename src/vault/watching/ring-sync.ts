@@ -112,10 +112,3 @@ function recordOf(root: string): Readonly<ProjectRecord> | undefined {
 function isSaveId(text: string | undefined): text is string {
   return /^[0-9a-f]{64}$/i.test(text ?? '')
 }
-
-export function resetForTests(): void {
-  syncs.clear()
-  heardHeads.clear()
-  for (const look of looks.values()) clearTimeout(look)
-  looks.clear()
-}

@@ -2,7 +2,18 @@ import { type FSWatcher, lstatSync, type Stats, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { OnTreeChange, SkipTest, TreeWatch } from './watch-tree.ts'
+
+/** Names whose changes nobody asks for; on Linux they cost no watch. `isTop`: directly in the watched folder. */
+export type SkipTest = (name: string, isTop: boolean) => boolean
+
+/** Called with a changed path inside the folder, "/"-separated, or without one when the system lost track. */
+export type OnTreeChange = (path: string | undefined) => void
+
+export type TreeWatch = {
+  close(): void
+  /** The system had no watch left for some of the folders: nothing is heard of what changes there. */
+  isPartial?: boolean
+}
 
 /** The file system's clock runs a little behind the process's own. */
 const CLOCK_STEP_MS = 20

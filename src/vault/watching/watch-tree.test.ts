@@ -2,7 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { type TreeWatch, watchTree } from './watch-tree.ts'
+import type { TreeWatch } from './watch-folders.ts'
+import { watchTree } from './watch-tree.ts'
 
 let open: TreeWatch | undefined
 afterEach(() => open?.close())

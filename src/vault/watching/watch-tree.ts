@@ -1,18 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { sep } from 'node:path'
-import { watchFolders } from './watch-folders.ts'
-
-/** Names whose changes nobody asks for; on Linux they cost no watch. `isTop`: directly in the watched folder. */
-export type SkipTest = (name: string, isTop: boolean) => boolean
-
-/** Called with a changed path inside the folder, "/"-separated, or without one when the system lost track. */
-export type OnTreeChange = (path: string | undefined) => void
-
-export type TreeWatch = {
-  close(): void
-  /** The system had no watch left for some of the folders: nothing is heard of what changes there. */
-  isPartial?: boolean
-}
+import { type OnTreeChange, type SkipTest, type TreeWatch, watchFolders } from './watch-folders.ts'
 
 /**
  * Watches a folder with everything below it, without keeping the process alive. Linux has no such watch of its own and

@@ -1,5 +1,5 @@
 import { pathKey } from '../../install/path-key.ts'
-import type { TreeWatch } from './watch-tree.ts'
+import type { TreeWatch } from './watch-folders.ts'
 
 /** The folder watches of this process, by project path. */
 export const watches = new Map<string, TreeWatch>()

@@ -55,7 +55,3 @@ async function changedBy(root: string, path: string, save: string, fallback: str
 function sharedAt(names: string[], at: number): boolean {
   return names.some((name, other) => other !== at && name === names[at])
 }
-
-export function resetForTests(): void {
-  changedByMemo.clear()
-}

@@ -74,8 +74,3 @@ function recordStamp(root: string): string {
     return ''
   }
 }
-
-export function resetForTests(): void {
-  memo.clear()
-  reads.clear()
-}

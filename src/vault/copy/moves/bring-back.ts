@@ -1,6 +1,7 @@
 import { bringingBack } from '../../engine/bringing-back.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
-import { type PushOutcome, pushNow } from '../transfer/push-now.ts'
+import { pushNow } from '../transfer/push-now.ts'
+import type { PushOutcome } from '../transfer/push-outcome.ts'
 
 /** A push that may bring the named erased files back into the vault's history. */
 export async function bringBackNow(root: string, paths: readonly string[]): Promise<PushOutcome> {

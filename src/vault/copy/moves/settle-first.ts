@@ -25,7 +25,8 @@ import {
   writeSettleFirst,
 } from '../record/settle-first-record.ts'
 import { commitVersion } from '../saving/commit.ts'
-import { type PushOutcome, pushNow } from '../transfer/push-now.ts'
+import { pushNow } from '../transfer/push-now.ts'
+import type { PushOutcome } from '../transfer/push-outcome.ts'
 import { vaultDiff, vaultSaves } from './vault-saves.ts'
 
 const SHARED_LOOK = 500

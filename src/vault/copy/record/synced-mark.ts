@@ -39,7 +39,3 @@ export async function markSynced({ root, verb }: EngineRun): Promise<void> {
 export function forgetFollowing({ root }: EngineRun): void {
   following.delete(resolve(root))
 }
-
-export function resetForTests(): void {
-  following.clear()
-}

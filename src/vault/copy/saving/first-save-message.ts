@@ -15,7 +15,3 @@ export function takeFirstVersionMessage(root: string): string | undefined {
   messages.delete(pathKey(root))
   return message
 }
-
-export function resetForTests(): void {
-  messages.clear()
-}

@@ -28,9 +28,9 @@ export function clearPending(root: string): void {
 }
 
 /** Whether the accepted save is on the vault's branch by now. A mark of more than ten minutes is given up. */
-export async function pendingLanded(root: string, now = Date.now()): Promise<boolean> {
+export async function pendingLanded(root: string): Promise<boolean> {
   const mark = markOf(root)
-  if (!mark || (mark.at !== 0 && now - mark.at > GIVE_UP_MS)) return true
+  if (!mark || (mark.at !== 0 && Date.now() - mark.at > GIVE_UP_MS)) return true
   if (!mark.save) return false
   const run = await kelm(root, ['--json', 'history', '512', '--remote'], { timeoutMs: 30_000 })
   const rows = kelmRows<{ revision?: unknown; parent?: unknown }>(run.out, 'revisionHistoryEntry')

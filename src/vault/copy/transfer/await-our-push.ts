@@ -78,7 +78,3 @@ function holds({ status, text }: VaultAnswer, save: string): boolean {
     items.map(asFields).some(item => [item.signature, item.parent_other].some(id => String(id).toLowerCase() === save))
   )
 }
-
-export function resetForTests(): void {
-  servicePushing = undefined
-}

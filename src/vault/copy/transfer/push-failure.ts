@@ -11,7 +11,7 @@ import { goneOnVault, takenDownReason } from '../../projects/gone-on-vault.ts'
 import { markRemoteGone } from '../../projects/project-fields.ts'
 import { whyGone } from '../../projects/why-gone.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import type { PushOutcome } from './push-now.ts'
+import type { PushOutcome } from './push-outcome.ts'
 import { saveFirstWords } from './save-first.ts'
 import { pushFailedAtWall } from './wall-refusal.ts'
 

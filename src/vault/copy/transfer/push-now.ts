@@ -18,44 +18,11 @@ import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { afterPush } from './auto-push.ts'
 import { pushFailure } from './push-failure.ts'
+import type { PushOutcome } from './push-outcome.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 import { wallRefusal } from './wall-refusal.ts'
 
 const RUNG_MS = 3000
-
-export type PushOutcome = {
-  ok: boolean
-  /** Saves were sent. */
-  changed: boolean
-  outcome:
-    | 'unpublished'
-    | 'busy'
-    | 'unreachable'
-    | 'refused'
-    | 'gone'
-    | 'conflict'
-    | 'failed'
-    | 'merged'
-    | 'fast-forwarded'
-    | 'nothing'
-    | 'sent'
-  code?: string
-  /** How many saves the vault lacked; absent when the engine did not say. */
-  pushed?: number
-  sent?: { fragments: number; bytes: number }
-  /** The vault took the push and merges it later; `save` is the one to hear of. */
-  accepted?: boolean
-  save?: string
-  detail?: string
-  /** With `rung_too_low`: what this person may do instead. */
-  rung?: 'read' | null
-  manages?: boolean
-  conflictFiles?: string[]
-  /** The erased files that a save would bring back. */
-  paths?: string[]
-  /** The sentence for the person. */
-  error?: string
-}
 
 /** Sends the copy's saves to the vault now. A second push of the same project meanwhile is refused. */
 export const pushNow: (root: string) => Promise<PushOutcome> = oneAtATime(

@@ -23,7 +23,3 @@ export function pushProgressLine(root: string, line: string): void {
   const sent = sentSoFar(line)
   if (sent) watchers.tell({ path: root, phase: 'sending', ...sent })
 }
-
-export function resetForTests(): void {
-  watchers.clear()
-}

@@ -1,31 +1,12 @@
-import type { DownloadRefused } from '../../downloads/download-refused.ts'
 import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
 import { cleanViewRules, explicitRule, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { narrowOrWiden } from './narrow-view.ts'
-import type { SetAsideRun } from './set-aside.ts'
+import type { ViewChange } from './view-change.ts'
 import { BOTH_WAYS_WORDS } from './view-dry-run.ts'
 import { intersectionRules, type ViewJudgement, viewChangeByKelm, viewChangeOf } from './view-judgement.ts'
 import { viewInTurn } from './view-turns.ts'
 import { widenView } from './widen-view.ts'
-
-export type ViewChange =
-  | {
-      ok: true
-      /** True: it took in more. False: it only narrowed or rewrote the rules. Null: it narrowed first, then widened. */
-      widened: boolean | null
-      written?: number
-      bytes?: number
-      setAside?: SetAsideRun
-      /** Not every file could be looked at that an earlier narrowing may have left. */
-      leftoversUnchecked?: boolean
-      /** Files with unsaved changes that left the view; they stay on disk. */
-      unsavedLeaving?: string[]
-      note?: string
-    }
-  | ViewRefused
-
-export type ViewRefused = DownloadRefused
 
 /** Changes what a copy takes in. An empty list takes in the whole project; `yes` passes the download limit. */
 export function changeView(root: string, lines: string[], options: { yes?: boolean } = {}): Promise<ViewChange> {

@@ -16,9 +16,10 @@ import {
 } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { fileOnTheWay } from '../record/file-on-the-way.ts'
-import { changeViewNow, type ViewChange, type ViewRefused } from './change-view.ts'
+import { changeViewNow } from './change-view.ts'
 import { pathKinds } from './saved-files.ts'
 import { type SetAsideRun, setAsideWords } from './set-aside.ts'
+import type { ViewChange, ViewRefused } from './view-change.ts'
 import { viewInTurn } from './view-turns.ts'
 
 export type PathsGot =

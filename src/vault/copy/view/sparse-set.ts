@@ -8,9 +8,10 @@ import {
   viewLinesFor,
   viewLinesForEntries,
 } from '../../rules/view-lines.ts'
-import { changeViewNow, type ViewChange, type ViewRefused } from './change-view.ts'
+import { changeViewNow } from './change-view.ts'
 import { viewDrift, viewUnmatched } from './out-of-view.ts'
 import { pathKinds } from './saved-files.ts'
+import type { ViewChange, ViewRefused } from './view-change.ts'
 import { viewInTurn } from './view-turns.ts'
 
 export type SparseOptions = {

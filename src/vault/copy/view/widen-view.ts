@@ -17,7 +17,6 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import type { ViewChange, ViewRefused } from './change-view.ts'
 import { enteringLinksWeight } from './entering-links.ts'
 import { staleLeftovers } from './leftovers.ts'
 import { clearNarrowed } from './narrowed-record.ts'
@@ -30,6 +29,7 @@ import {
   setAsideFiles,
   setAsideWords,
 } from './set-aside.ts'
+import type { ViewChange, ViewRefused } from './view-change.ts'
 import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 
 const SET_ASIDE_ROUNDS = 4
