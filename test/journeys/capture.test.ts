@@ -1,20 +1,26 @@
 import { afterAll, expect, test } from 'vitest'
 import { Picture } from '../../src/desktop/picture.ts'
 import { newPerson } from '../support/person.ts'
-import { testScreen } from '../support/screen.ts'
-import { openVelloran } from '../support/velloran.ts'
+import { type TestScreen, testScreen } from '../support/screen.ts'
+import { type AtVelloran, openVelloran } from '../support/velloran.ts'
 
 const [WIDTH, HEIGHT] = [1920, 1080]
 
+let screen: TestScreen | undefined
+let ann: AtVelloran | undefined
+afterAll(async () => {
+  await ann?.close()
+  screen?.end()
+})
+
 test('the page captures the screen to the pixel, but only for somebody who just touched it', async () => {
-  const screen = await testScreen(WIDTH, HEIGHT)
-  afterAll(screen.end)
+  screen = await testScreen(WIDTH, HEIGHT)
   const words = Uint32Array.from({ length: WIDTH * HEIGHT }, (_, i) => 0xff000000 | ((i * 2_654_435) & 0xffffff))
   const pixels = new Uint8Array(words.buffer)
   screen.put(pixels)
   process.env.DISPLAY = screen.name
-  const { page, close } = await openVelloran(newPerson('ann'))
-  afterAll(close)
+  ann = await openVelloran(newPerson('ann'))
+  const { page } = ann
 
   await page.run(`heard = []; velloranAPI.onColorsPreview(preview => heard.push(preview)); 0`)
   await page.run(`velloranAPI.setSettings({ captureQualityPreset: 'maximum' })`)
