@@ -1,5 +1,6 @@
 import { msSinceBoot } from '../app/boot-clock.ts'
 import { paced } from '../base/pace.ts'
+import { shutdownVault } from '../captures/capture-library.ts'
 import { shutdownHdrCapture } from '../hdr-capture/capture.ts'
 import { endPictureDecoder } from '../media/pictures/picture-decoder.ts'
 import { stopVault } from '../vault/engine/stopping.ts'
@@ -34,6 +35,7 @@ export function endInOrder({ desktop }: Run): void {
       ['connector shut down', () => void shutDownConnector()],
       ['shortcuts released', () => desktop.shortcuts.dropAll()],
       ['tray gone', destroyTray],
+      ['captures closed', shutdownVault],
       ['search let go', stopSearch],
       ['screen let go', shutdownHdrCapture],
     ])

@@ -5,6 +5,7 @@ import { agentsChannels, connectorChannels } from '../channels/agents.ts'
 import { branchesChannels } from '../channels/branches.ts'
 import { browsingChannels, folderWatchChannels } from '../channels/browsing.ts'
 import { captureChannels } from '../channels/capture.ts'
+import { captureLibraryChannels } from '../channels/capture-library.ts'
 import { filesChannels } from '../channels/files.ts'
 import { historyChannels } from '../channels/history.ts'
 import { mainWindowChannels, windowButtonChannels } from '../channels/main-window.ts'
@@ -27,6 +28,7 @@ import { agentsHandlers } from '../handlers/agents.ts'
 import { branchesHandlers } from '../handlers/branches.ts'
 import { browsingHandlers, folderWatchHandlers } from '../handlers/browsing.ts'
 import { captureHandlers } from '../handlers/capture.ts'
+import { captureLibraryHandlers } from '../handlers/capture-library.ts'
 import { filesHandlers } from '../handlers/files.ts'
 import { historyHandlers } from '../handlers/history.ts'
 import { mediaHandlers } from '../handlers/media.ts'
@@ -101,6 +103,7 @@ export function registerChannels({ desktop, install, isDev, keys, updates }: Run
   add(mediaChannels, mediaHandlers)
   add(playerChannels, playerHandlers(new FilmPlayers({ desktop, onWindowChange: windowChanged.on })))
   add(captureChannels, captureHandlers(waysToCapture(desktop)))
+  add(captureLibraryChannels, captureLibraryHandlers(desktop))
   add(folderWatchChannels, folderWatchHandlers)
   add(browsingChannels, browsingHandlers(desktop))
   add(searchChannels, searchHandlers(desktop))

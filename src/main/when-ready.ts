@@ -8,8 +8,10 @@ import { noteUiBootSucceeded } from '../app/ui-launch.ts'
 import { startUiUpdateLoop } from '../app/ui-update.ts'
 import { resetAfterVersionChange } from '../app/version-change.ts'
 import { paced } from '../base/pace.ts'
+import { startCaptureLibrary } from '../captures/capture-library.ts'
 import type { Box } from '../desktop/desktop.ts'
 import { originOf, permitted } from '../guards/web-guard.ts'
+import { vaultCaps } from '../handlers/capture-library.ts'
 import { ensureDataDirs } from '../install/base-data-folder.ts'
 import { checkClientFloor } from '../vault/cloud/client-floor.ts'
 import { startSearch } from '../vornide/start-search.ts'
@@ -41,6 +43,7 @@ export function whenReady(run: Run): void {
     ['ui-update loop started + settings loaded', readSettings],
     ['page served', servePage],
     ['permissions', permitPages],
+    ['capture library', () => startCaptureLibrary(vaultCaps)],
     ['createWindow returned (load in flight)', openMainWindow],
     ['launcher shortcuts + hotkeys agent', claimKeys],
     ['update checks', ({ updates, isDev }) => isDev || updates.schedule()],

@@ -1,34 +1,16 @@
-import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { engineCopy } from '../../test/support/engine.ts'
-import { tempFolder } from '../../test/support/temp-folder.ts'
+import { smallDisk } from '../../test/support/small-disk.ts'
 
-const disk = tempFolder('small-disk')
-const isMounted = mounted()
-afterAll(() => isMounted && void execFileSync('umount', ['--lazy', disk]))
+const disk = smallDisk('24m')
 
-/** Only an administrator can make a small disk. */
-function mounted(): boolean {
-  try {
-    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=24m', 'tmpfs', disk], { stdio: 'ignore' })
-    return true
-  } catch {
-    return false
-  }
-}
-
-/** Leaves this much of the disk free. */
-function fill(leaving: number): void {
-  const { bavail, bsize } = statfsSync(disk)
-  writeFileSync(join(disk, 'filling'), Buffer.alloc(bavail * bsize - leaving))
-}
-
-test.skipIf(!isMounted)('a full disk is named, and nothing is lost or half done', async () => {
-  mkdirSync(join(disk, 'copy'))
-  const copy = engineCopy(join(disk, 'copy'))
+test.runIf(disk)('a full disk is named, and nothing is lost or half done', async () => {
+  const { folder, fill, empty } = disk!
+  mkdirSync(join(folder, 'copy'))
+  const copy = engineCopy(join(folder, 'copy'))
   await copy.run('repository', 'create', 'velloran://127.0.0.1:9/full')
   await copy.save('one', { 'a.txt': 'a', 'gone.txt': 'only here' })
   await copy.run('branch', 'create', 'large')
@@ -47,12 +29,12 @@ test.skipIf(!isMounted)('a full disk is named, and nothing is lost or half done'
   ])
   writeFileSync(join(copy.root, 'new.bin'), randomBytes(1_500_000))
   expect((await copy.run('stage', '.', '--scan')).out).toContain('[Error] no space left on this disk')
-  rmSync(join(disk, 'filling'))
+  empty()
   fill(0)
   expect((await copy.run('status')).out).toBe(before)
   expect((await copy.run('stage', '.')).out).toContain('[Error] no space left on this disk')
 
-  rmSync(join(disk, 'filling'))
+  empty()
   rmSync(join(copy.root, 'new.bin'))
   expect((await copy.run('branch', 'switch', 'large')).status).toBe(0)
   expect([copy.names(), copy.read('a.txt')]).toEqual([['a.txt', 'large.bin'], 'changed'])

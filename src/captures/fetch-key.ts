@@ -1,0 +1,43 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { paced } from '../base/pace.ts'
+import { getVaultKeyFromService, type VaultKeyAnswer } from '../vornide/service/capture-key.ts'
+import { isVornideReady } from '../vornide/service/request-pipe.ts'
+import { holdKey, isKeyHeld } from './library-key.ts'
+
+const PATIENCE_MS = 90_000
+const LOOK_MS = 500
+const KEY_BYTES = 32
+
+/** Has the search service give the library's key, which it makes the first time. Throws in words when it does not. */
+export async function initVaultKey(): Promise<void> {
+  if (isKeyHeld()) return
+  const deadline = Date.now() + paced(PATIENCE_MS)
+  while (!isVornideReady()) {
+    if (Date.now() >= deadline) throw new Error(STARTING)
+    await wait(paced(LOOK_MS))
+  }
+  const answer = await askUntilReady(deadline)
+  if (!answer?.ok) throw new Error(refusalOf(answer))
+  const key = Buffer.from(answer.key, 'hex')
+  if (key.length !== KEY_BYTES) throw new Error('[vault] service returned a malformed key')
+  holdKey(key)
+}
+
+async function askUntilReady(deadline: number): Promise<VaultKeyAnswer | undefined> {
+  for (;;) {
+    const answer = await getVaultKeyFromService(true)
+    const isRetryable = !answer || (!answer.ok && answer.notReady)
+    if (!isRetryable || Date.now() >= deadline) return answer
+    await wait(paced(LOOK_MS))
+  }
+}
+
+const STARTING =
+  '[vault] Velloran service is still starting: the vault stays locked until it connects, then unlocks automatically'
+
+function refusalOf(answer: Exclude<VaultKeyAnswer, { ok: true }> | undefined): string {
+  if (answer?.corrupt) return '[vault] sealed vault key is unreadable (TPM cleared or OS reinstalled)'
+  if (answer?.notReady)
+    return "[vault] the service's key was not ready within 90 s: the vault stays locked until the next attempt"
+  return '[vault] could not obtain the vault key from the service'
+}
