@@ -66,7 +66,6 @@ export { BOARD_START_POSTS } from './agents/start-news.ts'
 export { accountApi } from './cloud/account-api.ts'
 export { accountSummary } from './cloud/account-summary.ts'
 export { resolveAuthors } from './cloud/accounts.ts'
-export { doorbellRestartDelay, nextDoorbellFailures } from './cloud/doorbell.ts'
 export {
   notOnItHow,
   notOnItWords,
@@ -77,6 +76,7 @@ export {
   SIGNED_OUT_WORDS,
   signedOutHow,
 } from './cloud/gone-words.ts'
+export { doorbellRestartDelay, nextDoorbellFailures } from './cloud/notification-socket.ts'
 export { REGION_FIXED, regionFixedWords } from './cloud/publish-intent.ts'
 export { isRegion, REGION_LABEL, REGIONS, regionRefusal, regionWords } from './cloud/regions.ts'
 export { checkSignIn, signInRefused } from './cloud/vault-tokens.ts'
@@ -139,13 +139,13 @@ export { pruneOutOfView, viewDrift, viewUnmatched } from './copy/view/out-of-vie
 export { setAsideWords } from './copy/view/set-aside.ts'
 export { sparseSet } from './copy/view/sparse-set.ts'
 export { intersectionRules, viewChangeOf } from './copy/view/view-judgement.ts'
-export { downloadVerdict, keptWeight, unknownSizeVerdict } from './downloads/download-check.ts'
 export {
   DOWNLOAD_LIMIT_DEFAULT,
   downloadLimitGet,
   downloadLimitSet,
   unknownSizeFloor,
 } from './downloads/download-limit.ts'
+export { downloadVerdict, keptWeight, unknownSizeVerdict } from './downloads/download-verdict.ts'
 export { dropPartialDownload, partialClone, partialDownloads } from './downloads/partial-downloads.ts'
 export { keepPieceIndex } from './downloads/piece-index.ts'
 export { engineStamp } from './engine/build-stamp.ts'
@@ -184,10 +184,10 @@ export { addFolder } from './folders/add-folder.ts'
 export { addToProject } from './folders/add-to-project.ts'
 export { createProject } from './folders/create-project.ts'
 export { listFiles } from './folders/list-files.ts'
+export { relocateProject } from './folders/move-project.ts'
 export { setAutoVersion, setIdleThreshold } from './folders/own-saves.ts'
 export { projectFromPaths } from './folders/project-from-paths.ts'
 export { getProjectsState } from './folders/projects-state.ts'
-export { relocateProject } from './folders/relocate-project.ts'
 export { removeProject } from './folders/remove-project.ts'
 export { renameProject } from './folders/rename-project.ts'
 export { rootReachable } from './folders/root-clash.ts'
@@ -197,6 +197,7 @@ export { chainBroken } from './history/chain.ts'
 export { createBranch } from './history/create-branch.ts'
 export { currentBranchOf } from './history/current-branch.ts'
 export { DIFF_PAGE } from './history/diff-cache.ts'
+export { fileAtRevision } from './history/file-at-revision.ts'
 export { fileDiff } from './history/file-diff.ts'
 export { fileHistory, fileHistoryPage } from './history/file-history.ts'
 export { fileInVersion } from './history/file-in-version.ts'
@@ -216,7 +217,6 @@ export { saveAt } from './history/save-at.ts'
 export { saveAtTime } from './history/save-at-time.ts'
 export { revisionBytes, revisionFileSizes } from './history/save-sizes.ts'
 export { savesHeld } from './history/saves-held.ts'
-export { fileAtRevision } from './history/shadow-cache.ts'
 export { versionDiff } from './history/version-diff.ts'
 export { viewOf, viewRulesOf, viewVerdict } from './history/view-rules-file.ts'
 export { warmHistory } from './history/warm-history.ts'

@@ -1,5 +1,5 @@
 import { words } from '../../base/json-of.ts'
-import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/doorbell.ts'
+import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/notification-socket.ts'
 import { projectRuns } from './live-runs.ts'
 import { type RunResult, runOne } from './run-claimed.ts'
 import type { RunnerHost } from './runner-host.ts'

@@ -1,4 +1,4 @@
-import { downloadVerdict } from './download-check.ts'
+import { downloadVerdict } from './download-verdict.ts'
 
 /** A refusal of something that downloads; when the download is what was refused, with its weight and what stands against it. */
 export type DownloadRefused = {

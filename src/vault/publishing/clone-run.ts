@@ -1,7 +1,7 @@
 import { moveFolder } from '../../base/replace-file.ts'
 import { shellQuoted } from '../../base/shell-word.ts'
 import { fmtSize } from '../../base/sizes.ts'
-import type { WeighedSubproject } from '../downloads/download-check.ts'
+import type { WeighedSubproject } from '../downloads/download-verdict.ts'
 import {
   forgetPartial,
   hideFolder,

@@ -7,7 +7,7 @@ import { myRung, type Rung } from '../projects/access.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { changeProject, recordAt } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
-import { stopDoorbell } from '../watching/project-doorbell.ts'
+import { stopDoorbell } from '../watching/project-notifications.ts'
 
 export type CloudCopyDeleted = { ok: true; restoreUntil?: number } | Refused
 

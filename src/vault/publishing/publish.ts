@@ -32,7 +32,7 @@ import { folderNameFor } from '../projects/project-names.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../turns/runtime.ts'
-import { startDoorbell } from '../watching/project-doorbell.ts'
+import { startDoorbell } from '../watching/project-notifications.ts'
 import { chooseAddress, declareIntent } from './placement.ts'
 
 const CREATE_MS = 120_000

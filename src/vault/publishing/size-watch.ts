@@ -1,5 +1,5 @@
 import { vaultGet } from '../cloud/vault-requests.ts'
-import { type HeadWeight, headWeight, keptWeight, unknownSizeVerdict } from '../downloads/download-check.ts'
+import { type HeadWeight, headWeight, keptWeight, unknownSizeVerdict } from '../downloads/download-verdict.ts'
 
 /** Why a clone that is running may not go on. */
 export type SizeStop =

@@ -1,4 +1,4 @@
-import { type Doorbell, openDoorbell } from '../cloud/doorbell.ts'
+import { type Doorbell, openDoorbell } from '../cloud/notification-socket.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { boardJwt, forgetBoardJwt } from '../cloud/vault-tokens.ts'
 import { applyThreadRing } from '../team/board-ring.ts'

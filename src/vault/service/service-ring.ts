@@ -1,5 +1,5 @@
 import { pathKey } from '../../install/path-key.ts'
-import type { BellMessage } from '../cloud/doorbell.ts'
+import type { BellMessage } from '../cloud/notification-socket.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
 import { tellLiveChanged } from '../engine/buses.ts'
 import { forgetHistory } from '../engine/copy-memos.ts'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Doorbell } from '../cloud/doorbell.ts'
+import type { Doorbell } from '../cloud/notification-socket.ts'
 import { isStaleAnswer } from '../cloud/vault-requests.ts'
 import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import { tagAnswersOf, tagIO } from '../tags/tag-link.ts'

@@ -17,7 +17,7 @@ import { tellTreeChanged } from '../engine/buses.ts'
 import { neverSharedByName } from '../never-share/never-shared-test.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { armFollow, disarmFollow } from './follow-tick.ts'
-import { startDoorbell, stopDoorbell } from './project-doorbell.ts'
+import { startDoorbell, stopDoorbell } from './project-notifications.ts'
 import { watchTree } from './watch-tree.ts'
 import { closeAllWatches, closeWatch, watches } from './watched.ts'
 

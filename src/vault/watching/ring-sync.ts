@@ -1,5 +1,5 @@
 import { isBusyStatus } from '../cloud/ask-cloud.ts'
-import type { BellMessage } from '../cloud/doorbell.ts'
+import type { BellMessage } from '../cloud/notification-socket.ts'
 import { UNREACHABLE, VAULT_BUSY } from '../cloud/vault-words.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { pushRetryAfter } from '../copy/transfer/push-words.ts'

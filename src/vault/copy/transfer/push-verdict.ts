@@ -1,4 +1,4 @@
-import type { BellMessage } from '../../cloud/doorbell.ts'
+import type { BellMessage } from '../../cloud/notification-socket.ts'
 import { changeProject, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { type PushVerdict, tellPushVerdict } from '../../projects/push-verdicts.ts'
 

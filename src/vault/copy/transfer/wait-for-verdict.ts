@@ -1,4 +1,4 @@
-import { type BellMessage, openDoorbell } from '../../cloud/doorbell.ts'
+import { type BellMessage, openDoorbell } from '../../cloud/notification-socket.ts'
 import { vaultHttpsBase } from '../../cloud/origins.ts'
 import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'

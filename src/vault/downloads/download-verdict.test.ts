@@ -2,8 +2,8 @@ import { writeFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { engineSettingsPath, readEngineSettings } from '../../install/engine-settings.ts'
-import { downloadVerdict, keptWeight, unknownSizeVerdict } from './download-check.ts'
 import { downloadLimitGet, downloadLimitSet } from './download-limit.ts'
+import { downloadVerdict, keptWeight, unknownSizeVerdict } from './download-verdict.ts'
 
 const GIB = 1024 ** 3
 

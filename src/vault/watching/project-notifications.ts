@@ -1,5 +1,5 @@
 import { words } from '../../base/json-of.ts'
-import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/doorbell.ts'
+import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/notification-socket.ts'
 import { foreignAddressRefusal, vaultHttpsBase } from '../cloud/origins.ts'
 import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
