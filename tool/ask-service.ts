@@ -16,6 +16,9 @@ const ABOUT_MOST = 4000
 /** After this long a person wants to see that something goes on. */
 const SILENT_MS = 300
 
+/** When a call began that the service, now gone, had taken on: the command may have done its work there already. */
+export const BROKEN_OFF = 'VELLORAN_CALL_BROKEN_OFF'
+
 const CLOSING_BRACE = '}'.charCodeAt(0)
 
 export type Done = { code: number; stdout: string; stderr: string }
@@ -56,6 +59,7 @@ export async function askService(words: string[]): Promise<Done | undefined> {
 function answerTo(socket: Socket, body: string): Promise<Record<string, unknown> | undefined> {
   return new Promise<Record<string, unknown> | undefined>(resolve => {
     const chunks: Buffer[] = []
+    const began = Date.now()
     const notNow = setTimeout(() => socket.destroy(), TURN_MS)
     let sign: NodeJS.Timeout | undefined
     socket.on('data', chunk => {
@@ -71,7 +75,9 @@ function answerTo(socket: Socket, body: string): Promise<Record<string, unknown>
     socket.on('close', () => {
       clearTimeout(notNow)
       clearTimeout(sign)
-      resolve(bodyIn(Buffer.concat(chunks).toString('utf8')))
+      const answer = bodyIn(Buffer.concat(chunks).toString('utf8'))
+      if (!answer && chunks.length > 0) process.env[BROKEN_OFF] = String(began)
+      resolve(answer)
     })
     socket.write(`${Buffer.byteLength(body).toString(16)}\r\n${body}\r\n0\r\n\r\n`)
   }).finally(clearProgress)

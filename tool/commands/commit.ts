@@ -14,6 +14,7 @@ import { unheldWords } from '../answers/unheld-words.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { tellingOfClashes } from '../steps/new-clashes.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
+import { savedByService } from '../steps/saved-by-service.ts'
 import { whyUnchanged } from '../steps/why-unchanged.ts'
 
 type Options = { message?: string; all?: true; yes?: true }
@@ -32,9 +33,10 @@ export function commit(command: Command): void {
         const back = paths ? null : await undoneBySave(asked.root)
         if (back) advise(goneBackWords(asked.project.name, back))
         drawProgress('saving')
-        const saved = await tellingOfClashes(asked, () =>
+        const result = await tellingOfClashes(asked, () =>
           commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true }),
         )
+        const saved = await savedByService(asked.root, result)
         answer(saved, ({ saved: made, number, signature = '', parts, staged }) => {
           if (!made) return nothingSavedWords(asked, saved)
           const files = staged === undefined ? '' : `, ${count(staged, 'file')}`
