@@ -224,6 +224,20 @@ test('a machine whose lease has passed on stops, and leaves the report to the ot
   expect(reports).toEqual([])
 })
 
+test('a run that filled the disk leaves nothing there', async () => {
+  const folder = join(host.dataDir(), 'runner/work', id, 'waits')
+  const claim = await claimed('waits')
+  const beat = async () => {
+    if (existsSync(join(folder, 'pid'))) process.env.VELLORAN_FREE_BYTES = '1'
+    return { ok: process.env.VELLORAN_FREE_BYTES !== '1', code: 'lease_gone', error: '' } as CloudAnswer
+  }
+  rmSync(folder, { recursive: true, force: true })
+  await runClaimed(host, id, claim, { beatMs: 200, beat, finish: async () => ({ ok: true }) })
+  delete process.env.VELLORAN_FREE_BYTES
+  expect(existsSync(folder)).toBe(false)
+  await finishRun(host, id, 'waits', 'default', { ...claim, outcome: 'failed', seconds: 0, log: '' })
+})
+
 test('a step that never ends is stopped in time for the report', async () => {
   const { result, reports } = await waitingRun({ expires_at: Date.now() / 1000 + 30 + 8 })
   expect(result).toMatchObject({ outcome: 'failed', why: 'it ran past its 60 minute timeout and was stopped' })

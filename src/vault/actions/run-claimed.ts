@@ -1,7 +1,10 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { withHeldFileLock } from '../../base/file-lock.ts'
+import { removeWhole } from '../../base/remove-whole.ts'
+import { isDriveFull } from '../engine/free-space.ts'
 import { ACTION_TIMEOUT_DEFAULT, type ActionStep } from '../rules/action-words.ts'
+import { endProgramsIn } from './end-programs-in.ts'
 import { beatRun, claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.ts'
 import { besideRunFolder, prepareRunFolder, runFolderOf } from './run-folder.ts'
 import { guardRun, leaseLeftMs, type RunGuards, type StopReason } from './run-guards.ts'
@@ -116,7 +119,17 @@ async function inRunFolder(
       why: 'the run names a project, an action or a save as none can be named: nothing was run',
     }
   mkdirSync(dirname(folder), { recursive: true })
-  return withHeldFileLock(besideRunFolder(folder, 'run'), () => work(folder), leaseLeftMs(claim))
+  const inFolder = async () => {
+    // A runner that was killed may have left something there.
+    if (existsSync(folder)) endProgramsIn(folder)
+    try {
+      return await work(folder)
+    } finally {
+      // The next run may use it again, but not at the cost of everything else on this machine.
+      if (await isDriveFull(folder)) await removeWhole(folder)
+    }
+  }
+  return withHeldFileLock(besideRunFolder(folder, 'run'), inFolder, leaseLeftMs(claim))
 }
 
 async function carryOut(work: Work): Promise<RunEnd> {

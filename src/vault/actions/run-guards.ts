@@ -6,6 +6,10 @@ const BEAT_MS = 30_000
 /** A run stops this long before its lease ends, so that it can still report. */
 const LEAD_MS = 30_000
 
+const LOOK_MS = 1000
+/** Timers stand still while a machine sleeps, and the cloud gives its run to another: it asks at once when it wakes. */
+const ASLEEP_MS = 10_000
+
 /** A longer timer would fire at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
@@ -34,24 +38,29 @@ export function guardRun(
     onStop()
   }
   const end = setTimeout(() => stopFor('late'), Math.min(leaseLeftMs(claim), LONGEST_TIMER_MS))
-  const beating =
-    beat &&
-    setInterval(() => {
-      beat(claim).then(
-        answer => {
-          if (answer.ok && typeof answer.save === 'string' && answer.save !== claim.ask.save) stopFor('moved')
-          if (!answer.ok && answer.code === 'lease_gone') stopFor('lease')
-        },
-        () => {},
-      )
-    }, beatMs)
+  let lookedAt = Date.now()
+  let beatAt = lookedAt
+  let hasSlept = false
+  const look = async () => {
+    const now = Date.now()
+    hasSlept ||= now - lookedAt > ASLEEP_MS
+    lookedAt = now
+    if (!beat || (!hasSlept && now - beatAt < beatMs)) return
+    beatAt = now
+    const answer = await beat(claim).catch(() => null)
+    if (answer?.ok && typeof answer.save === 'string' && answer.save !== claim.ask.save) stopFor('moved')
+    const isGone = answer?.ok === false && answer.code === 'lease_gone'
+    if (isGone) stopFor('lease')
+    if (answer?.ok || isGone) hasSlept = false
+  }
+  const looking = setInterval(look, Math.min(LOOK_MS, beatMs))
   return {
     get stop() {
       return stop
     },
     end() {
       clearTimeout(end)
-      clearInterval(beating)
+      clearInterval(looking)
     },
   }
 }

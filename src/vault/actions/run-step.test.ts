@@ -70,11 +70,14 @@ test('a step ends with its runner, however that ends', async () => {
   await until(() => !pidAlive(Number(readFileSync(file, 'utf8'))))
 })
 
-test('what a step leaves running neither holds the run nor outlives the step', async () => {
-  const step = start('sleep 600 & echo $! > pid')
-  expect(await step.ended).toBe(0)
-  await until(() => !pidAlive(Number(readFileSync(join(folder, 'pid'), 'utf8'))))
-})
+test.each(['', 'setsid '])(
+  'what a step leaves running by "%ssleep" neither holds the run nor outlives it',
+  async own => {
+    const step = start(`${own}sleep 600 & echo $! > pid`)
+    expect(await step.ended).toBe(0)
+    await until(() => !pidAlive(Number(readFileSync(join(folder, 'pid'), 'utf8'))))
+  },
+)
 
 test('much output keeps its beginning and its end, in little memory', async () => {
   const step = start('echo first; head -c 50000000 /dev/zero | tr "\\0" x; echo; echo last')

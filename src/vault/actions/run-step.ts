@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import { systemProgram } from '../../base/system-program.ts'
+import { endProgramsIn } from './end-programs-in.ts'
 import { shellArguments } from './step-shell.ts'
 
 /** How long a step's last output is waited for while something that it left running could still write. */
@@ -37,7 +38,10 @@ export function runStep(shell: string, text: string, where: StepPlace, output: S
     output.note(`could not start: ${syscall ? message : 'its text or its environment holds a zero character'}`)
     return { ended: Promise.resolve(127), kill: () => {} }
   }
-  const kill = () => killTree(child, isWindows)
+  const kill = () => {
+    killTree(child, isWindows)
+    endProgramsIn(where.folder)
+  }
   const isRead = pass(child, output)
   const ended = new Promise<number>(resolve => {
     child.on('error', error => {

@@ -55,6 +55,12 @@ export async function fullDriveRefusal(root: string): Promise<string | null> {
   return `this drive has ${fmtSize(free)} free and needs at least ${fmtSize(least)} to write safely. Nothing was changed. Clear some space and try again.`
 }
 
+/** Whether such work would be refused now, whatever was measured a moment ago. */
+export async function isDriveFull(folder: string): Promise<boolean> {
+  measured.clear()
+  return (await fullDriveRefusal(folder)) !== null
+}
+
 /** Ends such work where it throws its refusals. */
 export async function needRoom(root: string): Promise<void> {
   const full = await fullDriveRefusal(root)
