@@ -33,12 +33,8 @@ export async function pushFailure(root: string, runtime: ProjectRuntime, out: st
     runtime.pushPending = true
     return { ok: false, changed: false, outcome: 'failed', error: edits }
   }
-  const refusal = refusedByRules(out) ?? (await refusedByCloud(root, out))
+  const refusal = await pushRefusal(root, out)
   if (refusal) return { ok: false, changed: false, ...refusal }
-  if (engineSaid(out, 'may not push')) {
-    const error = ACCESS_KEY.test(currentShareCredential()) ? KEY_ONLY_READS : BADGE_ONLY_READS
-    return { ok: false, changed: false, outcome: 'refused', code: 'no_write', error }
-  }
   runtime.pushPending = true
   if (engineSaid(out, 'vault busy')) {
     const detail = out.slice(-600)
@@ -50,6 +46,14 @@ export async function pushFailure(root: string, runtime: ProjectRuntime, out: st
 }
 
 type Refusal = Omit<PushOutcome, 'ok' | 'changed'>
+
+/** Who or what refused a push that trying again would not bring through. */
+export async function pushRefusal(root: string, out: string): Promise<Refusal | undefined> {
+  const refusal = refusedByRules(out) ?? (await refusedByCloud(root, out))
+  if (refusal || !engineSaid(out, 'may not push')) return refusal
+  const error = ACCESS_KEY.test(currentShareCredential()) ? KEY_ONLY_READS : BADGE_ONLY_READS
+  return { outcome: 'refused', code: 'no_write', error }
+}
 
 /** What the project's own rules refuse. */
 function refusedByRules(out: string): Refusal | undefined {

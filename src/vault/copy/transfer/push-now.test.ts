@@ -4,6 +4,7 @@ import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { setAutoPush } from '../../projects/project-fields.ts'
 import { resetForTests as forgetReach } from '../../projects/reachability.ts'
 import { startVault } from '../../start.ts'
 import { superpositionsOf } from '../clashes/open-clashes.ts'
@@ -114,6 +115,20 @@ test.each([
   await save(ann, 'ann.txt')
   await cloud.switches({ pushes: { times: 3, refuse } })
   expect(await ann.does(pushNow)).toMatchObject({ ok: false, changed: false, ...outcome })
+})
+
+test('a push that follows a save by itself says why it was refused, too', async () => {
+  ann.does(root => setAutoPush(root, true))
+  const notSent = async () => {
+    ann.write('ann.txt', `line ${++written}\n`)
+    return (await ann.does(root => saveNow(root))).notSent
+  }
+  await cloud.change('refuse-pushes', { email: 'ann@example.com', reason: 'your plan is full' })
+  expect(await notSent()).toBe('saved here, but the upload was refused: your plan is full')
+  await cloud.change('refuse-pushes', { email: 'ann@example.com', reason: null })
+  await cloud.switches({ pushes: { times: 3, refuse: 'main is protected on this project' } })
+  expect(await notSent()).toMatch(/^saved here, but the upload was refused: main is protected .* put them on a branch/)
+  ann.does(root => setAutoPush(root, false))
 })
 
 test('somebody whom the hub refused a moment ago, and who may push by now, pushes', async () => {

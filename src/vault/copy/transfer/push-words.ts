@@ -1,5 +1,7 @@
 import { engineSaid } from '../../engine/said.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
+import { pushRefusal } from './push-failure.ts'
+import { pushFailedAtWall } from './wall-refusal.ts'
 
 const RETRY_MS = 15_000
 const RETRY_MOST_MS = 600_000
@@ -9,10 +11,18 @@ export async function pushFailDetail(root: string, out: string): Promise<string>
   const said = out.replace(/\s+/g, ' ').trim()
   if (!(await vaultReachable(root))) return 'saved here, uploads when the vault is reachable'
   if (said === '') return 'saved here, the upload did not go through'
+  const refusal = (await pushRefusal(root, out))?.error
+  if (refusal) return refusedWords(refusal)
   if (engineSaid(said, 'vault busy'))
     return 'saved here; the vault could not take it just now, and it goes up on the next try'
+  const wall = await pushFailedAtWall(out, root)
+  if (wall) return refusedWords(wall)
   if (engineSaid(said, 'connection lost')) return 'saved here, uploads when the vault is reachable'
-  return `saved here, but the upload was refused: ${said.replace(/\[Error\] /gi, '').slice(0, 200)}`
+  return refusedWords(said.replace(/\[Error\] /gi, '').slice(0, 200))
+}
+
+function refusedWords(why: string): string {
+  return `saved here, but the upload was refused: ${why}`
 }
 
 /** How long to wait before the next push is tried, or null when trying again is no use. */
