@@ -52,7 +52,6 @@ const GROUPS: Record<string, string> = {
   lookChannels: 'electronAPI',
 }
 const BY_HAND = /^(connector|folderWatch|projectNews|lookRead|shortcutCapture)Channels$/
-const NOT_YET = /^capture(Library)?Channels$/
 /** They end the page, or wait for the person's browser. */
 const NOT_HERE = new Set(['electronAPI.close', 'velloranAPI.shareAuthBrowser'])
 
@@ -60,7 +59,7 @@ const channels = join(HOUSE, 'src', 'channels')
 const modules = await Promise.all(readdirSync(channels).map(file => import(join(channels, file))))
 const members = modules
   .flatMap(module => Object.entries(module as Record<string, Table>))
-  .filter(([name]) => name.endsWith('Channels') && !BY_HAND.test(name) && !NOT_YET.test(name))
+  .filter(([name]) => name.endsWith('Channels') && !BY_HAND.test(name))
   .flatMap(([family, table]) =>
     Object.entries(table).flatMap(([name, entry]) => {
       const path = `${GROUPS[family] ?? 'velloranAPI'}.${name}`
