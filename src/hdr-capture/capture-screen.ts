@@ -1,18 +1,14 @@
-import type { Bounds } from '../desktop/desktop.ts'
-import { captureOnce, type RawCapture } from './capture.ts'
-import { type CaptureEncoding, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from './encoder.ts'
+import { captureOnce, type RawCapture, say } from './capture.ts'
+import { type CaptureEncoding, encodeBgra8, encodeBgra8ToBlurPlaceholder } from './encoder.ts'
 import { DEVICE_LOST, isFailure } from './hresult.ts'
 
 export type CaptureOptions = {
-  outputIndex?: number
-  /** In the screen's own pixels. */
-  region?: Bounds
   encode: CaptureEncoding
   onBlurReady?(blurDataUrl: string): void
 }
-export type EncodedCapture = { dataUrl: string; blurDataUrl: string; width: number; height: number; hdr: boolean }
+export type EncodedCapture = { dataUrl: string; blurDataUrl: string; width: number; height: number }
 
-/** Captures a screen through Windows' graphics interfaces, ready for a page; null when that did not work. */
+/** Captures the screen through Windows' graphics interfaces, ready for a page; null when that did not work. */
 export async function captureScreen(options: CaptureOptions): Promise<EncodedCapture | null> {
   try {
     return await captureScreenInternal(options)
@@ -24,40 +20,37 @@ export async function captureScreen(options: CaptureOptions): Promise<EncodedCap
 }
 
 /** The same as pixels. */
-export function captureScreenRaw(options: { outputIndex?: number } = {}): RawCapture | null {
+export function captureScreenRaw(): RawCapture | null {
   try {
-    return captureOnceWithRetry(options)
+    return captureOnceWithRetry()
   } catch (error) {
     return failed('raw capture failed', error)
   }
 }
 
-async function captureScreenInternal({ outputIndex, region, encode, onBlurReady }: CaptureOptions) {
+async function captureScreenInternal({ encode, onBlurReady }: CaptureOptions): Promise<EncodedCapture> {
   const start = performance.now()
-  const raw = captureOnceWithRetry({ outputIndex })
+  const raw = captureOnceWithRetry()
   const captured = performance.now()
-  const picture = region ? cropBgra8(raw, region) : raw
-  const { width, height } = picture
-  if (width === 0) throw new Error('captureScreen: region has zero area after clamping')
-  const blurDataUrl = encodeBgra8ToBlurPlaceholder(picture)
+  const blurDataUrl = encodeBgra8ToBlurPlaceholder(raw)
   try {
     onBlurReady?.(blurDataUrl)
   } catch {}
   const blurred = performance.now()
-  const dataUrl = await encodeBgra8(picture, encode)
+  const dataUrl = await encodeBgra8(raw, encode)
   const ms = (from: number, to = performance.now()) => `${Math.round(to - from)}ms`
   const encoding = `blurEnc=${ms(captured, blurred)} fullEnc=${ms(blurred)}`
   say(`timings: capture=${ms(start, captured)} ${encoding} total=${ms(start)}`)
-  return { dataUrl, blurDataUrl, width, height, hdr: raw.hdr }
+  return { dataUrl, blurDataUrl, width: raw.width, height: raw.height }
 }
 
-function captureOnceWithRetry(options: { outputIndex?: number }): RawCapture {
+function captureOnceWithRetry(): RawCapture {
   try {
-    return captureOnce(options)
+    return captureOnce()
   } catch (error) {
     if (!isRetriableDxgiError(error)) throw error
     say(`transient GPU error, retrying once (${formatError(error)})`)
-    return captureOnce(options)
+    return captureOnce()
   }
 }
 
@@ -73,8 +66,4 @@ function failed(what: string, error: unknown): null {
 
 function formatError(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
-}
-
-function say(line: string): void {
-  process.stderr.write(`[HDR Capture] ${line}\n`)
 }

@@ -247,7 +247,7 @@ function phaseClock(): PhaseClock {
   }
 }
 
-function say(line: string): void {
+export function say(line: string): void {
   process.stderr.write(`[HDR Capture] ${line}\n`)
 }
 

@@ -58,6 +58,7 @@ test.each<[how: string, from: Place, to: Place]>([
   const pixels = pattern(WIDTH, HEIGHT)
   screen.put(pixels)
   const { taken, blurs } = await snip()
+  expect(await captureScreenRegion({ ...desktop, preset: () => '' })).toBeNull()
   await page.drag(from, to)
   const { full, blur } = (await taken)!
   const wanted = cropBgra8({ pixels, width: WIDTH, height: HEIGHT }, { x: 300, y: 200, width: 401, height: 233 })

@@ -16,8 +16,13 @@ const BACKDROP_QUALITY = 92
 
 type SnipNeeds = CaptureNeeds & Pick<Desktop, 'openWindow'>
 
+let isOpen = false
+
 /** Lets the person drag over a part of the screen as it was when they asked; null when they don't. */
 export async function captureScreenRegion(needs: SnipNeeds, onBlurReady?: BlurReady): Promise<ColorsPreview | null> {
+  // Keys are easily pressed twice, and the second picture would be one of the overlay.
+  if (isOpen) return null
+  isOpen = true
   // Before there is a window that could be in the picture.
   const raw = mayDuplicate() ? captureScreenRaw() : null
   const overlay = openOverlay(needs)
@@ -39,6 +44,7 @@ export async function captureScreenRegion(needs: SnipNeeds, onBlurReady?: BlurRe
     say(`failed: ${(error as Error).message}`)
     return null
   } finally {
+    isOpen = false
     overlay.close()
   }
 }
