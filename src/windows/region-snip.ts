@@ -1,6 +1,7 @@
 import type { ColorsPreview } from '../channels/capture.ts'
 import type { Bounds, Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
+import type { Bgra } from '../hdr-capture/capture.ts'
 import { captureScreenRaw } from '../hdr-capture/capture-screen.ts'
 import {
   captureEncodeFor,
@@ -23,28 +24,34 @@ export async function captureScreenRegion(needs: SnipNeeds, onBlurReady?: BlurRe
   // Keys are easily pressed twice, and the second picture would be one of the overlay.
   if (isOpen) return null
   isOpen = true
-  // Before there is a window that could be in the picture.
-  const raw = mayDuplicate() ? captureScreenRaw() : null
-  const overlay = openOverlay(needs)
   try {
-    const screen = raw ? Picture.fromBgra(raw.pixels, raw.width, raw.height) : await platformPicture(needs.screen)
-    if (!screen) return null
-    const area = await overlay.select(screen)
-    if (!area) return null
-    overlay.close()
-    const { width, height } = screen
-    const crop = cropBgra8(raw ?? { pixels: screen.bgra(), width, height }, area)
-    if (crop.width === 0) return null
+    const crop = await selectedPart(needs)
+    if (!crop) return null
     const blur = encodeBgra8ToBlurPlaceholder(crop)
     onBlurReady?.(blur)
     const full = await encodeBgra8(crop, captureEncodeFor(needs.preset()))
-    say(`captured ${crop.width}x${crop.height} of ${width}x${height} preset=${needs.preset()} length=${full.length}`)
+    say(`captured ${crop.width}x${crop.height} preset=${needs.preset()} length=${full.length}`)
     return { full, blur }
   } catch (error) {
     say(`failed: ${(error as Error).message}`)
     return null
   } finally {
     isOpen = false
+  }
+}
+
+async function selectedPart(needs: SnipNeeds): Promise<Bgra | null> {
+  // Before there is a window that could be in the picture.
+  const raw = mayDuplicate() ? captureScreenRaw() : null
+  const overlay = openOverlay(needs)
+  try {
+    const screen = raw ? Picture.fromBgra(raw.pixels, raw.width, raw.height) : await platformPicture(needs.screen)
+    const area = screen && (await overlay.select(screen))
+    if (!area) return null
+    const { width, height } = screen
+    const crop = cropBgra8(raw ?? { pixels: screen.bgra(), width, height }, area)
+    return crop.width > 0 ? crop : null
+  } finally {
     overlay.close()
   }
 }
