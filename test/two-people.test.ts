@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { superposedClashes } from '../src/vault/copy/clashes/clash-history.ts'
 import { superpositionsLabelled, superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
@@ -158,17 +158,25 @@ test('rules that two people add to the never-share list hold together, and nobod
   expect(bob.does(superpositionsOf).open).toMatchObject([{ path: list }])
 }, 300_000)
 
-test('who writes on in their own version while the clash is settled finds those pages in a file beside it', async () => {
-  const [ann, bob] = await clashing('Pages')
-  await sync(ann)
-  expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'kept'))).toMatchObject({ ok: true, open: 0 })
-  const more = `${BOBS}a page more\n`
-  bob.write('a.txt', more)
-  await save(bob, 'a page more')
-  await sync(ann)
-  for (const copy of [ann, bob]) expect([copy.read('a.txt'), copy.read('a~bob.txt')]).toEqual([ANNS, more])
-  expect(bob.does(superpositionsOf).open).toEqual([])
-})
+test.each(['this copy', 'the vault'])(
+  'who writes on in their own version while the clash is settled finds those pages in a file beside it, merged by %s',
+  async merger => {
+    const [ann, bob] = await clashing(`Pages${merger.length}`)
+    await sync(ann)
+    expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'kept'))).toMatchObject({ ok: true, open: 0 })
+    const more = `${BOBS}a page more\n`
+    bob.write('a.txt', more)
+    if (merger === 'the vault') await cloud.switches({ pushes: { times: 1, whenBehind: 'later' } })
+    await save(bob, 'a page more')
+    await vi.waitFor(async () => {
+      for (const copy of [ann, bob]) {
+        await sync(copy)
+        expect([copy.read('a.txt'), copy.read('a~bob.txt')]).toEqual([ANNS, more])
+      }
+    }, 60_000)
+    expect(bob.does(superpositionsOf).open).toEqual([])
+  },
+)
 
 test.each(['', 'and more\n'])(
   'a version looked at beside a clash stays when the others make it a file, adding %j',

@@ -30,6 +30,13 @@ export function keepSideBySide(store: Store, { base, mine: kept, theirs: other, 
   const taken = (path: string) => merged.edits.get(path) !== undefined || fileAt(store, kept.files, path) !== undefined
   for (const { path, mine, theirs } of merged.clashes) {
     if (path === RECORD || (!mine && !theirs)) continue
+    const aside = mine ?? theirs
+    if (path.startsWith(VERSIONS) && !(mine && theirs) && aside && !isListed(record, path)) {
+      // Somebody went on in their version while another settled its clash: it becomes a file of its own.
+      merged.edits.set(path, undefined)
+      merged.edits.set(freePath(path.slice(VERSIONS.length), taken), { ...aside, id: newId() })
+      continue
+    }
     const entry = (record.paths[path] ??= { kept: { ...makerOf(kept), save: kept.id }, versions: [] })
     const version = {
       ...makerOf(mine ? other : kept),
@@ -50,6 +57,14 @@ export function keepSideBySide(store: Store, { base, mine: kept, theirs: other, 
     }
   }
   merged.edits.set(RECORD, recordFile(store, record, fileAt(store, kept.files, RECORD)))
+}
+
+function isListed({ paths }: ClashRecord, place: string): boolean {
+  return Object.values(paths).some(({ versions }) => versions.some(({ at }) => at === place))
+}
+
+function freePath(path: string, taken: (path: string) => boolean): string {
+  return taken(path) ? firstFree(path, '', taken) : path
 }
 
 function readRecord(store: Store, save: Save | undefined): ClashRecord {
