@@ -178,13 +178,18 @@ test.each(['this copy', 'the vault'])(
   },
 )
 
-test.each(['', 'and more\n'])(
-  'a version looked at beside a clash stays when the others make it a file, adding %j',
-  async more => {
-    const [ann, bob] = await clashing(`Looks${more.length}`)
+test.each([
+  ['', ''],
+  ['and more\n', ''],
+  ['and more\n', 'with notes\n'],
+])(
+  'a version looked at beside a clash stays when the others make it a file, adding %j, and so does what was added here: %j',
+  async (more, notes) => {
+    const [ann, bob] = await clashing(`Looks${more.length}${notes.length}`)
     await bob.does(root => swapSuperposition(root, 'a.txt'))
     await bob.does(root => swapSuperposition(root, 'a.txt', { beside: true }))
     expect(bob.read('a~bob.txt')).toBe(BOBS)
+    if (notes) bob.write('a~bob.txt', BOBS + notes)
     await sync(ann)
     expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'both'))).toMatchObject({ ok: true, open: 0 })
     ann.write('a~bob.txt', BOBS + more)
@@ -195,6 +200,7 @@ test.each(['', 'and more\n'])(
     await save(bob, 'goes on')
     await sync(ann)
     for (const copy of [ann, bob]) expect([copy.read('a.txt'), copy.read('a~bob.txt')]).toEqual([ANNS, BOBS + more])
+    if (notes) expect(bob.read('a~kept.txt')).toBe(BOBS + notes)
   },
 )
 

@@ -59,8 +59,9 @@ export function commit(command: Command): void {
     )
 }
 
-function nothingSavedWords(asked: Asked, { message, heldBack, staged }: SaveResult): string {
+function nothingSavedWords(asked: Asked, { message, heldBack, heldOut, staged }: SaveResult): string {
   if (message) return message
+  if (heldOut && staged === undefined) return 'nothing else has changed since the last save'
   if (heldBack) return 'nothing was saved'
   // A save takes only what is staged, where anything is: other files may have changed.
   return staged === undefined

@@ -7,6 +7,7 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { diffBlocks } from '../saving/block-listing.ts'
+import { neverShareVerdict } from '../saving/never-share-verdict.ts'
 import { readPick } from '../saving/pick.ts'
 import { stagePick } from '../saving/stage-pick.ts'
 import { stagePaths } from '../saving/staging-list.ts'
@@ -174,6 +175,8 @@ test('a copy kept with edits is saved only when it is named by its own path', as
   expect(await commitPaths(copy.root, ['docs'])).toMatchObject({ saved: true, staged: 1, heldOut })
   await stagePaths(copy.root, ['docs/a~kept.md'])
   expect(await saveNow(copy.root)).toMatchObject({ ok: false, code: 'not_changed', heldOut })
+  expect(await saveNow(copy.root, '', { all: true })).toMatchObject({ ok: true, heldOut })
+  expect((await neverShareVerdict(copy.root, 'docs/a~kept.md')).words).toMatch(/^not shared by a save of every change/)
   expect(copy.saved('docs/a~kept.md')).toBe(null)
   expect(await commitPaths(copy.root, ['./docs/A~kept.md'])).toMatchObject({ saved: true, staged: 1 })
   expect(copy.saved('docs/a~kept.md')).toBe('edits')

@@ -1,15 +1,16 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join, relative } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { recordedPidAlive } from '../../../base/process-alive.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
+import { keptPath } from './copy-names.ts'
 import { type FileAt, keptTo } from './file-at.ts'
 import { fileSha256, sameBytes } from './file-sha256.ts'
-import { dropBesideCopy, keepOrLeave } from './kept-copies.ts'
+import { dropBesideCopy, keepOrLeave, releaseKept } from './kept-copies.ts'
 import { everyMarkedView, type MarkedView, passingText } from './marked-views.ts'
 import { mendBlanked } from './mend-blanked.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
-import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
+import { copyInto, dropTmp, isScratch, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
 import { carrySwappedEdits } from './swapped-edits.ts'
 import { type PathSwap, readSwaps, SWAPS_FILE, type SwapsRecord, viewFilesOf, writeSwaps } from './swaps-record.ts'
@@ -48,34 +49,48 @@ async function lift(root: string): Promise<LiftedSwaps | null> {
     const swaps = readSwaps(root)
     const liftable = kept.filter(({ path }) => swaps.paths[path]?.at && !failed.has(path))
     const copies = liftCopies(root, swaps)
-    // Also with nothing to lift: copies beside a clash that the run finds settled must go, or the next save takes them.
-    if (liftable.length === 0) return { stamps: new Map(), copies }
     for (const { path } of liftable) swaps.paths[path]!.lifted = true
     writeSwaps(root, { ...swaps, lifter: { pid: process.pid, at: Date.now() } })
+    // Also with nothing to lift: copies beside a clash that the run finds settled must go, or the next save takes them.
     return { stamps: new Map(liftable.map(version => [version.path, putBack(root, version)])), copies }
   } finally {
     dropTmp(...kept.map(({ scratch }) => scratch))
   }
 }
 
-/** Those with edits stay: they may hold a text that is nowhere else. */
-function liftCopies(root: string, { paths }: SwapsRecord): Map<string, string> {
+/** Those with edits wait under a name of the person's own, where they are found also if nobody brings them back. */
+function liftCopies(root: string, swaps: SwapsRecord): Map<string, string> {
   const lifted = new Map<string, string>()
-  for (const { beside = [], besideHash = {} } of Object.values(paths))
+  for (const [path, { beside = [], besideHash = {} }] of Object.entries(swaps.paths))
     for (const copy of beside) {
-      const file = join(root, copy)
-      if (!besideHash[copy] || fileSha256(file) !== besideHash[copy]) continue
-      const scratch = tmpIn(root, 'beside')
-      renameSync(insideCopy(root, copy, 'a copy beside it'), scratch)
-      lifted.set(copy, scratch)
+      const file = insideCopy(root, copy, 'a copy beside it')
+      if (!existsSync(file)) continue
+      const isEdited = !besideHash[copy] || fileSha256(file) !== besideHash[copy]
+      const kept = isEdited ? keptPath(root, path) : undefined
+      const place = kept === undefined ? tmpIn(root, 'beside') : join(root, kept)
+      try {
+        renameSync(file, place)
+      } catch {
+        // Another program has it open.
+        continue
+      }
+      if (kept !== undefined) swaps.kept = [...(swaps.kept ?? []), { path: kept, from: copy, of: path, at: Date.now() }]
+      lifted.set(copy, place)
     }
   return lifted
 }
 
 function layCopiesAgain(root: string, copies: LiftedSwaps['copies']): void {
-  for (const [copy, scratch] of copies) {
-    if (!existsSync(join(root, copy))) moveInto(scratch, join(root, copy), false)
-    dropTmp(scratch)
+  for (const [copy, place] of copies) {
+    const isTaken = existsSync(join(root, copy))
+    if (!isTaken) {
+      moveInto(place, join(root, copy), false)
+      releaseKept(root, [relative(root, place)])
+    } else if (isScratch(place)) dropTmp(place)
+    else
+      console.warn(
+        `[superposition] ${root}: ${copy} was edited here, and others made a file of that name: yours is kept as ${basename(place)}, a file of your own`,
+      )
   }
 }
 

@@ -28,11 +28,15 @@ export function tmpIn(root: string, tag: string): string {
 /** Removes what lies at paths that `tmpIn` gave. Other operations' scratch files stay. */
 export function dropTmp(...paths: string[]): void {
   for (const path of paths) {
-    if (!dirname(path).replaceAll('\\', '/').endsWith(SCRATCH)) throw new Error(`${path} is no scratch file`)
+    if (!isScratch(path)) throw new Error(`${path} is no scratch file`)
     try {
       rmSync(path, { recursive: true, force: true })
     } catch {}
   }
+}
+
+export function isScratch(path: string): boolean {
+  return dirname(path).replaceAll('\\', '/').endsWith(SCRATCH)
 }
 
 /**

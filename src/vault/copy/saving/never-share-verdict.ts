@@ -7,6 +7,8 @@ import { unheldAt, unheldWhy } from '../../engine/unheld.ts'
 import { fileHistoryQuiet } from '../../history/file-history.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
+import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
+import { heldOutWhy } from './held-out.ts'
 
 export type NeverShareVerdict = {
   /** The rules keep the path out and no save holds it. */
@@ -30,13 +32,21 @@ export async function neverShareVerdict(root: string, path: string): Promise<Nev
     neverShared: ruledOut && inHistory === false,
     ...(inHistory !== undefined && { inHistory }),
     holdsSecrets,
-    words: (!ruledOut && !inHistory && unheldWords(root, path)) || verdictWords(holdsSecrets, ruledOut, inHistory),
+    words:
+      (!ruledOut && !inHistory && (unheldWords(root, path) ?? (await heldOutWords(root, path)))) ||
+      verdictWords(holdsSecrets, ruledOut, inHistory),
   }
 }
 
 function unheldWords(root: string, path: string): string | undefined {
   const unheld = unheldAt(root, path)
   return unheld && `never shared: ${unheldWhy(unheld)}, so no save can hold it`
+}
+
+async function heldOutWords(root: string, path: string): Promise<string | undefined> {
+  const held = (await heldOutOfSaves(root)).filter(one => one.toLowerCase() === path.toLowerCase())
+  const [first] = await heldOutWhy(root, held)
+  return first && `not shared by a save of every change: ${first.why} (${first.how})`
 }
 
 async function wasSaved(root: string, path: string): Promise<boolean | undefined> {
