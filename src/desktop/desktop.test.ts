@@ -310,3 +310,23 @@ test('a person answers boxes and choosers, and closing one is a no', async () =>
   await chooser.click('Take it')
   expect(await chosen).toEqual(['/usr/share'])
 })
+
+test('a page may do what the rule allows, and what it stored can be forgotten', async () => {
+  desktop.permit(({ name, address }) => name === 'clipboard-sanitized-write' && address!.startsWith('app://local'))
+  await window.page.load('app://local/app/a/b')
+  const allowed = (name: string) =>
+    inPage(`navigator.permissions.query({ name: '${name}' }).then(({ state }) => state)`)
+  expect([await allowed('clipboard-write'), await allowed('geolocation')]).toEqual(['granted', 'denied'])
+  await inPage('localStorage.mine = 1; 0')
+  await desktop.clearPages()
+  window.page.reload(true)
+  await hears('loaded app://local/app/a/b')
+  expect(await inPage('localStorage.mine')).toBeUndefined()
+})
+
+test('a question of the page itself does not stop it', async () => {
+  expect(await inPage('confirm("Really?")')).toBe(false)
+  await inPage('onbeforeunload = event => event.preventDefault(); 0')
+  await window.page.load('app://local/app/other')
+  expect(window.page.address).toBe('app://local/app/other')
+})

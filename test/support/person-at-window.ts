@@ -75,23 +75,28 @@ export async function personAtWindow(folder: string): Promise<PersonAtWindow> {
 
   return {
     async window(words) {
-      const target = await until(`a window "${words}"`, async () => {
+      return until(`a window "${words}"`, async () => {
         const { targetInfos } = await send('Target.getTargets')
-        const pages = targetInfos.filter(
-          ({ type, url }) => type === 'page' || (type === 'other' && /^(http|data)/.test(url)),
-        )
-        return pages.find(({ title, url }) => title.includes(words) || url.includes(words))
-      })
-      const { sessionId } = await send('Target.attachToTarget', { targetId: target.targetId, flatten: true })
-      return {
-        ...seenPage(target.targetId, (method, params) => send(method, params, sessionId)),
-        async gone() {
-          await until('its end', async () => {
+        const found = targetInfos.find(({ type, title, url }) => {
+          const isPage = type === 'page' || (type === 'other' && /^(http|data)/.test(url))
+          return isPage && (title.includes(words) || url.includes(words))
+        })
+        if (!found) return undefined
+        try {
+          const { sessionId } = await send('Target.attachToTarget', { targetId: found.targetId, flatten: true })
+          const page = seenPage(found.targetId, (method, params) => send(method, params, sessionId))
+          // Nobody uses a page before there is something to see.
+          if (!(await page.run('document.body?.childNodes.length'))) return undefined
+          const isGone = async () => {
             const { targetInfos } = await send('Target.getTargets')
-            return !targetInfos.some(({ targetId }) => targetId === target.targetId) || undefined
-          })
-        },
-      }
+            return !targetInfos.some(({ targetId }) => targetId === found.targetId) || undefined
+          }
+          return { ...page, gone: async () => void (await until('its end', isGone)) }
+        } catch {
+          // That one was just closing.
+          return undefined
+        }
+      })
     },
     async crashBrowser() {
       const gone = new Promise(resolve => socket.once('close', resolve))

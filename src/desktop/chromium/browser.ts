@@ -66,7 +66,7 @@ export class Browser {
     })
     this.#pipe = new Pipe(this.#process.stdio[3] as Writable, this.#process.stdio[4] as Readable)
     this.session = this.#pipe.browser
-    this.keeper = new Keeper(this.#worker(), told)
+    this.keeper = new Keeper(this.#whileItRuns(this.#worker()), told)
     // New pages stand still until somebody has prepared them.
     this.session.tell('Target.setAutoAttach', {
       autoAttach: true,
@@ -84,7 +84,7 @@ export class Browser {
 
   async newWindow(bounds: Partial<Bounds>, state: WindowState, background = ''): Promise<Target> {
     const first = state === 'normal' && this.#first
-    if (first) return this.#claimFirst(await first, bounds)
+    if (first) return this.#claimFirst(await this.#whileItRuns(first), bounds)
     const url = startOf(++this.#opened, this.#name, background)
     const target = new Promise<Target>(resolve => this.#awaited.set(url, resolve))
     const window = this.keeper.open(url, bounds, state)
@@ -141,6 +141,14 @@ export class Browser {
     const late = setTimeout(() => this.#process.kill('SIGKILL'), 3000)
     await this.ended
     clearTimeout(late)
+  }
+
+  /** Nothing comes from a browser that is gone. */
+  #whileItRuns<T>(coming: Promise<T>): Promise<T> {
+    const gone = this.ended.then(() => {
+      throw new Error('the browser is gone')
+    })
+    return Promise.race([coming, gone])
   }
 
   /** Sorts what the browser opens, and answers the keeper's worker once that is there. */

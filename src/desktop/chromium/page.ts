@@ -1,7 +1,8 @@
 // The page of one window for as long as the window lives. What the browser has of it changes when the window is hidden or
 // shown, and when the browser itself had to be started again.
-import type { Page } from '../desktop.ts'
+import { LoadError, type Page } from '../desktop.ts'
 import { Picture } from '../picture.ts'
+import { loadError } from './failures.ts'
 import type { Session } from './protocol.ts'
 import type { Tab } from './tab.ts'
 
@@ -74,12 +75,13 @@ export class ChromiumPage implements Page {
     this.#unfinished++
     try {
       for (;;) {
-        const tab = await this.#there()
+        const move = this.#moves
         try {
-          return await tab.load(address)
+          return await (await this.#there()).load(address)
         } catch (error) {
           // Moved meanwhile, the page begins the same load in its new place.
-          if (tab === this.#tab || load !== this.#loads) throw error
+          if (move === this.#moves || load !== this.#loads)
+            throw error instanceof LoadError ? error : loadError('ERR_FAILED')
         }
       }
     } finally {

@@ -16,10 +16,13 @@ export type TabSettings = {
   rules: PageRules
   keys: KeyRule[]
   size: { width: number; height: number }
+  /** A data address. */
+  icon: string | undefined
   calls: Calls
   /** The texts of the scripts that run in the page, the bridge's last. */
   scripts: { pageWorld: string; watch: string; bridge: string | undefined }
   bridgeInFrames: boolean
+  unseen: boolean
   serveApp(address: string): Response | Promise<Response> | undefined
   /** Settles what pages of this address may do, before the first of them is there. */
   permit(address: string): Promise<void>
@@ -39,6 +42,8 @@ export class Tab {
   #given = ''
   readonly #frames: Frames
   readonly #messages: Messages
+  /** It shows a question of its own. */
+  #asks = false
   #loads = 0
   /** The address of a load that we started: nobody is asked about it. */
   #own: string | undefined
@@ -72,7 +77,7 @@ export class Tab {
   /** Everything is in place before the page's first script runs. */
   async prepare(): Promise<void> {
     const { session } = this
-    const { scripts, keys, bridgeInFrames } = this.#settings
+    const { scripts, keys, icon, bridgeInFrames } = this.#settings
     const { pageWorld, watch, bridge } = scripts
     const inMainFrame = bridgeInFrames ? '' : 'if (window === top) '
     const known = keys.map(({ key, ctrl, shift }) => ({ key, ctrl, shift }))
@@ -93,7 +98,10 @@ export class Tab {
       session.send('Runtime.addBinding', { name: 'desktopToMain', executionContextName: BRIDGE_WORLD }),
       // In this order: the page's own world must listen when the bridge opens the door.
       add(pageWorld),
-      add(`{const desktopKeys = ${JSON.stringify(known)};${watch}}`, BRIDGE_WORLD),
+      add(
+        `{const desktopKeys = ${JSON.stringify(known)}, desktopIcon = ${JSON.stringify(icon)};${watch}}`,
+        BRIDGE_WORLD,
+      ),
       ...(bridge === undefined
         ? []
         : [add(`${inMainFrame}{const desktopPlatform = ${JSON.stringify(process.platform)};${bridge}}`, BRIDGE_WORLD)]),
@@ -187,6 +195,8 @@ export class Tab {
   async answers(patienceMs: number): Promise<void> {
     let stuck = false
     const late = setTimeout(() => {
+      // A page that waits for its person is not stuck.
+      if (this.#asks) return
       stuck = true
       this.#rules.stuck?.(true)
     }, patienceMs)
@@ -259,6 +269,15 @@ export class Tab {
 
   #hearThePage(): void {
     const { session } = this
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      this.#asks = true
+      // No page keeps us from leaving it, and where nobody sees its question nobody can answer it.
+      const leaves = type === 'beforeunload'
+      if (leaves || this.#settings.unseen) session.tell('Page.handleJavaScriptDialog', { accept: leaves })
+    })
+    session.on('Page.javascriptDialogClosed', () => {
+      this.#asks = false
+    })
     session.on('Page.windowOpen', ({ url }) => this.#rules.newWindow?.(fromBrowser(url)))
     session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
       // No request is made for such an address, and the browser opens none of them in the page.

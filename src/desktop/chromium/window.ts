@@ -8,7 +8,7 @@ import { Tab, type TabSettings } from './tab.ts'
 export type Ground = {
   browser(): Browser
   patienceMs: number
-  tabSettings(options: WindowOptions): Omit<TabSettings, 'browser' | 'page' | 'rules' | 'keys' | 'size'>
+  tabSettings(options: WindowOptions): Omit<TabSettings, 'browser' | 'page' | 'rules' | 'keys' | 'size' | 'icon'>
   /** There is no tray that it could come back from. */
   hidden(): void
   closed(window: ChromiumWindow): void
@@ -17,6 +17,7 @@ export type Ground = {
 
 type WindowChange = Parameters<Browser['keeper']['change']>[1]
 
+const ICON_SIDE = 64
 const STATES: Partial<Record<WindowAct, WindowState>> = {
   restore: 'normal',
   minimise: 'minimized',
@@ -192,9 +193,14 @@ export class ChromiumWindow implements Window {
       rules,
       keys,
       size: this.#bounds,
+      icon: iconOf(this.#options),
     })
     await tab.prepare()
     target.window?.then(seen => this.#meet(seen, browser)).catch(() => {})
     return tab
   }
+}
+
+function iconOf({ icon }: WindowOptions): string | undefined {
+  return icon && `data:image/png;base64,${Buffer.from(icon.resize(ICON_SIDE).png()).toString('base64')}`
 }

@@ -13,6 +13,8 @@ const PATIENCE_MS = 5000
 /** A browser that is lost so often in a short time won't get better by being started once more. */
 const LOSSES = 3
 const SHORT_MS = 60_000
+const STARTS = 20
+const START_AGAIN_MS = 250
 const USUAL_DISPLAY = { x: 0, y: 0, width: 1920, height: 1080 }
 const STORED = 'local_storage,indexeddb,shader_cache,service_workers,cache_storage'
 
@@ -26,6 +28,7 @@ export class Windows {
   #rule: PermissionRule = () => false
   #browser: Browser | undefined
   #losses: number[] = []
+  #failedStarts = 0
   #beginsShown: boolean
   #ending = false
 
@@ -88,6 +91,7 @@ export class Windows {
 
   #follow(browser: Browser): void {
     const { session, ended } = browser
+    let isUp = false
     session.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       for (const { page } of this.all()) if (page.isIn(targetId)) page.crashed(status.replace('_', '-'), errorCode)
     })
@@ -97,27 +101,34 @@ export class Windows {
     session
       .send('Emulation.getScreenInfos')
       .then(({ screenInfos }) => {
+        isUp = true
         const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0]
         if (screen) this.display = displayOf(screen)
       })
       .catch(() => {})
-    void ended.then(({ code }) => this.#browserEnded(browser, code))
+    void ended.then(({ code }) => this.#browserEnded(browser, code, isUp))
   }
 
-  #browserEnded(browser: Browser, code: number | null): void {
+  #browserEnded(browser: Browser, code: number | null, wasUp: boolean): void {
     if (this.#ending || this.#browser !== browser) return
     this.#browser = undefined
-    if (code === 0) {
-      for (const window of this.all()) window.closedByPerson()
-      return
+    this.#failedStarts = wasUp ? 0 : this.#failedStarts + 1
+    // The one before it may need a moment to leave the folder of its data.
+    if (!wasUp && this.#failedStarts < STARTS) setTimeout(() => this.#openAgain(), START_AGAIN_MS)
+    // The person ended it, with all of its windows.
+    else if (wasUp && code === 0) for (const window of this.all()) window.closedByPerson()
+    else {
+      this.#lost(code ?? -1)
+      const now = performance.now()
+      this.#losses = [...this.#losses.filter(at => at > now - SHORT_MS), now]
+      if (this.#losses.length < LOSSES) this.#openAgain()
+      else for (const window of this.all()) window.failed()
     }
-    this.#lost(code ?? -1)
-    const now = performance.now()
-    this.#losses = [...this.#losses.filter(at => at > now - SHORT_MS), now]
-    for (const window of this.all()) {
-      if (this.#losses.length < LOSSES) window.openAgain()
-      else window.failed()
-    }
+  }
+
+  #openAgain(): void {
+    if (this.#ending) return
+    for (const window of this.all()) window.openAgain()
   }
 
   #ground(calls: Calls): Ground {
@@ -126,7 +137,7 @@ export class Windows {
       pageScripts,
       patienceMs = PATIENCE_MS,
       bridgeInFrames = false,
-      unseen,
+      unseen = false,
       log = () => {},
     } = this.#settings
     const script = (file: string) => readFileSync(join(pageScripts, `${file}.chromium.js`), 'utf8')
@@ -137,6 +148,7 @@ export class Windows {
         calls,
         scripts: { pageWorld: script('page-world'), watch: script('watch'), bridge: bridge && script(bridge) },
         bridgeInFrames,
+        unseen,
         serveApp: address => this.app?.(address),
         permit: address => this.#permitPagesOf(address),
         log,

@@ -6,6 +6,7 @@ import { asText } from '../message-text.ts'
 declare const desktopToMain: (text: string) => void
 /** What the window was opened with. */
 declare const desktopKeys: Array<{ key: string; ctrl?: true; shift?: true }>
+declare const desktopIcon: string | undefined
 
 const tell = (own: string, ...values: unknown[]): void => desktopToMain(asText({ own, values }))
 
@@ -27,3 +28,9 @@ addEventListener(
 )
 addEventListener('mousedown', event => event.isTrusted && tell('touched'), true)
 document.addEventListener('desktop:titled', event => tell('titled', String((event as CustomEvent).detail)))
+
+// A window shows the icon of its page.
+document.addEventListener('DOMContentLoaded', () => {
+  if (window !== top || !desktopIcon || document.querySelector('link[rel~=icon]')) return
+  document.head.append(Object.assign(document.createElement('link'), { rel: 'icon', href: desktopIcon }))
+})

@@ -47,9 +47,10 @@ export function FolderList({ entries, empty, several, wanted, picked, pick, open
   const seek = (letter: string) => {
     const now = performance.now()
     const before = now - typed.current.at < ONE_NAME_MS ? typed.current.text : ''
-    const text = before + letter.toLowerCase()
+    const named = (text: string) => entries.find(({ name }) => name.toLowerCase().startsWith(text))
+    const text = named(before + letter.toLowerCase()) ? before + letter.toLowerCase() : letter.toLowerCase()
     typed.current = { text, at: now }
-    take(entries.find(entry => entry.name.toLowerCase().startsWith(text)))
+    take(named(text))
   }
   const press = (event: KeyboardEvent) => {
     const { key, altKey, ctrlKey, metaKey, shiftKey } = event
