@@ -11,7 +11,9 @@ import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { asTransfer } from '../engine/buses.ts'
 import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
 import { engineSaid } from '../engine/said.ts'
+import { scrubKelm } from '../engine/scrub.ts'
 import { stagedDeletions } from '../engine/stage-summary.ts'
+import { stopSignal } from '../engine/stopping.ts'
 import { unheldIn } from '../engine/unheld.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { unsentSince } from '../history/outgoing.ts'
@@ -20,6 +22,7 @@ import { DOT_IGNORE } from '../never-share/ignore-file.ts'
 import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
+import { recordAt } from '../projects/projects-file.ts'
 import { markUnpushed } from '../projects/push-records.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
 import { inTurn } from '../turns/holding-copy.ts'
@@ -30,6 +33,7 @@ import { adoptByRepositoryId } from './adopt.ts'
 import { hasOwnFiles } from './root-clash.ts'
 
 const CREATE_MS = 120_000
+const AGAIN_MS = 5000
 
 /** Why a project has no save of this process's own: another one is making them. */
 export const SAVED_ELSEWHERE = 'another program still saves this folder'
@@ -42,9 +46,24 @@ export function importRoot(spec: WatchSpec): Promise<void> {
     } catch (error) {
       Object.assign(entry, { status: 'error', detail: `the import failed: ${(error as Error).message}` })
       throw error
+    } finally {
+      if (entry.status === 'error' && runtime.get(spec.path) === entry) goOnLater(spec)
     }
   }
   return asTransfer('import', async () => void (await inTurn(spec.path, inOrder)))
+}
+
+/** A disk that was full may have room again: a copy is saved like any other then, and without one it is tried again. */
+function goOnLater(spec: WatchSpec): void {
+  if (hasDot(spec.path)) {
+    startWatcher(spec)
+    return
+  }
+  const again = () => {
+    if (!recordAt(spec.path) || stopSignal().aborted) return
+    importRoot(spec).catch(() => {})
+  }
+  setTimeout(again, AGAIN_MS).unref()
 }
 
 async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void> {
@@ -96,7 +115,7 @@ async function createRepository(root: string): Promise<string | undefined> {
   forgetRepoIdMemo(root)
   const address = `${keptOrigins().vault}/${slugFor(root)}`
   const { ok, out } = await kelm(root, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
-  if (!ok && !engineSaid(out, 'already exists')) return out.slice(0, 200)
+  if (!ok && !engineSaid(out, 'already exists')) return scrubKelm(out).slice(0, 200)
   // The address that was only kept for the folder is recorded for its repository now.
   slugFor(root)
   return undefined

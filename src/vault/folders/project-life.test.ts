@@ -17,6 +17,7 @@ import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { setQuietTime } from '../copy/cycle/quiet-time.ts'
+import { saveNow } from '../copy/cycle/save-cycle.ts'
 import { swapSuperposition } from '../copy/record/swap.ts'
 import { stopVault } from '../engine/stopping.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
@@ -106,6 +107,19 @@ test('a folder that is added gets its first save, and a change is saved after it
   writeFileSync(join(path, 'a.txt'), 'two')
   await until(() => runtime.get(path)?.versionCount === 2)
   expect(await messages(path)).toEqual(['checkpoint: 1 file', 'initial version'])
+})
+
+test('a folder added on a full disk goes on as a project once there is room', async () => {
+  const path = folderWith({ 'a.txt': 'one' })
+  process.env.VELLORAN_FREE_BYTES = '1000'
+  try {
+    expect(await addFolder(path, { awaitImport: true })).toEqual({ ok: true })
+    expect(runtime.get(path)).toMatchObject({ status: 'error', detail: expect.stringContaining('Clear some space') })
+  } finally {
+    delete process.env.VELLORAN_FREE_BYTES
+  }
+  await until(() => isWatched(path))
+  expect(await saveNow(path)).toMatchObject({ ok: true })
 })
 
 test('the first save waits until another process has saved the folder', async () => {
