@@ -8,16 +8,16 @@ import { peopleIn } from '../state/clash.ts'
 import { toGet } from '../state/holdings.ts'
 import { order } from '../state/order.ts'
 import { choose, file } from '../state/place.ts'
-import { current } from '../state/projects.ts'
+import { current, refreshProjects } from '../state/projects.ts'
 import { message, save } from '../state/saving.ts'
 import { get, send } from '../state/sending.ts'
 import { newest, timeOf } from '../state/time.ts'
-import { count, when } from '../words.ts'
+import { count, sentence, when } from '../words.ts'
 import { CloudNote } from './cloud-note.tsx'
 import { FileRow, whatOf } from './file-row.tsx'
 import { Icon } from './icon.tsx'
 import { NoFiles } from './no-files.tsx'
-import { Empty, Ghosts, Refusal, Unread } from './note.tsx'
+import { Empty, Ghosts, Note, Refusal, Unread } from './note.tsx'
 import { Rows } from './rows.tsx'
 import { Told } from './told.tsx'
 
@@ -59,11 +59,11 @@ export function NowList() {
         <h2 class="grow">{onlyClashes ? 'In two versions' : 'Not saved yet'}</h2>
         <small>{many === undefined ? '' : count(onlyClashes ? clashes.value.length : many, 'file')}</small>
       </div>
-      <CloudNote />
+      {!unknown.value && <CloudNote />}
       <Told />
       <Refusal of={get} />
       <Refusal of={send} />
-      {unknown.value && <Unread why={unknown.value} again={refreshChanges} />}
+      {unknown.value ? <Unread why={trouble() ?? unknown.value} again={lookAgain} /> : <Trouble />}
       {many === undefined && !unknown.value && (current.value?.status === 'importing' ? <Importing /> : <Ghosts />)}
       {many === 0 && rows.length === 0 && (toGet.value ? <NoFiles /> : <AllSaved />)}
       {rows.length > 0 && (
@@ -79,6 +79,24 @@ export function NowList() {
       {!!many && <SaveForm />}
     </section>
   )
+}
+
+/** Why the project can't be saved, as Velloran found when it last tried by itself. */
+const trouble = () => (current.value?.status === 'error' ? current.value.detail : undefined)
+
+function Trouble() {
+  const why = trouble()
+  if (!why || save.refused.value) return null
+  return (
+    <Note icon="warning" bad>
+      <span>{sentence(why)}</span>
+    </Note>
+  )
+}
+
+async function lookAgain(): Promise<void> {
+  await refreshProjects()
+  await refreshChanges()
 }
 
 function rowsOf(inTwo: Clash[], files: ChangedFile[], open: ReadonlySet<string>): Row[] {

@@ -42,6 +42,7 @@ export function Overview() {
 }
 
 function told(save: Save | undefined, files: Change[]): string {
+  if (!save && !newest.value) return 'These files are in no save yet.'
   if (!save) return `Since save ${newest.value?.version}: the earlier version is on the left, today's on the right.`
   const which = shown.value ? `Save ${save.version}` : `The last save, ${save.version}`
   if (files.every(({ change }) => change === 'A')) return `${which}: these files were new.`
