@@ -1,5 +1,6 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { replaceOrOverwrite } from '../base/replace-file.ts'
 import { statAt } from '../base/stat-at.ts'
 import type { Person } from '../channels/person.ts'
 import { managedRoot } from '../vault/projects/project-names.ts'
@@ -24,7 +25,7 @@ export async function saveImageAs(person: Person, image: unknown, name: unknown,
     },
     'main',
   )
-  if (savedPath) await writeFile(savedPath, bytes)
+  if (savedPath) replaceOrOverwrite(savedPath, bytes)
   return { savedPath }
 }
 

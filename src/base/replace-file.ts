@@ -38,12 +38,12 @@ export function replaceFile(file: string, content: string | Uint8Array, options:
  * Writes a file whole, and in place where it cannot be replaced, which throws when that fails too. On a full disk the
  * old content stays: begun in place, the new one might lack the room.
  */
-export function replaceOrOverwrite(file: string, text: string, options: Replacing = {}): void {
+export function replaceOrOverwrite(file: string, content: string | Uint8Array, options: Replacing = {}): void {
   try {
-    replaceFile(file, text, options)
+    replaceFile(file, content, options)
   } catch (error) {
     if (isDiskFull(error)) throw error
-    writeFileSync(file, text, { mode: options.mode })
+    writeFileSync(file, content, { mode: options.mode })
   }
 }
 
