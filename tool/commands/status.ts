@@ -18,6 +18,7 @@ import { unreadHistory } from '../../src/vault/history/unread-history.ts'
 import { answer, count, projectShown, refuse, shown } from '../answers/answer.ts'
 import { goneBackWords } from '../answers/gone-back-words.ts'
 import { leftOutWords } from '../answers/left-out-words.ts'
+import { neverShareWords } from '../answers/never-share-words.ts'
 import { outsideWords } from '../answers/outside-words.ts'
 import { waitingMergeWords } from '../answers/waiting-merge-words.ts'
 import { inProject } from '../asked/project-named.ts'
@@ -46,6 +47,7 @@ export function status(command: Command): void {
         const back = await goneBack(root)
         const { ok, ...listed } = changes
         const heldOut = await heldOutOf(root, changes, open)
+        const rules = changes.ok && changes.neverShare ? await neverShareWords(root) : undefined
         const read = {
           ok,
           name,
@@ -63,6 +65,7 @@ export function status(command: Command): void {
           `${projectShown(name)}  ${shown(root)}`,
           place(position, sent, unpushedAt !== undefined, freshness),
           ...changed(changes, heldOut),
+          rules,
           notHere,
           outside,
           back ? goneBackWords(name, back) : undefined,
@@ -120,9 +123,10 @@ function cloudWords({ state, behind, ahead, error }: Freshness): string {
   return parts.filter(Boolean).join(', ')
 }
 
-function changed({ staged, unstaged, unheld }: StagedChanges, heldOut: HeldOut[]): string[] {
+function changed(changes: StagedChanges, heldOut: HeldOut[]): string[] {
+  const { staged, unstaged, unheld } = changes
   const isSaved = ({ rel }: ChangedFile) => !heldOut.some(({ path }) => path === rel)
-  const isStill = staged.length + unstaged.length === 0
+  const isStill = staged.length + unstaged.length === 0 && !(changes.ok && changes.neverShare)
   return [
     ...(isStill ? ['nothing has changed since that save'] : []),
     ...changedFiles(staged.filter(isSaved), unstaged.filter(isSaved)),

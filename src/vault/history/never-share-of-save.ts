@@ -39,6 +39,15 @@ export async function renewNeverShare(root: string, secretsStay: boolean): Promi
   return null
 }
 
+/** Which rules the never-share list has, and lacks, against the save that the copy stands on. */
+export async function neverShareChange(root: string): Promise<{ added: string[]; removed: string[] }> {
+  const saved = await savedList(root)
+  const before = rulesOfText((saved.ok && saved.text) || '')
+  const now = rulesOfText(ignoreText(root) ?? '')
+  const without = (rules: string[], others: string[]) => rules.filter(rule => !others.includes(rule))
+  return { added: without(now, before), removed: without(before, now) }
+}
+
 /** The text is null when the save has no list. */
 async function savedList(root: string): Promise<{ ok: true; text: string | null } | { ok: false; error: string }> {
   const scratch = join(root, DOT, `velloran-read-${process.pid}-${randomBytes(6).toString('hex')}`)

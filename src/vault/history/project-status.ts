@@ -9,6 +9,7 @@ import { engineSaid } from '../engine/said.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { type Unheld, unheldIn } from '../engine/unheld.ts'
 import { type Unsaved, unsavedOf } from '../engine/unsaved.ts'
+import { DOT_IGNORE } from '../never-share/ignore-file.ts'
 import { markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 
@@ -32,6 +33,8 @@ export type ProjectStatus =
   | {
       ok: true
       files: ChangedFile[]
+      /** The project's never-share list, when it differs: no change of the person's own, and in their next save. */
+      neverShare?: ChangedFile
       /** What lies in the folder and can be in no save. */
       unheld: Unheld[]
       /** Part of the answer may be missing. */
@@ -49,13 +52,20 @@ export async function projectStatusQuiet(project: string): Promise<ProjectStatus
   const found = { partial: false, remoteGone: record.remoteGoneAt !== undefined }
   if (!existsSync(root)) return { ok: true, files: [], unheld: [], remoteGone: found.remoteGone }
   const diff = await readDiff(root, found)
-  const files = diff.files
-    .filter(({ rel }) => !HOUSEKEEPING.has(rel.slice(rel.lastIndexOf('/') + 1).toLowerCase()))
-    .map(file => ({ ...file, path: join(root, file.rel), root, rootLabel: basename(root) }))
+  const all = diff.files.map(file => ({ ...file, path: join(root, file.rel), root, rootLabel: basename(root) }))
+  const files = all.filter(({ rel }) => !HOUSEKEEPING.has(rel.slice(rel.lastIndexOf('/') + 1).toLowerCase()))
+  const neverShare = all.find(({ rel }) => rel === DOT_IGNORE)
   if (files.length === 0 && !diff.ok)
     return { ok: false, error: scrubKelm(diff.out).slice(0, 200) || 'the changes of this project could not be read' }
   const partial = found.partial || !isWhole(diff)
-  return { ok: true, files, unheld: diff.unheld, ...(partial ? { partial: true } : {}), remoteGone: found.remoteGone }
+  return {
+    ok: true,
+    files,
+    ...(neverShare && { neverShare }),
+    unheld: diff.unheld,
+    ...(partial ? { partial: true } : {}),
+    remoteGone: found.remoteGone,
+  }
 }
 
 export const projectStatus = readVerb(projectStatusQuiet)

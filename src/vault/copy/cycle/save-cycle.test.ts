@@ -55,6 +55,14 @@ test('a save of named files takes these alone and says what it made', async () =
   expect(await saveNow(copy.root)).toEqual({ ok: true, saved: false })
 })
 
+test("a changed never-share list can be saved by its name, though it is nobody's change otherwise", async () => {
+  const copy = realCopy(ann, 'rules')
+  copy.write({ '.quarnignore': 'dist/\n', 'a.md': 'a' })
+  expect(await commitPaths(copy.root, ['.'])).toMatchObject({ saved: true, staged: 1 })
+  expect(await commitPaths(copy.root, ['.quarnignore'])).toMatchObject({ saved: true })
+  expect(copy.saved('.quarnignore')).toBe('dist/\n')
+})
+
 test('a folder that is gone is saved by name only once the person agrees', async () => {
   const copy = realCopy(ann, 'emptied')
   copy.save('first', Object.fromEntries(Array.from({ length: 101 }, (_, at) => [`many/${at}.md`, `${at}`])))

@@ -13,7 +13,12 @@ export type NamedChanges =
 /** The changed files of a project that a person's names select. */
 export async function namedChanges(root: string, names: readonly string[]): Promise<NamedChanges> {
   const status = await projectStatusQuiet(root)
-  if (status.ok) return { ok: true, unheld: status.unheld, ...selectChanges(status.files, names) }
+  if (status.ok) {
+    const { unheld, files, neverShare } = status
+    // The never-share list is among the changes of whoever names it.
+    const isNamed = neverShare && names.some(name => nameKey(name).endsWith(nameKey(neverShare.rel)))
+    return { ok: true, unheld, ...selectChanges(isNamed ? [...files, neverShare] : files, names) }
+  }
   return { ok: false, byRoot: new Map(), unknown: [], error: status.error || 'could not read what changed' }
 }
 

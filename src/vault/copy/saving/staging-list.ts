@@ -10,7 +10,14 @@ import { namedChanges } from './named-changes.ts'
 import { readPick, writePick } from './pick.ts'
 
 export type StagedChanges =
-  | { ok: true; staged: ChangedFile[]; unstaged: ChangedFile[]; unheld: Unheld[]; partial?: true }
+  | {
+      ok: true
+      staged: ChangedFile[]
+      unstaged: ChangedFile[]
+      unheld: Unheld[]
+      partial?: true
+      neverShare?: ChangedFile
+    }
   | { ok: false; staged: []; unstaged: []; unheld: []; error: string }
 
 /** The changed files, split by whether the staging list holds them. What is changed no more leaves the list. */
@@ -23,13 +30,21 @@ export async function stagedChanges(root: string): Promise<StagedChanges> {
     if (!picks.has(folder)) picks.set(folder, new Set(readPick(folder)))
   }
   const isPicked = (file: ChangedFile) => picks.get(file.root)?.has(file.rel) === true
-  const staged = status.files.filter(isPicked)
+  const { neverShare } = status
+  const staged = [...status.files, ...(neverShare ? [neverShare] : [])].filter(isPicked)
   for (const [folder, pick] of status.partial ? [] : picks) {
     const changed = staged.filter(file => file.root === folder).map(file => file.rel)
     if (changed.length < pick.size) writePick(folder, changed)
   }
   const unstaged = status.files.filter(file => !isPicked(file))
-  return { ok: true, staged, unstaged, unheld: status.unheld, ...(status.partial && { partial: true }) }
+  return {
+    ok: true,
+    staged,
+    unstaged,
+    unheld: status.unheld,
+    ...(status.partial && { partial: true }),
+    ...(neverShare && { neverShare }),
+  }
 }
 
 /** Whether the staging list says what the next save takes. One of files that are changed no more says nothing. */
