@@ -39,6 +39,8 @@ Example:
     })
 }
 
+const STOPS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
+
 type Place = Parameters<typeof runnerStart>[0]
 
 async function start(place: Place, { name, enroll, once, hold }: Options): Promise<void> {
@@ -75,7 +77,7 @@ async function adviseCode(place: Place): Promise<void> {
 async function untilStopped(loop: RunnerLoop): Promise<void> {
   const stay = setInterval(() => {}, 60_000)
   const stopped = new Promise<void>(stop => {
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => stop())
+    for (const signal of STOPS) process.once(signal, () => stop())
   })
   await Promise.race([stopped, loop.closed])
   clearInterval(stay)
@@ -85,8 +87,11 @@ async function endOf(loop: RunnerLoop, once: true | undefined): Promise<void> {
   if (once) await loop.idle()
   loop.close()
   const ended = loop.idle()
-  if (await Promise.race([ended, wait(SOON_MS, 'busy')]))
+  if (await Promise.race([ended, wait(SOON_MS, 'busy')])) {
     advise('the run that is going ends first; Ctrl+C ends it at once')
+    // In order, as its step has started programs of its own.
+    for (const signal of STOPS) process.once(signal, () => process.exit(1))
+  }
   await ended
 }
 

@@ -42,6 +42,8 @@ export function runStep(shell: string, text: string, where: StepPlace, output: S
     killTree(child, isWindows)
     endProgramsIn(where.folder)
   }
+  process.on('exit', kill)
+  child.on('exit', () => process.off('exit', kill))
   const isRead = pass(child, output)
   const ended = new Promise<number>(resolve => {
     child.on('error', error => {

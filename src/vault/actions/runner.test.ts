@@ -31,6 +31,8 @@ afterAll(resetForTests)
 const held = () => JSON.parse(readFileSync(join(vaultHost().userDataDir(), 'runner', 'held.json'), 'utf8'))
 
 test("a machine becomes a runner only with its person's yes, which is asked for once", async () => {
+  await cloud.rule({ path: '/api/runners', times: 1, drop: true })
+  expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'offline' })
   expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'needs_app' })
   vi.mocked(showInApp).mockResolvedValueOnce({ shown: false, timedOut: true })
   expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'not_confirmed' })

@@ -68,6 +68,8 @@ async function consentRefusal(
   const host = runnerHost()
   const list = await listRunners(host, place)
   if (list.ok && isListed(list)) return undefined
+  // Without the cloud, or a sign-in, nobody's yes would help.
+  if (!list.ok && ['offline', 'signed_out', 'no_token'].includes(list.code ?? '')) return list
   const answer = await askRunnerConsent({
     confirm: 'runner-on',
     place: await shownPlace(place, asked),

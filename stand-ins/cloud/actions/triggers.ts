@@ -1,13 +1,15 @@
 import { ACTION_KINDS, type ActionDefinition, type ActionTriggers } from '../../../src/vault/rules/action-words.ts'
 import { nextCron } from '../../../src/vault/rules/cron.ts'
 import { compileGlob, globMatches } from '../../../src/vault/rules/glob-match.ts'
-import type { BranchMove, VaultChange } from '../../store/vault-side.ts'
+import type { BranchMove, VaultChange, VaultRepository } from '../../store/vault-side.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type ChangedFile, keepRun, openRuns, type Run } from '../state/runs.ts'
 import { dueSchedules, keepSchedules, type Schedule } from '../state/schedules.ts'
 import { noteActionWriter } from './action-writers.ts'
 import { definitionsAt } from './definitions.ts'
 import { keepUp, setOff, tellRun } from './run-line.ts'
+
+const LINE_MOST = 1000
 
 /** Sets off what a branch's new save calls for, by that save's own definitions. */
 export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
@@ -24,7 +26,7 @@ export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
   }
   if (defs.length === 0) return
   noteActionWriter(cloud.state, saves, move.head, move.account)
-  const files = changedFiles(saves.changes(move.before ?? saves.branch(move.branch)?.start?.save, move.head))
+  const files = changedFiles(saves.changes(move.before ?? partedFrom(saves, move), move.head))
   const chain = maker ? [...maker.chain, maker.action] : []
   for (const def of defs) {
     const changed = maker ? followedFiles(def, maker, chain, files) : matchedFiles(def.on.push, move.branchName, files)
@@ -38,6 +40,17 @@ export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
     })
   }
   keepUp(cloud, move)
+}
+
+/**
+ * Where a new branch leaves what its parent branch has here. It may begin at a save that the parent did not take, such as
+ * one that required actions have yet to pass.
+ */
+function partedFrom(saves: VaultRepository, { branch, head }: BranchMove): string | undefined {
+  const start = saves.branch(branch)?.start
+  const parent = start && saves.branch(start.branch)?.latest
+  const parted = parent && saves.history({ save: head }, LINE_MOST).find(({ id }) => saves.holds(parent, id))
+  return parted ? parted.id : start?.save
 }
 
 function noteMover(cloud: Cloud, { repository, branch }: BranchMove, movedBy: string): void {

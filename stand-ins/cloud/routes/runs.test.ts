@@ -222,7 +222,8 @@ test("a team's secret stays with its people, also when a guest's own action name
 })
 
 test('main takes a save once its required actions have passed on another branch, and merges nothing by itself', async () => {
-  const { id, copy } = await publish(ann, { 'a.txt': 'one', [BUILD]: action('push', 'required: true') })
+  const onB = action('{ push: { paths: [b.txt] } }', 'required: true')
+  const { id, copy } = await publish(ann, { 'a.txt': 'one', [BUILD]: onB })
   const jwt = await token(ann, { repository: id })
   const other = await cloned(jwt, id)
   await copy.save('more', { 'b.txt': 'two' })
