@@ -1,6 +1,7 @@
 import { copyFileSync, existsSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { pause } from '../../../base/pause.ts'
+import { shellWord } from '../../../base/shell-word.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
@@ -98,7 +99,7 @@ function sidesOf(root: string, path: string, maker: string | undefined): { entry
   if (!entry)
     throw new Error(
       refusedWords(record, path) ??
-        `${path} is not in superposition: \`quarn swap <project folder name>\` lists what is`,
+        `${path} is not in two versions: \`quarn swap ${shellWord(basename(root))}\` lists what is`,
     )
   const version = maker === undefined ? entry.versions[0] : entry.versions.find(({ by }) => by === maker)
   if (!version) throw new Error(`no version of ${path} by ${maker}: ${entry.versions.map(({ by }) => by).join(', ')}`)
