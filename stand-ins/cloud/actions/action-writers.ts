@@ -1,37 +1,45 @@
-import { ACTIONS_DIR } from '../../../src/vault/rules/action-words.ts'
-import type { VaultFile, VaultRepository } from '../../store/vault-types.ts'
+import { ACTION_EXT, ACTIONS_DIR } from '../../../src/vault/rules/action-words.ts'
+import type { BranchMove, VaultFile, VaultRepository } from '../../store/vault-types.ts'
 import type { CloudState } from '../state/cloud-state.ts'
 
-/** Who first pushed each text among a project's actions, or approved it since: whoever runs it does what they wrote. */
-export function noteActionWriter(state: CloudState, saves: VaultRepository, save: string, account: string): void {
-  note(state, 'IGNORE', saves, save, account)
+/** Notes who first pushed each text among a project's actions. */
+export function noteActionWriter(state: CloudState, saves: VaultRepository, { head, account }: BranchMove): void {
+  const insert = state.prepare('INSERT OR IGNORE INTO action_texts (project, hash, account) VALUES (?, ?, ?)')
+  for (const { hash } of filesBelow(saves, head, ACTIONS_DIR)) insert.run(saves.id, hash, account)
 }
 
-export function approveActions(state: CloudState, saves: VaultRepository, save: string, account: string): void {
-  note(state, 'REPLACE', saves, save, account)
-}
-
-export function actionWriters(state: CloudState, saves: VaultRepository, save: string): string[] {
-  const find = state.prepare('SELECT account FROM action_writers WHERE project = ? AND path = ? AND hash = ?').pluck()
-  const writers = actionFiles(saves, save).map(({ path, hash }) => find.get(saves.id, path, hash))
-  return [...new Set(writers.filter(writer => typeof writer === 'string'))]
-}
-
-function note(
+/** Whoever approves a run answers for its texts, but not where another action uses them. */
+export function approveAction(
   state: CloudState,
-  verb: 'IGNORE' | 'REPLACE',
   saves: VaultRepository,
-  save: string,
+  { save, action }: { save: string; action: string },
   account: string,
 ): void {
   const insert = state.prepare(
-    `INSERT OR ${verb} INTO action_writers (project, path, hash, account) VALUES (?, ?, ?, ?)`,
+    'INSERT OR REPLACE INTO action_approvals (project, action, hash, account) VALUES (?, ?, ?, ?)',
   )
-  for (const { path, hash } of actionFiles(saves, save)) insert.run(saves.id, path, hash, account)
+  for (const { hash } of filesOf(saves, save, action)) insert.run(saves.id, action, hash, account)
 }
 
-/** Definitions, and the scripts beside them. */
-function actionFiles(saves: VaultRepository, save: string, folder = ACTIONS_DIR): VaultFile[] {
+/** Who wrote what an action runs, or approved it since: whoever runs it does what they say. */
+export function actionWriters(state: CloudState, saves: VaultRepository, save: string, action: string): string[] {
+  const approver = state
+    .prepare('SELECT account FROM action_approvals WHERE project = ? AND action = ? AND hash = ?')
+    .pluck()
+  const writer = state.prepare('SELECT account FROM action_texts WHERE project = ? AND hash = ?').pluck()
+  const people = filesOf(saves, save, action).map(
+    ({ hash }) => approver.get(saves.id, action, hash) ?? writer.get(saves.id, hash),
+  )
+  return [...new Set(people.filter(person => typeof person === 'string'))]
+}
+
+/** Its definition, and every script beside them, since one may start another. */
+function filesOf(saves: VaultRepository, save: string, action: string): VaultFile[] {
+  const isOther = (path: string) => path.endsWith(ACTION_EXT) && path !== `${ACTIONS_DIR}/${action}${ACTION_EXT}`
+  return filesBelow(saves, save, ACTIONS_DIR).filter(({ path }) => !isOther(path))
+}
+
+function filesBelow(saves: VaultRepository, save: string, folder: string): VaultFile[] {
   const { folders = [], files = [] } = saves.folder(save, folder) ?? {}
-  return [...files, ...folders.flatMap(({ path }) => actionFiles(saves, save, path))]
+  return [...files, ...folders.flatMap(({ path }) => filesBelow(saves, save, path))]
 }

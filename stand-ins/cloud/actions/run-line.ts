@@ -30,7 +30,10 @@ export type NewRun = Pick<Run, 'project' | 'branch' | 'branchName' | 'save' | 's
  */
 export function setOff(cloud: Cloud, given: NewRun): Run {
   const saves = cloud.vault.repository(given.project)!
-  const asked = { ...given, hands: [...(given.hands ?? []), ...actionWriters(cloud.state, saves, given.save)] }
+  const asked = {
+    ...given,
+    hands: [...(given.hands ?? []), ...actionWriters(cloud.state, saves, given.save, given.def.id)],
+  }
   const { project, branch, def } = asked
   const current = currentRun(cloud.state, project, def.id, branch)
   const begun = current !== undefined && current.state !== 'offered'

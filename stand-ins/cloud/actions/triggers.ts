@@ -18,6 +18,7 @@ export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
   const maker = runThatMade(cloud, move)
   if (maker) tellRun(cloud, keptAs(cloud, { ...maker, state: 'saved' }))
   noteMover(cloud, move, maker?.account ?? move.account)
+  noteActionWriter(cloud.state, saves, move)
   const defs = definitionsAt(saves, move.head)
   if (move.branchName === 'main') {
     // What is due this second is not put off by the new save.
@@ -25,7 +26,6 @@ export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
     keepSchedules(cloud.state, move.repository, schedulesOf(cloud, defs, move.account))
   }
   if (defs.length === 0) return
-  noteActionWriter(cloud.state, saves, move.head, move.account)
   const files = changedFiles(saves.changes(move.before ?? partedFrom(saves, move), move.head))
   const chain = maker ? [...maker.chain, maker.action] : []
   for (const def of defs) {

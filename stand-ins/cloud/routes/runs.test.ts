@@ -221,6 +221,25 @@ test("a team's secret stays with its people, also when a guest's own action name
   })
 })
 
+test("an owner's approval of one action runs no other that a member wrote", async () => {
+  const { id, copy } = await publish(ann, { 'a.txt': 'one' }, { team })
+  const [hers, his] = [await token(ann, { repository: id }), await token(ben, { repository: id })]
+  const script = '.velloran/actions/do.sh'
+  await copy.save('a script', { [script]: 'his' })
+  expect(await copy.online(his, 'push')).toMatchObject(DONE)
+  await copy.save('an action', { [BUILD]: action('push'), '.velloran/actions/other.yml': action('push') })
+  expect(await copy.online(hers, 'push')).toMatchObject(DONE)
+  const claim = (name?: string) => ask(hers, 'POST', runRoute(id, 'claim', name), HER_MACHINE)
+  expect((await claim()).json).toMatchObject({ code: 'not_yours' })
+  expect((await ask(hers, 'POST', runRoute(id, 'approve'), {})).status).toBe(200)
+  const { run, lease } = (await claim()).json
+  await ask(hers, 'POST', runRoute(id, 'finish'), { run, lease, outcome: 'ok', log: '' })
+  await copy.save('more', { 'a.txt': 'two' })
+  expect(await copy.online(hers, 'push')).toMatchObject(DONE)
+  expect((await claim()).json).toMatchObject({ ok: true })
+  expect((await claim('other')).json).toMatchObject({ code: 'not_yours' })
+})
+
 test('main takes a save once its required actions have passed on another branch, and merges nothing by itself', async () => {
   const onB = action('{ push: { paths: [b.txt] } }', 'required: true')
   const { id, copy } = await publish(ann, { 'a.txt': 'one', [BUILD]: onB })

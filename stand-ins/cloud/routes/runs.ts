@@ -1,4 +1,4 @@
-import { approveActions } from '../actions/action-writers.ts'
+import { approveAction } from '../actions/action-writers.ts'
 import { definitionAt } from '../actions/definitions.ts'
 import { setOff, tellRun } from '../actions/run-line.ts'
 import { type Cloud, now } from '../cloud-context.ts'
@@ -104,7 +104,7 @@ function approve(cloud: Cloud, ask: Ask, { project, saves, access, account }: En
   }
   const approved = { ...run, approved: { name: account.name, at: now(cloud) } }
   keepRun(cloud.state, approved)
-  approveActions(cloud.state, saves, run.save, account.id)
+  approveAction(cloud.state, saves, run, account.id)
   tellRun(cloud, approved)
   return ok({ run: run.number, save: run.save })
 }

@@ -227,12 +227,18 @@ CREATE TABLE IF NOT EXISTS run_logs (
   run INTEGER PRIMARY KEY REFERENCES runs(id),
   log TEXT NOT NULL
 );
-CREATE TABLE IF NOT EXISTS action_writers (
+CREATE TABLE IF NOT EXISTS action_texts (
   project TEXT NOT NULL,
-  path TEXT NOT NULL,
   hash TEXT NOT NULL,
   account TEXT NOT NULL,
-  PRIMARY KEY (project, path, hash)
+  PRIMARY KEY (project, hash)
+) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS action_approvals (
+  project TEXT NOT NULL,
+  action TEXT NOT NULL,
+  hash TEXT NOT NULL,
+  account TEXT NOT NULL,
+  PRIMARY KEY (project, action, hash)
 ) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS schedules (
   project TEXT NOT NULL REFERENCES projects(id),
