@@ -1,6 +1,6 @@
 // The page of the file and folder chooser.
 import { render } from 'preact'
-import { useEffect, useRef, useState } from 'preact/hooks'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import type { PageSide } from '../../../page-side.ts'
 import type { Beginning } from '../choose.ts'
 import type { Entry, Listing, Place } from '../folder-listing.ts'
@@ -183,7 +183,7 @@ const Path = ({ parts, go }: { parts: Place[]; go(path: string): unknown }) => (
 /** Words that Enter ends. */
 function TextLine({ label, value, done }: { label: string; value: string; done(text: string): unknown }) {
   const field = useRef<HTMLInputElement>(null)
-  useEffect(() => field.current?.select(), [])
+  useLayoutEffect(() => field.current?.select(), [])
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Enter') return
     event.preventDefault()

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'preact/hooks'
+import { useLayoutEffect, useRef } from 'preact/hooks'
 import type { Entry } from '../folder-listing.ts'
 import { sizeText, timeText } from './chooser-words.ts'
 import { Drawing } from './drawing.tsx'
@@ -29,7 +29,7 @@ export function FolderList({ entries, empty, several, wanted, picked, pick, open
   const at = entries.findIndex(entry => entry.path === picked.at(-1))
   const current = entries[at]
 
-  useEffect(() => list.current?.querySelector('.at')?.scrollIntoView({ block: 'nearest' }), [current])
+  useLayoutEffect(() => list.current?.querySelector('.at')?.scrollIntoView({ block: 'nearest' }), [current])
 
   const take = (entry: Entry | undefined, { add = false, upTo = false } = {}) => {
     if (!entry) return
