@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { WebSocket } from 'ws'
@@ -43,12 +43,10 @@ export type SeenPage = {
 /** `folder` is the application's data folder. */
 export async function personAtWindow(folder: string): Promise<PersonAtWindow> {
   const [port, path] = await until('the browser', () => {
-    try {
-      // It may be half written.
-      return /^(\d+)\n(.+)$/.exec(readFileSync(join(folder, 'browser', 'DevToolsActivePort'), 'utf8'))?.slice(1)
-    } catch {
-      return undefined
-    }
+    // Electron keeps what is its own in the data folder itself.
+    const file = [join(folder, 'browser'), folder].map(it => join(it, 'DevToolsActivePort')).find(existsSync)
+    // It may be half written.
+    return file && /^(\d+)\n(.+)$/.exec(readFileSync(file, 'utf8'))?.slice(1)
   })
   const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`)
   await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject))

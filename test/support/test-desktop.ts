@@ -35,6 +35,7 @@ export async function testDesktop(
     ...settings,
   })
   const first = desktop.lock(launched)
+  await desktop.ready
   return {
     desktop,
     folder,

@@ -127,7 +127,7 @@ const STORED = [
 ]
 
 /** All that must be said before the platform is ready. */
-function begin({ name, folder, developing, softwareRendering, appId }: DesktopSettings): void {
+function begin({ name, folder, developing, softwareRendering, appId, unseen, end }: DesktopSettings): void {
   const { app, crashReporter, protocol } = electron()
   app.setName(name)
   app.setPath('userData', folder)
@@ -141,6 +141,8 @@ function begin({ name, folder, developing, softwareRendering, appId }: DesktopSe
     'disk-cache-size': '134217728',
     // Pages play media that this computer serves.
     'disable-features': 'LocalNetworkAccessChecks',
+    // Tests see and use the pages through it.
+    ...(unseen && { 'remote-debugging-port': '0' }),
     ...(developing && { 'remote-debugging-port': '9222', 'remote-allow-origins': '*', 'disable-http-cache': '' }),
   }
   for (const [name, value] of Object.entries(switches)) app.commandLine.appendSwitch(name, value)
@@ -148,6 +150,12 @@ function begin({ name, folder, developing, softwareRendering, appId }: DesktopSe
   protocol.registerSchemesAsPrivileged([{ scheme: 'app', privileges }])
   // The application lives on without a window.
   app.on('window-all-closed', () => {})
+  if (end) {
+    app.on('will-quit', event => {
+      event.preventDefault()
+      end(0)
+    })
+  }
 }
 
 function factsOf({ version, applicationFolder, resourcesFolder }: DesktopSettings): Facts {
