@@ -65,6 +65,8 @@ export type Facts = {
   openedAtLogin: boolean
   /** What pages of `app://local` tell other servers as their origin, where that is something else. */
   appOrigin?: string
+  /** The processes that the platform runs for the application, with the memory of each; absent where it does not tell. */
+  processes?(): Array<{ id: number; bytes: number }>
   folder(name: 'home' | 'pictures' | 'downloads' | 'documents' | 'desktop' | 'videos' | 'application data'): string
 }
 

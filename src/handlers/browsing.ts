@@ -21,7 +21,7 @@ export const browsingHandlers = ({ facts, shell }: Pick<Desktop, 'facts' | 'shel
     browseTree,
     listDir,
     userFolders: () => userFolders(facts),
-    systemHealth,
+    systemHealth: () => systemHealth(facts),
     recentFiles: () => recentFiles(shell),
     vaultChildWeights: childWeights,
   }) satisfies HandlersOf<typeof browsingChannels>

@@ -169,6 +169,9 @@ function factsOf({ version, applicationFolder, resourcesFolder }: DesktopSetting
     applicationFolder,
     resourcesFolder,
     openedAtLogin: process.platform === 'darwin' && app.getLoginItemSettings().wasOpenedAtLogin,
+    processes() {
+      return app.getAppMetrics().map(({ pid, memory }) => ({ id: pid, bytes: memory.workingSetSize * 1024 }))
+    },
     folder: name => app.getPath(name === 'application data' ? 'appData' : name),
   }
 }

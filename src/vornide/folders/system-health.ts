@@ -3,6 +3,7 @@ import { freemem, totalmem } from 'node:os'
 import { join } from 'node:path'
 import { powerShell } from '../../base/power-shell.ts'
 import { isRecent } from '../../base/recent.ts'
+import type { Facts } from '../../desktop/desktop.ts'
 import { engineDataDir, engineSystemDir } from '../../install/identity.ts'
 import { getHobnarlStatus } from '../service/content-index.ts'
 import { surroundings } from '../service/surroundings.ts'
@@ -19,11 +20,11 @@ export type SystemHealth = {
 }
 
 /** What the search service, the application and the computer take and have left. */
-export async function systemHealth(): Promise<SystemHealth> {
+export async function systemHealth(facts: Pick<Facts, 'processes'> = {}): Promise<SystemHealth> {
   const [service, indexBytes, electron, disk] = await Promise.all([
     serviceHealth(),
     indexSize(),
-    applicationHealth(),
+    applicationHealth(facts),
     diskSpace(),
   ])
   return {
@@ -80,8 +81,8 @@ async function diskSpace(): Promise<{ diskTotalBytes: number; diskFreeBytes: num
   return { diskTotalBytes: space.blocks * space.bsize, diskFreeBytes: space.bfree * space.bsize }
 }
 
-async function applicationHealth(): Promise<SystemHealth['electron']> {
-  const processes = await ownProcesses()
+async function applicationHealth(facts: Pick<Facts, 'processes'>): Promise<SystemHealth['electron']> {
+  const processes = facts.processes?.() ?? (await ownProcesses())
   void refreshPrivateWorkingSetMB(processes.map(one => one.id))
   const bytes = processes.reduce((sum, one) => sum + one.bytes, 0)
   return { ramMB: privateSet.ramMB || Math.round(bytes / MIB), processes: processes.length }
