@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { signInAs } from '../../../test/support/sign-in-as.ts'
@@ -50,6 +51,20 @@ function spooled(root: string, calls: TagCall[]): void {
     utimesSync(file, 1000 + index, 1000 + index)
   }
 }
+
+test('of calls made at once each is sent once', async () => {
+  const { io, batches } = scripted()
+  const slow: TagIO = {
+    ...io,
+    async postTagCalls(calls) {
+      await wait(50)
+      return io.postTagCalls(calls)
+    },
+  }
+  const made = ['one', 'two', 'three'].map(op => batchedTagCall(slow, call(op), 0))
+  expect(await Promise.all(made)).toMatchObject([{ ok: true }, { ok: true }, { ok: true }])
+  expect(batches.flat().map(({ op }) => op)).toEqual(['one', 'two', 'three'])
+})
 
 test.each([
   ['at most 64 calls', Array.from({ length: 80 }, () => 1), [64, 16]],

@@ -34,9 +34,8 @@ export async function inTurn<Answer>(
   waitMs = TURN_WAIT_MS,
 ): Promise<Answer | typeof CYCLE_BUSY> {
   const root = resolve(folder)
-  const deadline = Date.now() + waitMs
   // Of several that waited one goes on, since it is marked as soon as it is seen free.
-  while (isTaken(runtime.get(root))) if (!(await waitForCycleSlot(root, deadline - Date.now()))) return CYCLE_BUSY
+  if (isTaken(runtime.get(root)) && !(await waitForCycleSlot(root, waitMs))) return CYCLE_BUSY
   const project = runtimeOf(root)
   project.busy = true
   try {

@@ -64,7 +64,7 @@ function codexApproval(context: HarnessContext, mark: string): Approval {
     const { hooks } = JSON.parse(readText(shaped.file(context, mark)) ?? '') as { hooks: JsonRecord }
     const trusted = readText(join(dir(context), 'config.toml')) ?? ''
     const digests = Object.entries(hooks).flatMap(([event, groups]) => ourDigests(event, groups, mark))
-    return digests.length && digests.every(digest => trusted.includes(digest)) ? 'approved' : 'pending'
+    return digests.every(digest => trusted.includes(digest)) ? 'approved' : 'pending'
   } catch {
     return 'pending'
   }
