@@ -1,4 +1,6 @@
+import { availableParallelism } from 'node:os'
 import { defineConfig } from 'vitest/config'
+import LongestFirst from './tasks/longest-first.mjs'
 
 export default defineConfig({
   define: { __VERSION__: JSON.stringify('0.1.0'), __BUILD_STAMP__: JSON.stringify('development') },
@@ -17,5 +19,8 @@ export default defineConfig({
     hookTimeout: 300_000,
     expect: { poll: { timeout: 30_000 } },
     pool: 'forks',
+    // Tests wait for programs of theirs more than they work.
+    maxWorkers: Math.max(1, Math.floor(availableParallelism() * 1.75)),
+    sequence: { sequencer: LongestFirst },
   },
 })

@@ -106,9 +106,11 @@ test('a cloud copy that was deleted unknown to this copy is noted, and can be br
     for (const field of ['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink'] as const) delete record[field]
     Object.assign(record, { vaultAt: 1, hostedUrl: url })
   })
-  await cloud.rule({ path: '/token/scoped', times: 1, drop: true })
+  // For whoever asks: the project's socket may do so at this moment, too.
+  await cloud.rule({ path: '/token/scoped', drop: true })
   const silent = { ok: false, error: expect.stringContaining('cannot be reached') }
   expect(await restoreFromVault(folder)).toEqual(silent)
+  await cloud.clear()
   expect(await restoreFromVault(folder)).toEqual({ ok: true, publicLink: false, url })
   expect(await goneOnVault(folder)).toBe(false)
 })
@@ -128,8 +130,9 @@ test('a project is published anew with its history set aside, and goes on being 
   const file = loadProjects()
   file.projects.push({ ...recordOf(folder)!, path: tempFolder('further'), autoVersion: false, repoId: id })
   saveProjects(file)
-  await cloud.rule({ path: '/token/scoped', times: 1, drop: true })
+  await cloud.rule({ path: '/token/scoped', drop: true })
   expect(await republishFresh(folder)).toMatchObject({ error: expect.stringContaining('nothing was changed') })
+  await cloud.clear()
   process.env.VELLORAN_FREE_BYTES = '1000'
   expect(await republishFresh(folder)).toMatchObject({ error: expect.stringContaining('Nothing was changed') })
   delete process.env.VELLORAN_FREE_BYTES
