@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { askingPage } from '../../test/support/asking-page.ts'
@@ -37,7 +37,7 @@ test('hooks are written and taken out as the page says', async () => {
   expect(await page.ask('hooks:switch', true)).toMatchObject({ ok: true, off: false })
   expect(readFileSync(hooks, 'utf8')).toContain('/opt/velloran/share-cli.js')
   expect(await page.ask('hooks:switch', 1)).toMatchObject({ ok: true, off: true })
-  expect(readFileSync(hooks, 'utf8')).not.toContain('share-cli')
+  expect(existsSync(hooks)).toBe(false)
   expect(await page.ask('hooks:status')).toMatchObject({ off: true })
   expect(await page.ask('agents:list')).toEqual({ ok: true, running: false, sessions: [] })
 })
