@@ -1,7 +1,9 @@
 import { grantFolder } from '../app/granted-folders.ts'
+import type { Person } from '../channels/person.ts'
 import type { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
+import { hasStrangeHistory } from '../vault/folders/strange-history.ts'
 import {
   addFolder,
   addProjectLink,
@@ -38,12 +40,13 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'shell'>) =>
     vaultOpened: markOpened,
     vaultRememberTab: rememberTab,
     vaultAddFolder: async (person, named) => {
-      if (named) return whereAllowed(folder => [{ op: 'root', path: folder }], addFolder)(person, named)
+      const add = async (path: string) => ((await takesHistory(person, path)) ? addFolder(path) : CANCELED)
+      if (named) return whereAllowed(folder => [{ op: 'root', path: folder }], add)(person, named)
       const [folder] = await person.choose(
         { what: 'folder', title: 'Add a folder as a project', button: 'Add folder' },
         'focused',
       )
-      return folder ? addFolder(folder) : CANCELED
+      return folder ? add(folder) : CANCELED
     },
     vaultCreateProject: whereAllowed((_, folder) => (folder ? [{ op: 'root', path: folder }] : []), createProject),
     vaultDefaultHome: caught(name => ({ ok: true, path: defaultHome(name) })),
@@ -74,10 +77,15 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'shell'>) =>
       ],
       addToProject,
     ),
-    vaultProjectFromPaths: whereAllowed(
-      (folder, paths) => [{ op: 'root', path: folder }, ...paths.map(path => ({ op: 'move-from' as const, path }))],
-      projectFromPaths,
-    ),
+    vaultProjectFromPaths: async (person, ...asked) => {
+      const make = async (...[folder, paths, name]: typeof asked) =>
+        (await takesHistory(person, folder)) ? projectFromPaths(folder, paths, name) : CANCELED
+      const places = (folder: string, paths: string[]) => [
+        { op: 'root' as const, path: folder },
+        ...paths.map(path => ({ op: 'move-from' as const, path })),
+      ]
+      return whereAllowed((...[folder, paths]: typeof asked) => places(folder, paths), make)(person, ...asked)
+    },
     vaultCreateSubproject: createSubproject,
     vaultProjectLinks: projectLinks,
     vaultAddLink: addProjectLink,
@@ -85,6 +93,24 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'shell'>) =>
     vaultPartialDownloads: partialDownloads,
     vaultDropPartialDownload: dropPartialDownload,
   }) satisfies HandlersOf<typeof projectsChannels>
+
+/** A history that this computer never had is opened only when the person says so. */
+async function takesHistory(person: Person, folder: string): Promise<boolean> {
+  if (!hasStrangeHistory(folder)) return true
+  const pressed = await person.ask(
+    {
+      kind: 'warning',
+      title: 'Velloran',
+      text: `Take up the history that ${folder} brings?`,
+      detail: 'It was made elsewhere. Take it up only if you trust whoever gave you this folder.',
+      buttons: ['Cancel', 'Take it up'],
+      cancel: 0,
+      standard: 0,
+    },
+    'focused',
+  )
+  return pressed === 1
+}
 
 export const projectNewsHandlers = {
   treeChanged: onTreeChanged,

@@ -30,6 +30,17 @@ test('projects keep the names that they were made with, also beside others of th
   expect(await ann.quarn('status copy/other')).toContain('nothing has changed')
 })
 
+test('a folder with a history from elsewhere becomes a project only when its person says so', async () => {
+  const [ann, bob] = [atTerminal('Ann'), atTerminal('Bob')]
+  writeAt(join(ann.home, 'plans/a.txt'), 'one')
+  await ann.quarn('init plans')
+  cpSync(join(ann.home, 'plans'), join(bob.home, 'received'), { recursive: true })
+  expect(await bob.refused('init received')).toContain('only for somebody you trust')
+  await bob.quarn('init received --yes')
+  await bob.quarn('forget received')
+  await bob.quarn('init received')
+})
+
 test('a project that was made through a link is found by whoever stands in its folder', async () => {
   const bob = atTerminal('Bob', cloud.account('Bob').env)
   writeAt(join(bob.home, 'drive/plans/a.txt'), 'one')

@@ -7,14 +7,17 @@ import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, shown } from '../answers/answer.ts'
 import { unheldWords } from '../answers/unheld-words.ts'
 import { makeProject } from '../steps/make-project.ts'
+import { takesHistory } from '../steps/takes-history.ts'
 
 export function init(command: Command): void {
   command
     .argument('[folder]', 'the folder; a new one when it does not exist', '.')
     .option('--name <name>', 'what the project is called; else as its folder')
     .option('-m, --message <text>', 'the message of the first save')
+    .option('-y, --yes', 'also a folder that brings a history from elsewhere')
     .addHelpText('after', '\nExample:\n  quarn init plans -m "as I found it"')
-    .action(async (folder: string, wish: { name?: string; message?: string }) => {
+    .action(async (folder: string, wish: { name?: string; message?: string; yes?: true }) => {
+      if (!(await takesHistory(realPlace(folder), wish.yes))) return
       const made = await makeProject(realPlace(folder), wish)
       answer(made, ({ path, name, number }) => [
         `${shown(name)} is a project now: ${shown(path)}`,

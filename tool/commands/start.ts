@@ -8,6 +8,7 @@ import { realPlace } from '../../src/install/path-key.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { isDevelopmentBuild } from '../../src/vault/cloud/origins.ts'
 import { vaultDir } from '../../src/vault/engine/vault-paths.ts'
+import { hasStrangeHistory } from '../../src/vault/folders/strange-history.ts'
 import { checkSignIn, linkToService, resumeProjects, whoAmI } from '../../src/vault/index.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { autostartScript } from '../../src/vault/service/push-queued.ts'
@@ -44,6 +45,10 @@ export function start(command: Command): void {
 async function takeFolder(path: string): Promise<{ ok: true } | { ok: false; error: string }> {
   if (!existsSync(path)) {
     return { ok: false, error: `there is no folder ${shown(path)}: \`quarn init ${shellWord(path)}\` makes a new one` }
+  }
+  if (hasStrangeHistory(path)) {
+    const how = `\`quarn init ${shellWord(path)}\` takes it up`
+    return { ok: false, error: `${shown(path)} brings a history that was made elsewhere: ${how}` }
   }
   return projectOf(projectsNow(), path) ? { ok: true } : makeProject(path)
 }
