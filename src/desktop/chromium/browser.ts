@@ -92,11 +92,14 @@ export class Browser {
     return { ...(await Promise.race([target, window.then(() => target)])), window }
   }
 
-  async #claimFirst(first: Target, { x: left, y: top, width, height }: Partial<Bounds>): Promise<Target> {
+  #claimFirst(first: Target, { x: left, y: top, width, height }: Partial<Bounds>): Target {
     this.#first = undefined
-    const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId: first.id })
-    this.session.tell('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
-    return { ...first, window: this.keeper.known(windowId) }
+    const window = this.session.send('Browser.getWindowForTarget', { targetId: first.id }).then(({ windowId }) => {
+      this.session.tell('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
+      return this.keeper.known(windowId)
+    })
+    window.catch(() => {})
+    return { ...first, window }
   }
 
   /** A page that nobody sees. */

@@ -6,12 +6,7 @@ export function pageClipboard(page: () => Promise<Session>, log: (line: string) 
   const write = async (expression: string): Promise<void> => {
     const session = await page()
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-    const { exceptionDetails } = await session.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      userGesture: true,
-    })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    await session.run(expression)
   }
   const tried = (expression: string) => write(expression).catch(error => log(`[clipboard] not written: ${error}`))
   return {

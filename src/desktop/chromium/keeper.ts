@@ -91,11 +91,7 @@ export class Keeper {
   }
 
   async #run(expression: string): Promise<unknown> {
-    const session = await this.#session
-    const wanted = { expression, awaitPromise: true, returnByValue: true }
-    const { result, exceptionDetails } = await session.send('Runtime.evaluate', wanted)
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value
+    return (await this.#session).run(expression)
   }
 }
 

@@ -1,4 +1,5 @@
 // What a page's bridge and the main process say to each other.
+import { randomUUID } from 'node:crypto'
 import type { Calls } from '../calls.ts'
 import type { Caller, Page } from '../desktop.ts'
 import { fromBrowser } from './addresses.ts'
@@ -8,7 +9,7 @@ import type { Session } from './protocol.ts'
 
 /** What the layer's own scripts in the page tell of. */
 export type Told = { key(rule: number): void; touched(): void; titled(title: string): void }
-type FromPage = { id?: number; channel?: string; own?: 'path' | keyof Told; values: unknown[] }
+type FromPage = { id?: number; channel?: string; own?: 'path' | keyof Told; key?: string; values: unknown[] }
 
 export class Messages {
   readonly #session: Session
@@ -16,6 +17,8 @@ export class Messages {
   readonly #calls: Calls
   readonly #page: Page
   readonly #told: Told
+  /** Only the bridge has it: the page's own scripts can ask at the same address. */
+  readonly key = randomUUID()
   /** A bridge is about to stand still until it has the path of a file. */
   #pathWanted = false
 
@@ -39,7 +42,8 @@ export class Messages {
 
   /** For a page that waits, and does nothing else meanwhile. */
   answerNow(question: string, frame: string, origin: string | undefined): string {
-    const { channel = '', values } = fromText(question) as FromPage
+    const { channel = '', values, key } = fromText(question) as FromPage
+    if (key !== this.key) return asText({ error: 'only the bridge may ask' })
     const address = origin === undefined ? undefined : fromBrowser(origin)
     return asText(this.#calls.hear(this.#caller({ address, main: this.#frames.isMain(frame) }), channel, values))
   }

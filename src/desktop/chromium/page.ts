@@ -115,14 +115,14 @@ export class ChromiumPage implements Page {
   }
 
   get toolsOpen(): boolean {
-    return this.#tab?.tools !== undefined
+    return this.#tab?.tools.areOpen ?? false
   }
   set toolsOpen(open: boolean) {
-    if (open) void this.#tab?.openTools()
-    else void this.#tab?.closeTools()
+    if (open) this.#tab?.tools.open()
+    else this.#tab?.tools.close()
   }
   async inTools(script: string): Promise<unknown> {
-    return this.#tab?.inTools(script)
+    return this.#tab?.tools.run(script)
   }
 
   push(channel: string, ...values: unknown[]): void {
@@ -131,15 +131,7 @@ export class ChromiumPage implements Page {
 
   async run(name: string, ...values: unknown[]): Promise<unknown> {
     const given = values.map(value => JSON.stringify(value) ?? 'undefined')
-    const session = await this.session()
-    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-      expression: `globalThis[${JSON.stringify(name)}](${given})`,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value
+    return (await this.session()).run(`globalThis[${JSON.stringify(name)}](${given})`)
   }
 
   async picture(): Promise<Picture> {

@@ -35,6 +35,14 @@ export class Session {
     this.send(method, params).catch(() => {})
   }
 
+  /** Runs a script in the page's own world, as if the person had just asked for it; answers its value. */
+  async run(expression: string): Promise<unknown> {
+    const wanted = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
+    const { result, exceptionDetails } = await this.send('Runtime.evaluate', wanted)
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+
   on<E extends keyof Events>(name: E, listener: (event: Events[E][0]) => void): void {
     const list = this.#listeners.get(name)
     if (list) list.push(listener)

@@ -3,10 +3,12 @@ import type { Protocol } from 'devtools-protocol'
 import type { Calls } from '../calls.ts'
 import type { KeyRule, Page, PageRules } from '../desktop.ts'
 import { isSameAddress } from '../same-address.ts'
-import { appOrigin, forBrowser, fromBrowser, withoutHash } from './addresses.ts'
+import { forBrowser, fromBrowser, withoutHash } from './addresses.ts'
 import { type Browser, isStart, type Target } from './browser.ts'
+import { DeveloperTools } from './developer-tools.ts'
 import { failureOf, loadError } from './failures.ts'
 import { BRIDGE_WORLD, Frames } from './frames.ts'
+import { ASK, holdRequests } from './held-requests.ts'
 import { Messages } from './messages.ts'
 import type { Session } from './protocol.ts'
 
@@ -33,6 +35,7 @@ type Finish = { document: string; resolve(): void; reject(error: Error): void }
 export class Tab {
   readonly id: string
   readonly session: Session
+  readonly tools: DeveloperTools
   address = 'about:blank'
   loading = false
   readonly #settings: TabSettings
@@ -61,6 +64,7 @@ export class Tab {
     this.#window = window
     this.session = session
     this.#settings = settings
+    this.tools = new DeveloperTools(settings.browser, id)
     const { rules, keys, calls, page } = settings
     this.#rules = rules
     this.#frames = new Frames(session, id)
@@ -71,13 +75,12 @@ export class Tab {
     })
     this.#followLoads()
     this.#hearThePage()
-    session.on('Fetch.requestPaused', event => void this.#requested(event))
   }
 
   /** Everything is in place before the page's first script runs. */
   async prepare(): Promise<void> {
     const { session } = this
-    const { scripts, keys, icon, bridgeInFrames } = this.#settings
+    const { scripts, keys, icon, bridgeInFrames, log } = this.#settings
     const { pageWorld, watch, bridge } = scripts
     const inMainFrame = bridgeInFrames ? '' : 'if (window === top) '
     const known = keys.map(({ key, ctrl, shift }) => ({ key, ctrl, shift }))
@@ -88,12 +91,10 @@ export class Tab {
       session.send('Network.enable', { maxTotalBufferSize: 0 }),
       session.send('Runtime.enable'),
       session.send('Debugger.enable'),
-      session.send('Fetch.enable', {
-        patterns: [
-          { urlPattern: '*', resourceType: 'Document' },
-          { urlPattern: '*/desktop:ask' },
-          { urlPattern: `${appOrigin}/*` },
-        ],
+      holdRequests(session, {
+        mayGo: (url, frame) => this.#mayGo(url, frame),
+        answer: event => this.#answer(event),
+        failed: (url, error) => log(`${fromBrowser(url)}: ${error}`),
       }),
       session.send('Runtime.addBinding', { name: 'desktopToMain', executionContextName: BRIDGE_WORLD }),
       // In this order: the page's own world must listen when the bridge opens the door.
@@ -102,13 +103,17 @@ export class Tab {
         `{const desktopKeys = ${JSON.stringify(known)}, desktopIcon = ${JSON.stringify(icon)};${watch}}`,
         BRIDGE_WORLD,
       ),
-      ...(bridge === undefined
-        ? []
-        : [add(`${inMainFrame}{const desktopPlatform = ${JSON.stringify(process.platform)};${bridge}}`, BRIDGE_WORLD)]),
+      ...(bridge === undefined ? [] : [add(`${inMainFrame}{${this.#forBridge()}${bridge}}`, BRIDGE_WORLD)]),
     ])
     // Without a window the page has no size yet.
     if (!this.#window) this.zoom(1)
     await session.send('Runtime.runIfWaitingForDebugger')
+  }
+
+  /** What the bridge's script finds before it. */
+  #forBridge(): string {
+    const { platform } = process
+    return `const desktopPlatform = ${JSON.stringify(platform)}, desktopKey = ${JSON.stringify(this.#messages.key)};`
   }
 
   async load(address: string): Promise<void> {
@@ -162,33 +167,6 @@ export class Tab {
     this.#rules = {}
     this.#abort()
     return this.#settings.browser.closePage(this.id)
-  }
-
-  /** The developer tools' own page, while they are open. */
-  tools: ReturnType<Browser['openTools']> | undefined
-
-  openTools(): void {
-    if (this.tools) return
-    const opening = this.#settings.browser.openTools(this.id)
-    this.tools = opening
-    const closed = () => {
-      if (this.tools === opening) this.tools = undefined
-    }
-    opening.then(({ gone }) => gone).then(closed, closed)
-  }
-
-  closeTools(): void {
-    void this.tools?.then(({ id }) => this.#settings.browser.closePage(id)).catch(() => {})
-    this.tools = undefined
-  }
-
-  async inTools(script: string): Promise<unknown> {
-    if (!this.tools) throw new Error('the developer tools are not open')
-    const { session } = await this.tools
-    const wanted = { expression: script, awaitPromise: true, returnByValue: true }
-    const { result, exceptionDetails } = await session.send('Runtime.evaluate', wanted)
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value
   }
 
   /** Asks the page for a sign of life. */
@@ -291,29 +269,9 @@ export class Tab {
     })
   }
 
-  /** A request that the browser holds back until we have decided on it, or answered it ourselves. */
-  async #requested(event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { requestId, request, resourceType, frameId, redirectedRequestId } = event
-    try {
-      if (resourceType === 'Document' && !redirectedRequestId && !this.#mayLoad(request.url, frameId))
-        return void (await this.session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }))
-      const answer = await this.#answer(event)
-      if (!answer) return void (await this.session.send('Fetch.continueRequest', { requestId }))
-      await this.session.send('Fetch.fulfillRequest', {
-        requestId,
-        responseCode: answer.status,
-        responseHeaders: [...answer.headers].map(([name, value]) => ({ name, value })),
-        body: Buffer.from(await answer.arrayBuffer()).toString('base64'),
-      })
-    } catch (error) {
-      this.#settings.log(`${fromBrowser(request.url)}: ${error}`)
-      this.session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' })
-    }
-  }
-
-  #mayLoad(url: string, frame: string): boolean {
+  #mayGo(url: string, frame: string): boolean {
     const main = this.#frames.isMain(frame)
-    const isOwn = main && url === this.#own
+    const isOwn = main && this.#own !== undefined && isSameAddress(url, this.#own)
     if (isOwn) this.#own = undefined
     else if (this.#rules.mayGo?.(fromBrowser(url), main) === false) return false
     if (main) this.#started(url)
@@ -322,7 +280,7 @@ export class Tab {
 
   #answer({ request, frameId }: Protocol.Fetch.RequestPausedEvent): Response | Promise<Response> | undefined {
     // The request can overtake the news of the frame's new address. Its origin was put there by the browser.
-    if (request.url.endsWith('/desktop:ask'))
+    if (request.url.endsWith(ASK))
       return new Response(this.#messages.answerNow(request.postData ?? '', frameId, request.headers.Origin))
     const address = fromBrowser(request.url)
     return address === request.url ? undefined : this.#settings.serveApp(address)

@@ -8,6 +8,7 @@ import { border } from './border.ts'
 declare const desktopToMain: (text: string) => void
 /** Given along with this script. */
 declare const desktopPlatform: string
+declare const desktopKey: string
 
 type FromMain = { id?: number; value?: unknown; error?: string; channel?: string; values?: unknown[] }
 
@@ -63,7 +64,7 @@ export const side: PageSide = {
     // This request never leaves the browser: the main process answers it.
     const request = new XMLHttpRequest()
     request.open('POST', '/desktop:ask', false)
-    request.send(asText({ channel, values }))
+    request.send(asText({ key: desktopKey, channel, values }))
     const { error, value } = fromText(request.responseText) as FromMain
     if (error !== undefined) throw new Error(error)
     return value
