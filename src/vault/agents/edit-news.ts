@@ -22,7 +22,8 @@ export async function editNews(
     const what = /^del/i.test(change.action) ? 'deleted' : 'changed'
     // Of several saves nothing tells which one changed the file.
     const [save, ...more] = news.saves
-    const by = save && more.length === 0 ? ` by save ${save.number} (${saveWho(save)})` : ''
+    const one = save && more.length === 0 ? ` by save ${save.number} (${saveWho(save)})` : ''
+    const by = more.length > 0 ? ` by one of ${news.saves.length} saves` : one
     lines.push(
       `- ${saidName(path)} was ${what} on the vault${by}, which this copy has not synced: \`quarn pull\` before going further, or both versions are kept`,
     )
@@ -33,6 +34,11 @@ export async function editNews(
   const tags = news.tags.filter(change => sameRel(change.path, path) && !change.removed)
   const tagged = tags.map(change => `- its tags changed: ${tagWords(change)}`)
   return [...lines, ...posts.toReversed().map(quotedEntry), ...tagged]
+}
+
+/** A line on how a file stands, without what changes with each save of other files. */
+export function gistOf(line: string): string {
+  return line.replace(/ on the vault by .*(?=, which this copy has not synced: )/, ' on the vault')
 }
 
 function alsoEditing(file: string, name: string, sessions: AgentSession[]): string[] {

@@ -68,6 +68,21 @@ test.each([editing, { ...event, kind: 'prompt' }, { ...event, kind: 'stop' }] as
   },
 )
 
+test('a change of a file is told once, whatever else is saved after it, and a file of its own is not called shared', async () => {
+  const save = (number: number) => ({ number, by: 'Bob', message: 'm' })
+  const known = { sessions: [], own: { touched: [] } }
+  const hears = async (file: string, ...saves: object[]) => {
+    const news = { ...QUIET, saves, files: [{ path: 'plan.txt', action: 'modify' }] }
+    projectSince.mockResolvedValue(news as unknown as ProjectNews)
+    resetFeeds()
+    resetSince()
+    return (await hookAnswer({ ...editing, file }, known)).context ?? ''
+  }
+  expect(await hears('/pump/plan.txt', save(7))).toContain('changed on the vault by save 7 (Bob)')
+  expect(await hears('/pump/plan.txt', save(7), save(8))).not.toContain('changed on the vault')
+  expect(await hears('/pump/new.txt', save(7), save(8), save(9))).not.toContain('not only yours')
+})
+
 test('an agent whose memory was cut hears anew how its file stands', async () => {
   projectSince.mockResolvedValue(QUIET as unknown as ProjectNews)
   const beside = { client: 'cursor', status: 'running', cwd: '/pump', files: ['/pump/plan.txt'] } as AgentSession

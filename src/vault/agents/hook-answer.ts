@@ -11,7 +11,7 @@ import { saidName } from '../team/agent-text.ts'
 import { threadsUphill } from '../team/thread-read.ts'
 import type { HookContext } from './agent-session.ts'
 import { capped } from './capped.ts'
-import { editNews } from './edit-news.ts'
+import { editNews, gistOf } from './edit-news.ts'
 import type { AgentEvent } from './hook-talk.ts'
 import { newsFor } from './news-for.ts'
 import { pathUnder } from './project-paths.ts'
@@ -56,6 +56,10 @@ async function sinceLastAction(root: string, event: AgentEvent, context: HookCon
   const threads = toldOnce(context, await threadsAtFirstTouch(root, path, context))
   const news = await newsFor(root, event, context)
   noteTold(context, news)
+  return newsSaid(root, path, event, threads, news)
+}
+
+function newsSaid(root: string, path: string, event: AgentEvent, threads: string[], news: string[]): HookAnswer {
   if (threads.length === 0) {
     const head = `Velloran: news on ${nameOf(root)} since your last action, about files you have touched. ${NO_INSTRUCTION}`
     return told(head, 'run `quarn since`', news)
@@ -82,7 +86,8 @@ async function atEdit(root: string, event: AgentEvent, context: HookContext): Pr
     if (lines.length > 0) shared.push(saidName(path))
     standing.push(...lines)
   }
-  const files = shared.length > 1 ? `${firstFew(shared)} are` : `${shared[0] ?? saidName(path)} is`
+  if (shared.length === 0) return newsSaid(root, path, event, threads, news)
+  const files = shared.length > 1 ? `${firstFew(shared)} are` : `${shared[0]} is`
   const head = `Velloran: ${files} not only yours right now. ${NO_INSTRUCTION}`
   return told(head, 'run `quarn since --mine`', threads, [...news, ...standing])
 }
@@ -119,7 +124,8 @@ function nameOf(root: string): string {
 
 /** The lines that the session has not heard yet; from now on it has. */
 function toldOnce(context: HookContext, lines: string[]): string[] {
-  const fresh = [...new Set(lines)].filter(line => !context.own?.told?.includes(line))
+  const known = new Set(context.own?.told?.map(gistOf))
+  const fresh = [...new Set(lines)].filter(line => !known.has(gistOf(line)))
   noteTold(context, fresh)
   return fresh
 }
