@@ -2,19 +2,18 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startCloud, type TestCloud } from '../support/cloud.ts'
+import { startCloud } from '../support/cloud.ts'
 import { member } from '../support/member.ts'
 import type { SeenPage } from '../support/person-at-window.ts'
 import { type AtVelloran, openVelloran } from '../support/velloran.ts'
 
-let cloud: TestCloud
 let ann: AtVelloran
 let bob: AtVelloran
 /** Where each of them has the project. */
 const marsh = { ann: '', bob: '' }
 
 beforeAll(async () => {
-  cloud = await startCloud()
+  const cloud = await startCloud()
   const [first, second] = [member(cloud, 'Ann'), member(cloud, 'Bob')]
   marsh.ann = join(first.home, 'Documents', 'Marsh')
   await paint(marsh.ann, 'cover.png', 'teal')
@@ -61,10 +60,11 @@ test('sends the project, and somebody else takes it by its link', async () => {
   await ann.page.sees('Who can open Marsh')
   await expect.poll(() => ann.page.run(LINK)).toContain('/s/')
   const link = String(await ann.page.run(LINK))
+  await ann.page.click("Somebody's e-mail address")
+  await ann.page.type('bob@example.com')
+  await ann.page.click('Let them in')
+  await ann.page.sees('bob@example.com')
   await ann.page.press('Escape')
-  // Whom a team lets in is settled on the site.
-  const board = (await ann.page.run(`velloranAPI.vaultBoard('${marsh.ann}')`)) as { team: { name: string } }
-  cloud.team(board.team.name, 'bob@example.com:editor')
 
   const { page } = bob
   await page.click('#link')

@@ -1,14 +1,13 @@
-import { useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/note.tsx'
 import { sure } from '../parts/question.tsx'
 import { action } from '../state/action.ts'
-import { useAnswer } from '../state/answer.ts'
 import { project } from '../state/place.ts'
 import { current, refreshProjects, take } from '../state/projects.ts'
 import { send } from '../state/sending.ts'
 import { longDay, sentence, when } from '../words.ts'
 import { Option, Switch } from './option.tsx'
+import { People } from './people.tsx'
 
 /** Sending, who can open the project, and leaving the cloud. */
 export function SendingAndPeople() {
@@ -52,66 +51,6 @@ const autoPush = action(async (on: boolean) => {
   take(state)
   return set
 })
-
-type Person = { id?: string; name?: string; email?: string; role?: string; badge?: string }
-
-const ROLES: Record<string, string> = { write: 'reads and writes', read: 'reads' }
-
-function People({ name }: { name: string }) {
-  const root = project.value!
-  const { answer, again } = useAnswer(
-    async () => ({ people: await velloran.vaultPeople(root), info: await velloran.vaultShareInfo(root) }),
-    [root],
-  )
-  const { people, info } = answer ?? {}
-  const link = info?.hostedUrl
-  const isOpen = people?.ok === true && people.publicLink
-  return (
-    <section>
-      <h2>Who can open {name}</h2>
-      {people?.ok === false && <Option title={sentence(people.error)} />}
-      {(people?.people as Person[] | undefined)?.map(({ id, name: who, email, role, badge }) => (
-        <Option key={id} title={who ?? email ?? 'Somebody'} about={email}>
-          <span class="soft">{badge === 'owner' ? 'owner' : (ROLES[role ?? ''] ?? role)}</span>
-        </Option>
-      ))}
-      {people?.ok && (
-        <Switch
-          title="Anybody with the link can look"
-          about="Nobody can change anything with it."
-          on={isOpen}
-          busy={visibility.busy.value}
-          turn={async on => {
-            await visibility(on)
-            again()
-          }}
-        />
-      )}
-      <Refusal of={visibility} />
-      {link && (
-        <div class="opt">
-          <input type="text" readOnly value={link} aria-label="Link to the project" />
-          <CopyButton text={link} />
-        </div>
-      )}
-    </section>
-  )
-}
-
-const visibility = action((on: boolean) => velloran.vaultSetVisibility(project.peek()!, on ? 'public' : 'private'))
-
-function CopyButton({ text }: { text: string }) {
-  const [isCopied, setCopied] = useState(false)
-  const copy = async () => {
-    await velloran.clipboardWriteText(text)
-    setCopied(true)
-  }
-  return (
-    <button type="button" onClick={copy}>
-      {isCopied ? 'Copied' : 'Copy the link'}
-    </button>
-  )
-}
 
 /** The copy in the cloud goes; the folder stays. */
 function Leaving() {

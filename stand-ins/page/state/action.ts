@@ -24,7 +24,7 @@ export function action<Given extends unknown[]>(does: (...given: Given) => Promi
     busy.value = true
     refused.value = undefined
     try {
-      refused.value = refusalIn(await does(...given))
+      refused.value = await patiently(async () => refusalIn(await does(...given)))
     } catch (error) {
       refused.value = { error: messageOf(error), broken: true }
     }
@@ -32,6 +32,18 @@ export function action<Given extends unknown[]>(does: (...given: Given) => Promi
   }
   const again = async (change = (...given: Given) => given) => last && run(...change(...last))
   return Object.assign(run, { busy, refused, again, forget: () => void (refused.value = undefined) })
+}
+
+const PATIENCE_MS = 10_000
+const MOMENT_MS = 400
+
+/** Where Velloran is busy with the project and asks to try again in a moment, the page does that for the person. */
+async function patiently(work: () => Promise<Refused | undefined>): Promise<Refused | undefined> {
+  for (const end = Date.now() + PATIENCE_MS; ; ) {
+    const refused = await work()
+    if (!refused?.error.includes('try again in a moment') || Date.now() > end) return refused
+    await new Promise(later => setTimeout(later, MOMENT_MS))
+  }
 }
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,6 +1,8 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { action } from './action.ts'
+import { refreshMe } from './me.ts'
+import { refreshProjects } from './projects.ts'
 
 type Account = Awaited<ReturnType<typeof velloran.shareAuthStatus>>
 
@@ -38,6 +40,7 @@ export function signIn(): Promise<boolean> {
 
 export function finish(signedIn: boolean): void {
   if (!signedIn) void velloran.shareAuthBrowserCancel()
+  else void Promise.all([refreshMe(), refreshProjects()])
   isSigningIn.value = false
   browserSignIn.forget()
   ended?.(signedIn)
