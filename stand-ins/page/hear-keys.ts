@@ -12,7 +12,7 @@ import { isTalkOpen } from './state/talk.ts'
 import { at, shown, step, toFirst, toNow } from './state/time.ts'
 import { isAlone, stepAlone } from './state/versions.ts'
 
-const move = (by: 'earlier' | 'later') => void (isAlone.value ? stepAlone(by) : step(by))
+const move = (by: 'earlier' | 'later') => (isAlone.value ? stepAlone(by) : step(by))
 const openClash = () => (shown.value ? undefined : clashes.value.find(({ path }) => path === file.value))
 const keep = (number: number) => {
   const clash = openClash()

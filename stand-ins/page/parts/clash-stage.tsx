@@ -1,7 +1,18 @@
 import type { ComponentChildren } from 'preact'
 import type { Clash } from '../bridge.ts'
-import { nameOf } from '../paths.ts'
-import { type Choice, choicesOf, keep, keepBoth, merged, peopleIn, putTogether, settle } from '../state/clash.ts'
+import { isPicture, nameOf } from '../paths.ts'
+import {
+  type Choice,
+  choicesOf,
+  keep,
+  keepBoth,
+  merged,
+  peopleIn,
+  putTogether,
+  settle,
+  settled,
+  settling,
+} from '../state/clash.ts'
 import type { Version } from '../state/content.ts'
 import { count } from '../words.ts'
 import { Compare } from './compare.tsx'
@@ -9,13 +20,13 @@ import { Refusal } from './note.tsx'
 import type { Side } from './side.tsx'
 import { StageHead } from './stage-head.tsx'
 import { Thumb } from './thumb.tsx'
-import { comparing } from './ways.tsx'
 
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function ClashStage({ clash }: { clash: Clash }) {
   const choices = choicesOf(clash)
   const who = peopleIn(clash)
   const many = choices.length
+  const isBusy = settling.value.has(clash.path) || putTogether.busy.value
   const together = merged.value?.path === clash.path ? merged.value : undefined
   return (
     <section class="stage" aria-label={nameOf(clash.path)}>
@@ -28,15 +39,15 @@ export function ClashStage({ clash }: { clash: Clash }) {
       ) : (
         <Compare earlier={sideOf(choices[0]!)} later={sideOf(choices[many - 1]!)} stamp={clash} />
       )}
-      <Refusal of={settle}>
-        {settle.refused.value?.code === 'drops_later_saves' && (
+      <Refusal of={settled}>
+        {settled.refused.value?.code === 'drops_later_saves' && (
           <button type="button" onClick={settleAnyway}>
             Keep it anyway
           </button>
         )}
       </Refusal>
       <Refusal of={putTogether} />
-      <fieldset class="ways" aria-label="Which version stays?">
+      <fieldset class="ways" aria-label="Which version stays?" disabled={isBusy} aria-busy={isBusy}>
         {choices.map((choice, at) => (
           <Way
             key={choice.by ?? choice.word}
@@ -52,9 +63,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
           <small>As {many > 2 ? many : 'two'} files.</small>
           <Files of={choices.map(choice => [choice.by ?? clash.path, choice.of])} />
         </Way>
-        {many === 2 && (comparing.value === 'texts' || together) && (
-          <Together path={clash.path} places={together?.places} />
-        )}
+        {many === 2 && !isPicture(clash.path) && <Together path={clash.path} places={together?.places} />}
       </fieldset>
     </section>
   )
@@ -66,7 +75,7 @@ const toChoose = (places: number) =>
     ? `${count(places, 'place')} where both changed the same: open it, and choose there`
     : 'nothing is left to choose'
 const whose = ({ who, isMine }: Choice) => (isMine ? 'yours' : `${who}'s`)
-const settleAnyway = () => settle.again((path, word, by) => [path, word, by, true])
+const settleAnyway = () => settled.again((path, word, by) => [path, word, by, true])
 
 function whatStays(others: Choice[]): string {
   if (others.length > 1) return 'The others stay in the history.'
@@ -78,7 +87,7 @@ type WayGiven = { title: string; number?: number; act(): void; children: Compone
 
 function Way({ title, number, act, children }: WayGiven) {
   return (
-    <button type="button" onClick={act} disabled={settle.busy.value || putTogether.busy.value}>
+    <button type="button" onClick={act}>
       <b>{title}</b>
       {number !== undefined && <kbd>{number}</kbd>}
       {children}

@@ -6,6 +6,7 @@ import { changed, refreshChanges } from '../state/changes.ts'
 import { project } from '../state/place.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
 import { refreshTime, saveOf, shown, timeOf, toNow } from '../state/time.ts'
+import { tell } from '../state/told.ts'
 import { before, compared, isAlone } from '../state/versions.ts'
 import { day, nameIn } from '../words.ts'
 import { Compare } from './compare.tsx'
@@ -13,7 +14,6 @@ import { Icon } from './icon.tsx'
 import { Refusal } from './note.tsx'
 import type { Side } from './side.tsx'
 import { StageHead } from './stage-head.tsx'
-import { tell } from './told.tsx'
 
 /** The chosen file, before and after. */
 export function FileStage({ path }: { path: string }) {

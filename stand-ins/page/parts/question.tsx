@@ -1,17 +1,6 @@
-import { signal } from '@preact/signals'
 import type { ComponentChildren } from 'preact'
 import { useEffect, useRef } from 'preact/hooks'
-
-type Asked = { title: string; text: string; verb: string; answered(yes: boolean): void }
-
-const asked = signal<Asked | undefined>()
-
-/** Asks before something that is hard to undo. The button repeats the verb. */
-export function sure(title: string, text: string, verb: string): Promise<boolean> {
-  return new Promise(answered => {
-    asked.value = { title, text, verb, answered }
-  })
-}
+import { asked } from '../state/question.ts'
 
 export function Question() {
   const { value } = asked

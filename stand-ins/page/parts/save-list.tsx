@@ -7,12 +7,12 @@ import { order } from '../state/order.ts'
 import { file, project } from '../state/place.ts'
 import { filesOf, versionsOf } from '../state/sides.ts'
 import { refreshTime, timeOf, titleOf, toNow } from '../state/time.ts'
+import { tell } from '../state/told.ts'
 import { clock, count, longDay, nameIn } from '../words.ts'
 import { FileRow, whatOf } from './file-row.tsx'
 import { Icon } from './icon.tsx'
 import { Empty, Ghosts, Refusal, Unread } from './note.tsx'
 import { Rows } from './rows.tsx'
-import { tell } from './told.tsx'
 
 /** The files that one save changed. */
 export function SaveList({ save }: { save: Save }) {

@@ -1,11 +1,11 @@
 import { velloran } from '../bridge.ts'
 import { Refusal, Unread } from '../parts/note.tsx'
-import { sure } from '../parts/question.tsx'
 import { onDisk } from '../paths.ts'
 import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
 import { go, project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
+import { sure } from '../state/question.ts'
 import { Option, Switch } from './option.tsx'
 
 /** Which folders of the project lie on this computer. */

@@ -5,17 +5,18 @@ import { action } from './action.ts'
 import { refreshChanges } from './changes.ts'
 import type { Version } from './content.ts'
 import { isMyWord } from './me.ts'
-import { choose, project } from './place.ts'
+import { choose, file, project } from './place.ts'
 import { refreshProjects } from './projects.ts'
 import { checkCloud } from './sending.ts'
-import { refreshTime } from './time.ts'
+import { newest, refreshTime } from './time.ts'
 
 /** One version of a file in two, whose it is, and what keeps it. */
 export type Choice = { who: string; isMine: boolean; of: Version | undefined; word: 'kept' | 'other'; by?: string }
 
 /** The versions of a clash: those of others first, one's own last. Where that is in doubt, all have names. */
-export function choicesOf({ path, kept, versions, here }: Clash): Choice[] {
-  const saved: Version = here === 'kept' ? { path } : { path, save: kept.save }
+export function choicesOf({ path, kept, versions }: Clash): Choice[] {
+  // What lies on the path itself may be another one, or both together.
+  const saved: Version = { path, save: newest.value?.signature ?? kept.save }
   const all: Choice[] = [
     { who: called(kept.label), isMine: false, word: 'kept', of: kept.deleted ? undefined : saved },
     ...versions.map(
@@ -45,14 +46,25 @@ export const peopleIn = (clash: Clash): string =>
 
 type Word = 'kept' | 'other' | 'both' | 'file'
 
-export const settle = action(async (path: string, word: Word, by?: string, confirm?: boolean) => {
+/** The clashes that are being settled. One may go on to the next before the first is done. */
+export const settling = signal<ReadonlySet<string>>(new Set())
+let before: Promise<void> = Promise.resolve()
+
+export function settle(path: string, word: Word, by?: string): void {
+  settling.value = new Set([...settling.value, path])
+  before = before.then(async () => {
+    await settled(path, word, by)
+    settling.value = new Set([...settling.value].filter(other => other !== path))
+  })
+}
+
+/** How the last one went. */
+export const settled = action(async (path: string, word: Word, by?: string, confirm?: boolean) => {
   const options = { ...(by !== undefined && { by }), ...(confirm && { confirm }) }
   const answer = await velloran.vaultSettle(project.peek()!, [path], word, options)
-  if (answer.ok) {
-    merged.value = undefined
-    choose(undefined)
-  }
-  await Promise.all([refreshChanges(), refreshTime(), refreshProjects(), checkCloud()])
+  if (answer.ok && file.peek() === path) choose(undefined)
+  void Promise.all([refreshTime(), refreshProjects(), checkCloud()])
+  await refreshChanges()
   return answer
 })
 
@@ -65,13 +77,13 @@ export const putTogether = action(async (path: string) => {
   return answer
 })
 
-export const keep = ({ path }: Clash, { word, by }: Choice): Promise<void> => settle(path, word, by)
-export const keepBoth = ({ path }: Clash): Promise<void> => settle(path, 'both')
+export const keep = ({ path }: Clash, { word, by }: Choice): void => settle(path, word, by)
+export const keepBoth = ({ path }: Clash): void => settle(path, 'both')
 
 /** What the keys 1, 2 and 3 choose. */
 export function keepNumber(clash: Clash, number: number): void {
   const choices = choicesOf(clash)
   const choice = choices[number - 1]
-  if (choice) void keep(clash, choice)
-  else if (number === choices.length + 1) void keepBoth(clash)
+  if (choice) keep(clash, choice)
+  else if (number === choices.length + 1) keepBoth(clash)
 }

@@ -1,10 +1,10 @@
 import { velloran } from '../bridge.ts'
-import { sure } from '../parts/question.tsx'
 import { insideOf, nameOf } from '../paths.ts'
 import { addFolder } from './add.ts'
 import { openProject } from './open-project.ts'
 import { go } from './place.ts'
 import { projects } from './projects.ts'
+import { sure } from './question.ts'
 
 /** Shows what was opened with Velloran from outside: a file or folder of a project, or a folder that may become one. */
 export async function openPath({ path, isDir }: { path: string; isDir: boolean }): Promise<void> {

@@ -1,11 +1,13 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
+import { sentence } from '../words.ts'
 import { action } from './action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'
 import { project } from './place.ts'
 import { take } from './projects.ts'
 import { checkCloud } from './sending.ts'
 import { refreshTime } from './time.ts'
+import { tell } from './told.ts'
 
 /** What the person says about the next save. */
 export const message = signal('')
@@ -29,6 +31,7 @@ export const save = action(async (yes?: boolean) => {
   })
   take(state)
   if (saved.ok) message.value = ''
+  if (saved.heldBack) tell(sentence(saved.heldBack))
   void checkCloud()
   await Promise.all([refreshChanges(), refreshTime()])
   return saved

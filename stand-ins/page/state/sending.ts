@@ -24,8 +24,7 @@ export const checkCloud = onceMore(() =>
       const found = await velloran
         .vaultFreshness(at)
         .catch((error): Standing => ({ ...NOT_KNOWN, error: messageOf(error) }) as Standing)
-      const remote = found.behind > 0 ? await velloran.vaultCheckRemote(at, 0).catch(() => undefined) : undefined
-      return { found, rows: remote?.ok ? remote.incoming : [] }
+      return { found, rows: found.behind > 0 ? await savesThere(at) : [] }
     },
     ({ found, rows }) => {
       standing.value = found
@@ -33,6 +32,19 @@ export const checkCloud = onceMore(() =>
     },
   ),
 )
+
+const LOOKS = 6
+const LOOK_MS = 400
+
+/** While Velloran itself asks the vault, it answers with what it knew before: then there is more to hear soon. */
+async function savesThere(at: string): Promise<Save[]> {
+  for (let look = 1; ; look++) {
+    const answer = await velloran.vaultCheckRemote(at, look === 1 ? 0 : LOOKS * LOOK_MS).catch(() => undefined)
+    if (!answer?.ok) return []
+    if (answer.incoming.length > 0 || look === LOOKS) return answer.incoming
+    await new Promise(later => setTimeout(later, LOOK_MS))
+  }
+}
 
 const NOT_KNOWN = { state: 'failed', behind: 0, ahead: 0 }
 

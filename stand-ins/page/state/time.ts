@@ -24,29 +24,46 @@ effect(() => {
   else shown.value = next
 })
 
-export const refreshTime = onceMore(() =>
+const refreshNewest = onceMore(() =>
   ofProject(
-    project =>
-      Promise.all([velloran.vaultHistoryPage(project, null, AROUND), velloran.vaultHistoryTally(project, null)]),
-    ([{ rows }, counted]) => {
+    project => velloran.vaultHistoryPage(project, null, AROUND),
+    ({ rows }) => {
       newest.value = rows[0]
-      tally.value = counted ?? undefined
       if (at.peek() === undefined) near.value = rows
     },
   ),
 )
 
+const refreshTally = onceMore(() =>
+  ofProject(
+    project => velloran.vaultHistoryTally(project, null),
+    counted => void (tally.value = counted ?? undefined),
+  ),
+)
+
+export const refreshTime = (): Promise<unknown> => Promise.all([refreshNewest(), refreshTally()])
+
 export const toNow = (): void => void (at.value = undefined)
 
 export const toFirst = (): Promise<void> => toNumber(1)
 
-/** One save earlier or later. Later than the newest is Now. */
-export async function step(by: 'earlier' | 'later'): Promise<void> {
+let steps: Promise<void> = Promise.resolve()
+
+/** One save earlier or later; quick steps follow each other. Later than the newest is Now. */
+export function step(by: 'earlier' | 'later'): void {
+  steps = steps.then(() => stepOnce(by)).catch(() => {})
+}
+
+async function stepOnce(by: 'earlier' | 'later'): Promise<void> {
   const from = at.peek()
-  if (!from || (by === 'later' && from.signature === newest.peek()?.signature)) {
-    at.value = by === 'earlier' ? newest.peek() : undefined
+  if (!from) {
+    if (by === 'later') return
+    // A save may have been made this moment.
+    await refreshNewest()
+    at.value = newest.peek()
     return
   }
+  if (by === 'later' && from.signature === newest.peek()?.signature) return toNow()
   if (!neighbour(from, by)) {
     await ofProject(
       project => around(project, from, by),

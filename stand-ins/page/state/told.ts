@@ -1,0 +1,8 @@
+import { signal } from '@preact/signals'
+
+/** What was just done, where the lists do not show it by themselves. */
+export const told = signal<string | undefined>()
+
+export function tell(text: string): void {
+  told.value = text
+}
