@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { join } from 'node:path'
+import { systemProgram } from '../base/system-program.ts'
 import type { Facts } from '../desktop/desktop.ts'
 import { identity } from '../install/identity.ts'
 import { OPEN_PATH_FLAG } from './open-path.ts'
@@ -15,7 +16,7 @@ const PLACES = [
 /** Writes "Open with Velloran" into the menus of the Windows Explorer. */
 export function registerExplorerOpenWith(facts: Facts): void {
   for (const { key, subkey, words } of explorerVerbEntries(facts)) {
-    execFile('reg', words, { windowsHide: true }, error => {
+    execFile(systemProgram('reg', 'win32'), words, { windowsHide: true }, error => {
       if (error) console.warn(`[open-path] could not register ${key}${subkey}: ${error.message}`)
     })
   }

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
-import { dirname } from 'node:path'
+import { dirname, win32 } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { systemProgram, windowsFolder } from '../../base/system-program.ts'
 import type { Shell } from '../desktop.ts'
 import { moveToTrash } from './trash.ts'
 
@@ -28,13 +29,13 @@ type Command = [program: string, words: string[]]
 function opener(platform: NodeJS.Platform, target: string): Command {
   if (platform === 'darwin') return ['/usr/bin/open', ['--', target]]
   // No shell reads the target here, as it would with `start`.
-  if (platform === 'win32') return ['rundll32.exe', ['url.dll,FileProtocolHandler', target]]
+  if (platform === 'win32') return [systemProgram('rundll32', platform), ['url.dll,FileProtocolHandler', target]]
   return ['xdg-open', [target]]
 }
 
 function selecting(platform: NodeJS.Platform, path: string): Command {
   if (platform === 'darwin') return ['/usr/bin/open', ['-R', '--', path]]
-  if (platform === 'win32') return ['explorer.exe', [`/select,${path}`]]
+  if (platform === 'win32') return [win32.join(windowsFolder(), 'explorer.exe'), [`/select,${path}`]]
   const files = ['org.freedesktop.FileManager1', '/org/freedesktop/FileManager1'] as const
   const what = [`array:string:${pathToFileURL(path)}`, 'string:']
   return ['dbus-send', ['--session', '--print-reply', `--dest=${files[0]}`, files[1], `${files[0]}.ShowItems`, ...what]]
@@ -48,7 +49,7 @@ function opened(program: string, words: string[]): Promise<void> {
     child.once('exit', code => {
       clearTimeout(timer)
       // Explorer answers 1 when all went well.
-      if (code === 0 || program === 'explorer.exe') resolve()
+      if (code === 0 || program.endsWith('explorer.exe')) resolve()
       else reject(new Error(`${program} ended with ${code}`))
     })
     child.unref()

@@ -4,6 +4,7 @@ import { cp, lstat, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { promisify } from 'node:util'
+import { powerShell } from '../../base/power-shell.ts'
 
 const run = promisify(execFile)
 
@@ -26,8 +27,8 @@ export async function moveToTrash(path: string, platform = process.platform): Pr
   await lstat(full)
   if (platform === 'darwin') await run('/usr/bin/osascript', [...FINDER, full])
   else if (platform === 'win32') {
-    const words = ['-NoProfile', '-NonInteractive', '-Command', RECYCLE]
-    await run('powershell.exe', words, { windowsHide: true, env: { ...process.env, TRASH_PATH: full } })
+    const { program, args } = powerShell(RECYCLE)
+    await run(program, args, { windowsHide: true, env: { ...process.env, TRASH_PATH: full } })
   } else await moveToFreedesktopTrash(full)
 }
 

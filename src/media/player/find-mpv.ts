@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { systemProgram } from '../../base/system-program.ts'
 import type { Facts } from '../../desktop/desktop.ts'
 
 type Places = Pick<Facts, 'resourcesFolder' | 'applicationFolder'>
@@ -20,7 +21,7 @@ export function findMpv({ resourcesFolder, applicationFolder }: Places, env = pr
 
 function onSearchPath(): string | undefined {
   try {
-    const found = execFileSync('where.exe', ['mpv.exe'], {
+    const found = execFileSync(systemProgram('where', 'win32'), ['$PATH:mpv.exe'], {
       encoding: 'utf8',
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'ignore'],

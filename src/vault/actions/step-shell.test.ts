@@ -7,7 +7,7 @@ test.each([
   [undefined, 'linux', '/bin/sh'],
   ['sh', 'darwin', '/bin/sh'],
   ['bash', 'linux', 'bash'],
-  ['pwsh', 'win32', 'pwsh'],
+  ['pwsh', 'win32', null],
   [undefined, 'win32', 'C:\\Windows\\cmd.exe'],
   // Without Git for Windows there is none.
   ['bash', 'win32', null],

@@ -15,7 +15,14 @@ export function shellOf(
   const isWindows = platform === 'win32'
   if (shell === 'cmd' || (shell === undefined && isWindows)) return env.ComSpec || 'cmd.exe'
   if (isWindows && (shell === 'bash' || shell === 'sh')) return gitShell(`${shell}.exe`, env)
+  if (isWindows && shell !== undefined) return onPath(`${shell}.exe`, env)
   return shell === undefined || shell === 'sh' ? '/bin/sh' : shell
+}
+
+/** By a bare name Windows would rather start a program that lies among the project's files. */
+function onPath(program: string, env: Environment): string | null {
+  const folders = (env.Path ?? env.PATH ?? '').split(win32.delimiter).filter(win32.isAbsolute)
+  return folders.map(folder => win32.join(folder, program)).find(file => existsSync(file)) ?? null
 }
 
 /** Windows has these shells only with Git: the `bash` on its path may be one that can't see the drives. */
