@@ -74,7 +74,10 @@ program
   .command('invite <project> <email> [role]')
   .description('shares a project with somebody, who gets an account, and prints what they type to take it')
   .option('--name <name>', 'their name, for a new account')
-  .option('--team', "take them into the project's team: they read and write its threads, and open its other projects")
+  .option(
+    '--team',
+    "take them into the project's team: they read and write its threads, and open all its projects, later ones too; who may write here may change those as well",
+  )
   .option('--data <folder>', DATA, usualFolder())
   .action((named: string, email: string, role: string | undefined, options: Invite) => {
     change(options.data, state => {
@@ -85,7 +88,8 @@ program
       shareProject(state, project.id, account.id, may)
       const isNew = badgeOf(state, project.team, account.id) === undefined
       if (options.team && isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
-      return invitation(Number(readSetting(state, 'port')), project.displayName, credential)
+      const invited = { person: account.name, project: project.displayName, key: credential }
+      return invitation(Number(readSetting(state, 'port')), invited)
     })
   })
 

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { HOUSE } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
+import { invitation } from './invitation.ts'
 import { serveCloud } from './serve.ts'
 import { makeAccount } from './state/accounts.ts'
 import { newId, openCloudState } from './state/cloud-state.ts'
@@ -23,6 +24,7 @@ test('whoever is invited has a key, the address of the cloud, and a right to the
   const words = ['invite', 'plans', 'ben@example.com', '--name', 'Ben', '--team', '--data', data]
   const said = execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...words], { encoding: 'utf8' })
   const [, origin] = /export VELLORAN_AUTH_ORIGIN=(\S+)/.exec(said)!
+  expect(said).toContain('export HOME=~/velloran-ben')
   const [, key] = /nobody else: (\w+)/.exec(said)!
   const ask = async (route: string) => {
     const answer = await fetch(origin + route, { headers: { authorization: `Bearer ${key}` } })
@@ -32,4 +34,11 @@ test('whoever is invited has a key, the address of the cloud, and a right to the
   expect(await ask(`/api/vault/role?repository=${project.id}`)).toMatchObject({ role: 'write' })
   const { teams } = (await ask('/api/teams')) as { teams: { id: string }[] }
   expect(teams.map(({ id }) => id)).toContain(account.ownTeam)
+})
+
+test('on Windows a second person has folders of their own, too', () => {
+  const said = invitation(4000, { person: 'Ben B.', project: "Ann's", key: 'k' }, 'win32')
+  expect(said).toContain('$env:USERPROFILE = "$HOME\\velloran-ben-b"')
+  expect(said).toContain("bin/quarn.cmd clone 'Ann''s' --all")
+  expect(said).not.toContain('  export')
 })

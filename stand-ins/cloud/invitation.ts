@@ -1,29 +1,52 @@
 import { hostname, userInfo } from 'node:os'
+import { plainLine } from '../../src/base/plain-text.ts'
 import { addressesOf } from './addresses-of.ts'
 
 /** The other addresses follow from these. */
 const NEEDED = ['VELLORAN_AUTH_ORIGIN', 'VELLORAN_HUB_ORIGIN', 'VELLORAN_SHARE_ORIGIN', 'VELLORAN_VAULT_URL']
 
+export type Invited = { person: string; project: string; key: string }
+
 /** What somebody types to reach this cloud, also from another computer, to sign in, and to take a project. */
-export function invitation(port: number, project: string, key: string): string {
+export function invitation(port: number, { person, project, key }: Invited, platform = process.platform): string {
   const addresses = addressesOf(`http://127.0.0.1:${port}`)
-  const quoted = `'${project.replaceAll("'", `'\\''`)}'`
+  const isWindows = platform === 'win32'
+  const tool = isWindows ? 'bin/quarn.cmd' : 'bin/quarn'
+  const setting = (name: string) =>
+    isWindows ? `$env:${name} = '${addresses[name]}'` : `export ${name}=${addresses[name]}`
+  const other = isWindows ? 'a Mac or Linux has `export NAME=value`' : "PowerShell has `$env:NAME = 'value'`"
+  const quoted = `'${plainLine(project).replaceAll("'", isWindows ? "''" : `'\\''`)}'`
   return `On another computer, this line brings the cloud there for as long as it runs:
 
   ssh -N -L ${port}:127.0.0.1:${port} ${userInfo().username}@${hostname()}
 
-On this one, this line gives the other person a home folder of their own instead:
+On this one, this gives the other person a home folder of their own instead:
 
-  mkdir -p ~/second-person && export HOME=~/second-person
+${homeOfTheirs(person, isWindows)}
 
-Then, in the folder of Velloran (on the other computer, in another terminal):
+Then, in the folder of Velloran (on the other computer, in another terminal; for these lines ${other}):
 
-${NEEDED.map(name => `  export ${name}=${addresses[name]}`).join('\n')}
-  bin/quarn auth login
+${NEEDED.map(name => `  ${setting(name)}`).join('\n')}
+  ${tool} auth login
 
 It asks for a key, which is for nobody else: ${key}
 
-  bin/quarn clone ${quoted} --all
+  ${tool} clone ${quoted} --all
 
-Each new terminal needs the export lines again.`
+Each new terminal needs the ${isWindows ? '$env' : 'export'} lines again.`
+}
+
+/** Sign-in and settings lie in the home folder: in the same one, the second person would take the first one's place. */
+function homeOfTheirs(person: string, isWindows: boolean): string {
+  const name =
+    person
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, '-')
+      .replace(/^-|-$/g, '') || 'second-person'
+  if (!isWindows) return `  mkdir -p ~/velloran-${name} && export HOME=~/velloran-${name}`
+  return `  $env:USERPROFILE = "$HOME\\velloran-${name}"
+  $env:APPDATA = "$env:USERPROFILE\\AppData\\Roaming"
+  $env:LOCALAPPDATA = "$env:USERPROFILE\\AppData\\Local"
+  $env:TEMP = "$env:LOCALAPPDATA\\Temp"
+  mkdir -Force $env:APPDATA, $env:TEMP`
 }

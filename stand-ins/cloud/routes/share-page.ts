@@ -15,14 +15,17 @@ function showLink(cloud: Cloud, ask: Ask): Answer {
   const found = linkedSave(cloud, ask, null)
   if (found.ok) return page(200, found.project.displayName, projectPart(cloud, found))
   const { message } = found.answer.json as { message: string }
-  // Nobody signs in here with a browser.
   const isPrivate = found.answer.status === 401
-  const way = isPrivate ? `\n<pre>quarn auth login\n${cloneLine(cloud, ask.params.slug!)}</pre>` : ''
+  const way = isPrivate ? wayToCopy(cloud, ask.params.slug!) : ''
   return page(found.answer.status, 'This link shows nothing', `<p>${escaped(message)}</p>${way}`)
 }
 
-function cloneLine(cloud: Cloud, address: string): string {
-  return escaped(`quarn clone ${cloud.origin}/s/${address} --all`)
+/** Nobody signs in here with a browser, and with a link alone the tool knows neither this cloud nor the person. */
+function wayToCopy(cloud: Cloud, address: string): string {
+  return `<p>With an account of this cloud, this takes a copy that stays up to date:</p>
+<pre>${escaped(`bin/quarn clone ${cloud.origin}/s/${address} --all`)}</pre>
+<p>Without one, ask whoever sent you the link to invite you. On their computer this prints every line that you need:</p>
+<pre>${escaped(`node bin/cloud invite ${address} <your e-mail address>`)}</pre>`
 }
 
 function projectPart(cloud: Cloud, { project, saves, save }: Linked): string {
@@ -32,7 +35,7 @@ function projectPart(cloud: Cloud, { project, saves, save }: Linked): string {
     .map(({ path, size }) => `<li>${escaped(path)} <small>${size} bytes</small></li>`)
   const more = files.length > rows.length ? `<p>and ${files.length - rows.length} more</p>` : ''
   return `<p>Save ${save.number}, ${files.length} files.
-<a href="/f/${project.address}/.vault/all.tar">Download them all</a>, or take a copy that stays up to date:</p>
-<pre>${cloneLine(cloud, project.address)}</pre>
+<a href="/f/${project.address}/.vault/all.tar">Download them all</a></p>
+${wayToCopy(cloud, project.address)}
 <ul>${rows.join('\n')}</ul>${more}`
 }
