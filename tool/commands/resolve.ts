@@ -68,7 +68,7 @@ async function end(
   { by, onto, yes }: Options,
 ): Promise<void> {
   if (choice === 'abort') return answer(await abortMerge(root), () => 'the merge is undone')
-  if (choice === 'three') return layBeside(root, paths, by)
+  if (choice === 'three') return layBeside(root, project.name, paths, by)
   if (['mine', 'theirs', 'file'].includes(choice) && (await waitingMerge(root))) {
     const whole = `quarn resolve ${shellWord(project.name)} ${choice}`
     if (paths.length > 0) return refuse(`a merge is waiting, and ends for all its files at once: \`${whole}\``)
@@ -85,11 +85,12 @@ async function end(
   ])
 }
 
-async function layBeside(root: string, paths: string[], maker?: string): Promise<void> {
+async function layBeside(root: string, name: string, paths: string[], maker?: string): Promise<void> {
   const [path, ...more] = paths
   if (!path) return refuseCall('which file?')
   if (more.length > 0) return refuseCall('one file at a time: each is put together by hand')
   const view = await resolveThree(root, path, { maker })
+  const settle = `\`quarn resolve ${shellWord(name)} file ${shellWord(path)}\` settles it so`
   answer(view, ({ sides, merged, conflicts }) => [
     // Whose they are differs: one's own may be the one set aside.
     sides.branch
@@ -97,6 +98,9 @@ async function layBeside(root: string, paths: string[], maker?: string): Promise
       : 'the version that everybody sees is no file',
     sides.other ? `the one set aside: ${shown(sides.other)}` : 'the one set aside is no file',
     sides.base ? `both come from: ${shown(sides.base)}` : undefined,
-    merged ? `${shown(path)} holds both, with ${count(conflicts ?? 0, 'place')} to decide` : undefined,
+    merged && !conflicts ? `${shown(path)} holds what both changed: ${settle}` : undefined,
+    merged && conflicts
+      ? `${shown(path)} holds both, with ${count(conflicts, 'place')} to decide; then ${settle}`
+      : undefined,
   ])
 }

@@ -1,8 +1,12 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { mergesCleanly } from '../../src/vault/copy/clashes/merges-cleanly.ts'
+import type { OpenClash } from '../../src/vault/copy/clashes/open-clashes.ts'
 import { superposedClashes, superpositionsLabelled, swapSuperposition } from '../../src/vault/index.ts'
 import { answer, shown } from '../answers/answer.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
+
+const TRIED_MOST = 5
 
 type Options = { to?: string; beside?: true; all?: true; settled?: true }
 
@@ -47,17 +51,26 @@ async function list({ root, project }: Asked, settled?: true): Promise<void> {
     return
   }
   const listed = await superpositionsLabelled(root)
+  const name = shellWord(project.name)
+  const together = await mergingPath(root, listed.open)
   answer(listed, ({ open }) => {
     if (open.length === 0) return 'no file is in two versions'
-    const name = shellWord(project.name)
     return [
       ...open.map(({ path, kept, versions, here }) => {
         const others = versions.map(versionWords).join(', ')
         return `${shown(path)}  kept: ${versionWords(kept)}; set aside: ${others}${here === 'kept' ? '' : ' (shown here)'}`
       }),
+      together &&
+        `\`quarn resolve ${name} three ${shellWord(together)}\` puts both together: they changed different lines of it`,
       `\`quarn swap ${name} <path>\` shows the other version, \`quarn resolve ${name} mine|theirs|both <path>\` settles it`,
     ]
   })
+}
+
+/** A file whose versions go together by themselves. Of many clashes only the first ones are tried. */
+async function mergingPath(root: string, open: OpenClash[]): Promise<string | undefined> {
+  for (const clash of open.slice(0, TRIED_MOST)) if (await mergesCleanly(root, clash)) return clash.path
+  return undefined
 }
 
 function versionWords({ label, deleted }: { label: string; deleted?: boolean }): string {

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { branchGraph } from '../../history/branch-list.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { lastMakerOf } from '../record/save-maker.ts'
 import type { KeptVersion, OtherVersion } from '../record/superposition-record.ts'
@@ -13,7 +14,10 @@ export type LabelledSides = { kept: Labelled<KeptVersion>; versions: Labelled<Ot
 /** The makers who last changed a file up to a save, by folder, path and save; the oldest first. */
 const changedByMemo = new Map<string, string>()
 
-/** Names the sides of a clash after the people who last changed them; sides of one name get their save's number too. */
+/**
+ * Names the sides of a clash after the people who last changed them. Sides of one name are called after their branches,
+ * as where somebody merges their own, and get their save's number where that doesn't tell them apart.
+ */
 export async function clashLabels(
   root: string,
   path: string,
@@ -24,13 +28,19 @@ export async function clashLabels(
   const names = await Promise.all(
     sides.map(side => (side.deleted ? side.by : changedBy(root, path, side.save, side.by).catch(() => side.by))),
   )
-  const numbered = await Promise.all(
-    sides.map(async ({ save }, at) => {
-      if (!sharedAt(names, at)) return names[at]!
-      const row = await saveAt(root, save, { localOnly: true }).catch(() => null)
-      return `${names[at]} #${row?.version ?? save.slice(0, 8)}`
-    }),
+  const rows = await Promise.all(
+    sides.map(({ save }, at) =>
+      sharedAt(names, at) ? saveAt(root, save, { localOnly: true }).catch(() => null) : undefined,
+    ),
   )
+  const graph = rows.some(row => row?.branchId) ? await branchGraph(root) : new Map()
+  const branchNames = new Map(Array.from(graph, ([name, { id }]) => [id, name]))
+  const branches = rows.map(row => branchNames.get(row?.branchId) ?? '')
+  const numbered = sides.map(({ save }, at) => {
+    if (!sharedAt(names, at)) return names[at]!
+    const isOnOwn = branches[at] !== '' && !sharedAt(branches, at)
+    return isOnOwn ? branches[at]! : `${names[at]} #${rows[at]?.version ?? save.slice(0, 8)}`
+  })
   const labels = sides.map(({ save }, at) =>
     sharedAt(numbered, at) ? `${names[at]} #${save.slice(0, 6)}` : numbered[at]!,
   )

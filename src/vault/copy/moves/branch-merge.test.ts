@@ -5,7 +5,8 @@ import { type SharedCopy, sharedProject } from '../../../../test/support/shared-
 import { createBranch } from '../../history/create-branch.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
-import { superpositionsOf } from '../clashes/open-clashes.ts'
+import { mergesCleanly } from '../clashes/merges-cleanly.ts'
+import { superpositionsLabelled } from '../clashes/open-clashes.ts'
 import { resolveConflict } from '../clashes/resolve-conflict.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
 import { pushNow } from '../transfer/push-now.ts'
@@ -53,13 +54,23 @@ test('a merge that the engine cannot make is not told as made', async () => {
 })
 
 test("a clash keeps this branch's version at the path, and the other's aside", async () => {
-  await apart('clash', { 'a.txt': 'there\n' }, { 'a.txt': 'here\n' })
+  ann.write('b.txt', '1\n2\n3\n4\n')
+  await saveNow(ann.root)
+  const [there, here] = [
+    { 'a.txt': 'there\n', 'b.txt': 'one\n2\n3\n4\n' },
+    { 'a.txt': 'here\n', 'b.txt': '1\n2\n3\nfour\n' },
+  ]
+  await apart('clash', there, here)
   expect(await mergeBranch(ann.root, 'clash')).toMatchObject({
     ok: true,
-    superposed: ['a.txt'],
-    detail: 'merged; a.txt is in superposition (both versions kept)',
+    superposed: ['a.txt', 'b.txt'],
+    detail: 'merged; 2 files are in superposition (both versions kept)',
   })
-  const [clash] = superpositionsOf(ann.root).open
+  const { open } = await superpositionsLabelled(ann.root)
+  const [clash] = open
+  // One person made both, on two branches. Of b.txt they changed different lines.
+  expect([clash!.kept.label, clash!.versions[0]!.label]).toEqual(['main', 'clash'])
+  expect(await Promise.all(open.map(clash => mergesCleanly(ann.root, clash)))).toEqual([false, true])
   expect([ann.read('a.txt'), ann.read(clash!.versions[0]!.at!)]).toEqual(['here\n', 'there\n'])
 })
 
