@@ -15,6 +15,7 @@ import { deleteProject } from './commands/delete.ts'
 import { disconnect } from './commands/disconnect.ts'
 import { forget } from './commands/forget.ts'
 import { hooks } from './commands/hooks.ts'
+import { ignore } from './commands/ignore.ts'
 import { init } from './commands/init.ts'
 import { mcp } from './commands/mcp.ts'
 import { move } from './commands/move.ts'
@@ -65,6 +66,7 @@ export const CHANGING_COMMANDS = {
   disconnect,
   forget,
   hooks,
+  ignore,
   init,
   mcp,
   move,

@@ -166,6 +166,12 @@ const LISTED = [
     group: SHARING,
   },
   {
+    name: 'ignore',
+    does: 'leaves a file or folder out of what is shared, and keeps it here',
+    group: SHARING,
+    guesses: ['unshare', 'exclude', 'untrack'],
+  },
+  {
     name: 'tag',
     does: 'puts words on files, folders and saves, and takes them off',
     group: SHARING,

@@ -30,7 +30,7 @@ test('the messages name commands', () => {
     'resolve word mine',
     'cache --drop word',
     'service start',
-    'clone word --all',
+    'clone word/s/word --all',
     'auth login',
   ]
   expect(commands).toEqual(expect.arrayContaining(some))

@@ -47,7 +47,7 @@ export function status(command: Command): void {
         const back = await goneBack(root)
         const { ok, ...listed } = changes
         const heldOut = await heldOutOf(root, changes, open)
-        const rules = changes.ok && changes.neverShare ? await neverShareWords(root) : undefined
+        const rules = changes.ok && changes.neverShare ? await neverShareWords(root, name) : []
         const read = {
           ok,
           name,
@@ -65,7 +65,7 @@ export function status(command: Command): void {
           `${projectShown(name)}  ${shown(root)}`,
           place(position, sent, unpushedAt !== undefined, freshness),
           ...changed(changes, heldOut),
-          rules,
+          ...rules,
           notHere,
           outside,
           back ? goneBackWords(name, back) : undefined,

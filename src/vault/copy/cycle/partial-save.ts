@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, sep } from 'node:path'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { applyBlocks, blocksOf } from '../../rules/change-blocks.ts'
@@ -18,6 +19,8 @@ import { placeForTextBefore } from '../saving/text-from-before.ts'
  */
 const BACKUPS = '.quarn/velloran-partial'
 const DIGEST = '.partial-sha256'
+/** In place of the digest: nothing is there for as long as the save lasts. */
+const AWAY = 'away'
 
 /** The folders whose files this process has written in part at the moment. */
 const inPart = new Set<string>()
@@ -73,6 +76,18 @@ async function writeOneInPart(
   }
   writeInto(root, file, partial)
   return undefined
+}
+
+/** Takes files away for the length of a save, which so leaves them out of the project, while they stay on this disk. */
+export function takeAway(root: string, paths: readonly string[]): void {
+  inPart.add(root)
+  for (const rel of paths) {
+    const file = savedPlace(root, rel, 'a file that is shared no more')
+    const backup = join(root, BACKUPS, nameOfBackup(rel))
+    mkdirSync(dirname(backup), { recursive: true })
+    writeFileSync(backup + DIGEST, AWAY)
+    moveInto(file, backup, false)
+  }
 }
 
 function dropBackup(backup: string): void {
@@ -136,7 +151,7 @@ function putBackAll(root: string, saveEnded: string): { restored: string[]; kept
 function putBackOne(root: string, rel: string, backup: string, saveEnded: string): boolean {
   const file = savedPlace(root, rel, 'a file saved in part')
   const digest = existsSync(backup + DIGEST) ? readFileSync(backup + DIGEST, 'utf8') : undefined
-  const isPartial = digest !== undefined && fileSha256(file) === digest
+  const isPartial = digest === AWAY ? !lstatAt(file) : digest !== undefined && fileSha256(file) === digest
   const beside = isPartial || sameBytes(backup, file) ? undefined : placeForTextBefore(root, rel, 'partial-save')
   if (isPartial) moveInto(backup, file)
   else if (beside) moveInto(backup, join(root, beside))

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
+import { stopSharing } from '../moves/stop-sharing.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { diffBlocks } from '../saving/block-listing.ts'
 import { neverShareVerdict } from '../saving/never-share-verdict.ts'
@@ -61,6 +62,14 @@ test("a changed never-share list can be saved by its name, though it is nobody's
   expect(await commitPaths(copy.root, ['.'])).toMatchObject({ saved: true, staged: 1 })
   expect(await commitPaths(copy.root, ['.quarnignore'])).toMatchObject({ saved: true })
   expect(copy.saved('.quarnignore')).toBe('dist/\n')
+})
+
+test('what is shared no more is in no later save, and stays on this disk', async () => {
+  const copy = realCopy(ann, 'left out')
+  copy.save('first', { 'out/a b.md': 'a', 'c.md': 'c' })
+  expect(await stopSharing(copy.root, 'out')).toMatchObject({ saved: true, left: ['out/a b.md'] })
+  expect([copy.saved('out/a b.md'), copy.saved('c.md'), onDisk(copy, 'out/a b.md')]).toEqual([null, 'c', 'a'])
+  expect(await saveNow(copy.root)).toMatchObject({ saved: false })
 })
 
 test('a folder that is gone is saved by name only once the person agrees', async () => {

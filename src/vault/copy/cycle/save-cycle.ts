@@ -18,7 +18,7 @@ import { readParts, readPick, writePick } from '../saving/pick.ts'
 import type { CycleOutcome } from './cycle-outcome.ts'
 import { heldCycle } from './held-cycle.ts'
 import { massDeleteWords } from './mass-delete.ts'
-import { putBackWhole, restorePartialBackups, writeInPart } from './partial-save.ts'
+import { putBackWhole, restorePartialBackups, takeAway, writeInPart } from './partial-save.ts'
 import { savingInTurn } from './version-cycle.ts'
 
 /** The answer of a save that a person or another operation asked for. */
@@ -53,6 +53,8 @@ export type SaveOptions = {
   all?: boolean
   /** The project paths to save; what else is staged stays so. */
   only?: readonly string[]
+  /** Those of `only` that leave the project and stay on this disk. */
+  leaving?: readonly string[]
   /** The save may delete a great many files. */
   yes?: boolean
 }
@@ -106,7 +108,11 @@ async function savePicked(
   const written = await writeInPart(root, partsAsked(root, asked))
   if (!written.ok) return written
   const cycle = { message: message.trim() || 'saved by you', namedPaths: asked.paths, yes: options.yes }
-  const outcome = await heldCycle(root, project, cycle).finally(() => putBackWhole(root))
+  const save = async () => {
+    if (options.leaving) takeAway(root, options.leaving)
+    return heldCycle(root, project, cycle)
+  }
+  const outcome = await save().finally(() => putBackWhole(root))
   // The cycle knows the number of its save; a push may have moved the copy on.
   if (isPublished(root) || project.versionCount === undefined) await refreshVersionCount(root)
   const result = await resultOf(root, outcome, asked)
