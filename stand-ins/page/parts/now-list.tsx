@@ -1,4 +1,4 @@
-import { useSignal } from '@preact/signals'
+import { signal } from '@preact/signals'
 import { useEffect, useMemo } from 'preact/hooks'
 import type { ChangedFile, Clash } from '../bridge.ts'
 import { keyName } from '../keys.ts'
@@ -31,9 +31,11 @@ type Row =
 /** From how many equal changes on a folder is one row. */
 const MANY = 100
 
+/** The folders whose many equal changes are listed one by one. */
+const open = signal<ReadonlySet<string>>(new Set())
+
 /** What is not saved yet, and the files in two versions. */
 export function NowList() {
-  const open = useSignal<ReadonlySet<string>>(new Set())
   const rows = useMemo(
     () => rowsOf(clashes.value, changed.value ?? [], open.value),
     [clashes.value, changed.value, open.value],
@@ -99,10 +101,12 @@ async function lookAgain(): Promise<void> {
   await refreshChanges()
 }
 
+const groupOf = ({ rel, change }: ChangedFile) => `${folderOf(rel)}\n${change}`
+
 function rowsOf(inTwo: Clash[], files: ChangedFile[], open: ReadonlySet<string>): Row[] {
   const groups = new Map<string, ChangedFile[]>()
   for (const file of files) {
-    const key = `${folderOf(file.rel)}\n${file.change}`
+    const key = groupOf(file)
     const some = groups.get(key)
     if (some) some.push(file)
     else groups.set(key, [file])
@@ -239,5 +243,6 @@ function SaveForm() {
 
 function showGone(): void {
   const gone = changed.value?.find(({ change }) => change === 'D')
+  if (gone) open.value = new Set([...open.value, groupOf(gone)])
   if (gone) choose(gone.rel)
 }

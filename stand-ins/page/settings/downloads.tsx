@@ -4,7 +4,7 @@ import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
 import { Option } from './option.tsx'
 
-const GB = 1_000_000_000
+const GB = 2 ** 30
 const LIMITS = [1, 5, 10, 50, 100]
 
 /** From which size on Velloran asks before it downloads. */

@@ -56,7 +56,7 @@ export function FilesHere() {
         <section>
           <h2>The whole copy</h2>
           <Option title="Copy on this computer" about={onDisk(root, '')}>
-            <button type="button" disabled={offload.busy.value} onClick={() => offload()}>
+            <button type="button" disabled={offload.busy.value} onClick={askToRemove}>
               {offload.busy.value ? 'Removing it' : 'Remove it here'}
             </button>
           </Option>
@@ -72,10 +72,12 @@ const setView = action((out: string[]) => {
   return velloran.vaultSparseSet(project.peek()!, out.length > 0 ? 'exclude' : 'whole', entries, false, false)
 })
 
-const offload = action(async () => {
-  const { name } = current.peek()!
+async function askToRemove(): Promise<void> {
   const text = 'The copy in the cloud stays, and you can get it again. Nothing is removed that was not sent.'
-  if (!(await sure(`Remove ${name} from this computer?`, text, 'Remove it here'))) return undefined
+  if (await sure(`Remove ${current.peek()?.name} from this computer?`, text, 'Remove it here')) await offload()
+}
+
+const offload = action(async () => {
   const answer = await velloran.vaultOffload(project.peek()!)
   if (answer.ok) go('projects')
   await refreshProjects()

@@ -72,7 +72,7 @@ function Leaving() {
           title="Delete the copy in the cloud"
           about="The folder here stays as it is, and the copy can be brought back for a while."
         >
-          <button type="button" disabled={deleteThere.busy.value} onClick={() => deleteThere(name)}>
+          <button type="button" disabled={deleteThere.busy.value} onClick={() => askToDelete(name)}>
             {deleteThere.busy.value ? 'Deleting it' : 'Delete…'}
           </button>
         </Option>
@@ -83,9 +83,12 @@ function Leaving() {
   )
 }
 
-const deleteThere = action(async (name: string) => {
+async function askToDelete(name: string): Promise<void> {
   const text = 'Nobody can get or send saves then. The folder here stays as it is.'
-  if (!(await sure(`Delete the copy of ${name} in the cloud?`, text, 'Delete it'))) return undefined
+  if (await sure(`Delete the copy of ${name} in the cloud?`, text, 'Delete it')) await deleteThere()
+}
+
+const deleteThere = action(async () => {
   const answer = await velloran.vaultDeleteFromCloud(project.peek()!)
   await refreshProjects()
   return answer

@@ -1,4 +1,5 @@
 import { type ReadonlySignal, signal } from '@preact/signals'
+import { told } from './told.ts'
 
 /** Why something was not done, in Velloran's own words; `broken` when the call itself failed. */
 export type Refused = { error: string; code?: string; broken?: true }
@@ -23,6 +24,7 @@ export function action<Given extends unknown[]>(does: (...given: Given) => Promi
     last = given
     busy.value = true
     refused.value = undefined
+    told.value = undefined
     try {
       refused.value = await patiently(async () => refusalIn(await does(...given)))
     } catch (error) {

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { sentence } from '../words.ts'
+import { count, sentence } from '../words.ts'
 import { action } from './action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'
 import { project } from './place.ts'
@@ -34,8 +34,13 @@ export const save = action(async (yes?: boolean) => {
   if (saved.heldBack) tell(sentence(saved.heldBack))
   void checkCloud()
   await Promise.all([refreshChanges(), refreshTime()])
-  return saved
+  return saved.code === 'mass_delete' ? { ...saved, error: deletesMany(saved) } : saved
 })
+
+function deletesMany({ deleting = 0, of }: { deleting?: number; of?: number | null }): string {
+  const files = of ? `${deleting.toLocaleString('en')} of ${count(of, 'file')}` : count(deleting, 'file')
+  return `Not saved: this save would delete ${files}. Is that what you want?`
+}
 
 async function stageOnly(at: string, paths: string[]) {
   const emptied = await velloran.vaultUnstage(at, ['.'])
