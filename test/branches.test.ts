@@ -10,6 +10,7 @@ import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { branchesOf } from '../src/vault/history/branches.ts'
 import { createBranch } from '../src/vault/history/create-branch.ts'
 import { getHistoryWindow } from '../src/vault/history/history-window.ts'
+import { saveNamed } from '../src/vault/history/save-named.ts'
 import { startVault } from '../src/vault/start.ts'
 import { projectSince } from '../src/vault/team/since-feed.ts'
 import { startCloud } from './support/cloud.ts'
@@ -44,6 +45,7 @@ test('changes are saved onto a new branch, and undone in the copy when asked', a
   await ann.does(root => branchesOf(root, true))
   const { rows } = await ann.does(root => getHistoryWindow(root, 'all', 10))
   expect(rows.map(({ branch, version }) => `${branch} ${version}`)).toEqual(['draft 2', 'main 1'])
+  expect(await ann.does(root => saveNamed(root, 'draft'))).toBe(rows[0]!.signature)
 })
 
 test.skipIf(sep === '\\')('a file with a backslash in its name is sent like any other', async () => {

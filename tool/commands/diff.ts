@@ -3,7 +3,7 @@ import { fewAtATime } from '../../src/base/few-at-a-time.ts'
 import { diffBlocks, type FileBlocks } from '../../src/vault/copy/saving/block-listing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { projectStatus } from '../../src/vault/history/project-status.ts'
-import { saveSignature } from '../../src/vault/history/save-signature.ts'
+import { saveNamed } from '../../src/vault/history/save-named.ts'
 import { advise, answer, count, meanwhile, refuse, shown } from '../answers/answer.ts'
 import { type Changed, changedFiles } from '../answers/changed-files.ts'
 import { textDiff } from '../answers/text-diff.ts'
@@ -52,7 +52,7 @@ async function sidesNamed(root: string, options: Options): Promise<Sides | strin
 }
 
 function saveId(root: string, named: string): Promise<string | null> {
-  return saveSignature(root, named.replace(/^#/, ''))
+  return saveNamed(root, named)
 }
 
 async function listDiffs(

@@ -1,9 +1,12 @@
 import type { Command } from 'commander'
+import { timeAsked } from '../../src/base/time-asked.ts'
 import type { SaveRow } from '../../src/vault/engine/history-records.ts'
 import { branchesOf } from '../../src/vault/history/branches.ts'
 import { type FileHistoryEntry, fileHistoryPage } from '../../src/vault/history/file-history.ts'
 import { historyPage } from '../../src/vault/history/history-page.ts'
 import { getHistoryWindow } from '../../src/vault/history/history-window.ts'
+import { vaultPosition } from '../../src/vault/history/position.ts'
+import { saveAtTime } from '../../src/vault/history/save-at-time.ts'
 import { unreadHistory } from '../../src/vault/history/unread-history.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
@@ -13,19 +16,21 @@ import { isFolder } from '../asked/is-folder.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { wholeNumber } from '../asked/whole-number.ts'
 
-type Options = { number: number; before?: number; all?: true }
+type Options = { number: number; before?: string; all?: true }
 
 export function log(command: Command): void {
   command
     .usage('[project] [path] [options]')
     .argument('[words...]')
     .option('-n, --number <count>', 'how many saves', wholeNumber, 20)
-    .option('--before <save>', 'only saves before this number', wholeNumber)
+    .option('--before <save>', 'only saves before this one, or before the end of a day, such as tuesday')
     .option('--all', 'the saves of every branch')
     .addHelpText('after', '\nExample:\n  quarn log notes.txt -n 5    the last five saves that changed notes.txt')
-    .action((words: string[], { number, before, all }: Options) =>
+    .action((words: string[], { number, before: from, all }: Options) =>
       inProjectAt(words, async asked => {
         const { root, rest } = asked
+        const before = from === undefined ? undefined : await numberBefore(root, from)
+        if (before === null) return refuse(`no save ${from} in this project: \`quarn log\` lists them`)
         const [path] = projectPaths(asked, rest)
         if (path && path !== '.') {
           const page = await fileHistoryPage(root, path, { limit: number, before, gone: true, merged: true })
@@ -44,9 +49,19 @@ export function log(command: Command): void {
         const { rows: saves, ...about } = page
         const unread = saves.length === 0 ? await unreadHistory(root) : null
         if (unread) return refuse(unread)
-        answer({ ok: true, ...about, saves }, () => mergedBelow(saves).map(row => saveLine(row, all)))
+        const here = all && (await vaultPosition(root))?.branchName
+        answer({ ok: true, ...about, saves }, () => mergedBelow(saves).map(row => saveLine(row, here)))
       }),
     )
+}
+
+/** The number that the saves asked for lie below; null for no save's. */
+async function numberBefore(root: string, text: string): Promise<number | null> {
+  const number = Number(text.replace(/^#/, ''))
+  if (Number.isSafeInteger(number) && number > 0) return number
+  const time = timeAsked(text)
+  const save = time === null ? null : await saveAtTime(root, time)
+  return save ? save.version + 1 : null
 }
 
 async function noHistoryWords(root: string, path: string, before: number | undefined): Promise<string> {
@@ -54,14 +69,15 @@ async function noHistoryWords(root: string, path: string, before: number | undef
   return before ? `no save before #${before} changed ${shown(path)}` : `no save holds ${shown(path)}`
 }
 
-function saveLine(row: SaveRow, withBranch = false): string {
+/** `here` is the branch that the copy is on, where the saves of all are listed. */
+function saveLine(row: SaveRow, here?: string | false): string {
   const { version, signature, date, author, message, branch, current, clash, clashOpen, side, tags = [] } = row
   const words = tags.map(({ tag }) => tag)
   const clashes = clash && (clashOpen ? 'clash open' : `clash ${clash}`)
-  const marks = [withBranch && branch, clashes, words.length > 0 && `tagged ${words.join(', ')}`].filter(Boolean)
+  const marks = [here && branch, clashes, words.length > 0 && `tagged ${words.join(', ')}`].filter(Boolean)
   const said = marks.length > 0 ? `${message}  [${marks.join(', ')}]` : message
   // A number names a save of the branch itself; what a merge brought has its own numbers.
-  const number = side ? undefined : version
+  const number = side || (here && branch !== here) ? undefined : version
   return `${current ? '*' : ' '} ${saveWords(number, signature, date)}  ${nameOf(author)}  ${shown(said)}`
 }
 

@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
-import { saveSignature } from '../../src/vault/history/save-signature.ts'
+import { saveNamed } from '../../src/vault/history/save-named.ts'
 import {
   projectStatus,
   restoreAsSave,
@@ -37,14 +37,16 @@ comes back.
 Examples:
   quarn restore drawings              the file or folder as it was at the last save
   quarn restore plans notes.txt 12    as it was at save 12
+  quarn restore notes.txt tuesday     as it was at the end of that day, or at "2027-01-31 14:05"
+  quarn restore notes.txt draft       as it is on the branch draft
   quarn restore plans --save 12       the whole project`,
     )
     .action((words: string[], { save, reset }: Options) =>
       inProjectAt(words, async asked => {
         const [path] = projectPaths(asked, asked.rest.slice(0, 1))
-        const named = (save ?? asked.rest[1])?.replace(/^#/, '')
+        const named = save ?? asked.rest[1]
         if (path === undefined && named === undefined) return restoreCloudCopy(asked)
-        const signature = named ? await saveSignature(asked.root, named) : (await vaultPosition(asked.root))?.revision
+        const signature = named ? await saveNamed(asked.root, named) : (await vaultPosition(asked.root))?.revision
         if (!signature) return refuse(noSaveWords(asked, 'restore', named))
         if (path !== undefined) await restorePath(asked, path, signature)
         else if (reset) await moveTo(asked, signature)

@@ -9,7 +9,7 @@ import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 import { fileAtRevision } from '../../src/vault/history/file-at-revision.ts'
 import { nameAt } from '../../src/vault/history/name-at.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
-import { saveSignature } from '../../src/vault/history/save-signature.ts'
+import { saveNamed } from '../../src/vault/history/save-named.ts'
 import { answer, refuse, shown } from '../answers/answer.ts'
 import { filesIn, tellFiles, tellFilesOfLink } from '../answers/file-listing.ts'
 import { noSaveWords } from '../answers/no-save-words.ts'
@@ -22,7 +22,7 @@ export function show(command: Command): void {
     .option('-o, --output <file>', 'write it there; else to the terminal')
     .addHelpText(
       'after',
-      '\nWith a folder, or without a path, it lists the files, also of a copy that holds none yet.\n\nExamples:\n  quarn show notes.txt 12 -o notes-then.txt\n  quarn show plans drawings',
+      '\nWith a folder, or without a path, it lists the files, also of a copy that holds none yet. In place of a save\ngoes a branch, or a time such as yesterday or 2027-01-31.\n\nExamples:\n  quarn show notes.txt 12 -o notes-then.txt\n  quarn show plans drawings',
     )
     .action((words: string[], { output }: { output?: string }) => {
       if (words.length === 1 && words[0]!.includes('://')) return tellFilesOfLink(words[0]!)
@@ -30,8 +30,8 @@ export function show(command: Command): void {
         const { root, rest } = asked
         const [path] = projectPaths(asked, rest.slice(0, 1))
         if (!path || path === '.') return tellFiles(await filesIn(root, ''))
-        const named = rest[1]?.replace(/^#/, '')
-        const save = named ? await saveSignature(root, named) : (await vaultPosition(root))?.revision
+        const named = rest[1]
+        const save = named ? await saveNamed(root, named) : (await vaultPosition(root))?.revision
         if (!save) return refuse(noSaveWords(asked, 'show', named))
         const file = await fileAtRevision(root, path, save)
         if (!file.ok && !named) {
