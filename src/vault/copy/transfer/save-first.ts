@@ -1,6 +1,7 @@
 import { firstFew } from '../../../base/first-few.ts'
 import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
+import { neverSharedTest } from '../../never-share/never-shared-test.ts'
 import { markedViews } from '../record/marked-views.ts'
 
 /** The refusal of a move that would write over unsaved edits; undefined when the engine's output tells of none. */
@@ -13,9 +14,15 @@ export async function saveFirstWords(root: string, out: string): Promise<string 
     return `settle first (quarn resolve): between marked lines both versions stand in ${firstFew(marked)}, which the incoming version also changes`
   const status = await projectStatusQuiet(root)
   const unheld = status.ok ? status.unheld.map(({ path }) => path) : []
-  const inNoSave = unheld.filter(path => paths.some(other => other === path || other.startsWith(`${path}/`)))
+  // What is left out of what is shared stays on this disk, and other saves may hold it.
+  const isNeverShared = neverSharedTest(root)
+  const changed = new Set(status.ok ? status.files.map(({ rel }) => rel) : paths)
+  const inNoSave = [
+    ...unheld.filter(path => paths.some(other => other === path || other.startsWith(`${path}/`))),
+    ...paths.filter(path => !changed.has(path) && isNeverShared(path, false)),
+  ]
   if (inNoSave.length > 0)
-    return `move this out of the way first, which no save can hold: the incoming version has files at ${firstFew(inNoSave)}`
+    return `move this out of the way first, which no save takes: the incoming version has files at ${firstFew(inNoSave)}`
   return paths.length > 0
     ? `save first: you have unsaved changes to ${firstFew(paths)}, which the incoming version also changes`
     : 'save first: this folder has unsaved changes that the incoming version also changes'
