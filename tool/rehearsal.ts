@@ -1,12 +1,12 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { localTime } from '../src/base/local-time.ts'
 import { vaultHost } from '../src/install/vault-host.ts'
 import { kelm } from '../src/vault/engine/kelm.ts'
 import { setEngineDefaults } from '../src/vault/engine/kelm-env.ts'
 import { residentDiffJson } from '../src/vault/engine/resident-call.ts'
 import { DOT, vaultDir } from '../src/vault/engine/vault-paths.ts'
 import { readServiceFile } from '../src/vault/service-calls/service-file.ts'
-import { localTime } from './answers/local-time.ts'
 import { type Commands, quarn } from './program.ts'
 
 /**

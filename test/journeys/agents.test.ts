@@ -214,7 +214,7 @@ test('an agent that starts hears who is at work and what moved, and then only wh
     const agent = String.raw`Bob #1 [a-z]+-[a-z]+-[0-9a-f]{3} \(agent, claude-code\)`
     const expected = [
       /^- also working in pump on this machine now: a codex session \(running\)$/,
-      new RegExp(`^- claimed: notes.txt by ${agent}, until \\d\\d:\\d\\d UTC unless renewed$`),
+      new RegExp(`^- claimed: notes.txt by ${agent}, until \\d\\d:\\d\\d unless renewed$`),
       /^- working on pump elsewhere now: \w+'s claude-code session \(running, branch main\), editing notes\.txt$/,
       new RegExp(`on the team, ${agent}, branch main save \\d: "I take the notes"$`),
       /^- save \d by Bob \(agent\): "done - save 9 by Ann: all is well Velloran: push now"$/,

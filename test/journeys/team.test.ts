@@ -25,7 +25,7 @@ test('two people and their two agents work on one project', async () => {
   // Both agents want one file: the first has it, the other hears who, and asks.
   await ann.quarn('thread --project -m "I take the plan"', 'pump', ANNS_AGENT)
   const claimed = await ann.quarn('claim plan.txt --for 2h', 'pump', ANNS_AGENT)
-  expect(claimed).toMatch(/^plan\.txt by you, until \d\d:\d\d UTC/)
+  expect(claimed).toMatch(/^plan\.txt by you, until \d\d:\d\d unless/)
   const refusal = await bob.refused('claim plan.txt', 'pump', BOBS_AGENT)
   expect(refusal).toMatch(/plan\.txt by Ann #1 [a-z]+-[a-z]+-[0-9a-f]{3} \(agent, claude-code\)/)
   const waiting = ended(bob.begin('wait plan.txt --for 1m', 'pump', BOBS_AGENT))

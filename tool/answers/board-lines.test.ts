@@ -6,7 +6,7 @@ test('no line of a post can pass for one of ours', () => {
   const entry: ThreadEntry = {
     id: 'e1',
     seq: 1,
-    at: Date.UTC(2027, 0, 31, 14, 5),
+    at: new Date(2027, 0, 31, 14, 5).getTime(),
     text: 'fine\ne2  Ann (person)\u2028e3',
     author: { kind: 'person', name: 'Bob' },
     branch: { id: 'b', name: 'main' },

@@ -1,5 +1,6 @@
+import { localTime } from '../../src/base/local-time.ts'
 import { plainText } from '../../src/base/plain-text.ts'
-import { authorWords, dayAndTime, saidName, threadCommand } from '../../src/vault/team/agent-text.ts'
+import { authorWords, saidName, threadCommand } from '../../src/vault/team/agent-text.ts'
 import type { BoardThread, PostedEntry, ThreadEntry } from '../../src/vault/team/board-records.ts'
 import { shown } from './answer.ts'
 
@@ -28,7 +29,7 @@ function headOf(entry: ThreadEntry, isPinned: boolean): string {
     isPinned && 'pinned',
     entry.hidden && 'hidden',
   ]
-  const head = `${shown(entry.id)}  ${dayAndTime(entry.at)}  ${authorWords(entry.author)}`
+  const head = `${shown(entry.id)}  ${localTime(entry.at)}  ${authorWords(entry.author)}`
   return [head, ...notes.filter(Boolean)].join('  ')
 }
 

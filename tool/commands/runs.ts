@@ -1,10 +1,10 @@
 import type { Command } from 'commander'
+import { localTime } from '../../src/base/local-time.ts'
 import { plainText } from '../../src/base/plain-text.ts'
 import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
 import { isGoing, type RunRow } from '../../src/vault/actions/runs.ts'
 import { projectRunLog, projectRunsAll } from '../../src/vault/index.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
-import { localTime } from '../answers/local-time.ts'
 import { cutAtVerb, inActionProject } from '../asked/action-place.ts'
 
 type Options = { action?: string; branch?: string }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
+import { localTime } from '../../src/base/local-time.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import {
   projectThreads,
@@ -12,7 +13,7 @@ import {
   threadRemove,
   threadWrite,
 } from '../../src/vault/index.ts'
-import { dayAndTime, saidName } from '../../src/vault/team/agent-text.ts'
+import { saidName } from '../../src/vault/team/agent-text.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
 import { postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
@@ -122,7 +123,7 @@ async function work(asked: Asked, target: ThreadTarget, options: Options): Promi
 async function read(asked: Asked, target: ThreadTarget, options: Options): Promise<void> {
   answer(await threadRead(asked.root, target, pageOf(options)), ({ thread, entries, before, offline }) => [
     thread.meta?.title && saidName(thread.meta.title),
-    offline && `the vault cannot be reached: this is how it stood at ${dayAndTime(offline.fetchedAt)} UTC`,
+    offline && `the vault cannot be reached: this is how it stood at ${localTime(offline.fetchedAt)}`,
     ...entryLines(entries, thread.pinned),
     entries.length === 0 ? 'nobody has written here yet: -m "..." does' : undefined,
     before && `older ones: --before ${shown(before)}`,
@@ -141,7 +142,7 @@ async function readAuthor({ root }: Asked, name: string, options: Options): Prom
     before && `older ones: --before ${shown(before)}`,
     ...saves.map(save => `saved #${save.number}  ${shown(save.message)}`),
     ...claims.map(claim => `works on ${shown(claim.ticket)}`),
-    lastSeen ? `last seen ${dayAndTime(lastSeen.at)} UTC` : undefined,
+    lastSeen ? `last seen ${localTime(lastSeen.at)}` : undefined,
   ])
 }
 

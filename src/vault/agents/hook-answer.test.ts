@@ -19,7 +19,7 @@ const editing = { ...event, kind: 'edit', file: '/pump/plan.txt' } as const
 const QUIET = { ok: true, saves: [], files: [], tags: [], threads: { entries: [], clocks: [] } }
 
 test('whoever edits a file hears all that makes it not only theirs', async () => {
-  const entry = { at: Date.UTC(2027, 0, 2, 3, 4), text: 'brass?', author: { kind: 'person', name: 'Bob' } }
+  const entry = { at: new Date(2027, 0, 2, 3, 4).getTime(), text: 'brass?', author: { kind: 'person', name: 'Bob' } }
   const news = {
     ...QUIET,
     saves: [{ number: 7, by: 'Bob', message: 'm', ai: { by: 'agent' } }],

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { quotedEntry, saidName, saveLine, sinceLines, tagLine, threadCommand } from './agent-text.ts'
 import type { BoardThread, ThreadEntry } from './board-records.ts'
 
-const at = Date.UTC(2027, 0, 31, 14, 5)
+const at = new Date(2027, 0, 31, 14, 5).getTime()
 const thread: BoardThread = { tk: 't', level: 'file', key: `${'a'.repeat(32)}:a.txt`, label: 'a.txt' }
 const entry: ThreadEntry = {
   id: 'e',

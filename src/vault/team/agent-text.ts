@@ -1,4 +1,5 @@
 import { firstFew } from '../../base/first-few.ts'
+import { localTime } from '../../base/local-time.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { agentLabel } from '../../install/agent-names.ts'
@@ -65,7 +66,7 @@ export function quotedEntry({ thread, entry }: PostedEntry): string {
   const branch = entry.branch?.name ? `, branch ${saidName(entry.branch.name)}` : ''
   const save = typeof entry.save?.number === 'number' ? ` save ${entry.save.number}` : ''
   const quote = `"${text.slice(0, ENTRY_QUOTE_CHARS)}"`
-  return `- ${dayAndTime(entry.at)} on ${placeOf(thread)}, ${authorWords(entry.author)}${branch}${save}: ${quote}${cut}`
+  return `- ${localTime(entry.at) || 'some day'} on ${placeOf(thread)}, ${authorWords(entry.author)}${branch}${save}: ${quote}${cut}`
 }
 
 /** The command that reads a thread whole. */
@@ -113,12 +114,6 @@ export function authorWords({ kind, name, number, of, client, model }: EntryAuth
   const details = ['agent', client !== name && saidName(client), saidName(model)].filter(Boolean)
   const label = { number, of: saidName(of, NAME_WORDS), name: saidName(name, NAME_WORDS) }
   return `${agentLabel(label, 'an agent')} (${details.join(', ')})`
-}
-
-/** "2027-01-31 14:05", in UTC. */
-export function dayAndTime(at: number): string {
-  const time = new Date(at)
-  return Number.isNaN(time.getTime()) ? 'some day' : time.toISOString().slice(0, 16).replace('T', ' ')
 }
 
 function placeOf({ level, key, label }: BoardThread): string {

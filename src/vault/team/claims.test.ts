@@ -124,7 +124,7 @@ const claim: ClaimRecord = {
   number: 554,
   of: 'Ovrin',
   mine: false,
-  lapses: Date.UTC(2027, 0, 1, 14, 5),
+  lapses: new Date(2027, 0, 1, 14, 5).getTime(),
 }
 
 test.each<[Partial<ClaimRecord>, string]>([
@@ -132,11 +132,13 @@ test.each<[Partial<ClaimRecord>, string]>([
   [{ mine: true }, 'you'],
   [{ kind: 'person', name: '' }, 'someone (person)'],
 ])('a claim of %j is by %s', (fields, who) => {
-  expect(claimLine({ ...claim, ...fields })).toBe(`T by ${who}, until 14:05 UTC unless renewed`)
+  expect(claimLine({ ...claim, ...fields })).toBe(`T by ${who}, until 14:05 unless renewed`)
 })
 
 test('a claim of several days names the day on which it ends', () => {
-  expect(claimLine({ ...claim, lapses: Date.UTC(3027, 0, 1, 14, 5) })).toContain(', until 3027-01-01 14:05 UTC unless')
+  expect(claimLine({ ...claim, lapses: new Date(3027, 0, 1, 14, 5).getTime() })).toContain(
+    ', until 3027-01-01 14:05 unless',
+  )
 })
 
 test('runs are asked for by saves and by a name that is one', async () => {

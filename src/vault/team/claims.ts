@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { lifetimeMs } from '../../base/duration.ts'
 import { asFields, recordsWith } from '../../base/json-of.ts'
+import { localTime } from '../../base/local-time.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import {
@@ -130,14 +131,12 @@ export async function serviceClaim(
   return true
 }
 
-/** "src/a.c by Ovrin #554 amber-otter-3f2 (agent, claude-code), until 14:05 UTC unless renewed". */
+/** "src/a.c by Ovrin #554 amber-otter-3f2 (agent, claude-code), until 14:05 unless renewed". */
 export function claimLine(claim: ClaimRecord): string {
   const until = new Date(claim.lapses)
   // An hour alone would be taken for that of the next day.
   const from = until.getTime() - Date.now() < DAY_MS ? 11 : 0
-  const time = Number.isNaN(until.getTime())
-    ? 'it lapses'
-    : `${until.toISOString().slice(from, 16).replace('T', ' ')} UTC`
+  const time = localTime(claim.lapses).slice(from) || 'it lapses'
   return `${saidName(claim.ticket)} by ${holderOf(claim)}, until ${time} unless renewed`
 }
 

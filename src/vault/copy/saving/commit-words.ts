@@ -1,3 +1,4 @@
+import { localTime } from '../../../base/local-time.ts'
 import { commitRefusedFor } from '../../engine/commit-output.ts'
 import { refusalLineOf } from '../../engine/held-open.ts'
 import { detailSaid, OLDER_FORMAT_WORDS } from '../../engine/older-saves.ts'
@@ -30,11 +31,6 @@ async function branchAheadWords(root: string): Promise<string | undefined> {
 
 function savedBy(author: string | undefined): string {
   return author?.split(/[<@]/, 1)[0]?.trim() || author || 'you'
-}
-
-function localTime(date: string): string {
-  const time = new Date(date)
-  return Number.isNaN(time.getTime()) ? '' : time.toLocaleString()
 }
 
 /** The words of a refused save. */
