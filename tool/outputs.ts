@@ -6,7 +6,9 @@ const TOGETHER = 'together'
 
 /** How this process's outputs are, for a command that writes for it in another process. */
 export function outputsHere(): string {
-  return [isatty(1) && TERMINAL, goTogether() && TOGETHER].filter(Boolean).join(' ')
+  return [isatty(1) && `${TERMINAL}:${process.stdout.columns || ''}`, goTogether() && TOGETHER]
+    .filter(Boolean)
+    .join(' ')
 }
 
 /** Whether both outputs go to one place, where their order shows. */
@@ -21,6 +23,8 @@ function goTogether(): boolean {
 
 /** Makes this process write as the caller's own would. */
 export function writeFor(outputs = ''): void {
-  if (outputs.includes(TERMINAL)) Object.defineProperty(process.stdout, 'isTTY', { value: true })
+  const [, columns] = /\bterminal:(\d*)/.exec(outputs) ?? []
+  if (columns !== undefined)
+    Object.defineProperties(process.stdout, { isTTY: { value: true }, columns: { value: Number(columns) } })
   if (outputs.includes(TOGETHER)) process.stderr.write = process.stdout.write.bind(process.stdout)
 }

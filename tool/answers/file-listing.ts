@@ -7,6 +7,7 @@ import { viewRulesOf } from '../../src/vault/history/view-rules-file.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { previewLink } from '../../src/vault/publishing/preview-link.ts'
 import { answer, refuse, shown } from './answer.ts'
+import { rows } from './rows.ts'
 
 type Listed = { ok: true; files: ListedFile[] } | { ok: false; error: string }
 /** `here` tells of a copy's file whether it lies on this disk. */
@@ -35,7 +36,7 @@ export async function filesIn(root: string, folder: string): Promise<Listed> {
 }
 
 export function tellFiles(listed: Listed): void {
-  answer(listed, ({ files }) => (files.length > 0 ? files.map(line) : 'it holds no files'))
+  answer(listed, ({ files }) => (files.length > 0 ? rows(files.map(line)) : 'it holds no files'))
 }
 
 /** Everything behind a link, without a copy of it. */

@@ -4,6 +4,7 @@ import type { NamedSession } from '../../src/vault/agents/ask-agents.ts'
 import { agentLabel, agentRun, agentSay, agentSessions } from '../../src/vault/index.ts'
 import type { AgentRun } from '../../src/vault/service/agent-run.ts'
 import { answer, count, refuseCall, shown } from '../answers/answer.ts'
+import { rows } from '../answers/rows.ts'
 
 export function agents(command: Command): void {
   command
@@ -51,5 +52,5 @@ function runLines({ from, calls, model, cwd }: AgentRun): string[] {
   const steps = calls.map(([at, kind, does, file]) => {
     return `  ${localTime(from + at * 1000)}  ${kind}  ${shown(does || file)}`
   })
-  return [head, ...steps]
+  return [head, ...rows(steps, 'last')]
 }

@@ -12,6 +12,7 @@ import { unreadHistory } from '../../src/vault/history/unread-history.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { mergedBelow } from '../answers/merged-below.ts'
+import { rows } from '../answers/rows.ts'
 import { isFolder } from '../asked/is-folder.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { wholeNumber } from '../asked/whole-number.ts'
@@ -35,7 +36,8 @@ export function log(command: Command): void {
         if (path && path !== '.') {
           const page = await fileHistoryPage(root, path, { limit: number, before, gone: true, merged: true })
           const { entries: saves, ...about } = page
-          if (saves.length > 0) answer({ ok: true, ...about, saves }, () => saves.map(entryLine))
+          if (saves.length > 0)
+            answer({ ok: true, ...about, saves }, () => [...rows(saves.map(entryLine)), older(about.more, saves)])
           else refuse((await unreadHistory(root)) ?? (await noHistoryWords(root, path, before)))
           return
         }
@@ -50,9 +52,18 @@ export function log(command: Command): void {
         const unread = saves.length === 0 ? await unreadHistory(root) : null
         if (unread) return refuse(unread)
         const here = all && (await vaultPosition(root))?.branchName
-        answer({ ok: true, ...about, saves }, () => mergedBelow(saves).map(row => saveLine(row, here)))
+        answer({ ok: true, ...about, saves }, () => [
+          ...rows(mergedBelow(saves).map(row => saveLine(row, here))),
+          all ? undefined : older(about.more, saves),
+        ])
       }),
     )
+}
+
+/** A list that ends at so many saves may pass for all there are. */
+function older(more: unknown, saves: { version: number; side?: unknown }[]): string | undefined {
+  const last = saves.findLast(({ side }) => !side)
+  return more && last && process.stdout.isTTY ? `older ones: --before ${last.version}` : undefined
 }
 
 /** The number that the saves asked for lie below; null for no save's. */

@@ -5,6 +5,7 @@ import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
 import { isGoing, type RunRow } from '../../src/vault/actions/runs.ts'
 import { projectRunLog, projectRunsAll } from '../../src/vault/index.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
+import { rows } from '../answers/rows.ts'
 import { cutAtVerb, inActionProject } from '../asked/action-place.ts'
 
 type Options = { action?: string; branch?: string }
@@ -31,7 +32,7 @@ export function runs(command: Command): void {
 async function list(project: string): Promise<void> {
   const all = await projectRunsAll(project)
   const takers = all.ok ? await Promise.all(all.runs.map(row => takerOf(all.project, row))) : []
-  answer(all, ({ runs }) => (runs.length === 0 ? 'no run yet' : runs.map((row, at) => runLine(row, takers[at]))))
+  answer(all, ({ runs }) => (runs.length === 0 ? 'no run yet' : rows(runs.map((row, at) => runLine(row, takers[at])))))
   if (!all.ok) return
   if (all.history_error) advise(`earlier runs are missing here: ${all.history_error}`)
   if (all.live_error)

@@ -20,6 +20,7 @@ import { goneBackWords } from '../answers/gone-back-words.ts'
 import { leftOutWords } from '../answers/left-out-words.ts'
 import { neverShareWords } from '../answers/never-share-words.ts'
 import { outsideWords } from '../answers/outside-words.ts'
+import { rows } from '../answers/rows.ts'
 import { waitingMergeWords } from '../answers/waiting-merge-words.ts'
 import { inProject } from '../asked/project-named.ts'
 
@@ -136,11 +137,11 @@ function changed(changes: StagedChanges, heldOut: HeldOut[]): string[] {
 }
 
 function changedFiles(staged: ChangedFile[], unstaged: ChangedFile[]): string[] {
-  if (staged.length === 0) return unstaged.map(line)
+  if (staged.length === 0) return rows(unstaged.map(line))
   return [
     'in the next save:',
-    ...staged.map(line),
-    ...(unstaged.length > 0 ? ['left out:', ...unstaged.map(line)] : []),
+    ...rows(staged.map(line)),
+    ...(unstaged.length > 0 ? ['left out:', ...rows(unstaged.map(line))] : []),
   ]
 }
 
