@@ -2,7 +2,7 @@ import { StringDecoder } from 'node:string_decoder'
 
 /**
  * Cuts a stream of UTF-8 bytes into lines at each newline, dropping one carriage return before it. A lone carriage
- * return stays in its line, which `node:readline` would cut at.
+ * return stays in its line, which `node:readline` would cut at. Where lines are put together again, returns are kept.
  */
 export type LineCutter = {
   push(chunk: Buffer | string): void
@@ -10,7 +10,11 @@ export type LineCutter = {
   end(): void
 }
 
-export function lineCutter(onLine: (line: string) => void): LineCutter & { readonly rest: string } {
+export function lineCutter(
+  onLine: (line: string) => void,
+  { keepsReturns = false } = {},
+): LineCutter & { readonly rest: string } {
+  const told = (line: string) => onLine(!keepsReturns && line.endsWith('\r') ? line.slice(0, -1) : line)
   const decoder = new StringDecoder('utf8')
   let parts: string[] = []
 
@@ -21,7 +25,7 @@ export function lineCutter(onLine: (line: string) => void): LineCutter & { reado
       const line = parts.length === 1 ? parts[0]! : parts.join('')
       parts = []
       from = cut + 1
-      onLine(line.endsWith('\r') ? line.slice(0, -1) : line)
+      told(line)
     }
     if (from < text.length) parts.push(from === 0 ? text : text.slice(from))
   }
@@ -36,7 +40,7 @@ export function lineCutter(onLine: (line: string) => void): LineCutter & { reado
       take(decoder.end())
       const rest = parts.join('')
       parts = []
-      if (rest !== '') onLine(rest.endsWith('\r') ? rest.slice(0, -1) : rest)
+      if (rest !== '') told(rest)
     },
   }
 }

@@ -58,7 +58,8 @@ async function throughResident(
     const { verb } = verbOf(args)
     // Somebody waits for a command, and an engine of its own for the status would take as long as all the rest; a page
     // asks how file after file differs.
-    const isTaken = residentTakesOffline(args) || verb === 'diff' || (switches().pipeClient && verb === 'status')
+    const isAskedOften = switches().pipeClient ? verb === 'status' : verb === 'diff'
+    const isTaken = residentTakesOffline(args) || isAskedOften
     return isTaken ? residentCall(root, args, timeoutMs, { mode }) : undefined
   }
   const token = residentTakesOnline(root, args, env)

@@ -104,7 +104,8 @@ function listen(resident: Resident): void {
     dlog(`resident error pid=${child.pid} ${error}`)
     events.lost(resident)
   })
-  const output = lineCutter(line => hearLine(resident, line))
+  // Text may be that of somebody's file.
+  const output = lineCutter(line => hearLine(resident, line), { keepsReturns: resident.mode === 'text' })
   child.stdout.on('data', (chunk: Buffer) => output.push(chunk))
   child.stderr.setEncoding('utf8').on('data', (text: string) => hearErrors(resident, text))
   child.stdin.on('error', () => {})
@@ -197,7 +198,7 @@ function takeLine(call: ResidentCall, line: string): void {
 export function tell(call: Pick<ResidentCall, 'onLine' | 'told'>, line: string): void {
   call.told = true
   try {
-    call.onLine?.(line)
+    call.onLine?.(line.endsWith('\r') ? line.slice(0, -1) : line)
   } catch {}
 }
 

@@ -117,9 +117,9 @@ test('a file is compared between saves and with the disk', async () => {
   expect(between.ok).toBe(true)
   const gone = await fileDiff(copy.root, 'a.txt', first, second)
   expect(gone.ok && gone.diff).toContain('-two')
-  copy.write({ '-odd.txt': 'oddest' })
+  copy.write({ '-odd.txt': 'oddest\r\n' })
   const diff = await fileDiff(copy.root, '-odd.txt')
-  expect(diff.ok && diff.diff).toContain('+oddest')
+  expect(diff.ok && diff.diff).toContain('+oddest\r\n')
   copy.write({ '-odd.txt': 'odder' })
 })
 
