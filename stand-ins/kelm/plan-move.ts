@@ -7,7 +7,7 @@ import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts
 import { localChanges } from './failure.ts'
 import { executableAt, isMarked } from './file-mode.ts'
 import { leftOut } from './left-out.ts'
-import { scan } from './scan.ts'
+import { LOOK, scan } from './scan.ts'
 import { isAsSeen, type SeenFolder, seenFolder } from './seen.ts'
 import type { Replacement } from './write-files.ts'
 
@@ -121,7 +121,7 @@ function diskReader(copy: Copy): (path: string, stats: Stats) => string {
  */
 export function planReset(copy: Copy, rules: ContentRules, from: string, to: string, clean: boolean): Replacement[] {
   const all = rules.leftOut.size > 0 ? { ...rules, text: `all of ${rules.text}`, leftOut: new Set<string>() } : rules
-  const { changes: found, otherProjects } = scan(copy, all, to, [''])
+  const { changes: found, otherProjects } = scan(copy, all, to, [''], LOOK, false)
   const changes = found.filter(({ path }) => !otherProjects.some(folder => path.startsWith(`${folder}/`)))
   const spelled = (path: string) => (copy.diskNames ? path.toLowerCase() : path)
   const coming = new Set(changes.flatMap(({ path, before }) => (before ? [spelled(path)] : [])))

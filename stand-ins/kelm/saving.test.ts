@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, mkdirSync, openSync, symlinkSync, writeFileSync, writeSync } from 'node:fs'
+import { chmodSync, closeSync, mkdirSync, openSync, renameSync, symlinkSync, writeFileSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -275,14 +275,27 @@ test('a project in a folder of this one is left alone, whatever this one’s sav
   await copy.save('one', { 'lib/a.txt': 'a', 'b.txt': '1' })
   await copy.save('two', { 'lib/a.txt': 'a2', 'b.txt': '2' })
   copy.write({ 'lib/.quarn/id': 'its own', 'lib/a.txt': 'a' })
-  await copy.save('lib is a project of its own')
+  await copy.save('lib is a project of its own', { 'b.txt': '3' })
   expect((await copy.run('sync', '1', '--reset')).status).toBe(0)
   expect([copy.read('b.txt'), copy.read('lib/a.txt')]).toEqual(['1', 'a'])
   copy.write({ 'lib/a.txt': 'edited there' })
   expect((await copy.run('sync', '2')).out).toContain('File has local changes: lib/a.txt')
   expect((await copy.run('reset', 'lib/a.txt', '--revision', '2')).out).toContain('lib is a project of its own')
   expect((await copy.run('sync', '3', '--reset')).status).toBe(0)
-  expect([copy.read('b.txt'), copy.read('lib/a.txt')]).toEqual(['2', 'edited there'])
+  expect([copy.read('b.txt'), copy.read('lib/a.txt')]).toEqual(['3', 'edited there'])
+})
+
+test.each(['a link', 'another project'])('what lies where %s begins now is not taken for deleted', async what => {
+  const copy = await newProject()
+  await copy.save('one', { 'big/a.psd': 'a', 'big/deep/b.psd': 'b', 'c.txt': '1' })
+  if (what === 'a link') {
+    renameSync(join(copy.root, 'big'), join(tempFolder('drive'), 'big'))
+    symlinkSync(tempFolder('drive'), join(copy.root, 'big'))
+  } else copy.write({ 'big/.quarn/id': 'its own', 'big/a.psd': null })
+  for (const place of ['.', 'big/deep/b.psd', 'big/a.psd']) await copy.run('stage', place)
+  const [one, two] = ['1', await copy.save('two', { 'c.txt': '2' })]
+  const changes = await copy.records('revisionDiffFile', 'revision', 'diff', one, '--target', two)
+  expect(changes.map(({ path }) => path)).toEqual(['c.txt'])
 })
 
 test('the changes of a file are those since its old place, and tell that it became a program', async () => {

@@ -6,7 +6,7 @@ import { isMistakable, isOwnName } from '../store/own-names.ts'
 import { measureFile } from '../store/pieces.ts'
 import { type ContentRules, inView, outOfViewWhole, viewOf } from './content-rules.ts'
 import { type Copy, DOT } from './copy.ts'
-import { entryAt, isFolderOfOurs } from './disk-files.ts'
+import { entryAt, isFolderOfOurs, isOtherProject } from './disk-files.ts'
 import { executableAt } from './file-mode.ts'
 import { printOfFolder } from './folder-print.ts'
 import { lookAhead, OPEN, STILL, STILL_WITHOUT_FOLDERS } from './look-ahead.ts'
@@ -32,7 +32,7 @@ export type Reader = {
   mustRead(hash: string): boolean
 }
 
-const LOOK: Reader = { read: measureFile, mustRead: () => false }
+export const LOOK: Reader = { read: measureFile, mustRead: () => false }
 
 export type Scan = {
   changes: DiskChange[]
@@ -44,16 +44,21 @@ export type Scan = {
   still: Map<string, string | undefined>
 }
 
-/** Compares files on disk with the working save: the whole copy (`''`), or a file or folder of it. */
+/**
+ * Compares files on disk with the working save: the whole copy (`''`), or a file or folder of it. What the save has where
+ * a link stands is not known to be gone, as its person may have moved the folder to another drive; unless `linksHide` is
+ * false, for who puts it back.
+ */
 export function scan(
   copy: Copy,
   rules: ContentRules,
   files: string,
   paths: readonly string[],
   reader: Reader = LOOK,
+  linksHide = true,
 ): Scan {
   const found: Scan = { changes: [], unheld: [], otherProjects: [], seen: new Map(), still: new Map() }
-  const scanner: Scanner = { copy, rules, rulesHash: hashOf(rules.text), reader, found }
+  const scanner: Scanner = { copy, rules, rulesHash: hashOf(rules.text), reader, found, linksHide }
   for (const path of paths) scanPath(scanner, files, path)
   return found
 }
@@ -61,7 +66,8 @@ export function scan(
 /** Compares a folder that another project fills with what that project has there. */
 export function scanFilled(copy: Copy, rules: ContentRules, folder: string, files: string): Scan {
   const found: Scan = { changes: [], unheld: [], otherProjects: [], seen: new Map(), still: new Map() }
-  scanWholeFolder({ copy, rules, rulesHash: hashOf(rules.text), reader: LOOK, found }, folder, files, VIEW_START)
+  const scanner = { copy, rules, rulesHash: hashOf(rules.text), reader: LOOK, found, linksHide: true }
+  scanWholeFolder(scanner, folder, files, VIEW_START)
   return found
 }
 
@@ -70,7 +76,14 @@ export function keepScan(copy: Copy, found: Scan): void {
   for (const [folder, print] of found.still) keepStill(copy.store, folder, print)
 }
 
-type Scanner = { copy: Copy; rules: ContentRules; rulesHash: string; reader: Reader; found: Scan }
+type Scanner = {
+  copy: Copy
+  rules: ContentRules
+  rulesHash: string
+  reader: Reader
+  found: Scan
+  linksHide: boolean
+}
 type FolderScanner = Scanner & { still: StillFolders; ahead: (folder: string) => number }
 
 function scanPath(scanner: Scanner, files: string, path: string): void {
@@ -86,9 +99,9 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
     above = above === '' ? name : `${above}/${name}`
     if (isOwnName(name) || rules.notOurs.has(above)) return
     view = viewOf(rules.view, view, above, name, true)
-    // A folder that is a link, or another project, holds nothing of this one.
     if (!isFolderOfOurs(copy, above)) {
-      lose(scanner, files, path)
+      const hidden = isOtherProject(copy, above) || (scanner.linksHide && entryAt(copy, above)?.isSymbolicLink())
+      if (!hidden) lose(scanner, files, path)
       return
     }
     // Where the save has a file of that name, the folder has taken its place.
@@ -107,7 +120,7 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
   }
   if (!stats?.isFile()) {
     if (stats?.isSymbolicLink()) noteLink(scanner, path, viewOf(rules.view, view, path, name, false))
-    lose(scanner, files, path)
+    if (!(scanner.linksHide && stats?.isSymbolicLink())) lose(scanner, files, path)
     return
   }
   if (folderAt(copy.store, files, path)) lose(scanner, files, `${path}/`)
@@ -167,7 +180,6 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
   if (folder !== '' && entries.some(entry => entry.name === DOT)) {
     found.otherProjects.push(folder)
     if (!rules.ignored(folder, true)) found.unheld.push({ path: folder, why: 'project' })
-    if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
     return
   }
   const print = look?.print && `${files} ${look.print}`
@@ -182,6 +194,7 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
   const filesHere = new Set<string>()
   const foldersHere = new Set<string>()
   let fresh = false
+  let hides = false
   for (const entry of entries) {
     if (isStill && !entry.isDirectory()) continue
     const name = savedName(entry.name, list)
@@ -200,7 +213,11 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
       foundBelow += findings() - before
       continue
     }
-    if (entry.isSymbolicLink()) noteLink(scanner, path, viewOf(rules.view, view, path, name, false))
+    if (entry.isSymbolicLink()) {
+      noteLink(scanner, path, viewOf(rules.view, view, path, name, false))
+      if (list?.files.has(name) || list?.folders.has(name)) hides = true
+      if (scanner.linksHide) for (const names of [filesHere, foldersHere]) names.add(name)
+    }
     if (!entry.isFile()) continue
     const before = list?.files.get(name)
     filesHere.add(name)
@@ -220,7 +237,7 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
   if (isStill) return
   if (fresh || now.size !== seen.size) found.seen.set(folder, now)
   if (list) findLost(scanner, prefix, list, { files: filesHere, folders: foldersHere, view })
-  if (print !== undefined && findings() - foundBelow === foundAbove)
+  if (print !== undefined && !hides && findings() - foundBelow === foundAbove)
     found.still.set(folder, `${scanner.rulesHash} ${print}`)
 }
 

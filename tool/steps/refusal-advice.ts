@@ -1,6 +1,7 @@
 import { shellWord } from '../../src/base/shell-word.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { KEPT_OFF_WORDS } from '../../src/vault/cloud/gone-words.ts'
+import { MOVE_AWAY } from '../../src/vault/copy/transfer/save-first.ts'
 import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow } from '../../src/vault/index.ts'
 import { type Answer, advise } from '../answers/answer.ts'
 import { waitingMergeWords } from '../answers/waiting-merge-words.ts'
@@ -25,6 +26,10 @@ export function adviseOn(given: Answer & { code?: string; rung?: string | null }
   if (given.error?.endsWith('list its blocks and stage them again'))
     advise(`  quarn diff ${shellWord(project.name)} --blocks`)
   if (/ erased from history/.test(given.error ?? '')) advise(erasedAdvice(project.name))
+  if (given.error?.startsWith(MOVE_AWAY))
+    advise(
+      `  or this copy leaves it out:  quarn sparse-checkout ${shellWord(project.name)} --mode exclude --set <path>`,
+    )
   // A save that was killed leaves its files staged.
   if (/^save first: |staged state/.test(given.error ?? '')) advise(`  quarn commit ${shellWord(project.name)}`)
 }

@@ -4,6 +4,9 @@ import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
 import { markedViews } from '../record/marked-views.ts'
 
+/** How the refusal begins where a link or another project has the place of files that come. */
+export const MOVE_AWAY = 'move this out of the way first'
+
 /** The refusal of a move that would write over unsaved edits; undefined when the engine's output tells of none. */
 export async function saveFirstWords(root: string, out: string): Promise<string | undefined> {
   const paths = editsInTheWay(out)
@@ -22,7 +25,7 @@ export async function saveFirstWords(root: string, out: string): Promise<string 
     ...paths.filter(path => !changed.has(path) && isNeverShared(path, false)),
   ]
   if (inNoSave.length > 0)
-    return `move this out of the way first, which no save takes: the incoming version has files at ${firstFew(inNoSave)}`
+    return `${MOVE_AWAY}, which no save takes: the incoming version has files at ${firstFew(inNoSave)}`
   return paths.length > 0
     ? `save first: you have unsaved changes to ${firstFew(paths)}, which the incoming version also changes`
     : 'save first: this folder has unsaved changes that the incoming version also changes'
