@@ -34,18 +34,18 @@ export function FilmStrip() {
           <span>Now</span>
         </button>
       </li>
-      {past.value?.map(({ signature, version, change, path: itsPath, date }) => (
+      {past.value?.map(({ signature, version, change, path: itsPath, date, whose }) => (
         <li key={signature}>
           <button
             type="button"
             class={hue(signature)}
             aria-pressed={hue(signature) !== ''}
-            title={`save ${version}`}
+            title={whose ? `${whose}'s, set aside in save ${version}` : `save ${version}`}
             disabled={change.startsWith('D')}
             onClick={event => take(signature, event.shiftKey)}
           >
             <Thumb of={{ path: itsPath, save: signature }} />
-            <span>{dayOrClock(timeOf({ date }))}</span>
+            <span>{whose ?? dayOrClock(timeOf({ date }))}</span>
           </button>
         </li>
       ))}

@@ -2,7 +2,7 @@ import { useMemo, useRef } from 'preact/hooks'
 import { nameOf } from '../paths.ts'
 import { file } from '../state/place.ts'
 import { at, isDragging, newest, step, tally, timeOf, titleOf, toMoment, toNow, toNumber } from '../state/time.ts'
-import { compared, isAlone, past, stepAlone } from '../state/versions.ts'
+import { changes, compared, isAlone, stepAlone } from '../state/versions.ts'
 import { scaleOf } from '../time-scale.ts'
 import { nameIn, when } from '../words.ts'
 import { FilmStrip } from './film-strip.tsx'
@@ -90,7 +90,7 @@ function Track() {
       <svg viewBox={`0 0 ${FINE} 20`} preserveAspectRatio="none" aria-hidden="true">
         <path class="axis" d={`M0 20H${FINE}`} />
         <path d={scale.bars.map(({ at: x, high }) => bar(x, high)).join('')} />
-        {past.value && <path class="mine" d={past.value.map(one => bar(scale.of(one), 0.95)).join('')} />}
+        {changes.value && <path class="mine" d={changes.value.map(one => bar(scale.of(one), 0.95)).join('')} />}
       </svg>
       {scale.labels.map(({ at: x, text }, index) => (
         <span key={x} class={index % 2 === 1 ? 'wide' : ''} style={{ left: `${x * 100}%` }}>

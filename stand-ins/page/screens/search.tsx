@@ -56,6 +56,10 @@ export function Search() {
           aria-label="Search"
           value={text.value}
           onInput={event => (text.value = event.currentTarget.value)}
+          onKeyDown={event => {
+            const first = pictures[0] ?? others[0]
+            if (event.key === 'Enter' && first) show(first.path)
+          }}
         />
         <div class="gap" />
       </Bar>

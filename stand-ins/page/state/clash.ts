@@ -5,6 +5,7 @@ import { action } from './action.ts'
 import { refreshChanges } from './changes.ts'
 import type { Version } from './content.ts'
 import { isMyWord } from './me.ts'
+import { refreshPastClashes } from './past-clashes.ts'
 import { choose, file, project } from './place.ts'
 import { refreshProjects } from './projects.ts'
 import { checkCloud } from './sending.ts'
@@ -63,7 +64,7 @@ export const settled = action(async (path: string, word: Word, by?: string, conf
   const options = { ...(by !== undefined && { by }), ...(confirm && { confirm }) }
   const answer = await velloran.vaultSettle(project.peek()!, [path], word, options)
   if (answer.ok && file.peek() === path) choose(undefined)
-  void Promise.all([refreshTime(), refreshProjects(), checkCloud()])
+  void Promise.all([refreshPastClashes(), refreshTime(), refreshProjects(), checkCloud()])
   await refreshChanges()
   return answer
 })

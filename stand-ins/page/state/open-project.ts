@@ -2,6 +2,7 @@ import { effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { forgetChanges, refreshChanges } from './changes.ts'
 import { refreshHoldings } from './holdings.ts'
+import { refreshPastClashes } from './past-clashes.ts'
 import { place, project } from './place.ts'
 import { current, refreshProjects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
@@ -30,6 +31,7 @@ export function refreshProject(): void {
   void checkCloud()
   void refreshHoldings()
   void refreshTalk()
+  void refreshPastClashes()
 }
 
 /** A new project is there before its files are taken in. */

@@ -4,6 +4,7 @@ import { action } from './action.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { project } from './place.ts'
 import { current } from './projects.ts'
+import { tell } from './told.ts'
 
 /** Whether the panel stands beside the file. */
 export const isTalkOpen = signal(false)
@@ -70,6 +71,7 @@ export const targetOf = (path: string | undefined) => (path === undefined ? { pr
 
 export const say = action(async (path: string | undefined, text: string) => {
   const answer = await velloran.vaultThreadWrite(project.peek()!, targetOf(path), text, {})
+  if (answer.ok && 'queued' in answer) tell('It is sent once the cloud answers.')
   void refreshTalk()
   return answer
 })

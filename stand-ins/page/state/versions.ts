@@ -1,15 +1,23 @@
 import { computed, effect, signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { messageOf } from './action.ts'
+import { changed } from './changes.ts'
+import { setAside } from './past-clashes.ts'
 import { file, project } from './place.ts'
-import { newest, shown } from './time.ts'
+import { newest, shown, timeOf } from './time.ts'
 
 type Told = Awaited<ReturnType<typeof velloran.vaultFileHistory>>[number]
-/** A save that changed the file, with the path that the file had then. */
-type Past = Told & { path: string }
+/** A version of the file, with the path that the file had then, and whose it was where a clash set it aside. */
+type Past = Pick<Told, 'signature' | 'version' | 'date' | 'change'> & { path: string; whose?: string }
 
 /** The saves that changed the chosen file, newest first; undefined while they load. */
-export const past = signal<Past[] | undefined>()
+export const changes = signal<Past[] | undefined>()
+/** The same, with the versions that clashes set aside. */
+export const past = computed(() => {
+  const own = changes.value
+  const aside = own ? setAside(file.value ?? '') : []
+  return own && aside.length > 0 ? [...own, ...aside].sort((a, b) => timeOf(b) - timeOf(a)) : own
+})
 export const pastUnknown = signal<string | undefined>()
 /** Whether one steps through the versions of the chosen file alone. */
 export const isAlone = signal(false)
@@ -21,19 +29,19 @@ effect(() => {
   // A new save may be one of this file.
   void newest.value?.signature
   if (root === undefined || path === undefined) {
-    past.value = undefined
+    changes.value = undefined
     isAlone.value = false
     return
   }
   const isStill = () => root === project.peek() && path === file.peek()
   velloran.vaultFileHistory(root, path).then(
-    found => isStill() && (past.value = withPaths(found, path)),
+    found => isStill() && (changes.value = withPaths(found, path)),
     error => isStill() && (pastUnknown.value = messageOf(error)),
   )
 })
 effect(() => {
   void file.value
-  past.value = undefined
+  changes.value = undefined
   pastUnknown.value = undefined
   pair.value = {}
 })
@@ -41,7 +49,9 @@ effect(() => {
 /** Versions are compared with the one before where nobody chose another. */
 export const compared = computed(() => {
   const saves = past.value ?? []
-  const { earlier = saves[0]?.signature, later } = pair.value
+  // The last version is the file itself, unless that was changed since.
+  const isChanged = changed.value?.some(({ rel }) => rel === file.value)
+  const { earlier = (saves[isChanged ? 0 : 1] ?? saves[0])?.signature, later } = pair.value
   return { earlier: saves.find(isOf(earlier)), later: saves.find(isOf(later)) }
 })
 
@@ -57,7 +67,7 @@ export function stepAlone(by: 'earlier' | 'later'): void {
 
 /** The version of the chosen file before the one that the save looked at made. */
 export const before = computed(() => {
-  const saves = past.value ?? []
+  const saves = changes.value ?? []
   const save = shown.value
   return save ? saves[saves.findIndex(isOf(save.signature)) + 1] : saves[0]
 })

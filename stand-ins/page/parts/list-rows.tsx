@@ -1,0 +1,130 @@
+import { signal } from '@preact/signals'
+import type { ChangedFile, Clash, PastClash } from '../bridge.ts'
+import { folderOf } from '../paths.ts'
+import { changed, leftOut, tick } from '../state/changes.ts'
+import { peopleIn } from '../state/clash.ts'
+import { choose } from '../state/place.ts'
+import { newest, timeOf } from '../state/time.ts'
+import { count, nameIn, when } from '../words.ts'
+import { FileRow, whatOf } from './file-row.tsx'
+import { Icon } from './icon.tsx'
+
+export type Row =
+  | { part: string }
+  | { clash: Clash }
+  | { file: ChangedFile }
+  | { settled: PastClash }
+  /** Very many files of a folder with the same change. */
+  | { folder: string; files: ChangedFile[]; isOpen: boolean }
+
+/** From how many equal changes on a folder is one row. */
+const MANY = 100
+
+/** The folders whose many equal changes are listed one by one. */
+export const open = signal<ReadonlySet<string>>(new Set())
+
+const groupOf = ({ rel, change }: ChangedFile) => `${folderOf(rel)}\n${change}`
+
+/** The files in two versions, those settled lately, and the changed ones; very many of a folder come as one row. */
+export function rowsOf(inTwo: Clash[], settled: PastClash[], files: ChangedFile[]): Row[] {
+  const groups = new Map<string, ChangedFile[]>()
+  for (const file of files) {
+    const key = groupOf(file)
+    const some = groups.get(key)
+    if (some) some.push(file)
+    else groups.set(key, [file])
+  }
+  const large = new Map([...groups].filter(([, some]) => some.length > MANY))
+  const rows: Row[] = inTwo.map(clash => ({ clash }))
+  if (rows.length > 0 && settled.length > 0) {
+    rows.push({ part: 'Settled this week' }, ...settled.map(one => ({ settled: one })))
+  }
+  if (rows.length > 0 && files.length > 0) rows.push({ part: 'Not saved yet' })
+  for (const [key, some] of large) {
+    const isOpen = open.value.has(key)
+    rows.push({ folder: key, files: some, isOpen }, ...(isOpen ? some.map(file => ({ file })) : []))
+  }
+  for (const [key, some] of groups) if (!large.has(key)) rows.push(...some.map(file => ({ file })))
+  return rows
+}
+
+export const pathIn = (row: Row): string | undefined =>
+  'clash' in row ? row.clash.path : 'file' in row ? row.file.rel : undefined
+export const keyOf = (row: Row): string | undefined =>
+  'settled' in row
+    ? `${row.settled.path} ${row.settled.settled?.save}`
+    : 'folder' in row
+      ? row.folder
+      : 'part' in row
+        ? row.part
+        : pathIn(row)
+
+export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
+  if ('part' in row) return <li class="file part">{row.part}</li>
+  if ('folder' in row) return <FolderRow {...row} />
+  if ('clash' in row) {
+    const { path } = row.clash
+    const who = peopleIn(row.clash)
+    return <FileRow path={path} thumb={{ path }} about={who} what="two versions" isDoor={door === path} />
+  }
+  if ('settled' in row) {
+    const { path, settled } = row.settled
+    const about = settled ? `${nameIn(settled.by)}, ${when(timeOf(settled))}` : ''
+    return <FileRow path={path} thumb={{ path }} about={about} isDoor={false} />
+  }
+  const { rel, change } = row.file
+  const isDoor = door === rel
+  const thumb = change === 'D' ? { path: rel, ...(newest.value && { save: newest.value.signature }) } : { path: rel }
+  return (
+    <FileRow path={rel} thumb={thumb} stamp={changed.value} what={whatOf(change) ?? ''} isDoor={isDoor}>
+      <Tick label={`Save ${rel}`} paths={[rel]} isDoor={isDoor} />
+    </FileRow>
+  )
+}
+
+function turn(folder: string): void {
+  const next = new Set(open.value)
+  if (!next.delete(folder)) next.add(folder)
+  open.value = next
+}
+
+function FolderRow({ folder, files, isOpen }: Extract<Row, { folder: string }>) {
+  const [name = '', change] = folder.split('\n')
+  const all = { A: 'new', M: 'changed', D: 'gone' }[change ?? ''] ?? 'changed'
+  return (
+    <li class="file">
+      <Tick label={`Save ${name}`} paths={files.map(({ rel }) => rel)} isDoor />
+      <Icon name={isOpen ? 'open folder' : 'folder'} />
+      <button type="button" class="name" aria-expanded={isOpen} onClick={() => turn(folder)}>
+        <b class="cut">{name || 'The project’s own folder'}</b>
+        <small class="cut">
+          {count(files.length, 'file')}, all {all}
+        </small>
+      </button>
+      <Icon name={isOpen ? 'down' : 'later'} />
+    </li>
+  )
+}
+
+function Tick({ label, paths, isDoor }: { label: string; paths: string[]; isDoor: boolean }) {
+  const out = paths.filter(path => leftOut.value.has(path)).length
+  return (
+    <input
+      type="checkbox"
+      aria-label={label}
+      tabIndex={isDoor ? 0 : -1}
+      checked={out === 0}
+      ref={box => {
+        if (box) box.indeterminate = out > 0 && out < paths.length
+      }}
+      onChange={event => tick(paths, event.currentTarget.checked)}
+    />
+  )
+}
+
+/** Shows the files that are gone. */
+export function showGone(): void {
+  const gone = changed.value?.find(({ change }) => change === 'D')
+  if (gone) open.value = new Set([...open.value, groupOf(gone)])
+  if (gone) choose(gone.rel)
+}

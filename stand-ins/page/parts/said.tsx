@@ -1,0 +1,56 @@
+import { useEffect, useRef } from 'preact/hooks'
+import { type Entry, velloran } from '../bridge.ts'
+import { useAnswer } from '../state/answer.ts'
+import { isMe } from '../state/me.ts'
+import { project } from '../state/place.ts'
+import { talks, targetOf } from '../state/talk.ts'
+import { sentence, when } from '../words.ts'
+import { Empty, Note, Unread } from './note.tsx'
+
+/** What was said about a file, or about the whole project. */
+export function Said({ path }: { path: string | undefined }) {
+  const { answer, failed, again } = useAnswer(
+    () => velloran.vaultThreadRead(project.peek()!, targetOf(path), {}),
+    [path, talks.value],
+  )
+  const list = useRef<HTMLOListElement>(null)
+  const many = answer?.ok ? answer.entries.length : 0
+  // The newest stands at the end.
+  useEffect(() => list.current?.scrollTo(0, list.current.scrollHeight), [path, many])
+  if (failed) return <Unread why={failed} again={again} />
+  const entries = answer?.ok ? answer.entries : []
+  if (answer?.ok === false && talks.value) return <Empty title={sentence(answer.error)} />
+  if (answer && entries.length === 0) return <Empty title="Nobody has said anything yet." />
+  return (
+    <>
+      {answer?.ok && answer.offline && (
+        <Note icon="offline">
+          <span>The cloud does not answer. This is from {when(answer.offline.fetchedAt)}.</span>
+        </Note>
+      )}
+      <ol class="say scroll" ref={list}>
+        {entries.map(entry => (
+          <One key={entry.id} entry={entry} />
+        ))}
+      </ol>
+    </>
+  )
+}
+
+export const nameOfAuthor = ({ author: { kind, name } }: Entry): string =>
+  personal(name?.split('<', 1)[0]?.trim()) || (kind === 'agent' ? 'An AI agent' : 'Somebody')
+
+const personal = (name = '') => (isMe(name) ? 'You' : name)
+
+function One({ entry }: { entry: Entry }) {
+  return (
+    <li class={entry.replyTo ? 'to' : ''}>
+      <b>{nameOfAuthor(entry)}</b>{' '}
+      <small>
+        {when(entry.at)}
+        {entry.save?.number ? `, at save ${entry.save.number}` : ''}
+      </small>
+      <div>{entry.text}</div>
+    </li>
+  )
+}

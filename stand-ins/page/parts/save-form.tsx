@@ -1,0 +1,50 @@
+import { keyName } from '../keys.ts'
+import { ticked } from '../state/changes.ts'
+import { message, save } from '../state/saving.ts'
+import { count } from '../words.ts'
+import { showGone } from './list-rows.tsx'
+import { Refusal } from './note.tsx'
+
+/** Says what changed, and saves the ticked files. */
+export function SaveForm() {
+  const many = ticked.value.length
+  const refused = save.refused.value
+  return (
+    <form
+      class="save"
+      onSubmit={event => {
+        event.preventDefault()
+        void save()
+      }}
+    >
+      <Refusal of={save}>
+        {refused?.code === 'mass_delete' && (
+          <>
+            <button type="button" onClick={showGone}>
+              Show them
+            </button>
+            <button type="button" onClick={() => save(true)}>
+              Save, and delete them
+            </button>
+          </>
+        )}
+      </Refusal>
+      <input
+        type="text"
+        placeholder="What did you change? (optional)"
+        aria-label="What did you change?"
+        value={message.value}
+        onInput={event => (message.value = event.currentTarget.value)}
+      />
+      <button type="submit" class="main" disabled={many === 0 || save.busy.value} aria-busy={save.busy.value}>
+        {save.busy.value ? (
+          'Saving'
+        ) : (
+          <>
+            Save {count(many, 'file')} <kbd>{keyName('S')}</kbd>
+          </>
+        )}
+      </button>
+    </form>
+  )
+}

@@ -1,0 +1,54 @@
+import { useState } from 'preact/hooks'
+import { counts, tag, tags } from '../state/talk.ts'
+import { Icon } from './icon.tsx'
+import { Refusal } from './note.tsx'
+
+/** The words on a file. */
+export function Tags({ path }: { path: string }) {
+  const [isAdding, add] = useState(false)
+  return (
+    <section>
+      <div class="tags">
+        {tags.value.get(path)?.map(word => (
+          <span class="tag" key={word}>
+            {word}
+            <button type="button" aria-label={`Take ${word} off`} onClick={() => tag(path, [], [word])}>
+              <Icon name="close" />
+            </button>
+          </span>
+        ))}
+        {isAdding ? (
+          <form
+            class="tag"
+            onSubmit={event => {
+              event.preventDefault()
+              const word = new FormData(event.currentTarget).get('tag')?.toString().trim()
+              add(false)
+              if (word) void tag(path, [word], [])
+            }}
+          >
+            <input
+              type="text"
+              name="tag"
+              list="tags"
+              aria-label="New tag"
+              ref={field => field?.focus()}
+              onBlur={() => add(false)}
+            />
+            <datalist id="tags">
+              {counts.value.map(word => (
+                <option key={word} value={word} />
+              ))}
+            </datalist>
+          </form>
+        ) : (
+          <button type="button" class="tag bare" disabled={tag.busy.value} onClick={() => add(true)}>
+            <Icon name="add" />
+            Add a tag
+          </button>
+        )}
+      </div>
+      <Refusal of={tag} />
+    </section>
+  )
+}

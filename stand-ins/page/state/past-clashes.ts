@@ -1,0 +1,39 @@
+import { computed, signal } from '@preact/signals'
+import { type PastClash, velloran } from '../bridge.ts'
+import { ofProject, onceMore } from './of-project.ts'
+import { timeOf } from './time.ts'
+
+const WEEK = 7 * 86_400_000
+
+/** All clashes of the project, the settled ones too. */
+export const pastClashes = signal<PastClash[]>([])
+export const settledLately = computed(() =>
+  pastClashes.value.filter(({ settled }) => settled && Date.now() - timeOf(settled) < WEEK),
+)
+
+export const refreshPastClashes = onceMore(() =>
+  ofProject(
+    at => velloran.vaultSuperposedAll(at).catch(() => undefined),
+    found => void (pastClashes.value = found ? [...found.open, ...found.settled] : []),
+  ),
+)
+
+/** The versions of a file that clashes set aside. Its own history passes them by. */
+export function setAside(path: string) {
+  return pastClashes.value
+    .filter(clash => clash.path === path)
+    .flatMap(({ versions, opened }) =>
+      opened
+        ? versions
+            .filter(({ deleted }) => !deleted)
+            .map(({ save, label }) => ({
+              signature: save,
+              version: opened.number,
+              date: opened.date,
+              change: 'M',
+              path,
+              whose: label,
+            }))
+        : [],
+    )
+}
