@@ -10,14 +10,13 @@ export const HOOK_TEXT_CAP = DEFAULT_CAP
 
 const HOOK_DEADLINE_MS = 8000
 const HOOK_START_DEADLINE_MS = 25_000
-/** Codex ends every hook three seconds after its session ended. */
-const CODEX_END_DEADLINE_MS = 2500
 
 /** How long an agent's hook may take at this event: less than the agent itself waits for it. */
 export function hookDeadline(client: string, event: string): number {
-  const kind = eventNamed(traitsById(client), event)?.ours
+  const traits = traitsById(client)
+  const kind = eventNamed(traits, event)?.ours
   if (kind === 'start') return HOOK_START_DEADLINE_MS
-  return client === 'codex' && kind === 'end' ? CODEX_END_DEADLINE_MS : HOOK_DEADLINE_MS
+  return (kind === 'end' && traits?.endMs) || HOOK_DEADLINE_MS
 }
 
 /** What an agent sent to its hook; null when it is nothing to hear. */

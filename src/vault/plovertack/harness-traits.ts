@@ -39,6 +39,9 @@ export const HARNESS_TRAITS: readonly HarnessTraits[] = [
     answer: 'claude-json',
     model: 'every',
     windowsShell: 'cmd',
+    // It ends every hook three seconds after its session ended.
+    endMs: 2500,
+    leavesUnsaid: true,
     verified: '2026-11-03, in Codex 0.177.4; to be checked: Windows',
   },
   {
@@ -89,6 +92,7 @@ export const HARNESS_TRAITS: readonly HarnessTraits[] = [
     answer: 'antigravity',
     model: 'every',
     windowsShell: 'cmd',
+    leavesUnsaid: true,
     verified: '2026-11-03, against the documentation; to be checked: the agent itself',
   },
   {
@@ -124,6 +128,7 @@ export const HARNESS_TRAITS: readonly HarnessTraits[] = [
     answer: 'stdout',
     model: 'every',
     windowsShell: 'split',
+    leavesUnsaid: true,
     verified: '2026-11-03, in OpenCode 1.19.5; to be checked: Windows',
   },
   {
@@ -248,6 +253,7 @@ export const HARNESS_TRAITS: readonly HarnessTraits[] = [
     answer: 'stdout',
     model: 'every',
     windowsShell: 'split',
+    leavesUnsaid: true,
     verified: '2026-11-03, in Kilo Code 7.7.9; to be checked: Windows',
   },
   {
@@ -266,6 +272,7 @@ export const HARNESS_TRAITS: readonly HarnessTraits[] = [
     answer: 'stdout',
     model: 'none',
     windowsShell: 'powershell',
+    leavesUnsaid: true,
     verified: '2026-11-03, against the documentation; to be checked: the agent itself',
   },
   {

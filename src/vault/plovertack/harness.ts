@@ -29,6 +29,10 @@ export type HarnessTraits = {
   model: 'every' | 'start' | 'switch' | 'none'
   /** How the agent runs a hook on Windows. */
   windowsShell: Shell
+  /** How long a hook may take when the session ends, where the agent waits for it less than at other times. */
+  endMs?: number
+  /** The agent says when its work is done, and mostly nothing when it ends. */
+  leavesUnsaid?: true
   /** Whether the agent's settings take addresses in place of commands. */
   http?: true
   /** When the row was last checked, and against what. */

@@ -1,5 +1,6 @@
 import type { AgentSession, SessionFiles } from '../agents/agent-session.ts'
 import type { AgentEvent } from '../agents/hook-talk.ts'
+import { traitsById } from '../plovertack/harness-traits.ts'
 import { filesOf } from '../plovertack/hook-event.ts'
 import { agentModels } from './agent-models.ts'
 import type { RunningService } from './running-service.ts'
@@ -83,12 +84,9 @@ export function hear(service: RunningService, event: AgentEvent, now = Date.now(
   return session
 }
 
-/** Agents that say when their work is done, and mostly nothing when they end. */
-const LEAVE_UNSAID = new Set(['codex', 'opencode', 'kilo', 'antigravity', 'trae'])
-
 /** Whether this may be the last that is heard of a session. */
 export function mayBeLast({ client, status }: AgentSession): boolean {
-  return status === 'done' && LEAVE_UNSAID.has(client)
+  return status === 'done' && traitsById(client)?.leavesUnsaid === true
 }
 
 /** Whether a session ended without saying so, as far as its silence tells. */
