@@ -322,7 +322,7 @@ const LISTED = [
     name: 'delete',
     does: "deletes a project's cloud copy, or the copy on this computer",
     group: PROJECTS,
-    guesses: ['rm', 'remove'],
+    guesses: ['remove'],
   },
   {
     name: 'service',

@@ -44,8 +44,21 @@ function withUsage(text: string, command: Command): string {
 
 /** What to say of a word that is no command, when people often mean one by it. */
 export function meantBy(word: string | undefined): string | undefined {
-  const meant = COMMANDS.find(({ guesses }) => word !== undefined && guesses?.includes(word))
-  return meant && `no command is called "${word}": \`quarn ${meant.name}\` ${meant.does}`
+  if (word === undefined) return undefined
+  const meant = COMMANDS.find(({ guesses }) => guesses?.includes(word))
+  const how = Object.hasOwn(DONE_OTHERWISE, word)
+    ? DONE_OTHERWISE[word]
+    : meant && `\`quarn ${meant.name}\` ${meant.does}`
+  return how && `no command is called "${word}": ${how}`
+}
+
+const TO_OTHERS =
+  '`quarn visibility <project> public` opens it to whoever has its link. One person gets in by an invitation: `node bin/cloud invite <project> <address>` where your cloud runs on this computer, else on the page of your account'
+/** What people look for among the commands, and no single one does. */
+const DONE_OTHERWISE: Record<string, string> = {
+  share: TO_OTHERS,
+  invite: TO_OTHERS,
+  rm: 'delete the file as you always do, and `quarn commit` saves that. `quarn ignore <file>` keeps it here and shares it no more; `quarn delete <project>` is for whole projects',
 }
 
 /** The words for the parser, which answers help on a word that is no command as if nothing were wrong with it. */

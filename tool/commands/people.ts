@@ -15,7 +15,8 @@ export function people(command: Command): void {
     .addHelpText(
       'after',
       `
-Somebody gets in by a badge of its team, or by its link once that is public (\`quarn visibility\`).
+Somebody gets in by a badge, which says what they may do in its team: owner, admin, editor, reader or visitor. Or by its
+link, once that is public (\`quarn visibility\`).
 
 Example:
   quarn people plans`,

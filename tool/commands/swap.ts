@@ -20,7 +20,7 @@ export function swap(command: Command): void {
     .option('--settled', 'list the clashes that were settled, too')
     .addHelpText(
       'after',
-      '\nExamples:\n  quarn swap plans               lists the files in two versions\n  quarn swap notes.txt --to kept',
+      '\nWhen two people change the same of a file, both versions are kept (a superposition), until somebody settles it.\n\nExamples:\n  quarn swap plans               lists the files in two versions\n  quarn swap notes.txt --to kept',
     )
     .action((words: string[], options: Options) =>
       inProjectAt(words, async asked => {

@@ -75,7 +75,7 @@ export function thread(command: Command): void {
     .option('--before <cursor>', 'the page before, as the last one names it')
     .addHelpText(
       'after',
-      '\nExamples:\n  quarn thread                              the thread of your team\n  quarn thread notes.txt -m "who is on this?"\n  quarn thread notes.txt --wait 5m',
+      '\nEverything that a team writes so is its board.\n\nExamples:\n  quarn thread                              the thread of your team\n  quarn thread notes.txt -m "who is on this?"\n  quarn thread notes.txt --wait 5m',
     )
     .action((words: string[], options: Options) =>
       inProjectAt(words, async asked => {

@@ -71,7 +71,7 @@ export async function superposedAfterTransfer(root: string): Promise<void> {
 async function swap(root: string, path: string, { to, beside, all }: SwapOptions): Promise<SwapAnswer> {
   const record = readSuperposed(root)
   const entry = record.paths[path]
-  if (!entry) return { ok: false, error: refusedWords(record, path) ?? `${path} is not in superposition` }
+  if (!entry) return { ok: false, error: refusedWords(record, path) ?? `${path} is not in two versions` }
   insideCopy(root, path, 'a superposed path')
   if (await filesMoving(root)) return { ok: false, error: 'busy saving, try again in a moment' }
   await needRoom(root)
