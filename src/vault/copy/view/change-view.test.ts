@@ -73,20 +73,25 @@ test('a file whose name differs from a saved one in letter case alone, and a lin
   expect(readdirSync(join(copy.root, 'art'))).toEqual(['A.psd', 'link'])
 })
 
-test('widening brings files back and sets aside what differs in their place', async () => {
+test('widening brings files back, keeps what was edited in their place, and sets aside what others changed, too', async () => {
   await changeView(copy.root, ['**', '!/docs/'])
   await pruneOutOfView(copy.root, true)
-  copy.write({ 'art/a.psd': 'my own', 'odd: name. ': 'mine' })
+  const view = viewRulesOf(copy.root).rules
+  setViewRules(copy.root, [])
+  copy.kelm('reset', 'LICENSE', 'app')
+  copy.save('a new page', { 'app/[slug].tsx': 'their page', 'art/a.psd': 'art', 'odd: name. ': 'odd' })
+  setViewRules(copy.root, view)
+  copy.write({ 'art/a.psd': 'my own', 'odd: name. ': 'mine', 'app/[slug].tsx': 'my page' })
   const change = await changeView(copy.root, [])
   expect(change).toMatchObject({
     ok: true,
     widened: true,
-    setAside: { files: ['odd: name. ', 'art/a.psd'], bytes: 10 },
+    setAside: { files: ['app/[slug].tsx'] },
   })
-  expect(textOf('art/a.psd')).toBe('art')
+  expect(['art/a.psd', 'odd: name. ', 'app/[slug].tsx'].map(textOf)).toEqual(['my own', 'mine', 'their page'])
   expect(has('LICENSE')).toBe(true)
   const folder = (change.ok && change.setAside?.folder) || ''
-  expect(readFileSync(join(folder, 'art/a.psd'), 'utf8')).toBe('my own')
+  expect(readFileSync(join(folder, 'app/[slug].tsx'), 'utf8')).toBe('my page')
   expect(partialDownloads().map(entry => entry.path)).toContain(folder)
   expect(readNarrowed(copy.root)).toEqual([])
 })

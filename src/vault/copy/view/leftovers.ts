@@ -45,6 +45,19 @@ export async function uneditedSince(root: string, files: string[]): Promise<stri
   return unedited
 }
 
+/** Which of these files the copy's save holds as every save did at which the view was narrowed. */
+export async function sameSinceNarrowing(root: string, files: string[]): Promise<string[]> {
+  const now = await savedHashes(root, undefined, files)
+  const narrowed = readNarrowed(root)
+  let same = now && narrowed.length > 0 ? files.filter(file => now.has(file)) : []
+  for (const save of narrowed) {
+    if (same.length === 0) break
+    const then = await savedHashes(root, save, same)
+    same = same.filter(file => then?.get(file) === now!.get(file))
+  }
+  return same
+}
+
 /** The files of which the test holds, and the others. */
 async function parted(files: string[], test: (file: string) => boolean): Promise<[string[], string[]]> {
   const [those, others]: [string[], string[]] = [[], []]

@@ -73,10 +73,10 @@ function fileHere(root: string, path: string): Moving[] {
  */
 export function restoreSetAside(root: string, run: SetAsideRun, taken: ReadonlySet<string>): SetAsideRun | undefined {
   const left = run.files.filter(path => {
+    if (taken.has(path)) return true
     const from = join(run.folder, path)
     const to = join(root, path)
     try {
-      if (taken.has(path)) throw new Error('another file has taken its place')
       lstatSync(from)
       mkdirSync(dirname(to), { recursive: true })
       rmSync(to, { recursive: true, force: true })
@@ -119,7 +119,8 @@ export function setAsideWords({ files, folder, bytes }: SetAsideRun): string {
   const many = files.length > 1
   const what = many ? `${files.length} files on disk were` : `${files.length} file on disk was`
   const went = many ? 'so they were' : 'so it was'
-  return `${what} in the way (${firstFew(files)}: changed here, or left from before and changed or removed in the cloud since), ${went} set aside at ${folder}, ${fmtSize(bytes)}; nothing was lost, and \`quarn cache --drop ${shellQuoted(folder)}\` frees the space`
+  const them = many ? 'them' : 'it'
+  return `${what} in the way (${firstFew(files)}: changed here, or left from before and changed or removed in the cloud since), ${went} set aside at ${folder}, ${fmtSize(bytes)}; nothing was lost: copy ${them} from there to have ${them} back. Only then, \`quarn cache --drop ${shellQuoted(folder)}\` frees the space`
 }
 
 /** The refusal when something holds a file that had to move. */

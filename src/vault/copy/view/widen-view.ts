@@ -18,7 +18,7 @@ import { vaultReachable } from '../../projects/reachability.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { enteringLinksWeight } from './entering-links.ts'
-import { staleLeftovers } from './leftovers.ts'
+import { sameSinceNarrowing, staleLeftovers, uneditedSince } from './leftovers.ts'
 import { clearNarrowed } from './narrowed-record.ts'
 import { diskHashes, savedHashes } from './saved-files.ts'
 import {
@@ -41,7 +41,7 @@ export async function widenView(
   lines: string[],
   options: { yes?: boolean } = {},
 ): Promise<ViewChange> {
-  const widening: Widening = { copy: root, lines, oldMeaning, yes: options.yes === true }
+  const widening: Widening = { copy: root, lines, oldMeaning, yes: options.yes === true, edited: [] }
   const widened = await holdingCopy<ViewChange>(root, () => withPathList(lines, viewFile => widen(widening, viewFile)))
   return widened ?? { ok: false, error: `${basename(root)} is still working: try again in a moment` }
 }
@@ -52,6 +52,8 @@ type Widening = {
   oldMeaning: string[]
   yes: boolean
   setAside?: SetAsideRun
+  /** Those set aside that the person edited since they left the view. */
+  edited: string[]
   leftoversUnchecked?: boolean
 }
 
@@ -97,6 +99,8 @@ async function clearTheWay(
     }
     const canClear = reading.status === STOPPED_BY_FILES && inTheWay.length > 0 && reading.leavingUnsaved.length === 0
     if (!canClear || round === SET_ASIDE_ROUNDS) return { ok: false, ...viewSyncRefusal(reading) }
+    const unedited = new Set(await uneditedSince(copy, inTheWay))
+    widening.edited.push(...inTheWay.filter(path => !unedited.has(path)))
   }
 }
 
@@ -111,7 +115,7 @@ async function weigh({ copy, lines, oldMeaning, yes }: Widening, coming: Coming)
 }
 
 async function takeIn(widening: Widening, save: string, viewFile: string, coming: Coming): Promise<ViewChange> {
-  const { copy, lines, setAside, leftoversUnchecked } = widening
+  const { copy, lines, leftoversUnchecked } = widening
   const before = viewFileText(copy)
   const run = await syncWithView(copy, save, viewFile)
   if (!run.ok && viewFileText(copy) === before) {
@@ -119,6 +123,7 @@ async function takeIn(widening: Widening, save: string, viewFile: string, coming
     return putBack(widening, save, { ok: false, code: 'stopped', error })
   }
   setViewRules(copy, lines)
+  const setAside = await bringEditsBack(widening, save)
   if (setAside) rememberSetAside(copy, setAside)
   if (viewMeaning(lines).length === 0) clearNarrowed(copy)
   tellTreeChanged(copy)
@@ -145,6 +150,17 @@ function moveAside(widening: Widening, paths: string[]): string[] {
   const { run, stuck } = setAsideFiles(widening.copy, paths, widening.setAside)
   if (run.files.length > 0) widening.setAside = run
   return stuck
+}
+
+/**
+ * What the person edited while it was out of view is a change like any other now, unless others changed the file, too:
+ * that edit stays aside. Answers what does.
+ */
+async function bringEditsBack({ copy, setAside, edited }: Widening, save: string): Promise<SetAsideRun | undefined> {
+  if (!setAside || edited.length === 0) return setAside
+  const same = new Set(await sameSinceNarrowing(copy, edited))
+  const taken = await takenPlaces(copy, save, setAside.files)
+  return restoreSetAside(copy, setAside, new Set(setAside.files.filter(path => !same.has(path) || taken.has(path))))
 }
 
 /** Clears up after a widening that came to nothing, and adds to the refusal what had to stay aside. */
