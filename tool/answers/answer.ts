@@ -1,7 +1,6 @@
 import { inCodes, plainText, visibleText } from '../../src/base/plain-text.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { signInKnown, signInRefused } from '../../src/vault/cloud/vault-tokens.ts'
-import { projectsPath } from '../../src/vault/engine/vault-paths.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
 import { withCommonNames } from './common-names.ts'
 import { fullDiskPlain } from './full-disk.ts'
@@ -55,8 +54,6 @@ export function answer<A extends Answer>(given: A, lines: (done: Done<A>) => Lin
 
 /** The next step after a refusal that any command may meet; empty when there is none, or the refusal names it. */
 function wayOn(error: string): string {
-  if (error.includes('projects.json not saved: it could not be read'))
-    return `  it is damaged: put a copy from a backup at ${projectsPath()}, or delete it and list each project anew: quarn init <its folder>`
   if (usesLocalCloud() && error.includes(OTHER_CLOUD))
     return '  a project that you were invited to needs the `export` lines of its invitation in each terminal\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
   if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'

@@ -1,6 +1,7 @@
 import { copyFileSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { withFileLock } from '../../base/file-lock.ts'
 import { flushToDiskSync } from '../../base/flush-to-disk.ts'
+import type { Refused } from '../../base/refused.ts'
 import { RENAME_TRIES, renameOver, replaceFile } from '../../base/replace-file.ts'
 import { sleepSync } from '../../base/sleep-sync.ts'
 import { pathKey } from '../../install/path-key.ts'
@@ -101,7 +102,11 @@ function saveProjectsHeld(file: ProjectsFile): ProjectsSaved {
   memo = undefined
   let disk = readProjectsFile()
   if (disk.from === 'last good read' && isPutBack()) disk = readProjectsFile()
-  if (disk.from === 'last good read') return notSaved('it could not be read to merge with')
+  if (disk.from === 'last good read') {
+    const { error } = notSaved('it could not be read to merge with')
+    const wayOn = `Put a copy from a backup at ${projectsPath()}, or delete that file and add your folders again`
+    return { ok: false, error: `${error}. ${wayOn}` }
+  }
   if (newerVersion !== undefined)
     return notSaved(
       `it is version ${newerVersion}, written by a newer Velloran than this one (${VERSION}); update this one`,
@@ -140,15 +145,15 @@ function copyOnDisk(): ProjectsFile | undefined {
   return typeof copy === 'object' ? parsed(copy.text) : undefined
 }
 
-function notSaved(why: string): ProjectsSaved {
+function notSaved(why: string): Refused {
   return refusedSave(`projects.json not saved: ${why}`)
 }
 
-function notWritten(why: string): ProjectsSaved {
+function notWritten(why: string): Refused {
   return refusedSave(`your list of projects was not saved: ${why}`)
 }
 
-function refusedSave(error: string): ProjectsSaved {
+function refusedSave(error: string): Refused {
   console.warn(`[vault] ${error}`)
   return { ok: false, error }
 }
