@@ -38,7 +38,11 @@ export function claimFolder(
     first: true,
     release() {
       stop()
-      if (holderIn(holder)?.pid === process.pid) rmSync(holder, { force: true })
+      try {
+        if (holderIn(holder)?.pid === process.pid) rmSync(holder, { force: true })
+      } catch {
+        // On a disk that has become read-only it stays, and holds nobody up once this process has ended.
+      }
     },
   }
 }
