@@ -35,7 +35,9 @@ export function day(time: number, now = Date.now()): string {
   const ago = daysAgo(time, now)
   if (ago === 0) return 'today'
   if (ago === 1) return 'yesterday'
-  return new Date(time).getFullYear() === new Date(now).getFullYear() || ago < 180 ? shortDay(time) : withYear(time)
+  return new Date(time).getFullYear() === new Date(now).getFullYear() || Math.abs(ago) < 180
+    ? shortDay(time)
+    : withYear(time)
 }
 
 /** "14:02" for today, else "3 Dec". */

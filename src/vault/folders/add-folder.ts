@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { realPlace } from '../../install/path-key.ts'
+import { manifestName } from '../projects/manifest.ts'
 import { givenName } from '../projects/project-names.ts'
 import { loadProjects } from '../projects/projects-file.ts'
 import type { Called } from './called-here.ts'
@@ -21,8 +22,10 @@ export async function addFolder(
   const clash = rootClash(loadProjects(), path)
   if (clash) return { ok: false, error: clash }
   const { awaitImport, ...known } = options
-  const name = givenName(known.name ?? '') || basename(path)
-  const moved = movedHere(path, name)
+  const wished = givenName(known.name ?? '')
+  const name = wished || basename(path)
+  // One that was renamed still says what its project is called.
+  const moved = movedHere(path, wished || (manifestName(path) ?? name))
   const saved = moved ? movedInRegistry(moved.path, path) : registerProject(path, name, known)
   if (!saved.ok) return saved
   const imported = importRoot({ path, autoVersion: moved?.autoVersion === true, idleMs: moved?.idleMs })

@@ -190,7 +190,7 @@ test('a project whose folder was moved by other means goes on where it is added 
   setIdleThreshold(path, 20_000)
   const place = join(tempFolder(), 'moved')
   renameSync(path, place)
-  expect(await addFolder(place, { name: 'Plans', awaitImport: true })).toEqual({ ok: true })
+  expect(await addFolder(place, { awaitImport: true })).toEqual({ ok: true })
   expect(loadProjects().projects).toMatchObject([{ path: place, name: 'Plans', idleMs: 20_000 }])
 
   // A second copy beside it is a project of its own.

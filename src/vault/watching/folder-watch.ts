@@ -84,6 +84,7 @@ async function renewWatch({ path: root }: WatchSpec): Promise<void> {
   if (!spec || looks === undefined || idOf(found) === watchedFolders.get(root)) return
   closeWatch(root)
   watchFolder(root)
+  tellTreeChanged(root)
   if (!found) return
   startDoorbell(root)
   if (spec.autoVersion)

@@ -1,21 +1,21 @@
 import { useEffect, useMemo } from 'preact/hooks'
-import { changed, clashes, refreshChanges, unknown } from '../state/changes.ts'
+import { changed, clashes, unknown } from '../state/changes.ts'
 import { toGet } from '../state/holdings.ts'
 import { order } from '../state/order.ts'
 import { settledLately } from '../state/past-clashes.ts'
 import { file } from '../state/place.ts'
-import { current, refreshProjects } from '../state/projects.ts'
-import { save } from '../state/saving.ts'
+import { current } from '../state/projects.ts'
 import { get, send } from '../state/sending.ts'
 import { newest, timeOf } from '../state/time.ts'
-import { count, sentence, when } from '../words.ts'
+import { count, when } from '../words.ts'
 import { CloudNote } from './cloud-note.tsx'
 import { keyOf, ListRow, open, pathIn, rowsOf } from './list-rows.tsx'
 import { NoFiles } from './no-files.tsx'
-import { Empty, Ghosts, Note, Refusal, Unread } from './note.tsx'
+import { Empty, Ghosts, Refusal } from './note.tsx'
 import { Rows } from './rows.tsx'
 import { SaveForm } from './save-form.tsx'
 import { Told } from './told.tsx'
+import { isInTrouble, Trouble } from './trouble.tsx'
 
 /** What is not saved yet, and the files in two versions. */
 export function NowList() {
@@ -39,13 +39,13 @@ export function NowList() {
         <h2 class="grow">{onlyClashes ? 'In two versions' : 'Not saved yet'}</h2>
         <small>{many === undefined ? '' : count(onlyClashes ? clashes.value.length : many, 'file')}</small>
       </div>
-      {!unknown.value && <CloudNote />}
+      {!isInTrouble() && <CloudNote />}
       <Told />
       <Refusal of={get} />
       <Refusal of={send} />
-      {unknown.value ? <Unread why={trouble() ?? unknown.value} again={lookAgain} /> : <Trouble />}
+      {isInTrouble() && <Trouble />}
       {many === undefined && !unknown.value && (current.value?.status === 'importing' ? <Importing /> : <Ghosts />)}
-      {many === 0 && rows.length === 0 && (toGet.value ? <NoFiles /> : <AllSaved />)}
+      {many === 0 && rows.length === 0 && !isInTrouble() && (toGet.value ? <NoFiles /> : <AllSaved />)}
       {rows.length > 0 && (
         <Rows
           label="Changed files"
@@ -59,24 +59,6 @@ export function NowList() {
       {!!many && <SaveForm />}
     </section>
   )
-}
-
-/** Why the project can't be saved, as Velloran found when it last tried by itself. */
-const trouble = () => (current.value?.status === 'error' ? current.value.detail : undefined)
-
-function Trouble() {
-  const why = trouble()
-  if (!why || save.refused.value) return null
-  return (
-    <Note icon="warning" bad>
-      <span>{sentence(why)}</span>
-    </Note>
-  )
-}
-
-async function lookAgain(): Promise<void> {
-  await refreshProjects()
-  await refreshChanges()
 }
 
 function Importing() {

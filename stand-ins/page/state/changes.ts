@@ -2,6 +2,7 @@ import { computed, signal } from '@preact/signals'
 import { type ChangedFile, type Clash, velloran } from '../bridge.ts'
 import { messageOf } from './action.ts'
 import { ofProject, onceMore } from './of-project.ts'
+import { current, refreshProjects } from './projects.ts'
 
 /** What differs from the last save; undefined until it is known. */
 export const changed = signal<ChangedFile[] | undefined>()
@@ -23,6 +24,8 @@ export const refreshChanges = onceMore(() =>
     ({ status, open }) => {
       clashes.value = [...open]
       unknown.value = status.ok ? undefined : status.error
+      // A folder that is gone has no changes either: that is told with the projects.
+      if (!status.ok || status.files.length === 0 || current.peek()?.status === 'error') void refreshProjects()
       if (!status.ok) return
       // A file in two versions counts as changed, too, and so do the versions that lie beside it for now.
       const isOfClash = (rel: string) => open.some(({ path }) => rel === path || rel.startsWith(`${path}~`))
