@@ -67,27 +67,27 @@ function write(files: number, textOf: (n: number) => string): string[] {
   return names
 }
 
-async function save(message: string): Promise<void> {
+async function save(message: string, by = 'Ann'): Promise<void> {
   await engine('stage', '.', '--scan')
-  await engine('--identity', 'Ann <ann@example.com>', 'commit', message)
+  await engine('--identity', by, 'commit', message)
 }
 
 function needs(what: { ok: boolean }): void {
   if (!what.ok) throw new Error(`not done: ${JSON.stringify(what).slice(0, 500)}`)
 }
 
-/** Merges a branch with other texts in the same files. */
+/** Merges a branch with other texts in the same files, which the person then goes on seeing. */
 async function clash(textOf: (side: string, n: number) => string, files: number): Promise<number> {
   write(files, n => textOf('first', n))
   await save('first')
   await engine('branch', 'create', 'other')
   write(files, n => textOf('main', n))
-  await save('main')
+  await save('main', 'Bob')
   await engine('branch', 'switch', 'other')
   write(files, n => textOf('other', n))
   await save('other')
   await engine('branch', 'switch', 'main')
-  await kelm(project, ['--identity', 'Ann <ann@example.com>', 'branch', 'merge', 'other', '--message', 'both'], {
+  await kelm(project, ['--identity', 'Ann', 'branch', 'merge', 'other', '--message', 'both'], {
     offline: true,
     timeoutMs: 600_000,
   })
@@ -186,6 +186,7 @@ const PARTS: Record<string, () => Promise<void>> = {
 
 export async function doPart(savesMaker: typeof makeSaves): Promise<void> {
   makeSaves = savesMaker
+  process.env.VELLORAN_SAVE_AS = 'Ann'
   startVault()
   await engine('repository', 'create', 'vellorans://vault.velloran.example/bench')
   registerProject(project, 'project')
