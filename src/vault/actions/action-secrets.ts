@@ -1,10 +1,9 @@
-import { asFields, jsonOf, words } from '../../base/json-of.ts'
+import { asFields, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { tryLater } from '../cloud/answered-words.ts'
-import { textOfAnswer } from '../cloud/ask-cloud.ts'
-import { signedHeaders } from '../cloud/client-identity.ts'
+import { siteAnswer } from '../cloud/ask-site.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
-import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
+import { apiOrigin } from '../cloud/origins.ts'
 import { isSecretName, secretNameLike } from '../rules/action-words.ts'
 import { failureWords } from './failure-words.ts'
 import { type AskedPlace, placeQuery, secretPlace } from './runner-place.ts'
@@ -59,30 +58,18 @@ async function secretsCall(route: string, body?: Record<string, unknown>): Promi
   const credential = currentShareCredential()
   if (credential === '') return { ok: false, code: 'sign_in_required', error: 'sign in first: `quarn auth login`' }
   try {
-    const answer = await fetch(apiOrigin() + route, {
-      headers: {
-        ...signedHeaders(credential),
-        origin: keptOrigins().auth,
-        ...(body && { 'content-type': 'application/json' }),
-      },
-      ...(body && { method: 'POST', body: JSON.stringify(body) }),
-      signal: AbortSignal.timeout(TIMEOUT_MS),
-    })
-    const value = jsonOf(await textOfAnswer(answer))
+    const { ok, status, value } = await siteAnswer(apiOrigin() + route, credential, { body, timeoutMs: TIMEOUT_MS })
     if (value === null || typeof value !== 'object')
-      return { ok: false, error: `${route} answered ${answer.status} with no JSON${tryLater(answer.status)}` }
+      return { ok: false, error: `${route} answered ${status} with no JSON${tryLater(status)}` }
     const said = asFields(value)
-    if (answer.ok && said.ok !== false) return { ...said, ok: true }
-    return {
-      ...said,
-      ok: false,
-      error: words(said.message) ?? words(said.error) ?? `${route} answered ${answer.status}${tryLater(answer.status)}`,
-    }
+    if (ok && said.ok !== false) return { ...said, ok: true }
+    const error = words(said.message) ?? words(said.error) ?? `${route} answered ${status}${tryLater(status)}`
+    return { ...said, ok: false, error }
   } catch (error) {
     return {
       ok: false,
       code: 'unreachable',
-      error: `the account could not be reached: ${failureWords(error)}`,
+      error: `the account could not be reached: ${failureWords((error as Error).cause ?? error)}`,
     }
   }
 }

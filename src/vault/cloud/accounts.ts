@@ -1,7 +1,6 @@
-import { asFields, fieldsOf } from '../../base/json-of.ts'
+import { asFields } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
-import { textOfAnswer } from './ask-cloud.ts'
-import { signedHeaders } from './client-identity.ts'
+import { siteAnswer } from './ask-site.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
 
@@ -31,14 +30,10 @@ export const resolveAuthors = resolveAccounts
 
 async function ask(ids: string[], credential: string): Promise<void> {
   try {
-    const answer = await fetch(`${keptOrigins().auth}/api/accounts/resolve`, {
-      method: 'POST',
-      headers: { ...signedHeaders(credential), 'content-type': 'application/json' },
-      body: JSON.stringify({ ids }),
-    })
+    const { ok, value } = await siteAnswer(`${keptOrigins().auth}/api/accounts/resolve`, credential, { body: { ids } })
+    if (!ok) return
     // People choose their names themselves.
-    const said = plainDeep(fieldsOf(await textOfAnswer(answer)))
-    if (!answer.ok) return
+    const said = plainDeep(asFields(value))
     const accounts = asFields(said.accounts)
     const gone = Array.isArray(said.gone) ? said.gone : []
     for (const id of ids) {

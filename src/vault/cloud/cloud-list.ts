@@ -1,9 +1,8 @@
-import { asFields, fieldsOf, words } from '../../base/json-of.ts'
+import { asFields, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { within } from '../../base/within.ts'
 import { tryLater } from './answered-words.ts'
-import { askCloud, textOfAnswer } from './ask-cloud.ts'
-import { signedHeaders } from './client-identity.ts'
+import { siteAnswer } from './ask-site.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
 
@@ -25,13 +24,11 @@ export type Shares = { projects?: SharesEntry[]; received?: SharesEntry[] }
 
 /** Reads the account's cloud projects from the site; throws the words of a refusal. */
 export async function fetchShares(credential: string): Promise<Shares> {
-  const answer = await askCloud(`${keptOrigins().auth}/api/me/shares`, {
-    headers: signedHeaders(credential),
-    signal: AbortSignal.timeout(SHARES_TIMEOUT_MS),
-  })
+  const address = `${keptOrigins().auth}/api/me/shares`
+  const { ok, status, value } = await siteAnswer(address, credential, { timeoutMs: SHARES_TIMEOUT_MS })
   // Projects that others share are named by them.
-  const said = plainDeep(fieldsOf(await textOfAnswer(answer)))
-  if (!answer.ok) throw new Error(words(said.error) ?? `the site answered ${answer.status}${tryLater(answer.status)}`)
+  const said = plainDeep(asFields(value))
+  if (!ok) throw new Error(words(said.error) ?? `the site answered ${status}${tryLater(status)}`)
   return { projects: entriesIn(said.projects), received: entriesIn(said.received) }
 }
 

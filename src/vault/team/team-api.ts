@@ -1,11 +1,10 @@
-import { asFields, jsonOf, words } from '../../base/json-of.ts'
+import { asFields, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { tryLater } from '../cloud/answered-words.ts'
-import { askCloud, textOfAnswer } from '../cloud/ask-cloud.ts'
-import { signedHeaders } from '../cloud/client-identity.ts'
+import { siteAnswer } from '../cloud/ask-site.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
-import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
+import { apiOrigin } from '../cloud/origins.ts'
 import { isTeamId } from '../cloud/team-requests.ts'
 import { SIGN_IN_FIRST } from '../cloud/vault-requests.ts'
 
@@ -21,17 +20,9 @@ export async function teamApi(
 ): Promise<TeamApiAnswer> {
   const credential = currentShareCredential()
   if (credential === '') return { status: 401, json: { ok: false, error: SIGN_IN_FIRST } }
-  const answer = await askCloud(`${apiOrigin()}/api/teams/${encodeURIComponent(team)}${rest}`, {
-    method,
-    headers: {
-      ...signedHeaders(credential),
-      origin: keptOrigins().auth,
-      ...(body !== undefined && { 'content-type': 'application/json' }),
-    },
-    ...(body !== undefined && { body: JSON.stringify(body) }),
-    signal: AbortSignal.timeout(TIMEOUT_MS),
-  })
-  return { status: answer.status, json: plainDeep(jsonOf(await textOfAnswer(answer))) }
+  const address = `${apiOrigin()}/api/teams/${encodeURIComponent(team)}${rest}`
+  const { status, value } = await siteAnswer(address, credential, { method, body, timeoutMs: TIMEOUT_MS })
+  return { status, json: plainDeep(value) }
 }
 
 /** The refusal of an answer, in the API's own words when it has some. */
