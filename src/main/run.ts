@@ -15,6 +15,4 @@ export type Run = {
   updates: SelfUpdate
   /** Somebody works on the page: it comes from its own tools, and nothing updates itself. */
   isDev: boolean
-  /** What pages stored belongs to another version, and goes. */
-  wipesPages: boolean
 }

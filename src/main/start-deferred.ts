@@ -1,5 +1,5 @@
 import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
-import { bootBounded, bootStep, msSinceBoot } from '../app/boot-clock.ts'
+import { bootStep, msSinceBoot } from '../app/boot-clock.ts'
 import { ensureHotkeysAgent } from '../app/hotkeys-agent.ts'
 import { ensureSummonShortcut } from '../app/summon-shortcut.ts'
 import { paced } from '../base/pace.ts'
@@ -12,7 +12,6 @@ import { shareCliScript } from './install.ts'
 import type { Run } from './run.ts'
 import { inOrder } from './steps.ts'
 
-const WIPE_MS = 10_000
 const PROJECTS_MS = 4000
 const HOOKS_MS = 6000
 
@@ -21,19 +20,12 @@ export function startDeferred(run: Run): void {
   const from = msSinceBoot()
   bootStep('deferred startup begins')
   inOrder(run, [
-    ['pages wiped', wipePages],
     ['maybeAutoInstallMcp returned', maybeAutoInstallMcp],
     ['ensureSummonShortcut', seedSummonKeys],
     ['HDR capture probe', tellWayToCapture],
   ])
   bootStep(`deferred startup complete in ${msSinceBoot() - from}ms`)
   setTimeout(takeUpProjects, paced(PROJECTS_MS), run)
-}
-
-function wipePages(run: Run): void {
-  if (!run.wipesPages) return
-  run.wipesPages = false
-  void bootBounded('deferred clearStorageData', WIPE_MS, () => run.desktop.clearPages())
 }
 
 function seedSummonKeys({ desktop: { facts }, keys }: Run): void {

@@ -26,7 +26,6 @@ export async function start({ install, desktop }: Opened): Promise<void> {
     keys: ownKeys(desktop),
     updates: ownUpdates(desktop),
     isDev: isDevelopmentRun(install),
-    wipesPages: false,
   }
   inOrder(run, [
     ['way to the end', endInOrder],

@@ -1,12 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
-import { bootStep } from '../app/boot-clock.ts'
+import { bootBounded, bootStep } from '../app/boot-clock.ts'
 import { keepHotkeysAgent } from '../app/hotkeys-agent.ts'
 import { openInBrowser } from '../app/open-in-browser.ts'
 import { appSettings, loadSettings } from '../app/settings.ts'
 import { noteUiBootSucceeded } from '../app/ui-launch.ts'
 import { startUiUpdateLoop } from '../app/ui-update.ts'
-import { resetAfterVersionChange } from '../app/version-change.ts'
+import { resetAfterVersionChange, updatedFrom } from '../app/version-change.ts'
 import { paced } from '../base/pace.ts'
 import { startCaptureLibrary } from '../captures/capture-library.ts'
 import type { Box } from '../desktop/desktop.ts'
@@ -30,6 +30,7 @@ import { inOrder } from './steps.ts'
 import { endWithoutWindow } from './without-window.ts'
 
 const FLOOR_CHECK_MS = 8000
+const WIPE_MS = 10_000
 /** What waits for the window to be seen waits no longer than this. */
 const UNSEEN_MS = 20_000
 const AFTER_RESUME_MS = 2000
@@ -62,9 +63,11 @@ function takeOwnWords({ desktop: { facts } }: Run): void {
   setTimeout(checkClientFloor, FLOOR_CHECK_MS).unref()
 }
 
-function resetPages(run: Run): void {
-  const { install, desktop } = run
-  run.wipesPages = resetAfterVersionChange(install.version, desktop.facts.folder('application data'))
+/** Before the page comes: what it stores from its first moment on is to stay. At a first start it has stored nothing. */
+function resetPages({ install, desktop }: Run): void {
+  const isReset = resetAfterVersionChange(install.version, desktop.facts.folder('application data'))
+  if (!isReset || updatedFrom() === null) return
+  void bootBounded('clearStorageData', WIPE_MS, () => desktop.clearPages())
 }
 
 function prepareData(): void {
