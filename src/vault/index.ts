@@ -113,6 +113,7 @@ export { restoreLastSaved } from './copy/moves/restore-last-saved.ts'
 export { restoreAsSave } from './copy/moves/restore-save.ts'
 export { restoreVersion } from './copy/moves/restore-version.ts'
 export { settleFirstPush } from './copy/moves/settle-first.ts'
+export { onSwitchProgress } from './copy/moves/switch-progress.ts'
 export { tidyProject } from './copy/moves/tidy.ts'
 export { besideNameFor } from './copy/record/copy-names.ts'
 export { heldOutOfSaves } from './copy/record/held-out-of-saves.ts'
@@ -150,8 +151,6 @@ export { dropPartialDownload, partialClone, partialDownloads } from './downloads
 export { keepPieceIndex } from './downloads/piece-index.ts'
 export { engineStamp } from './engine/build-stamp.ts'
 export {
-  onPublishProgress,
-  onSwitchProgress,
   onTransferLine,
   onTransfers,
   onTreeChanged,
@@ -262,6 +261,7 @@ export { previewLink } from './publishing/preview-link.ts'
 export { projectExport } from './publishing/project-export.ts'
 export { publishToVault } from './publishing/publish.ts'
 export { publishToHosted } from './publishing/publish-hosted.ts'
+export { onPublishProgress } from './publishing/publish-progress.ts'
 export { republishFresh } from './publishing/republish.ts'
 export { restoreFromVault } from './publishing/restore-cloud-copy.ts'
 export { createSubproject } from './publishing/subproject.ts'

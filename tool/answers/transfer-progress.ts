@@ -1,10 +1,7 @@
+import { onSwitchProgress } from '../../src/vault/copy/moves/switch-progress.ts'
 import { onPushProgress, type PushProgress } from '../../src/vault/copy/transfer/push-progress.ts'
-import {
-  onPublishProgress,
-  onSwitchProgress,
-  onTransferLine,
-  type PublishProgress,
-} from '../../src/vault/engine/buses.ts'
+import { onTransferLine } from '../../src/vault/engine/buses.ts'
+import { onPublishProgress, type PublishProgress } from '../../src/vault/publishing/publish-progress.ts'
 import { onWait } from '../../src/vault/turns/waits.ts'
 import { clearProgress, drawProgress } from './progress-line.ts'
 

@@ -9,38 +9,9 @@ export type TransferKind = 'upload' | 'download' | 'import'
 export type TransferLine = { path: string; verb: string; line: string }
 export type Unsubscribe = () => void
 
-export type SwitchProgress = {
-  path: string
-  branch: string
-  phase: 'moving' | 'failed' | 'done'
-  files: number
-  total: number
-  bytesDone: number
-  bytesTotal: number
-  /** The last file the engine named. */
-  last?: string
-  error?: string
-}
-
-export type PublishProgress = {
-  path: string
-  phase: 'saving' | 'pushing' | 'linking' | 'checking' | 'done' | 'failed'
-  /** Fragments pushed, of how many. */
-  complete?: number
-  count?: number
-  /** As the engine writes them. */
-  bytesDone?: string
-  bytesTotal?: string
-  /** Files the share link serves. */
-  files?: number
-  error?: string
-}
-
 const transfers = eventList<[count: number]>()
 const transferLines = eventList<[event: TransferLine]>()
 const trees = eventList<[root: string]>()
-const switches = eventList<[event: SwitchProgress]>()
-const publishing = eventList<[event: PublishProgress]>()
 
 const live = new Map<symbol, TransferKind>()
 const settling = new Map<string, NodeJS.Timeout>()
@@ -118,24 +89,8 @@ export function tellLiveChanged(root: string): void {
   trees.tell(root)
 }
 
-export function onSwitchProgress(watcher: (event: SwitchProgress) => void): Unsubscribe {
-  return switches.on(watcher)
-}
-
-export function tellSwitchProgress(event: SwitchProgress): void {
-  switches.tell(event)
-}
-
-export function onPublishProgress(watcher: (event: PublishProgress) => void): Unsubscribe {
-  return publishing.on(watcher)
-}
-
-export function tellPublish(event: PublishProgress): void {
-  publishing.tell(event)
-}
-
 export function resetForTests(): void {
-  for (const list of [transfers, transferLines, trees, switches, publishing]) list.clear()
+  for (const list of [transfers, transferLines, trees]) list.clear()
   for (const timer of settling.values()) clearTimeout(timer)
   settling.clear()
   live.clear()

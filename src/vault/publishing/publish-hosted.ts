@@ -3,12 +3,12 @@ import { publishHosted } from '../cloud/publish-read-back.ts'
 import type { Region } from '../cloud/regions.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { setVaultAccess } from '../cloud/vault-access.ts'
-import { tellPublish } from '../engine/buses.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { readPosition } from '../history/position.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
 import { publishToVault } from './publish.ts'
+import { tellPublish } from './publish-progress.ts'
 
 /** What a project's share link serves after it was published. */
 export type Hosted =

@@ -13,7 +13,6 @@ import { holdSwapped } from '../copy/record/swapped-edits.ts'
 import { commitRefusal } from '../copy/saving/commit-words.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { pushFailedAtWall } from '../copy/transfer/wall-refusal.ts'
-import { tellPublish } from '../engine/buses.ts'
 import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { pushedSoFar } from '../engine/push-output.ts'
@@ -34,6 +33,7 @@ import { holdingCopy } from '../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../turns/runtime.ts'
 import { startDoorbell } from '../watching/project-notifications.ts'
 import { chooseAddress, declareIntent } from './placement.ts'
+import { tellPublish } from './publish-progress.ts'
 
 const CREATE_MS = 120_000
 /** A first push sends everything: the engine need not ask the vault what it has. */

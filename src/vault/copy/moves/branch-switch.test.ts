@@ -4,12 +4,12 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { AROUND_ENGINE_RUNS } from '../../around-engine-runs.ts'
 import { setAroundRuns } from '../../engine/around-runs.ts'
-import type { SwitchProgress } from '../../engine/buses.ts'
 import { createBranch } from '../../history/create-branch.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { switchBranch } from './branch-switch.ts'
+import type { SwitchProgress } from './switch-progress.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })

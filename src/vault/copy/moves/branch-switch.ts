@@ -3,7 +3,6 @@ import { asFields, fieldsOf } from '../../../base/json-of.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
 import { type DownloadRefused, downloadRefusal } from '../../downloads/download-refused.ts'
-import { type SwitchProgress, tellSwitchProgress } from '../../engine/buses.ts'
 import { branchMemo, currentMemo } from '../../engine/copy-memos.ts'
 import { heldOpenWords } from '../../engine/held-open.ts'
 import { announceMoved } from '../../engine/history-moved.ts'
@@ -25,6 +24,7 @@ import { saveFirstWords } from '../transfer/save-first.ts'
 import { switchSize } from './move-weight.ts'
 import { movingCopy } from './moving-copy.ts'
 import { pastAddedRules } from './past-added-rules.ts'
+import { type SwitchProgress, tellSwitchProgress } from './switch-progress.ts'
 
 const SWITCH_MS = 600_000
 const TELL_EVERY_MS = 80
