@@ -1,5 +1,5 @@
 import { useSignal } from '@preact/signals'
-import { useEffect, useRef } from 'preact/hooks'
+import { useLayoutEffect, useRef } from 'preact/hooks'
 import { type Project, type ProjectsState, velloran } from '../bridge.ts'
 import { keyName } from '../keys.ts'
 import { Bar, FindButton } from '../parts/bar.tsx'
@@ -24,7 +24,7 @@ export function Projects() {
   const filter = useSignal('')
   const isLink = useSignal(false)
   const field = useRef<HTMLInputElement>(null)
-  useEffect(() => field.current?.focus(), [])
+  useLayoutEffect(() => field.current?.focus(), [])
 
   const { projects: here = [], cloudOnly } = projects.value ?? {}
   const all: Card[] = [...here.map(one => ({ here: one })), ...(cloudOnly ?? []).map(far => ({ far }))]

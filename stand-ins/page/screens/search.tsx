@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals'
-import { useEffect, useRef } from 'preact/hooks'
+import { useLayoutEffect, useRef } from 'preact/hooks'
 import { type Found, frame, type Save, velloran } from '../bridge.ts'
 import { BackButton, Bar } from '../parts/bar.tsx'
 import { Icon } from '../parts/icon.tsx'
@@ -31,7 +31,7 @@ const KINDS = [
 /** Files by their name, tag and content, and saves by what they say. */
 export function Search() {
   const field = useRef<HTMLInputElement>(null)
-  useEffect(() => field.current?.select(), [])
+  useLayoutEffect(() => field.current?.select(), [])
   const wanted = text.value.trim()
   const { answer, failed, slow, again } = useAnswer(() => find(wanted), [wanted, where.value, what.value])
   const places = [
@@ -165,7 +165,7 @@ export function Search() {
 function Wider() {
   return (
     <button type="button" onClick={() => (where.value = 'computer')}>
-      Look everywhere on this computer
+      Look everywhere
     </button>
   )
 }

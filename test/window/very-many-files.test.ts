@@ -1,0 +1,51 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startCloud } from '../support/cloud.ts'
+import { member } from '../support/member.ts'
+import { type AtVelloran, openVelloran } from '../support/velloran.ts'
+
+const MANY = 50_000
+let ann: AtVelloran
+
+beforeAll(async () => {
+  const person = member(await startCloud(), 'Ann')
+  const root = join(person.home, 'Documents', 'Marsh')
+  mkdirSync(join(root, 'photos'), { recursive: true })
+  writeFileSync(join(root, 'notes.txt'), 'one\n')
+  ann = await openVelloran(person)
+})
+afterAll(() => ann.close())
+
+test('lists 50,000 changed files, with only those in sight in the document', async () => {
+  const { page } = ann
+  await page.click('Keep its history')
+  await ann.answer('Make a project', 'Make it a project')
+  await page.sees('Everything is saved.')
+  const photos = join(ann.home, 'Documents', 'Marsh', 'photos')
+  for (let number = 0; number < MANY; number++) writeFileSync(join(photos, `${number}.txt`), `${number}\n`)
+  await page.sees('Save 50,000 files')
+  await page.sees('50,000 files, all new')
+
+  await page.click('50,000 files, all new')
+  await page.sees('0.txt')
+  const { rows, longest } = (await page.run(`(${scrolled})()`)) as { rows: number; longest: number }
+  expect(rows).toBeLessThan(100)
+  expect(longest).toBeLessThan(500)
+  await page.sees('9999.txt')
+})
+
+/** Goes through the whole list; answers how many rows there were at most, and how long a frame took at worst. */
+const scrolled = `async () => {
+  const list = document.querySelector('.list .scroll')
+  let [rows, longest, last] = [0, 0, performance.now()]
+  for (let step = 0; step <= 120; step++) {
+    list.scrollTop = (list.scrollHeight * step) / 120
+    await new Promise(requestAnimationFrame)
+    rows = Math.max(rows, list.querySelectorAll('li').length)
+    const now = performance.now()
+    longest = Math.max(longest, now - last)
+    last = now
+  }
+  return { rows, longest }
+}`
