@@ -1,6 +1,7 @@
 import type { Route } from '../http/routes.ts'
 import { account } from './account.ts'
 import { addresses } from './addresses.ts'
+import { appPage } from './app-page.ts'
 import { board } from './board.ts'
 import { branches } from './branches.ts'
 import { census } from './census.ts'
@@ -34,6 +35,7 @@ export const ROUTES: Route[] = [
   // site and API
   ...clientFloor,
   ...interfaces,
+  ...appPage,
   ...signIn,
   ...signInPage,
   ...account,
