@@ -160,7 +160,7 @@ export class ChromiumPage implements Page {
   async #watch(tab: Tab): Promise<void> {
     while (tab === this.#tab) {
       await tab.answers(this.#patienceMs)
-      await new Promise(later => setTimeout(later, this.#patienceMs / 2).unref())
+      await new Promise(later => setTimeout(later, this.#patienceMs).unref())
     }
   }
 }
