@@ -1,13 +1,10 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { asFields, jsonOf } from '../../base/json-of.ts'
-import { withTimeLimit } from '../../base/time-limit.ts'
 import { answeredWords, ownWords } from './answered-words.ts'
-import { askCloud, isBusyStatus, textOfAnswer } from './ask-cloud.ts'
-import { signedHeaders } from './client-identity.ts'
+import { isBusyStatus } from './ask-cloud.ts'
+import { askWithToken, type TokenSource } from './ask-with-token.ts'
 import { currentShareCredential } from './credential.ts'
-import { vaultHttpsBase } from './origins.ts'
-import { isStaleAnswer, SIGN_IN_FIRST, whyNoToken } from './vault-requests.ts'
-import { boardJwt, forgetBoardJwt, forgetVaultJwt, mintRefused, vaultJwt } from './vault-tokens.ts'
+import { repositoryTokens, SIGN_IN_FIRST, whyNoToken } from './vault-requests.ts'
+import { boardJwt, forgetBoardJwt, mintRefused } from './vault-tokens.ts'
 
 const TIMEOUT_MS = 30_000
 /** How long to wait before each attempt: the vault takes a moment to hear of a change that made a token stale. */
@@ -28,7 +25,7 @@ export type TeamAnswer = { status: number; json: unknown; text: string }
  * the caller's to judge.
  */
 export function boardFetch(team: string, request: TeamRequest): Promise<TeamAnswer> {
-  return askWithToken(`/v1/teams/${encodeURIComponent(team)}/board`, request, {
+  return teamAsk(`/v1/teams/${encodeURIComponent(team)}/board`, request, {
     token: () => boardJwt(team),
     forget: () => forgetBoardJwt(team),
     whyNone: () => whyNoBoardToken(team),
@@ -37,11 +34,7 @@ export function boardFetch(team: string, request: TeamRequest): Promise<TeamAnsw
 
 /** Asks one of the routes that a project's claims, runs and sightings of agents have beside it; fails as `boardFetch` does. */
 export function projectFetch(repository: string, request: TeamRequest & { route: string }): Promise<TeamAnswer> {
-  return askWithToken(`/v1/repositories/${repository}/${request.route}`, request, {
-    token: () => vaultJwt(repository),
-    forget: () => forgetVaultJwt(repository),
-    whyNone: () => whyNoToken(repository),
-  })
+  return teamAsk(`/v1/repositories/${repository}/${request.route}`, request, repositoryTokens(repository))
 }
 
 /** The words of an answer that refuses, in one line. */
@@ -59,28 +52,19 @@ export function isTeamId(value: unknown): value is string {
   return typeof value === 'string' && /^[A-Za-z0-9_-]{1,64}$/.test(value)
 }
 
-type Tokens = { token(): Promise<string | null>; forget(): void; whyNone(): string }
-
-async function askWithToken(route: string, request: TeamRequest, tokens: Tokens): Promise<TeamAnswer> {
-  const { method = 'GET', query, body, stop } = request
-  const address = `${vaultHttpsBase()}${route}${query?.size ? `?${query}` : ''}`
-  for (let attempt = 1; ; attempt++) {
-    await pause(WAITS_MS[attempt - 1], undefined, stop ? { signal: stop } : {})
-    const token = await tokens.token()
-    if (token === null) throw new Error(tokens.whyNone())
-    const { status, text } = await withTimeLimit(TIMEOUT_MS, stop, async signal => {
-      const headers = { ...signedHeaders(token), ...(body !== undefined && { 'content-type': 'application/json' }) }
-      const answer = await askCloud(address, {
-        method,
-        headers,
-        signal,
-        ...(body !== undefined && { body: JSON.stringify(body) }),
-      })
-      return { status: answer.status, text: await textOfAnswer(answer) }
-    })
-    if (!isStaleAnswer(status, text) || attempt === WAITS_MS.length) return { status, json: jsonOf(text), text }
-    tokens.forget()
-  }
+async function teamAsk(route: string, request: TeamRequest, source: TokenSource): Promise<TeamAnswer> {
+  const { method, query, body, stop } = request
+  const { status, text } = await askWithToken(
+    `${route}${query?.size ? `?${query}` : ''}`,
+    {
+      timeoutMs: TIMEOUT_MS,
+      ...(method && { method }),
+      ...(body !== undefined && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
+    },
+    source,
+    { waitsMs: WAITS_MS, stop },
+  )
+  return { status, json: jsonOf(text), text }
 }
 
 /** A person who is signed in and refused a board's token may not read it; without a refusal the hub is out of reach. */

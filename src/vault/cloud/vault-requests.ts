@@ -1,6 +1,12 @@
 import { asFields, fieldsOf } from '../../base/json-of.ts'
-import { withTimeLimit } from '../../base/time-limit.ts'
-import { askCloud, textOfAnswer } from './ask-cloud.ts'
+import { askCloud } from './ask-cloud.ts'
+import {
+  askWithToken,
+  type TaggedAnswer,
+  type TokenRequest,
+  type TokenSource,
+  type VaultAnswer,
+} from './ask-with-token.ts'
 import { updateRequired } from './client-floor.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
@@ -11,9 +17,6 @@ import { UNREACHABLE_CHANGE } from './vault-words.ts'
 const TIMEOUT_MS = 20_000
 
 export const SIGN_IN_FIRST = 'sign in first'
-
-export type VaultAnswer = { status: number; text: string }
-export type TaggedAnswer = VaultAnswer & { etag: string | null }
 
 /** Asks one of a repository's routes on the vault. Throws "sign in first" and what the network throws. */
 export function vaultGet(repository: string, route: string, signal?: AbortSignal): Promise<TaggedAnswer> {
@@ -27,34 +30,25 @@ export function vaultSend(repository: string, method: string, route: string, bod
   return vaultAsk(repository, route, { method, headers, body: JSON.stringify(body) })
 }
 
-export type VaultRequest = { method?: string; headers?: Record<string, string>; body?: string; timeoutMs?: number }
+export type VaultRequest = Partial<TokenRequest>
 
-/** Any request to one of a repository's routes. It is made once more, with a fresh token, when the vault says that the token is stale. */
-export async function vaultAsk(
+/** Any request to one of a repository's routes. */
+export function vaultAsk(
   repository: string,
   route: string,
   { timeoutMs = TIMEOUT_MS, ...request }: VaultRequest,
-  signal?: AbortSignal,
+  stop?: AbortSignal,
 ): Promise<TaggedAnswer> {
-  for (let attempt = 1; ; attempt++) {
-    const token = await vaultJwt(repository)
-    if (token === null) throw new Error(whyNoToken(repository))
-    const headers = { ...signedHeaders(token), ...request.headers }
-    const address = `${vaultHttpsBase()}/v1/repositories/${repository}/${route}`
-    const { answer, text } = await withTimeLimit(timeoutMs, signal, async limit => {
-      const answer = await askCloud(address, { ...request, headers, signal: limit })
-      return { answer, text: await textOfAnswer(answer) }
-    })
-    if (attempt > 1 || !isStaleAnswer(answer.status, text)) {
-      return { status: answer.status, text, etag: answer.headers.get('etag') }
-    }
-    forgetVaultJwt(repository)
-  }
+  const address = `/v1/repositories/${repository}/${route}`
+  return askWithToken(address, { ...request, timeoutMs }, repositoryTokens(repository), { stop })
 }
 
-/** Whether the vault refused a token because the person's rights have changed since it was made. */
-export function isStaleAnswer(status: number, text = ''): boolean {
-  return status === 401 && /token_stale|changed since this token was minted/.test(text)
+export function repositoryTokens(repository: string): TokenSource {
+  return {
+    token: () => vaultJwt(repository),
+    forget: () => forgetVaultJwt(repository),
+    whyNone: () => whyNoToken(repository),
+  }
 }
 
 /** Signing in helps only somebody whom the hub does not know, or keeps off what the token is for. */

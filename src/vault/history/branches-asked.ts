@@ -1,5 +1,6 @@
 import { pathKey } from '../../install/path-key.ts'
-import { type VaultAnswer, vaultGet } from '../cloud/vault-requests.ts'
+import type { VaultAnswer } from '../cloud/ask-with-token.ts'
+import { vaultGet } from '../cloud/vault-requests.ts'
 
 const EARLY_MS = 30_000
 

@@ -1,5 +1,6 @@
 import { pathKey } from '../../install/path-key.ts'
-import { type TaggedAnswer, vaultAsk } from '../cloud/vault-requests.ts'
+import type { TaggedAnswer } from '../cloud/ask-with-token.ts'
+import { vaultAsk } from '../cloud/vault-requests.ts'
 import { stopSignal } from '../engine/stopping.ts'
 import { readCopy } from './tag-copy.ts'
 

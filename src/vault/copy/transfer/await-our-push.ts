@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { asFields, fieldsOf } from '../../../base/json-of.ts'
-import { type VaultAnswer, vaultGet } from '../../cloud/vault-requests.ts'
+import type { VaultAnswer } from '../../cloud/ask-with-token.ts'
+import { vaultGet } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
