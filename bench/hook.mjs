@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url'
 
 const QUARN = join(resolve(dirname(fileURLToPath(import.meta.url)), '..'), 'bin', 'quarn')
 const RUNS = 40
-const AIM_MS = 60
+const AIM_MS = 30
 
 export default async function hook() {
   const home = mkdtempSync(join(tmpdir(), 'velloran-bench-'))

@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { afterEach, expect, test, vi } from 'vitest'
 import { type FakeService, fakeService } from '../../../test/support/fake-service.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
@@ -45,3 +46,23 @@ test('nothing is told to whoever has the port of a service that is gone', async 
   expect(await hookOutput('codex', 'SessionStart', '{}', answerHere)).toBe('from here')
   expect(service.asked).toEqual([])
 })
+
+test('an agent waits for a service that hangs once, and nowhere that it reads no answer', async () => {
+  const { port, close } = await silentListener()
+  writeFileSync(serviceFileIn(cleo.userData), JSON.stringify({ v: 1, pid: process.pid, port, token: 'x' }))
+  const took = async (event: string) => {
+    const began = performance.now()
+    await hookOutput('codex', event, '{}', answerHere)
+    return performance.now() - began
+  }
+  expect(await took('Stop')).toBeLessThan(900)
+  expect(await took('SessionEnd')).toBeGreaterThan(900)
+  expect(await took('UserPromptSubmit')).toBeLessThan(900)
+  close()
+})
+
+async function silentListener(): Promise<{ port: number; close(): void }> {
+  const server = createServer(() => {})
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  return { port: (server.address() as AddressInfo).port, close: () => server.close() }
+}

@@ -1,9 +1,11 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { quickPost } from '../service-calls/quick-post.ts'
+import { quickPost, quickTell } from '../service-calls/quick-post.ts'
 import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
-import { type AgentEvent, carriesContext, hookDeadline, normalize } from './hook-talk.ts'
+import { askPatiently } from '../service-calls/silence.ts'
+import { type AgentEvent, hookDeadline, normalize, readsAnswer } from './hook-talk.ts'
 
+const ROUTE = '/v1/hook-cmd'
 /** So much sooner than the hook's end the service is waited for no longer. */
 const MARGIN_MS = 1500
 /** Without the service's memory of the session, only these have something to tell. */
@@ -24,17 +26,20 @@ export async function hookOutput(
   try {
     const event = normalize(client, eventName, payload)
     if (!event) return ''
+    const isRead = readsAnswer(event)
     const service = readServiceFile(vaultHost().userDataDir())
     if (service && serviceAlive(service)) {
-      const wait = hookDeadline(client, eventName) - MARGIN_MS
       // Where an agent does not say its folder, it is the one that this process was started in.
       const asked = { client, event: eventName, payload: { ...asFields(payload), cwd: event.cwd } }
-      const answer = await quickPost(service, '/v1/hook-cmd', asked, wait)
+      if (!isRead) {
+        await quickTell(service, ROUTE, asked)
+        return ''
+      }
+      const wait = hookDeadline(client, eventName) - MARGIN_MS
+      const answer = await askPatiently(wait, wait => quickPost(service, ROUTE, asked, wait))
       if (answer?.status === 200) return String(asFields(answer.json).stdout ?? '')
     }
-    // At the end an agent only takes a message for the person.
-    const isHeard = event.kind === 'end' || carriesContext(event)
-    return TOLD_ALONE.has(event.kind) && isHeard ? await answerHere(event) : ''
+    return TOLD_ALONE.has(event.kind) && isRead ? await answerHere(event) : ''
   } catch {
     return ''
   }

@@ -36,3 +36,8 @@ export function shaped(event: HookEvent, answer: HookAnswer): string {
 export function carriesContext({ harness, kind, event }: HookEvent): boolean {
   return canCarry(harness, kind, event)
 }
+
+/** Whether the agent reads what its hook prints at this event: text for its model, or at the end a message for the person. */
+export function readsAnswer(event: HookEvent): boolean {
+  return carriesContext(event) || (event.kind === 'end' && traitsById(event.harness)?.messages === true)
+}

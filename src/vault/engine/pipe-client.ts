@@ -1,6 +1,7 @@
 import { connect, type Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { lineCutter } from '../../base/line-cutter.ts'
+import { SILENT_WAIT_MS, wasSilent } from '../service-calls/silence.ts'
 import { BROKEN_OFF, type KelmResult } from './kelm-result.ts'
 import { ownPipe } from './pipe-address.ts'
 import type { ResidentOptions } from './resident-pool.ts'
@@ -17,16 +18,18 @@ const NOT_TAKEN = 2
 let asleep: string | undefined
 
 /** Makes a run on the engines of the process that serves the pipe. No answer: it is to be made another way. */
-export function pipeCall(
+export async function pipeCall(
   folder: string,
   args: readonly string[],
   timeoutMs: number,
   options: ResidentOptions = {},
 ): Promise<KelmResult | undefined> {
   const address = ownPipe()
-  if (!address || address === asleep) return Promise.resolve(undefined)
+  // Mostly it is the background service that serves the pipe.
+  if (address && wasSilent() && !(await isAwake(address, SILENT_WAIT_MS))) asleep = address
+  if (!address || address === asleep) return undefined
   const { mode, token, once, onLine, streamed, stopper } = options
-  if (stopper?.stopped) return Promise.resolve(undefined)
+  if (stopper?.stopped) return undefined
   return new Promise(answer => {
     const lines: string[] = []
     let heard = false
@@ -45,7 +48,7 @@ export function pipeCall(
     }
     const timer = setTimeout(() => breakOff(`${BROKEN_OFF} (over ${Math.round(timeoutMs / 1000)} s)`), timeoutMs)
     const watch = setInterval(async () => {
-      if (await isAwake(address)) return
+      if (await isAwake(address, AWAKE_MS)) return
       asleep = address
       breakOff('the engine does not answer')
     }, AWAKE_EVERY_MS)
@@ -73,7 +76,7 @@ export function pipeCall(
 }
 
 /** Whether the serving process answers at all: it refuses an empty request at once, whatever else it does. */
-function isAwake(address: string): Promise<boolean> {
+function isAwake(address: string, timeoutMs: number): Promise<boolean> {
   return new Promise(answer => {
     const socket = connect(address, () => socket.write('{}\n'))
     const settle = (awake: boolean): void => {
@@ -81,7 +84,7 @@ function isAwake(address: string): Promise<boolean> {
       socket.destroy()
       answer(awake)
     }
-    const timer = setTimeout(() => settle(false), AWAKE_MS)
+    const timer = setTimeout(() => settle(false), timeoutMs)
     socket.on('data', () => settle(true))
     // One that has ended closes the run's own connection, too.
     socket.on('error', () => settle(true))

@@ -5,6 +5,7 @@ import { jsonOf } from '../../base/json-of.ts'
 import { portOwner } from '../../base/port-owner.ts'
 import { ownPidAlive, recordedPidAlive } from '../../base/process-alive.ts'
 import { runsService } from './runs-service.ts'
+import { askPatiently } from './silence.ts'
 
 /** How the background service of a data folder is found and talked to. */
 export type ServiceFile = {
@@ -16,6 +17,8 @@ export type ServiceFile = {
   build?: string
   kelm?: string | null
 }
+
+const ANSWER_MS = 3000
 
 export const SERVICE_FILE = 'engine-service.json'
 
@@ -57,7 +60,7 @@ export function askService(
   method: string,
   path: string,
   body?: unknown,
-  timeoutMs = 3000,
+  timeoutMs = ANSWER_MS,
 ): Promise<ServiceAnswer | null> {
   const text = body === undefined ? undefined : JSON.stringify(body)
   const headers = {
@@ -89,6 +92,6 @@ export type FoundService = { file: ServiceFile; status: unknown }
 export async function findService(folder: string): Promise<FoundService | null> {
   const file = readServiceFile(folder)
   if (!file || !serviceAlive(file)) return null
-  const answer = await askService(file, 'GET', '/v1/status')
+  const answer = await askPatiently(ANSWER_MS, wait => askService(file, 'GET', '/v1/status', undefined, wait))
   return answer?.status === 200 ? { file, status: answer.json } : null
 }

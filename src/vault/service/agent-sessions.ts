@@ -79,9 +79,13 @@ export async function answerHttpHook(
 }
 
 /** `POST /v1/hook-cmd`: an event that the command-line tool passes on. */
-export async function answerHookCommand(service: RunningService, body: Record<string, unknown>): Promise<RouteAnswer> {
+export async function answerHookCommand(
+  service: RunningService,
+  body: Record<string, unknown>,
+  gone?: AbortSignal,
+): Promise<RouteAnswer> {
   const { client, event, payload = {} } = body
-  return fine({ stdout: await answerHook(service, words(client) ?? '', words(event) ?? '', payload) })
+  return fine({ stdout: await answerHook(service, words(client) ?? '', words(event) ?? '', payload, gone) })
 }
 
 /** `POST /v1/agent`: a session that is known through its MCP calls. */
@@ -106,6 +110,7 @@ async function answerHook(
   client: string,
   eventName: string,
   payload: unknown,
+  gone?: AbortSignal,
 ): Promise<string> {
   const state = answeringOf(service)
   const told = normalize(client, eventName, payload)
@@ -128,7 +133,13 @@ async function answerHook(
       rings: root => service.projectAround(root)?.rings ?? 0,
       firstTouch: state.isFirstTouch(event),
     })
-    const text = shaped(event, withHeld(state.held, event, answer))
+    const left = withHeld(state.held, event, answer)
+    // Whoever asked waits no longer.
+    if (gone?.aborted && event.kind !== 'end') {
+      state.held.hold(key, left.context ?? '')
+      return ''
+    }
+    const text = shaped(event, left)
     state.hookChars += text.length
     return text
   } catch (error) {

@@ -6,6 +6,7 @@ import { writeFileAtomic } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { findService, readServiceFile, serviceFileIn } from '../service-calls/service-file.ts'
 import { releaseStartLock, takeStartLock } from '../service-calls/service-start-lock.ts'
+import { forgetSilence } from '../service-calls/silence.ts'
 import { agentsHeard } from './agent-sessions.ts'
 import { commandCalls } from './command-calls.ts'
 import { eventStreams } from './event-streams.ts'
@@ -123,6 +124,7 @@ export async function runService(given: ServiceHost): Promise<ServiceHandle> {
   try {
     port = await listen(server, wished)
     announce()
+    forgetSilence()
   } catch (error) {
     server.close()
     releaseStartLock(lock)

@@ -63,7 +63,10 @@ const ROUTES: Record<string, Route> = {
     begin: ({ calls }, query) => calls.expect(query.getAll('word'), query.get('folder') ?? ''),
     answer: runCommand,
   },
-  'POST /v1/hook-cmd': { cap: HOOK_CAP, answer: ({ service }, { text }) => answerHookCommand(service, fieldsOf(text)) },
+  'POST /v1/hook-cmd': {
+    cap: HOOK_CAP,
+    answer: ({ service }, { text, gone }) => answerHookCommand(service, fieldsOf(text), gone),
+  },
   'POST /v1/agent': { cap: 10_000, answer: ({ service }, { text }) => hearMcpSession(service, fieldsOf(text)) },
   'POST /v1/claimed': { cap: 100_000, answer: ({ service }, { text }) => keepClaim(service, fieldsOf(text)) },
   'GET /v1/agent-run': { answer: agentRun },
