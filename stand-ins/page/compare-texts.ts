@@ -6,12 +6,14 @@ export type Piece = { text: string; marked?: boolean }
 export type Pair = { was?: Piece[]; is?: Piece[] }
 export type Part = { same: string[] } | { changed: Pair[] }
 
+/** The page stands still meanwhile. Lines that are left by then stay unpaired, and their words unmarked. */
 const TIME_MS = 1500
 const WORDS_MOST = 20_000
 
 /** What became of a text, line by line and word by word. */
 export function compareTexts(before: string, after: string): Part[] {
-  const found = diffLines(before, after, { timeout: TIME_MS })
+  const end = performance.now() + TIME_MS
+  const found = diffLines(before, after, { timeout: TIME_MS / 2 })
   const changes = found ?? [
     { value: before, removed: true, added: false },
     { value: after, removed: false, added: true },
@@ -28,7 +30,7 @@ export function compareTexts(before: string, after: string): Part[] {
     const was = change.removed ? linesOf(change.value) : []
     const is = change.added ? linesOf(change.value) : isPair ? linesOf(next.value) : []
     if (isPair) at++
-    parts.push({ changed: paired(was, is) })
+    parts.push({ changed: paired(was, is, end) })
   }
   return parts
 }
@@ -36,18 +38,18 @@ export function compareTexts(before: string, after: string): Part[] {
 const linesOf = (text: string): string[] => text.replace(/\r?\n$/, '').split(/\r?\n/)
 
 /** Puts each old line beside the new one that it became; the others stand alone. */
-function paired(was: string[], is: string[]): Pair[] {
+function paired(was: string[], is: string[], end: number): Pair[] {
   const pairs: Pair[] = []
   let next = 0
   for (const old of was) {
-    const ahead = is.slice(next, next + LOOK_AHEAD)
+    const ahead = performance.now() < end ? is.slice(next, next + LOOK_AHEAD) : []
     const found = ahead.findIndex(line => alike(old, line))
     if (found < 0) {
       pairs.push({ was: [{ text: old, marked: true }] })
       continue
     }
     for (const line of ahead.slice(0, found)) pairs.push({ is: [{ text: line, marked: true }] })
-    pairs.push(words(old, ahead[found]!))
+    pairs.push(words(old, ahead[found]!, end))
     next += found + 1
   }
   for (const line of is.slice(next)) pairs.push({ is: [{ text: line, marked: true }] })
@@ -66,9 +68,10 @@ function alike(a: string, b: string): boolean {
   return fewer!.filter(word => known.has(word)).length * 3 > more!.length
 }
 
-function words(old: string, line: string): Pair {
-  if (old.length + line.length > WORDS_MOST) return { was: [{ text: old }], is: [{ text: line }] }
-  const pieces = diffWordsWithSpace(old, line)
+function words(old: string, line: string, end: number): Pair {
+  const timeout = Math.max(1, end - performance.now())
+  const pieces = old.length + line.length > WORDS_MOST ? undefined : diffWordsWithSpace(old, line, { timeout })
+  if (!pieces) return { was: [{ text: old }], is: [{ text: line }] }
   const isMarked = pieces.map(
     ({ value, added, removed }, at) =>
       added || removed || (value.trim().length <= ISLAND && at > 0 && at < pieces.length - 1),

@@ -17,9 +17,9 @@ export function insideOf(folder: string, path: string): string | undefined {
   return whole.startsWith(`${outer}/`) ? whole.slice(outer.length + 1) : undefined
 }
 
-/** Pictures that a browser draws by itself. */
-const DRAWN = /\.(png|jpe?g|gif|webp|avif|svg|bmp)$/i
-/** Pictures that Velloran draws for it. */
+/** Pictures that a browser draws by itself. A drawing can be made to take it for ever, and the window with it. */
+const DRAWN = /\.(png|jpe?g|gif|webp|avif|bmp)$/i
+/** With those that Velloran draws for it. */
 const PICTURE = /\.(png|jpe?g|gif|webp|avif|svg|bmp|tiff?)$/i
 
 export const isDrawn = (path: string): boolean => DRAWN.test(path)

@@ -4,6 +4,7 @@ import { nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { type Content, contentOf } from '../state/content.ts'
 import { Icon } from './icon.tsx'
+import { LongText } from './long-text.tsx'
 import { Ghosts, Unread } from './note.tsx'
 import { PictureSide, Pictures } from './pictures.tsx'
 import { type Hue, type Side, SideName } from './side.tsx'
@@ -73,7 +74,7 @@ function One({ content, side, hue }: { content: Content; side: Side; hue: Hue })
       {content.kind === 'text' ? (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and the keyboard must reach it
         <article class="doc view plain" tabIndex={0} aria-label={name}>
-          {content.text}
+          <LongText text={content.text} />
         </article>
       ) : (
         <div class="view closed">

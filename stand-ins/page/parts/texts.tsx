@@ -10,12 +10,15 @@ type Given = { path: string; earlier: string; later: string; sides: { earlier: S
 
 /** Lines of both sides that stand around a change. */
 const AROUND = 2
-const PARTS_AT_FIRST = 200
+const LINES_AT_FIRST = 1000
+/** What one line has beyond that is only counted: the browser would take long to break it. */
+const LETTERS_MOST = 10_000
 
 /** One text before and after, with the words marked that changed. */
 export function Texts({ path, earlier, later, sides }: Given) {
   const parts = useMemo(() => compareTexts(earlier, later), [earlier, later])
-  const [most, setMost] = useState(PARTS_AT_FIRST)
+  const [most, setMost] = useState(LINES_AT_FIRST)
+  const { shown, left } = firstLines(parts, most)
   const inOne = textWay.value === 'one' || isNarrow.value
   const kind = isProse(path) ? '' : 'code'
   return (
@@ -27,16 +30,28 @@ export function Texts({ path, earlier, later, sides }: Given) {
     >
       <SideName side={sides.earlier} hue="then" />
       <SideName side={sides.later} hue="now" />
-      {parts.slice(0, most).map((part, at) => (
+      {shown.map((part, at) => (
         <Lines key={at} part={part} first={at === 0} last={at === parts.length - 1} inOne={inOne} />
       ))}
-      {parts.length > most && (
+      {left > 0 && (
         <button type="button" class="same" onClick={() => setMost(most * 4)}>
-          {count(parts.length - most, 'more place')}
+          {count(left, 'more line')}
         </button>
       )}
     </article>
   )
+}
+
+/** Lines that are the same count as one: they are folded. */
+function firstLines(parts: Part[], most: number): { shown: Part[]; left: number } {
+  const shown: Part[] = []
+  let lines = 0
+  for (const part of parts) {
+    const room = most - lines
+    if (room > 0) shown.push('changed' in part ? { changed: part.changed.slice(0, room) } : part)
+    lines += 'changed' in part ? part.changed.length : 1
+  }
+  return { shown, left: Math.max(0, lines - most) }
 }
 
 function Lines({ part, first, last, inOne }: { part: Part; first: boolean; last: boolean; inOne: boolean }) {
@@ -62,8 +77,8 @@ function Lines({ part, first, last, inOne }: { part: Part; first: boolean; last:
 function Same({ line, inOne }: { line: string; inOne: boolean }) {
   return (
     <>
-      <p>{line}</p>
-      {!inOne && <p aria-hidden="true">{line}</p>}
+      <p>{short(line)}</p>
+      {!inOne && <p aria-hidden="true">{short(line)}</p>}
     </>
   )
 }
@@ -89,8 +104,13 @@ function Changed({ pair, inOne }: { pair: Pair; inOne: boolean }) {
 }
 
 function Marked({ pieces = [], as: Tag }: { pieces?: Piece[] | undefined; as: 'del' | 'ins' }) {
-  return pieces.map(({ text, marked }, at) => (marked ? <Tag key={at}>{text}</Tag> : text))
+  return pieces.map(({ text, marked }, at) => (marked ? <Tag key={at}>{short(text)}</Tag> : short(text)))
 }
+
+const short = (text: string): string =>
+  text.length > LETTERS_MOST
+    ? `${text.slice(0, LETTERS_MOST)}… and ${count(text.length - LETTERS_MOST, 'more letter')}`
+    : text
 
 /** Old and new words of a line in one: both sides share what stands between the marked pieces. */
 export function Both({ pair: { was, is } }: { pair: Pair }) {

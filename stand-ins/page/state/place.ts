@@ -4,6 +4,8 @@ export type Screen = 'start' | 'projects' | 'changes' | 'files' | 'talk' | 'sear
 export type Place = { screen: Screen; project?: string; file?: string }
 
 const KEPT = 'place'
+/** So long a file must have been open before a reload comes back to it: another one may have hung the window. */
+const LIVED_MS = 3000
 
 /** Where the person is. A reload of the window comes back to it. */
 export const place = signal<Place | undefined>(kept())
@@ -16,7 +18,12 @@ export const file = computed(() => place.value?.file)
 let before: Place | undefined
 
 effect(() => {
-  if (place.value) sessionStorage.setItem(KEPT, JSON.stringify(place.value))
+  if (!place.value) return
+  const { file, ...around } = place.value
+  keep(around)
+  if (file === undefined) return
+  const later = setTimeout(keep, LIVED_MS, { ...around, file })
+  return () => clearTimeout(later)
 })
 
 export function go(next: Screen, also: { file?: string } = {}): void {
@@ -39,6 +46,10 @@ export function leave(): void {
 }
 
 export const isAside = (name: Screen | undefined): boolean => name === 'search' || name === 'settings'
+
+function keep(at: Place): void {
+  sessionStorage.setItem(KEPT, JSON.stringify(at))
+}
 
 function kept(): Place | undefined {
   const text = sessionStorage.getItem(KEPT)

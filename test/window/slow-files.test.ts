@@ -1,0 +1,30 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { newPerson } from '../support/person.ts'
+import { type AtVelloran, openVelloran } from '../support/velloran.ts'
+
+let ann: AtVelloran
+afterAll(() => ann.close())
+
+/** Each group shows the one before it ten times: a browser draws a billion squares. */
+const groups = Array.from({ length: 9 }, (_, n) => `<g id="g${n + 1}">${`<use href="#g${n}"/>`.repeat(10)}</g>`)
+const DRAWING = `<svg xmlns="http://www.w3.org/2000/svg" width="99" height="99"><defs>
+  <g id="g0"><rect width="1" height="1"/></g>${groups.join('')}</defs><use href="#g9"/></svg>`
+
+test('a file that takes a browser for ever does not take the window with it', async () => {
+  ann = await openVelloran(newPerson('ann'))
+  const { page } = ann
+  await page.sees('history')
+  const { path } = (await page.run(`velloranAPI.vaultCreateProject('Plans', '')`)) as { path: string }
+  writeFileSync(join(path, 'drawing.svg'), DRAWING)
+  writeFileSync(join(path, 'line.txt'), 'x'.repeat(4_000_000))
+  await page.run(`sessionStorage.place = JSON.stringify({ screen: 'changes', project: ${JSON.stringify(path)} })`)
+  await page.run('void setTimeout(() => location.reload())')
+  await page.click('.file [title="line.txt"]')
+  await expect.poll(() => page.run(`document.querySelector('.doc')?.textContent.length`)).toBe(4_000_000)
+  await page.click('.file [title="drawing.svg"]')
+  // No picture of it can be had: its text stands there.
+  const beginning = () => page.run(`document.querySelector('.doc')?.textContent.slice(0, 4)`)
+  await expect.poll(beginning, { timeout: 120_000 }).toBe('<svg')
+})
