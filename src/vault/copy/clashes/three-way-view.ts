@@ -4,6 +4,7 @@ import { pause } from '../../../base/pause.ts'
 import { shellWord } from '../../../base/shell-word.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { needRoom } from '../../engine/free-space.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
 import { fileAt, keptTo } from '../record/file-at.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
@@ -13,6 +14,7 @@ import { passingText } from '../record/marked-views.ts'
 import { fileStamp, savedHere } from '../record/saved-here.ts'
 import { dropTmp, moveInto, tmpIn, writeInto } from '../record/scratch.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from '../record/superposition-record.ts'
+import { SOON_MS } from '../record/swap.ts'
 import { carrySwappedEdits, stopShowing } from '../record/swapped-edits.ts'
 import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
 import { unsavedFiles } from '../record/unsaved-files.ts'
@@ -35,6 +37,8 @@ export type ThreeWayView =
     }
   | { ok: false; error: string }
 
+const BUSY: ThreeWayView = { ok: false, error: 'busy saving, try again in a moment' }
+
 /** Lays both versions of a clashing file and the text they come from beside it, and merges text onto its path. */
 export async function resolveThree(
   root: string,
@@ -43,7 +47,8 @@ export async function resolveThree(
 ): Promise<ThreeWayView> {
   try {
     await awaitOurPush(root)
-    return await view(root, path.replaceAll('\\', '/').replace(/^\.\//, ''), options.maker)
+    const named = path.replaceAll('\\', '/').replace(/^\.\//, '')
+    return (await holdingCopy<ThreeWayView>(root, () => view(root, named, options.maker), SOON_MS)) ?? BUSY
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   }
@@ -52,7 +57,7 @@ export async function resolveThree(
 async function view(root: string, path: string, maker: string | undefined): Promise<ThreeWayView> {
   const { entry, version } = sidesOf(root, path, maker)
   const file = insideCopy(root, path, 'a superposed path')
-  if (await filesMoving(root)) throw new Error('busy saving, try again in a moment')
+  if (await filesMoving(root)) return BUSY
   await needRoom(root)
   carrySwappedEdits(root)
 

@@ -3,6 +3,7 @@ import { isAbsolute, join, resolve } from 'node:path'
 import { unheldAt, unheldWhy } from '../../engine/unheld.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { releaseKept } from '../record/kept-copies.ts'
 import { readSwaps } from '../record/swaps-record.ts'
@@ -49,7 +50,7 @@ export async function commitPaths(
   if (paths.length === 0) return nothingToSave(heldOut)
 
   const result = await saveTheseFiles(root, message, paths, options.yes === true)
-  if (result.ok && result.saved !== false) releaseKept(root, paths)
+  if (result.ok && result.saved !== false) await holdingCopy(root, async () => ({ released: releaseKept(root, paths) }))
   return heldOut.length > 0 ? { ...result, heldOut } : result
 }
 

@@ -6,7 +6,7 @@ import { setViewRules } from '../../history/view-rules-file.ts'
 import { startVault } from '../../start.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
-import { readSettleFirst, writeSettleFirst } from '../record/settle-first-record.ts'
+import { endOldSettleFirst, readSettleFirst, writeSettleFirst } from '../record/settle-first-record.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pushNow } from '../transfer/push-now.ts'
@@ -68,7 +68,7 @@ test('a settling that nobody went on with ends after a week, and its copies go',
   const record = { against: 'a'.repeat(64), paths: ['a.txt'], beside: ['a~ann.txt'], besideHash, at: Date.now() }
   writeSettleFirst(bob.root, record)
   expect(readSettleFirst(bob.root, Date.now() + 6 * 86_400_000)).toEqual(record)
-  expect(readSettleFirst(bob.root, Date.now() + 8 * 86_400_000)).toBeNull()
+  endOldSettleFirst(bob.root, Date.now() + 8 * 86_400_000)
   expect([bob.read('a~ann.txt'), readSettleFirst(bob.root)]).toEqual([null, null])
 })
 

@@ -1,5 +1,5 @@
 import { markedViews } from './marked-views.ts'
-import { readSettleFirst } from './settle-first-record.ts'
+import { settleFirstCopies } from './settle-first-record.ts'
 import { liveSwaps, shownFiles } from './swaps-record.ts'
 
 /**
@@ -12,7 +12,7 @@ export async function heldOutOfSaves(root: string): Promise<string[]> {
   return [
     ...shownFiles(swaps),
     ...marked.map(({ at }) => at),
-    ...(readSettleFirst(root)?.beside ?? []),
+    ...settleFirstCopies(root),
     ...(swaps.kept ?? []).map(copy => copy.path),
   ]
 }

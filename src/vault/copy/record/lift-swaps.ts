@@ -12,7 +12,7 @@ import { mendBlanked } from './mend-blanked.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 import { copyInto, dropTmp, isScratch, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
-import { carrySwappedEdits } from './swapped-edits.ts'
+import { carrySwappedEdits, replaceShown } from './swapped-edits.ts'
 import { type PathSwap, readSwaps, SWAPS_FILE, type SwapsRecord, viewFilesOf, writeSwaps } from './swaps-record.ts'
 
 export type LiftedSwaps = {
@@ -52,7 +52,8 @@ async function lift(root: string): Promise<LiftedSwaps | null> {
     for (const { path } of liftable) swaps.paths[path]!.lifted = true
     writeSwaps(root, { ...swaps, lifter: { pid: process.pid, at: Date.now() } })
     // Also with nothing to lift: copies beside a clash that the run finds settled must go, or the next save takes them.
-    return { stamps: new Map(liftable.map(version => [version.path, putBack(root, version)])), copies }
+    const stamps = liftable.map(kept => [kept.path, putBack(root, kept, swaps.paths[kept.path]!.at!)] as const)
+    return { stamps: new Map(stamps), copies }
   } finally {
     dropTmp(...kept.map(({ scratch }) => scratch))
   }
@@ -115,7 +116,7 @@ export async function restoreLifted(root: string, lifted = NOTHING_LIFTED): Prom
       if (swap.beside) swap.beside = swap.beside.filter(copy => !shared.has(copy))
       const entry = paths[path]
       if (!entry) endSwap(root, path, swap, swaps, views)
-      else if (swap.lifted) showAgain(root, path, swap, entry, unedited.has(path))
+      else if (swap.lifted) showAgain(root, path, swap, entry, unedited.get(path) === fileStamp(join(root, path)))
     }
     for (const version of settled) showSettled(root, version, swaps, isViewed(version.path), passing.get(version.path))
     writeSwaps(root, swaps)
@@ -162,26 +163,24 @@ async function keptVersions(root: string, wanted: (path: string, swap: PathSwap)
   return read.flat()
 }
 
-function putBack(root: string, { path, scratch, state }: KeptFile): string {
+function putBack(root: string, { path, scratch, state }: KeptFile, shown: string): string {
   try {
-    const file = insideCopy(root, path, 'a superposed path')
-    if (state === 'written') moveInto(scratch, file)
-    else rmSync(file, { force: true })
+    replaceShown(root, path, shown, state === 'written' ? scratch : null)
   } catch (error) {
     console.warn(`[superposition] ${root}: ${path} could not be put back before the sync: ${(error as Error).message}`)
   }
   return fileStamp(join(root, path))
 }
 
-/** The lifted paths whose file is still the one put there or a saved one, so that a version may be shown there again. */
-async function uneditedPaths(root: string, stamps: LiftedSwaps['stamps']): Promise<Set<string>> {
+/** The lifted paths whose file is still the one put there or a saved one, as it looked then: a version may be shown there again. */
+async function uneditedPaths(root: string, stamps: LiftedSwaps['stamps']): Promise<Map<string, string>> {
   const unedited = new Map<string, string>()
   for (const [path, swap] of Object.entries(readSwaps(root).paths)) {
     const stamp = fileStamp(join(root, path))
     if (!swap.lifted || mergeWaitsAt(root, path)) continue
     if (stamps.get(path) === stamp || (await savedHere(root, path))) unedited.set(path, stamp)
   }
-  return new Set([...unedited].filter(([path, stamp]) => fileStamp(join(root, path)) === stamp).map(([path]) => path))
+  return unedited
 }
 
 /** The engine lays these beside a file that clashes; what is at the path then belongs to the merge. */

@@ -1,5 +1,15 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, copyFileSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  copyFileSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { isRecent } from '../../../base/recent.ts'
@@ -53,6 +63,25 @@ export function moveInto(from: string, to: string, flush = true): void {
     chmodSync(from, (there.mode & ~0o111) | (statSync(from).mode & 0o100 ? readers : 0))
   }
   renameOver(from, to)
+}
+
+/**
+ * The same, but answers where the text lies that was replaced: somebody may have typed into it until the last moment. With
+ * nothing to put there the target goes. None when there was none.
+ */
+export function exchange(root: string, from: string | null, to: string): string | undefined {
+  const was = tmpIn(root, 'replaced')
+  const isThere = statSync(to, { throwIfNoEntry: false })?.isFile() === true
+  if (isThere && from === null) renameSync(to, was)
+  else if (isThere)
+    try {
+      // A second name for the same file, so that the path is never without one.
+      linkSync(to, was)
+    } catch {
+      copyFileSync(to, was)
+    }
+  if (from !== null) moveInto(from, to)
+  return isThere ? was : undefined
 }
 
 /** Gives a file a text that was made here, in place of the one that it has. */

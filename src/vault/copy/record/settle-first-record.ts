@@ -24,12 +24,21 @@ function settleFirstFile(root: string): string {
   return join(root, '.quarn', 'velloran-settle-first.json')
 }
 
-/** None when there is none, or it is older than a week; its copies beside go then. */
+/** None when there is none, or it is older than a week. */
 export function readSettleFirst(root: string, now = Date.now()): SettleFirstRecord | null {
   const record = recordIn(root)
-  if (!record || !(now - record.at > ENDS_MS)) return record
-  endSettleFirst(root, record)
-  return null
+  return record && now - record.at > ENDS_MS ? null : record
+}
+
+/** The copies beside that no save takes, for as long as they lie there. */
+export function settleFirstCopies(root: string): string[] {
+  return recordIn(root)?.beside ?? []
+}
+
+/** Ends a record older than a week. Whoever calls this has the copy. */
+export function endOldSettleFirst(root: string, now = Date.now()): void {
+  const record = recordIn(root)
+  if (record && !readSettleFirst(root, now)) endSettleFirst(root, record)
 }
 
 export function writeSettleFirst(root: string, record: SettleFirstRecord): void {

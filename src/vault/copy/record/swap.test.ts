@@ -1,7 +1,11 @@
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
+import { withHeldFileLock } from '../../../base/file-lock.ts'
+import { resolveThree } from '../clashes/three-way-view.ts'
+import { sameBytes } from './file-sha256.ts'
 import { heldOutOfSaves } from './held-out-of-saves.ts'
 import { liftSwaps } from './lift-swaps.ts'
 import { restoreSwaps } from './restore-swaps.ts'
@@ -11,6 +15,7 @@ import { holdSwapped } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
 vi.mock('./saved-here.ts', { spy: true })
+vi.mock('./file-sha256.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become(ann)
@@ -44,6 +49,25 @@ test('what is written in a shown version is saved as that version, and the path 
   expect([copy.saved('a.txt'), copy.saved(ASIDE)]).toEqual(['his\n', 'hers, edited\n'])
   expect(await swapSuperposition(copy.root, 'a.txt')).toEqual({ ok: true, here: 'kept' })
   expect(texts(copy, 'a.txt', ASIDE)).toEqual(['his\n', 'hers, edited\n'])
+})
+
+test('what is typed in the moment in which the saved text takes the place is kept in the version', async () => {
+  const copy = clashingCopy(ann, 'typed')
+  await swapSuperposition(copy.root, 'a.txt')
+  vi.mocked(sameBytes).mockImplementationOnce(() => {
+    copy.write({ 'a.txt': 'hers, and a line more\n' })
+    return true
+  })
+  await liftSwaps(copy.root)
+  expect(texts(copy, 'a.txt', ASIDE)).toEqual(['his\n', 'hers, and a line more\n'])
+})
+
+test('no version is shown or merged while another program has the copy', async () => {
+  const copy = clashingCopy(ann, 'held')
+  const acts = () => Promise.all([swapSuperposition(copy.root, 'a.txt'), resolveThree(copy.root, 'a.txt')])
+  const busy = { ok: false, error: expect.stringMatching(/^busy/) }
+  expect(await withHeldFileLock(join(copy.root, '.quarn/velloran-save'), acts, 0)).toEqual([busy, busy])
+  expect(texts(copy, 'a.txt')).toEqual(['his\n'])
 })
 
 test('around an engine run the saved text is at the path; an edit made meanwhile stays there', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { refusedBy } from '../../../base/refused.ts'
@@ -9,16 +9,20 @@ import { needRoom } from '../../engine/free-space.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
 import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { CONTENT_KEY_NAME } from '../../rules/never-share-rules.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { layAllBeside, layBeside } from './copies-beside.ts'
 import { keptTo } from './file-at.ts'
 import { filesMoving, mergeWaitsAt } from './lift-swaps.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
-import { copyInto, dropTmp, moveInto, tmpIn } from './scratch.ts'
+import { dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
-import { carrySwappedEdits } from './swapped-edits.ts'
+import { carrySwappedEdits, replaceShown } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
 const FILES_AT_ONCE = 4
+/** How long somebody waits for a save or a sync before they are told of it. */
+export const SOON_MS = 3000
+const BUSY = { ok: false as const, error: 'busy saving, try again in a moment' }
 
 export type SwapOptions = {
   /** "kept", a maker's word or a set-aside place; without it the newest version and the kept one take turns. */
@@ -34,6 +38,15 @@ export type SwapAnswer =
 
 /** Shows another version of a clashing file here, puts the kept one back, or lays copies beside it. Nothing is saved. */
 export async function swapSuperposition(root: string, path: string, options: SwapOptions = {}): Promise<SwapAnswer> {
+  try {
+    return (await holdingCopy(root, () => swapHeld(root, path, options), SOON_MS)) ?? BUSY
+  } catch (error) {
+    return refusedBy(error)
+  }
+}
+
+/** The same for whoever has the copy. */
+async function swapHeld(root: string, path: string, options: SwapOptions): Promise<SwapAnswer> {
   try {
     const answer = await swap(root, path, options)
     if (answer.ok) tellTreeChanged(root)
@@ -55,7 +68,7 @@ export async function swapOwnAfterTransfer(root: string): Promise<string[]> {
     // What the person edited, deleted or keeps out of view here stays as they have it.
     return to && isTheirs && !shown[path]?.at && existsSync(join(root, path)) ? [{ path, to }] : []
   })
-  const answers = await fewAtATime(own, FILES_AT_ONCE, ({ path, to }) => swapSuperposition(root, path, { to }))
+  const answers = await fewAtATime(own, FILES_AT_ONCE, ({ path, to }) => swapHeld(root, path, { to }))
   return own.flatMap(({ path }, at) => (answers[at]!.ok ? [path] : []))
 }
 
@@ -73,7 +86,7 @@ async function swap(root: string, path: string, { to, beside, all }: SwapOptions
   const entry = record.paths[path]
   if (!entry) return { ok: false, error: refusedWords(record, path) ?? `${path} is not in two versions` }
   insideCopy(root, path, 'a superposed path')
-  if (await filesMoving(root)) return { ok: false, error: 'busy saving, try again in a moment' }
+  if (await filesMoving(root)) return BUSY
   await needRoom(root)
   if (mergeWaitsAt(root, path)) return { ok: false, error: `${path} clashes once more: resolve that first` }
   keepEdits(root, path)
@@ -104,8 +117,7 @@ async function showKept(root: string, path: string, shown: string | undefined): 
     const kept = await keptTo(root, path, scratch)
     if (kept === 'failed') return { ok: false, error: `could not read the saved version of ${path}` }
     keepEdits(root, path)
-    if (kept === 'written') moveInto(scratch, join(root, path))
-    else rmSync(join(root, path), { force: true })
+    replaceShown(root, path, shown, kept === 'written' ? scratch : null)
     noteShown(root, path, undefined)
     return { ok: true, here: 'kept' }
   } finally {
@@ -124,7 +136,15 @@ async function showVersion(root: string, path: string, place: string, shown: str
     return { ok: false, error: `save first: ${path} holds edits that no save has yet` }
   if (!shown && !existsSync(file) && mayBecomeSecret(root, path))
     return { ok: false, error: `${path} may hold secrets, and what you write into a version shown here is shared` }
-  copyInto(root, aside, file)
+  const scratch = tmpIn(root, 'shown')
+  try {
+    copyFileSync(aside, scratch)
+    if (shown) replaceShown(root, path, shown, scratch)
+    else if (fileStamp(file) !== stamp) return { ok: false, error: `save first: ${path} was edited just now` }
+    else moveInto(scratch, file)
+  } finally {
+    dropTmp(scratch)
+  }
   noteShown(root, path, place)
   return { ok: true, here: place }
 }

@@ -2,7 +2,8 @@ import { statAt } from '../../../base/stat-at.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { sameBytes } from './file-sha256.ts'
 import { heldOutOfSaves } from './held-out-of-saves.ts'
-import { copyInto } from './scratch.ts'
+import { copyInto, dropTmp, exchange } from './scratch.ts'
+import { endOldSettleFirst } from './settle-first-record.ts'
 import { stageByName, unstageByName } from './stage-by-name.ts'
 import { liveSwaps, readSwaps, writeSwaps } from './swaps-record.ts'
 
@@ -39,6 +40,7 @@ export async function holdSwapped(root: string, options: { stage?: boolean } = {
   if (places.length > 0 && options.stage !== false) await stageByName(root, places, { timeoutMs: 120_000 })
   const held = await heldOutOfSaves(root)
   if (held.length > 0) await unstageByName(root, held, { timeoutMs: 120_000 })
+  endOldSettleFirst(root)
 }
 
 /** What is at these paths counts as a file of the project again. Edits of versions shown there are kept first. */
@@ -51,6 +53,15 @@ export function stopShowing(root: string, paths: string[]): void {
   if (shown.length === 0) return
   for (const swap of shown) delete swap.at
   writeSwaps(root, swaps)
+}
+
+/** Puts another text, or none, where a version is shown. What was typed there until the last moment stays that version's. */
+export function replaceShown(root: string, path: string, place: string, from: string | null): void {
+  const aside = insideCopy(root, place, "a set-aside version's place")
+  const was = exchange(root, from, insideCopy(root, path, 'a superposed path'))
+  if (was === undefined) return
+  if (!sameBytes(was, aside)) copyInto(root, was, aside)
+  dropTmp(was)
 }
 
 function carryEdit(root: string, path: string, place: string): boolean {

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { shellWord } from '../../../base/shell-word.ts'
 import { markedViews } from '../record/marked-views.ts'
-import { readSettleFirst } from '../record/settle-first-record.ts'
+import { settleFirstCopies } from '../record/settle-first-record.ts'
 import { readSwaps, viewFilesOf } from '../record/swaps-record.ts'
 
 /** A changed file that a save does not take, why, and what settles it. */
@@ -12,7 +12,7 @@ export async function heldOutWhy(root: string, paths: readonly string[]): Promis
   if (paths.length === 0) return []
   const marked = await markedViews(root)
   const { paths: swapped, kept = [] } = readSwaps(root)
-  const settling = readSettleFirst(root)?.beside ?? []
+  const settling = settleFirstCopies(root)
   return paths.map(path => {
     const isIt = (other: string) => other.toLowerCase() === path.toLowerCase()
     const how = `settle it: quarn resolve <project> <choice> --project-relative ${shellWord(path)}`

@@ -1,12 +1,13 @@
 import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
 import { cleanViewRules, explicitRule, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { narrowOrWiden } from './narrow-view.ts'
 import type { ViewChange } from './view-change.ts'
 import { BOTH_WAYS_WORDS } from './view-dry-run.ts'
 import { intersectionRules, type ViewJudgement, viewChangeByKelm, viewChangeOf } from './view-judgement.ts'
 import { viewInTurn } from './view-turns.ts'
-import { widenView } from './widen-view.ts'
+import { stillWorking, widenView } from './widen-view.ts'
 
 /** Changes what a copy takes in. An empty list takes in the whole project; `yes` passes the download limit. */
 export function changeView(root: string, lines: string[], options: { yes?: boolean } = {}): Promise<ViewChange> {
@@ -32,8 +33,9 @@ export async function changeViewNow(root: string, lines: string[], options: { ye
   return changeBothWays(root, before, between, rules, options)
 }
 
-function rewrite(root: string, rules: string[]): ViewChange {
-  const written = setViewRules(root, rules)
+async function rewrite(root: string, rules: string[]): Promise<ViewChange> {
+  const written = await holdingCopy(root, async () => setViewRules(root, rules))
+  if (!written) return stillWorking(root)
   return written.ok ? { ok: true, widened: false } : { ok: false, error: written.error || 'could not write the view' }
 }
 

@@ -5,10 +5,11 @@ import { projectStatusQuiet } from '../../history/project-status.ts'
 import { isView, setViewRules } from '../../history/view-rules-file.ts'
 import { literalViewPath, viewMeaning } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { recordNarrowed } from './narrowed-record.ts'
 import type { ViewChange, ViewRefused } from './view-change.ts'
 import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
-import { widenView } from './widen-view.ts'
+import { stillWorking, widenView } from './widen-view.ts'
 
 const ROUNDS = 3
 
@@ -22,7 +23,7 @@ export async function narrowOrWiden(
   const said = await kelmSaysNarrowing(root, lines)
   if ('error' in said) return { ok: false, ...said }
   if (!said.narrowing) return widenView(root, oldMeaning, lines, options)
-  const narrowed = await narrowView(root, lines, oldMeaning)
+  const narrowed = (await holdingCopy(root, () => narrowView(root, lines, oldMeaning))) ?? stillWorking(root)
   if (!narrowed.ok) return narrowed
   const { unsavedLeaving } = narrowed
   return { ok: true, widened: false, ...(unsavedLeaving.length > 0 ? { unsavedLeaving } : {}) }

@@ -43,7 +43,11 @@ export async function widenView(
 ): Promise<ViewChange> {
   const widening: Widening = { copy: root, lines, oldMeaning, yes: options.yes === true, edited: [] }
   const widened = await holdingCopy<ViewChange>(root, () => withPathList(lines, viewFile => widen(widening, viewFile)))
-  return widened ?? { ok: false, error: `${basename(root)} is still working: try again in a moment` }
+  return widened ?? stillWorking(root)
+}
+
+export function stillWorking(root: string): ViewRefused {
+  return { ok: false, error: `${basename(root)} is still working: try again in a moment` }
 }
 
 type Widening = {
