@@ -55,8 +55,10 @@ export function hearKeys(): void {
     const key = pressed(event)
     const inProject = project.value !== undefined && !isAside(screen.value) && screen.value !== 'projects'
     const free = isTaken(event) ? {} : { ...(inProject && PROJECT), ...(screen.value === 'changes' && CHANGES) }
-    // A button that has the focus is pressed by these itself.
-    const presses = (key === 'Enter' || key === ' ') && (event.target as HTMLElement).matches('button, input')
+    // A button that has the focus is pressed by these itself, but for that of the file which is chosen already.
+    const target = event.target as HTMLElement
+    const presses =
+      (key === 'Enter' || key === ' ') && target.matches(':is(button, input):not(.file[aria-current] .name)')
     const act = ALWAYS[key] ?? (presses ? undefined : free[key])
     if (!act) return
     event.preventDefault()

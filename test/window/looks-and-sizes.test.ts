@@ -40,8 +40,12 @@ test('a project with changes', async () => {
   )
   await page.sees('Save 1 file')
   await isSound()
-  await page.press('ArrowDown')
+  await page.click('.file .name')
   await page.sees('Only <b>birds & co.md')
+  await page.press(' ')
+  await page.sees('Save 0 files')
+  await page.press(' ')
+  await page.sees('Save 1 file')
   await isSound()
 })
 

@@ -34,6 +34,9 @@ export function Ways() {
   return null
 }
 
+/** Whoever chose with the mouse goes on through the saves with the arrows, and not through these. */
+const letGo = () => setTimeout(() => (document.activeElement as HTMLElement | null)?.blur())
+
 type Given = { name: string; of: Way[]; chosen: Signal<string>; class?: string }
 
 /** One of a few, side by side. */
@@ -41,7 +44,7 @@ export function Pick({ name, of, chosen, class: more = '' }: Given) {
   return (
     <div class={`pick ${more}`} role="radiogroup" aria-label={name}>
       {of.map(({ way, label, icon }) => (
-        <label key={way} title={label}>
+        <label key={way} title={label} onPointerUp={letGo}>
           <input type="radio" name={name} checked={chosen.value === way} onChange={() => (chosen.value = way)} />
           {icon && <Icon name={icon} />}
           <span class={icon && 'wide'}>{label}</span>
