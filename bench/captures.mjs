@@ -40,7 +40,7 @@ export default async function captures(kills = 200) {
 
 const READING = `
   import { join } from 'node:path'
-  import Database from 'better-sqlite3-multiple-ciphers'
+  import { openSqlite } from './src/base/sqlite.ts'
   import { getCaptureDateMarkers, insertCapture, paginateCaptures } from './src/captures/captures.ts'
   import { getDb, openVault } from './src/captures/database.ts'
   import { holdKey } from './src/captures/library-key.ts'
@@ -57,7 +57,7 @@ const READING = `
     }
   })()
   // The same tables and captures, unlocked.
-  const plain = new Database(join(process.argv[2], 'plain.db'))
+  const plain = openSqlite(join(process.argv[2], 'plain.db'))
   plain.pragma('journal_mode = wal')
   const tables = getDb().prepare("select sql from sqlite_master where sql is not null and name not like 'sqlite_%'").pluck().all()
   plain.exec(tables.join(';'))

@@ -18,7 +18,8 @@ import { pageScripts } from './page-scripts.mjs'
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 /** The page's two fonts, each with its licence. */
 const FONTS = 'node_modules/@fontsource-variable/atkinson-hyperlegible'
-const NATIVE = ['better-sqlite3-multiple-ciphers', 'fsevents', 'sharp', '@napi-rs/image', 'koffi']
+/** Of the databases only the native parts stay outside, as not every machine has both. */
+const NATIVE = ['bindings', 'fsevents', 'sharp', '@napi-rs/image', 'koffi']
 
 // Bundled packages of the older module form ask for `require`, which a module program lacks.
 const REQUIRE = `import { createRequire as __createRequire } from 'node:module';const require = __createRequire(import.meta.url);`

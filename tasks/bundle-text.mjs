@@ -13,7 +13,7 @@ export async function bundleText(contents, outfile) {
     bundle: true,
     format: 'esm',
     platform: 'node',
-    external: ['better-sqlite3-multiple-ciphers', 'fsevents', 'sharp', '@napi-rs/image', 'koffi'],
+    external: ['bindings', 'fsevents', 'sharp', '@napi-rs/image', 'koffi'],
     banner: {
       js: "import { createRequire as ownRequire } from 'node:module';const require = ownRequire(import.meta.url);",
     },

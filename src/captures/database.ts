@@ -1,11 +1,8 @@
 import { mkdirSync, statSync } from 'node:fs'
-import { createRequire } from 'node:module'
-import type Database from 'better-sqlite3'
+import type Database from 'better-sqlite3-multiple-ciphers'
+import { openSqlite } from '../base/sqlite.ts'
 import { masterKey } from './library-key.ts'
 import { vaultPaths } from './places.ts'
-
-/** Node.js and Electron each need their own build of it. */
-const PACKAGE = process.versions.electron ? 'better-sqlite3-node-api' : 'better-sqlite3-multiple-ciphers'
 
 const MIGRATIONS = [
   {
@@ -48,7 +45,7 @@ export function openVault(): void {
   const { blobsDir, dbFile } = vaultPaths()
   mkdirSync(blobsDir, { recursive: true })
   const key = masterKey().toString('hex')
-  const opened: Database.Database = new (createRequire(import.meta.url)(PACKAGE))(dbFile)
+  const opened = openSqlite(dbFile)
   try {
     opened.pragma(`cipher = 'sqlcipher'`)
     opened.pragma('legacy = 4')

@@ -1,6 +1,6 @@
 import { readFileSync, rmSync, statSync } from 'node:fs'
-import { createRequire } from 'node:module'
-import Database from 'better-sqlite3-multiple-ciphers'
+import type Database from 'better-sqlite3-multiple-ciphers'
+import { openSqlite } from '../../src/base/sqlite.ts'
 
 /**
  * One store: saves, their file lists and the content of files, in one SQLite database. Its journal lets readers go on
@@ -28,15 +28,10 @@ const TABLES = `
   create table if not exists fact (name text primary key, value text not null) without rowid;
 `
 
-/** The package's native part, named so that it is not searched for, which takes a good part of a short run. */
-const NATIVE = 'better-sqlite3-multiple-ciphers/build/Release/better_sqlite3.node'
-let native: string | undefined
-
 export function openDatabase(file: string | Buffer, timeout: number): Database.Database {
-  native ??= createRequire(import.meta.url).resolve(NATIVE)
   // Stores have a journal of another kind. This one would be of somebody's making, and can have SQLite delete any file.
   if (typeof file === 'string') rmSync(`${file}-journal`, { force: true })
-  return new Database(file, { timeout, nativeBinding: native })
+  return openSqlite(file, { timeout })
 }
 
 /** How long a writer waits for another one; writers hold the database for moments only. */

@@ -11,7 +11,7 @@ export const BUNDLED = {
   format: 'esm',
   platform: 'node',
   target: 'node20',
-  external: ['better-sqlite3-multiple-ciphers', 'fsevents', '@napi-rs/image'],
+  external: ['bindings', 'fsevents', '@napi-rs/image'],
   banner: {
     js: "import { createRequire as __createRequire } from 'node:module';const require = __createRequire(import.meta.url);",
   },

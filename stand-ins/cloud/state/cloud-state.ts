@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import { chmodSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import Database from 'better-sqlite3-multiple-ciphers'
+import type Database from 'better-sqlite3-multiple-ciphers'
+import { openSqlite } from '../../../src/base/sqlite.ts'
 
 export type CloudState = Database.Database
 
@@ -12,7 +13,7 @@ export type CloudState = Database.Database
 export function openCloudState(data: string): CloudState {
   mkdirSync(data, { recursive: true, mode: 0o700 })
   const file = join(data, 'cloud.db')
-  const state = new Database(file, { timeout: 20_000 })
+  const state = openSqlite(file, { timeout: 20_000 })
   chmodSync(file, 0o600)
   state.pragma('journal_mode = WAL')
   state.pragma('synchronous = FULL')

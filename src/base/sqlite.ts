@@ -1,0 +1,36 @@
+import { existsSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
+import type Database from 'better-sqlite3-multiple-ciphers'
+import CompiledHere from 'better-sqlite3-multiple-ciphers'
+import BuiltForAll from 'better-sqlite3-node-api'
+
+/**
+ * The same package twice. The newer has one built form for each system, which serves whatever speaks Node-API 10: newer
+ * Node.js, and Electron. Node.js 20 would crash on it, and has the older one, which is made for each Node.js.
+ */
+const isForAll = Number(process.versions.napi) >= 10
+
+let native: string | undefined
+
+/** Opens a database, or makes it. */
+export function openSqlite(file: string | Buffer, options: Database.Options = {}): Database.Database {
+  // Named, so that it is not searched for, which takes a good part of a short run.
+  native ??= isForAll ? builtPart() : createRequire(import.meta.url).resolve(COMPILED_PART)
+  return new (isForAll ? BuiltForAll : CompiledHere)(file, { ...options, nativeBinding: native })
+}
+
+const COMPILED_PART = 'better-sqlite3-multiple-ciphers/build/Release/better_sqlite3.node'
+
+function builtPart(): string {
+  const folder = dirname(createRequire(import.meta.url).resolve('better-sqlite3-node-api/package.json'))
+  const system = hasMusl() ? 'linuxmusl' : process.platform
+  return join(folder, 'prebuilds', `${system}-${process.arch}.node`)
+}
+
+/** Some Linux systems have another library of the language C. Node.js takes long to tell with which one it was built. */
+function hasMusl(): boolean {
+  if (process.platform !== 'linux' || !existsSync('/etc/alpine-release')) return false
+  const { header } = process.report.getReport() as { header: { glibcVersionRuntime?: string } }
+  return !header.glibcVersionRuntime
+}
