@@ -14,7 +14,11 @@ test.each(['linux', 'win32'])('on %s a checkout runs its own engine', async plat
   Object.defineProperty(process, 'platform', { value: platform })
   const bin = kelmBinaryPath()
   expect(bin).toBe(join(HOUSE, 'bin', 'kelm'))
-  const run = await childRun({ bin: bin!, args: ['--offline', 'status'], env: process.env }, tempFolder(), 20_000)
+  const run = await childRun(
+    tempFolder(),
+    { bin: bin!, args: ['--offline', 'status'], env: process.env },
+    { ceilingMs: 20_000, whole: true },
+  )
   expect(run).toEqual({ ok: false, out: expect.stringContaining('there is no repository') })
 })
 

@@ -1,9 +1,9 @@
+import { childRun } from './child-run.ts'
 import { engineRun, type Way } from './engine-run.ts'
 import type { KelmResult, RingRecord } from './kelm-result.ts'
 import { olderLineKind } from './older-saves.ts'
 import { inRead, markOlder, noteOlder } from './read-context.ts'
 import { residentTakesOffline, residentTakesOnline } from './resident-call.ts'
-import { streamChild } from './stream-child.ts'
 import { streamResident } from './stream-resident.ts'
 import { switches } from './switches.ts'
 import { traceExited, tracingLines } from './trace.ts'
@@ -75,7 +75,7 @@ function streamWay(root: string, args: readonly string[], options: StreamOptions
     const local = mayShare && offline && options.viaResident && isShort
     const result =
       (token || local ? await streamResident(root, invocation.args, token, run) : undefined) ??
-      (await streamChild(root, { ...invocation, env: { ...invocation.env, ...env } }, run))
+      (await childRun(root, { ...invocation, env: { ...invocation.env, ...env } }, run))
     traceExited(args)
     return result
   }

@@ -43,7 +43,7 @@ function onceWay(root: string, { timeoutMs = TIMEOUT_MS, offline = false }: Kelm
     if (residentsStopped()) return ENDING
     const result = await throughResident(root, invocation, timeoutMs, offline)
     if (!result && residentsStopped()) return ENDING
-    return result ?? childRun(invocation, root, timeoutMs)
+    return result ?? childRun(root, invocation, { ceilingMs: timeoutMs, whole: true })
   }
 }
 

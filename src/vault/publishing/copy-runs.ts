@@ -2,7 +2,6 @@ import { childRun } from '../engine/child-run.ts'
 import { runOutside, type Way } from '../engine/engine-run.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { jsonLine } from '../engine/kelm-rows.ts'
-import { streamChild } from '../engine/stream-child.ts'
 import { parentsOf } from '../history/save-row.ts'
 
 const HISTORY_MS = 1_800_000
@@ -19,7 +18,9 @@ export type CopyRun = {
  * runs of projects, and without its collecting what no save needs.
  */
 export function copyKelm(folder: string, args: readonly string[], run: CopyRun): Promise<KelmResult> {
-  return outsideProjects(folder, args, run, invocation => childRun(invocation, folder, run.timeoutMs))
+  return outsideProjects(folder, args, run, invocation =>
+    childRun(folder, invocation, { ceilingMs: run.timeoutMs, whole: true }),
+  )
 }
 
 /** The same, handing over each line as it comes; the answer keeps the last ones. */
@@ -29,7 +30,7 @@ export function copyKelmLines(
   run: CopyRun & { onLine: (line: string) => void },
 ): Promise<KelmResult> {
   const { timeoutMs: ceilingMs, onLine } = run
-  return outsideProjects(folder, args, run, invocation => streamChild(folder, invocation, { ceilingMs, onLine }))
+  return outsideProjects(folder, args, run, invocation => childRun(folder, invocation, { ceilingMs, onLine }))
 }
 
 /** A save as a bundle needs to know it. */
