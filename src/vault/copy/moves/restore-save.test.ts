@@ -47,6 +47,15 @@ test('an earlier save becomes the newest one, with the files that came, went and
   expect(copy.kelm('--json', 'history', '1')).toContain('restored #1')
 })
 
+test('where one file cannot be written, all stay as they are', async () => {
+  const copy = realCopy(ann, 'blocked')
+  copy.save('first', { 'a.txt': 'a1', 'c.txt': 'c', 'gone.txt': 'gone', '.quarnignore': '*.log\n' })
+  copy.save('second', { 'a.txt': 'a2', 'c.txt': null, 'gone.txt': null, 'made/b.txt': 'b' })
+  copy.write({ 'c.txt/never-shared.log': 'mine' })
+  expect(await restoreAsSave(copy.root, 1)).toMatchObject({ ok: false, error: expect.stringContaining('c.txt') })
+  expect(['a.txt', 'gone.txt', 'made/b.txt'].map(copy.text)).toEqual(['a2', null, 'b'])
+})
+
 test('a save that another process made a moment ago counts', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const copy = realCopy(ann)

@@ -62,11 +62,8 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   const left = differ.filter(path => !inView(path))
   const outside = left.length > 0 && { outside: left }
   if (wanted.length === 0) return { ...nothing, ...outside }
-  const taken = await takePart(root, signature, wanted)
-  if (!taken.ok) {
-    const some = taken.taken?.length ? { files: taken.taken } : {}
-    return { ...refused(taken.error || "could not take that save's files"), ...some }
-  }
+  const taken = await takePart(root, signature, wanted, { whole: true })
+  if (!taken.ok) return refused(taken.error || "could not take that save's files")
   const took = taken.taken ?? []
   const erased = taken.erased && { erased: taken.erased }
   // None are left to take after a restore that was killed before it could save them.

@@ -4,6 +4,7 @@ import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { firstFew } from '../../../base/first-few.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
+import { inSteps } from '../../../base/pause.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { pathKey } from '../../../install/path-key.ts'
@@ -19,8 +20,8 @@ import { tellsOfClashes } from '../record/clash-files.ts'
 import { fileAt, isErasedAt } from '../record/file-at.ts'
 import { fileOnTheWay } from '../record/file-on-the-way.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
-import { savedHere } from '../record/saved-here.ts'
-import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { fileStamp, savedHere } from '../record/saved-here.ts'
+import { dropTmp, exchange, moveInto, tmpIn } from '../record/scratch.ts'
 import { heldOutWhy } from '../saving/held-out.ts'
 import { deletedHere } from './files-named.ts'
 import { inViewTest } from './in-view.ts'
@@ -29,15 +30,23 @@ import { type UnsavedTest, unsavedTest } from './unsaved-test.ts'
 
 const FILES_AT_ONCE = 4
 
-/** Writes files and folders as a save has them into the copy, which stays where it is. Unsaved edits are refused. */
-export async function takePart(folder: string, save: string, paths: readonly string[]): Promise<PullResult> {
+/**
+ * Writes files and folders as a save has them into the copy, which stays where it is. Unsaved edits are refused. With
+ * `whole` it is all of them or none.
+ */
+export async function takePart(
+  folder: string,
+  save: string,
+  paths: readonly string[],
+  { whole = false } = {},
+): Promise<PullResult> {
   const root = resolve(folder)
   if (!save) return notPulled('which save? Part of a save names the save it comes from')
-  const taken = await holdingCopy(root, () => take(root, save, paths))
+  const taken = await holdingCopy(root, () => take(root, save, paths, whole))
   return taken ?? notPulled(`${basename(root)} is still working, try again in a moment`)
 }
 
-async function take(root: string, save: string, paths: readonly string[]): Promise<PullResult> {
+async function take(root: string, save: string, paths: readonly string[], whole: boolean): Promise<PullResult> {
   const full = await fullDriveRefusal(root)
   if (full) return notPulled(full)
   const target = await saveSignature(root, save)
@@ -82,7 +91,15 @@ async function take(root: string, save: string, paths: readonly string[]): Promi
   const staying = new Set(
     diff.files.filter(({ change }) => change !== 'D').map(({ path }) => pathKey(join(root, path))),
   )
-  return writeRows(root, target, left, staying, unsaved)
+  const replaced: Replaced = []
+  try {
+    const written = await writeRows(root, target, left, staying, unsaved, replaced)
+    if (written.ok || !whole) return written
+    await putBack(root, replaced)
+    return notPulled(`${written.error?.split(';', 1)[0]}: the others are as before`)
+  } finally {
+    dropTmp(...replaced.flatMap(({ was }) => was ?? []))
+  }
 }
 
 /** A file set aside for a clash that became one of the project's own, or the reverse, is two files to a person. */
@@ -138,13 +155,14 @@ async function writeRows(
   rows: DiffRow[],
   staying: ReadonlySet<string>,
   unsaved: UnsavedTest,
+  replaced: Replaced,
 ): Promise<PullResult> {
   const done = new Set<DiffRow>()
   const erased = new Set<DiffRow>()
   const remove = (path: string) => {
     if (unsaved(path)) throw new Error(`${path} was changed meanwhile`)
     const place = savedPlace(root, path)
-    rmSync(place, { force: true })
+    replace(root, replaced, null, place)
     dropEmptyFolders(root, dirname(place))
   }
   const attempt = async (row: DiffRow, step: () => Promise<void> | void) => {
@@ -159,7 +177,7 @@ async function writeRows(
   const written = rows.filter(({ change }) => change !== 'D')
   await fewAtATime(written, FILES_AT_ONCE, row =>
     attempt(row, async () => {
-      if (!(await writeFrom(root, row.path, save, unsaved))) erased.add(row)
+      if (!(await writeFrom(root, row.path, save, unsaved, replaced))) erased.add(row)
       else if (row.fromPath && !staying.has(pathKey(join(root, row.fromPath)))) remove(row.fromPath)
     }),
   )
@@ -176,7 +194,13 @@ async function writeRows(
 }
 
 /** False for a file whose text was erased from the history: it is left as it is. */
-async function writeFrom(root: string, path: string, save: string, unsaved: UnsavedTest): Promise<boolean> {
+async function writeFrom(
+  root: string,
+  path: string,
+  save: string,
+  unsaved: UnsavedTest,
+  replaced: Replaced,
+): Promise<boolean> {
   const target = savedPlace(root, path)
   const inTheWay = fileOnTheWay(root, path)
   if (inTheWay) throw new Error(inTheWay)
@@ -189,11 +213,29 @@ async function writeFrom(root: string, path: string, save: string, unsaved: Unsa
     // Nothing waits from here to the rename: an edit made while the file came down is not written over.
     if (unsaved(path)) throw new Error('it was changed meanwhile')
     dropEmptyFolder(target)
-    moveInto(scratch, target, false)
+    replace(root, replaced, scratch, target)
     return true
   } finally {
     dropTmp(scratch)
   }
+}
+
+/** What lay where files were written, until all of them are: where, and how the place looked afterwards. */
+type Replaced = { place: string; was: string | undefined; stamp: string }[]
+
+function replace(root: string, replaced: Replaced, from: string | null, place: string): void {
+  const was = exchange(root, from, place, false)
+  replaced.push({ place, was, stamp: fileStamp(place) })
+}
+
+/** What somebody has written to since stays. */
+function putBack(root: string, replaced: Replaced): Promise<void> {
+  return inSteps(replaced.toReversed(), ({ place, was, stamp }) => {
+    if (fileStamp(place) !== stamp) return
+    if (was) return moveInto(was, place, false)
+    rmSync(place, { force: true })
+    dropEmptyFolders(root, dirname(place))
+  })
 }
 
 /** A folder with nothing in it gives its place to a file. */

@@ -69,7 +69,7 @@ export function moveInto(from: string, to: string, flush = true): void {
  * The same, but answers where the text lies that was replaced: somebody may have typed into it until the last moment. With
  * nothing to put there the target goes. None when there was none.
  */
-export function exchange(root: string, from: string | null, to: string): string | undefined {
+export function exchange(root: string, from: string | null, to: string, flush = true): string | undefined {
   const was = tmpIn(root, 'replaced')
   const isThere = statSync(to, { throwIfNoEntry: false })?.isFile() === true
   if (isThere && from === null) renameSync(to, was)
@@ -80,7 +80,7 @@ export function exchange(root: string, from: string | null, to: string): string 
     } catch {
       copyFileSync(to, was)
     }
-  if (from !== null) moveInto(from, to)
+  if (from !== null) moveInto(from, to, flush)
   return isThere ? was : undefined
 }
 
