@@ -6,8 +6,8 @@ import { refreshMe } from './state/me.ts'
 import { openPath } from './state/open-path.ts'
 import { followProjects, openProject, refreshProject } from './state/open-project.ts'
 import { place, project } from './state/place.ts'
+import { followProgress } from './state/progress.ts'
 import { projects, refreshProjects } from './state/projects.ts'
-import { progress } from './state/sending.ts'
 import { refreshAccount, secondProof } from './state/sign-in.ts'
 
 /** Draws what was last seen at once, and asks for what is so now. */
@@ -35,9 +35,7 @@ function enter(): void {
 }
 
 function hearVelloran(): void {
-  velloran.onPushProgress(({ path, phase, complete = 0, count = 0 }) => {
-    if (path === project.peek()) progress.value = phase === 'sending' ? { done: complete, of: count } : undefined
-  })
+  followProgress()
   velloran.onShareAuthTwoFactorNeeded((asked: { email?: string; error?: string }) => (secondProof.value = asked))
   velloran.onDeepLinkProject(({ path }: { path: string }) => openProject(path))
   // Questions of other programs that only a later page can show.

@@ -24,7 +24,7 @@ export function scaleOf({ tip, tally }: Tally, now = Date.now()): Scale {
     .map(([name, saves]): Day => ({ time: timeOfDay(name), saves }))
     .sort((a, b) => a.time - b.time)
   const first = days[0]?.time ?? now
-  return tip <= FEW_SAVES || now - first < FEW_DAYS * DAY ? bySave(tip, days) : byDay(days, first, now)
+  return tip <= FEW_SAVES || now - first < FEW_DAYS * DAY ? bySave(tip, days, now) : byDay(days, first, now)
 }
 
 /** A day of the tally: its month counts from 0. */
@@ -33,14 +33,14 @@ function timeOfDay(name: string): number {
   return new Date(y!, m!, d!).getTime()
 }
 
-function bySave(tip: number, days: Day[]): Scale {
+function bySave(tip: number, days: Day[], now: number): Scale {
   const end = tip + 1
   const shown = Math.min(tip, MOST_BARS)
   let before = 0
   const labels = days.map(({ time, saves }) => {
     const at = (before + 1) / end
     before += saves
-    return { at, text: day(time) }
+    return { at, text: day(time, now) }
   })
   return {
     bars: Array.from({ length: shown }, (_, index) => ({ at: (((index + 1) / shown) * tip) / end, high: 0.5 })),
@@ -74,7 +74,7 @@ function byDay(days: Day[], first: number, now: number): Scale {
 /** The beginnings of days, months or years, whichever are few enough to read. */
 function marksBetween(first: number, now: number): { time: number; text: string }[] {
   const days = (now - first) / DAY
-  const marks = [{ time: first, text: days > 700 ? year(first) : days > 60 ? month(first) : day(first) }]
+  const marks = [{ time: first, text: days > 700 ? year(first) : days > 60 ? month(first) : day(first, now) }]
   const next = new Date(first)
   next.setHours(0, 0, 0, 0)
   for (;;) {
@@ -83,7 +83,7 @@ function marksBetween(first: number, now: number): { time: number; text: string 
     else next.setDate(next.getDate() + 7)
     const time = next.getTime()
     if (time >= now) return marks
-    marks.push({ time, text: days > 700 ? year(time) : days > 60 ? month(time) : day(time) })
+    marks.push({ time, text: days > 700 ? year(time) : days > 60 ? month(time) : day(time, now) })
   }
 }
 

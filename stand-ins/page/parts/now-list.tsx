@@ -14,6 +14,7 @@ import { NoFiles } from './no-files.tsx'
 import { Empty, Ghosts, Refusal } from './note.tsx'
 import { Rows } from './rows.tsx'
 import { SaveForm } from './save-form.tsx'
+import { Sending } from './sending.tsx'
 import { Told } from './told.tsx'
 import { isInTrouble, Trouble } from './trouble.tsx'
 
@@ -56,6 +57,7 @@ export function NowList() {
           {row => <ListRow key={keyOf(row)} row={row} door={file.value ?? paths[0]} />}
         </Rows>
       )}
+      <Sending />
       {!!many && <SaveForm />}
     </section>
   )

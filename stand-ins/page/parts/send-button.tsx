@@ -1,6 +1,6 @@
 import { keyName } from '../keys.ts'
 import { current } from '../state/projects.ts'
-import { get, incoming, progress, send, standing } from '../state/sending.ts'
+import { get, incoming, send, standing } from '../state/sending.ts'
 import { newest } from '../state/time.ts'
 import { count, listed, nameIn } from '../words.ts'
 import { Icon, type IconName } from './icon.tsx'
@@ -42,10 +42,7 @@ export const sync = (): void => nextStep()?.act?.()
 
 function nextStep(): Next | undefined {
   if (get.busy.value) return { icon: 'get', text: 'Getting', act: get, busy: true }
-  if (send.busy.value) {
-    const { done, of } = progress.value ?? { done: 0, of: 0 }
-    return { icon: 'send', text: of > 0 ? `Sending ${done} of ${of}` : 'Sending', act: send, busy: true }
-  }
+  if (send.busy.value) return { icon: 'send', text: 'Sending', act: send, busy: true }
   const found = standing.value
   if (!found) return undefined
   const { state, ahead, behind } = found

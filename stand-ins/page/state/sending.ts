@@ -14,8 +14,6 @@ type Standing = Awaited<ReturnType<typeof velloran.vaultFreshness>>
 export const standing = signal<Standing | undefined>()
 /** Saves of others that are not here yet. */
 export const incoming = signal<Save[]>([])
-/** How far sending is: done, of so many. */
-export const progress = signal<{ done: number; of: number } | undefined>()
 
 /** Asks the cloud. Nothing tells of others' saves by itself. */
 export const checkCloud = onceMore(() =>
@@ -62,9 +60,7 @@ export const get = action(async () => {
 export const send = action(async () => {
   const at = project.peek()
   if (at === undefined) return undefined
-  progress.value = undefined
   const sent = current.peek()?.vaultAt ? await push(at) : await publish(at)
-  progress.value = undefined
   await afterwards()
   return sent
 })
@@ -89,7 +85,6 @@ async function afterwards(): Promise<void> {
 export function forgetSending(): void {
   standing.value = undefined
   incoming.value = []
-  progress.value = undefined
   get.forget()
   send.forget()
 }
