@@ -75,6 +75,10 @@ export function listed(names: string[], most = 3): string {
   return all.length < 2 ? (all[0] ?? '') : `${all.slice(0, -1).join(', ')} and ${all.at(-1)}`
 }
 
+/** Who made these saves. */
+export const authorsOf = (saves: readonly { author?: string }[]): string =>
+  listed(saves.map(({ author }) => nameIn(author)))
+
 /** What a sentence of Velloran's own looks like at the beginning of a line. */
 export function sentence(words: string): string {
   const text = words.trim()

@@ -2,7 +2,7 @@ import { keyName } from '../keys.ts'
 import { current } from '../state/projects.ts'
 import { get, incoming, send, standing } from '../state/sending.ts'
 import { newest } from '../state/time.ts'
-import { count, listed, nameIn } from '../words.ts'
+import { authorsOf, count } from '../words.ts'
 import { Icon, type IconName } from './icon.tsx'
 
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }
@@ -47,7 +47,7 @@ function nextStep(): Next | undefined {
   if (!found) return undefined
   const { state, ahead, behind } = found
   if (behind > 0) {
-    const from = listed(incoming.value.map(({ author }) => nameIn(author)))
+    const from = authorsOf(incoming.value)
     return { icon: 'get', text: `Get ${count(behind, 'save')}${from && ` from ${from}`}`, many: behind, act: get }
   }
   if (state === 'local') {

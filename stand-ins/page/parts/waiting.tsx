@@ -1,11 +1,13 @@
-import { type Clash, velloran } from '../bridge.ts'
+import { useEffect } from 'preact/hooks'
+import { type Clash, type Project, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
+import { inTurn } from '../state/in-turn.ts'
 import { openProject } from '../state/open-project.ts'
 import { choose } from '../state/place.ts'
-import { projects } from '../state/projects.ts'
+import { projects, refreshProjects } from '../state/projects.ts'
 import { get, send } from '../state/sending.ts'
-import { count, listed, nameIn, sentence } from '../words.ts'
+import { authorsOf, count, sentence } from '../words.ts'
 import { Icon, type IconName } from './icon.tsx'
 
 const LOOKED_AT = 12
@@ -29,6 +31,7 @@ export function Waiting() {
       ),
     [latest.map(({ path }) => path).join('\n')],
   )
+  useEffect(() => void lookAtCloud(latest), [])
   const waits: Wait[] = latest.flatMap(({ path, name }, at) => {
     const open = clashes?.[at] ?? []
     if (open.length === 0) return []
@@ -44,7 +47,7 @@ export function Waiting() {
   })
   for (const { path, name, incoming, lastPush, unpushedAt } of all) {
     if (incoming?.length) {
-      const from = listed(incoming.map(({ author }) => nameIn(author)))
+      const from = authorsOf(incoming)
       const text = `${count(incoming.length, 'new save')} from ${from}`
       waits.push({ path, name, icon: 'get', text, verb: 'Get them', act: () => opened(path, get) })
     } else if (unpushedAt && lastPush?.error) {
@@ -68,6 +71,22 @@ export function Waiting() {
       ))}
     </ul>
   )
+}
+
+const RECENT_MS = 60_000
+
+/** Nothing tells that others sent something: the cloud is asked about each project. */
+async function lookAtCloud(latest: Project[]): Promise<void> {
+  const asked = latest
+    .filter(({ vaultAt }) => vaultAt)
+    .map(({ path }) =>
+      inTurn(
+        () => true,
+        () => velloran.vaultCheckRemote(path, RECENT_MS),
+      ).catch(() => undefined),
+    )
+  await Promise.all(asked)
+  if (asked.length > 0) await refreshProjects()
 }
 
 function opened(path: string, act: () => Promise<void>): void {

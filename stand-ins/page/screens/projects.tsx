@@ -14,7 +14,7 @@ import { addFolder, openCopy } from '../state/add.ts'
 import { openProject } from '../state/open-project.ts'
 import { go } from '../state/place.ts'
 import { projects, take } from '../state/projects.ts'
-import { count, listed, nameIn, since, size } from '../words.ts'
+import { authorsOf, count, since, size } from '../words.ts'
 
 type Far = NonNullable<ProjectsState['cloudOnly']>[number]
 type Card = { here: Project } | { far: Far }
@@ -110,8 +110,7 @@ function Here({ project }: { project: Project }) {
 function stateOf({ status, detail, incoming, lastVersionAt, vaultAt, openedAt, addedAt }: Project): string {
   if (status === 'importing') return 'Taking in its files'
   if (status === 'error') return detail ?? 'Something is wrong'
-  if (incoming?.length)
-    return `${listed(incoming.map(({ author }) => nameIn(author)))} sent ${count(incoming.length, 'save')}`
+  if (incoming?.length) return `${authorsOf(incoming)} sent ${count(incoming.length, 'save')}`
   if (lastVersionAt) return `saved ${since(lastVersionAt)}`
   if (!vaultAt) return 'only on this computer'
   return `opened ${since(openedAt ?? addedAt)}`

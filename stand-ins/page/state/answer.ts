@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks'
 import { messageOf } from './action.ts'
 
-export type Answered<T> = {
+type Answered<T> = {
   /** The last one, which stays while another is on its way. */
   answer?: T
   failed?: string

@@ -7,7 +7,7 @@ export type Look = 'auto' | 'light' | 'dark'
 export const look = signal<Look>('auto')
 
 /** What the page keeps for this person: Velloran holds it for the page, and doesn't read it. */
-export async function readLook(): Promise<void> {
+async function readLook(): Promise<void> {
   const text = await velloran.storeRead('settings')
   const kept = text ? (JSON.parse(text) as { look?: Look }).look : undefined
   if (kept) look.value = kept

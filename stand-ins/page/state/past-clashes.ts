@@ -6,7 +6,7 @@ import { timeOf } from './time.ts'
 const WEEK = 7 * 86_400_000
 
 /** All clashes of the project, the settled ones too. */
-export const pastClashes = signal<PastClash[]>([])
+const pastClashes = signal<PastClash[]>([])
 export const settledLately = computed(() =>
   pastClashes.value.filter(({ settled }) => settled && Date.now() - timeOf(settled) < WEEK),
 )

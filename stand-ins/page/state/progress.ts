@@ -3,7 +3,7 @@ import { velloran } from '../bridge.ts'
 import { project } from './place.ts'
 
 /** How far sending is; the sizes are texts of the engine's. */
-export type Progress = { phase: string; complete?: number; count?: number; bytesDone?: string; bytesTotal?: string }
+type Progress = { phase: string; complete?: number; count?: number; bytesDone?: string; bytesTotal?: string }
 
 /** Set while saves of the open project are on their way, whoever sends them. */
 export const progress = signal<Progress | undefined>()

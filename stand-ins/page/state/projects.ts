@@ -6,8 +6,6 @@ const KEPT = 'projects'
 
 /** Every project on this computer, as Velloran last told. At first, as it told the last time. */
 export const projects = signal<ProjectsState | undefined>(kept())
-/** False until this run has told them itself: its first answer takes up the work on every project. */
-export const areFresh = signal(false)
 export const current = computed(() => projects.value?.projects.find(({ path }) => path === project.value))
 
 export async function refreshProjects(): Promise<void> {
@@ -19,7 +17,6 @@ export function take(state: ProjectsState): void {
   // Those that are only in the cloud, and suggestions, come when they were asked for.
   const { cloudOnly, suggestions } = projects.peek() ?? {}
   projects.value = { ...(suggestions && { suggestions }), ...(cloudOnly && { cloudOnly }), ...state }
-  areFresh.value = true
   localStorage.setItem(KEPT, JSON.stringify(projects.value))
 }
 

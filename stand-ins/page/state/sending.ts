@@ -1,5 +1,6 @@
 import { signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
+import { authorsOf, count } from '../words.ts'
 import { action, messageOf } from './action.ts'
 import { refreshChanges } from './changes.ts'
 import { ofProject, onceMore } from './of-project.ts'
@@ -7,6 +8,7 @@ import { project } from './place.ts'
 import { current, refreshProjects, take } from './projects.ts'
 import { signIn } from './sign-in.ts'
 import { refreshTime } from './time.ts'
+import { tell } from './told.ts'
 
 type Standing = Awaited<ReturnType<typeof velloran.vaultFreshness>>
 
@@ -46,13 +48,18 @@ async function savesThere(at: string): Promise<Save[]> {
 
 const NOT_KNOWN = { state: 'failed', behind: 0, ahead: 0 }
 
+/** "3 saves from Ben and Iva" */
+export const savesFrom = (saves: Save[]): string => `${count(saves.length, 'save')} from ${authorsOf(saves)}`
+
 /** Gets what others sent. */
 export const get = action(async () => {
   const at = project.peek()
   if (at === undefined) return undefined
+  const came = incoming.peek()
   const { pulled, ...state } = await velloran.vaultSyncNow(at)
   take(state)
   await afterwards()
+  if (pulled.ok && came.length > 0) tell(`Here now: ${savesFrom(came)}.`)
   return pulled
 })
 

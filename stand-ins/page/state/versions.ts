@@ -55,7 +55,7 @@ export const compared = computed(() => {
   return { earlier: saves.find(isOf(earlier)), later: saves.find(isOf(later)) }
 })
 
-export const isOf = (signature: string | undefined) => (one: Past) => one.signature === signature
+const isOf = (signature: string | undefined) => (one: Past) => one.signature === signature
 
 /** One version of the file earlier or later, beside the one that stands. */
 export function stepAlone(by: 'earlier' | 'later'): void {
