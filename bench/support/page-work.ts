@@ -92,6 +92,7 @@ async function clash(textOf: (side: string, n: number) => string, files: number)
     timeoutMs: 600_000,
   })
   const found = await noted(`${files} clashes kept side by side`, () => detectConflict(project, runtimeOf(project)))
+  needs(await noted(`a sync with ${files} versions shown`, () => kelm(project, ['sync'], { offline: true })))
   if (found.found !== 'kept' || found.paths.length !== files) throw new Error(JSON.stringify(found).slice(0, 500))
   return files
 }

@@ -1,6 +1,7 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
+import { inSteps, pause } from '../../../base/pause.ts'
 import { recordedPidAlive } from '../../../base/process-alive.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { keptPath } from './copy-names.ts'
@@ -44,7 +45,6 @@ async function lift(root: string): Promise<LiftedSwaps | null> {
   const open = readSuperposed(root).paths
   const kept = await keptVersions(root, (path, swap) => open[path] !== undefined && swap.at !== undefined)
   try {
-    // Nothing waits from here to the last rename, so no edit comes between its carrying and the rename.
     const { failed } = carrySwappedEdits(root)
     const swaps = readSwaps(root)
     const liftable = kept.filter(({ path }) => swaps.paths[path]?.at && !failed.has(path))
@@ -52,10 +52,11 @@ async function lift(root: string): Promise<LiftedSwaps | null> {
     for (const { path } of liftable) swaps.paths[path]!.lifted = true
     writeSwaps(root, { ...swaps, lifter: { pid: process.pid, at: Date.now() } })
     // Also with nothing to lift: copies beside a clash that the run finds settled must go, or the next save takes them.
-    const stamps = liftable.map(kept => [kept.path, putBack(root, kept, swaps.paths[kept.path]!.at!)] as const)
-    return { stamps: new Map(stamps), copies }
+    const stamps = new Map<string, string>()
+    await inSteps(liftable, kept => stamps.set(kept.path, putBack(root, kept, swaps.paths[kept.path]!.at!)))
+    return { stamps, copies }
   } finally {
-    dropTmp(...kept.map(({ scratch }) => scratch))
+    await inSteps(kept, ({ scratch }) => dropTmp(scratch))
   }
 }
 
@@ -111,13 +112,13 @@ export async function restoreLifted(root: string, lifted = NOTHING_LIFTED): Prom
     const swaps = readSwaps(root)
     const passing = new Map(Object.entries(swaps.paths).map(([path, swap]) => [path, passingText(root, path, swap)]))
     const { paths } = readSuperposed(root)
-    for (const [path, swap] of Object.entries(swaps.paths)) {
+    await inSteps(Object.entries(swaps.paths), ([path, swap]) => {
       // What others made a file of the project is no copy of ours any more.
       if (swap.beside) swap.beside = swap.beside.filter(copy => !shared.has(copy))
       const entry = paths[path]
       if (!entry) endSwap(root, path, swap, swaps, views)
       else if (swap.lifted) showAgain(root, path, swap, entry, unedited.get(path) === fileStamp(join(root, path)))
-    }
+    })
     for (const version of settled) showSettled(root, version, swaps, isViewed(version.path), passing.get(version.path))
     writeSwaps(root, swaps)
   } finally {
@@ -175,11 +176,13 @@ function putBack(root: string, { path, scratch, state }: KeptFile, shown: string
 /** The lifted paths whose file is still the one put there or a saved one, as it looked then: a version may be shown there again. */
 async function uneditedPaths(root: string, stamps: LiftedSwaps['stamps']): Promise<Map<string, string>> {
   const unedited = new Map<string, string>()
-  for (const [path, swap] of Object.entries(readSwaps(root).paths)) {
+  const lifted = Object.entries(readSwaps(root).paths).filter(([, swap]) => swap.lifted)
+  await fewAtATime(lifted, FILES_AT_ONCE, async ([path]) => {
+    await pause()
     const stamp = fileStamp(join(root, path))
-    if (!swap.lifted || mergeWaitsAt(root, path)) continue
+    if (mergeWaitsAt(root, path)) return
     if (stamps.get(path) === stamp || (await savedHere(root, path))) unedited.set(path, stamp)
-  }
+  })
   return unedited
 }
 

@@ -1,25 +1,23 @@
 import { copyFileSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { refusedBy } from '../../../base/refused.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { isMineId, myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
-import { needRoom } from '../../engine/free-space.ts'
+import { fullDriveRefusal, needRoom } from '../../engine/free-space.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
 import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { CONTENT_KEY_NAME } from '../../rules/never-share-rules.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { layAllBeside, layBeside } from './copies-beside.ts'
 import { keptTo } from './file-at.ts'
-import { filesMoving, mergeWaitsAt } from './lift-swaps.ts'
+import { filesMoving, mergeWaitsAt, restoreLifted } from './lift-swaps.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 import { dropTmp, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
 import { carrySwappedEdits, replaceShown } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
-const FILES_AT_ONCE = 4
 /** How long somebody waits for a save or a sync before they are told of it. */
 export const SOON_MS = 3000
 const BUSY = { ok: false as const, error: 'busy saving, try again in a moment' }
@@ -39,16 +37,7 @@ export type SwapAnswer =
 /** Shows another version of a clashing file here, puts the kept one back, or lays copies beside it. Nothing is saved. */
 export async function swapSuperposition(root: string, path: string, options: SwapOptions = {}): Promise<SwapAnswer> {
   try {
-    return (await holdingCopy(root, () => swapHeld(root, path, options), SOON_MS)) ?? BUSY
-  } catch (error) {
-    return refusedBy(error)
-  }
-}
-
-/** The same for whoever has the copy. */
-async function swapHeld(root: string, path: string, options: SwapOptions): Promise<SwapAnswer> {
-  try {
-    const answer = await swap(root, path, options)
+    const answer = (await holdingCopy(root, () => swap(root, path, options), SOON_MS)) ?? BUSY
     if (answer.ok) tellTreeChanged(root)
     return answer
   } catch (error) {
@@ -68,8 +57,15 @@ export async function swapOwnAfterTransfer(root: string): Promise<string[]> {
     // What the person edited, deleted or keeps out of view here stays as they have it.
     return to && isTheirs && !shown[path]?.at && existsSync(join(root, path)) ? [{ path, to }] : []
   })
-  const answers = await fewAtATime(own, FILES_AT_ONCE, ({ path, to }) => swapHeld(root, path, { to }))
-  return own.flatMap(({ path }, at) => (answers[at]!.ok ? [path] : []))
+  if (own.length === 0 || (await fullDriveRefusal(root))) return []
+  // As after an engine run that had them lifted. One by one, each would read and write the records of all anew.
+  const swaps = readSwaps(root)
+  for (const { path, to } of own) swaps.paths[path] = { ...swaps.paths[path], at: to, lifted: true }
+  writeSwaps(root, { ...swaps, lifter: { pid: process.pid, at: Date.now() } })
+  await restoreLifted(root)
+  tellTreeChanged(root)
+  const now = readSwaps(root).paths
+  return own.flatMap(({ path, to }) => (now[path]?.at === to ? [path] : []))
 }
 
 /** The same after an engine run, whose answer a failure here does not change. */

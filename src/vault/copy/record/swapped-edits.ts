@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { statAt } from '../../../base/stat-at.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { sameBytes } from './file-sha256.ts'
@@ -65,9 +66,8 @@ export function replaceShown(root: string, path: string, place: string, from: st
 }
 
 function carryEdit(root: string, path: string, place: string): boolean {
+  if (!statAt(join(root, path))?.isFile() || sameBytes(join(root, path), join(root, place))) return false
   const shown = insideCopy(root, path, 'a superposed path')
-  const aside = insideCopy(root, place, "a set-aside version's place")
-  if (!statAt(shown)?.isFile() || sameBytes(shown, aside)) return false
-  copyInto(root, shown, aside)
+  copyInto(root, shown, insideCopy(root, place, "a set-aside version's place"))
   return true
 }
