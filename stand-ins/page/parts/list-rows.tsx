@@ -69,7 +69,7 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
   }
   if ('settled' in row) {
     const { path, settled } = row.settled
-    const about = settled ? `${nameIn(settled.by)}, ${when(timeOf(settled))}` : ''
+    const about = settled ? `${settled.by && `${nameIn(settled.by)}, `}${when(timeOf(settled))}` : ''
     return <FileRow path={path} thumb={{ path }} about={about} isDoor={false} />
   }
   const { rel, change } = row.file
