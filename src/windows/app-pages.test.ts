@@ -8,6 +8,7 @@ import { appPages } from './app-pages.ts'
 test.each([
   ['/app/', 200, 'page', 'text/html; charset=utf-8'],
   ['/app/projects/some/where', 200, 'page', 'text/html; charset=utf-8'],
+  ['/app/index.html/below', 200, 'page', 'text/html; charset=utf-8'],
   ['/other', 200, 'other', 'text/html; charset=utf-8'],
   ['/LOOK.PNG?v=1', 200, 'png', 'image/png'],
   ['/a%20b.json', 200, '{}', 'application/json; charset=utf-8'],

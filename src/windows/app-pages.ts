@@ -41,7 +41,7 @@ function answerFor(folder: string, address: string): Response {
   const path = decodeURIComponent(new URL(address).pathname)
   const asked = join(folder, path.endsWith('/') ? `${path}index.html` : path)
   if (!insideDir(folder, asked)) return new Response('Forbidden', { status: 403 })
-  const isFile = statSync(asked, { throwIfNoEntry: false })?.isFile()
+  const isFile = existsSync(asked) && statSync(asked).isFile()
   const file = [isFile ? asked : join(asked, 'index.html'), join(folder, 'app', 'index.html')].find(existsSync)
   if (!file) return new Response('Not found', { status: 404 })
   const type = TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream'
