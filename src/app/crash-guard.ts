@@ -46,7 +46,9 @@ export function guardAgainstCrashes(
   console.warn('[CrashGuard] booting in GPU safe mode (software rendering), marker from a previous crash-loop')
   const leave = () => {
     if (lostGpu > 0) return
-    rmSync(markerFile(), { force: true })
+    try {
+      rmSync(markerFile(), { force: true })
+    } catch {}
     console.log('[CrashGuard] healthy safe-mode session: marker cleared, next boot tries hardware rendering again')
   }
   setTimeout(leave, healthyMs).unref()

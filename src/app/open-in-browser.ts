@@ -11,3 +11,11 @@ export async function openInBrowser(shell: Pick<Shell, 'openAddress'>, address: 
   await shell.openAddress(address)
   return true
 }
+
+/** The same for whoever waits for nothing: what goes wrong is noted. */
+export function openExternal(shell: Pick<Shell, 'openAddress'>, address: string): Promise<boolean> {
+  return openInBrowser(shell, address).catch((error: Error) => {
+    console.error(`[OpenExternal] failed for ${address}: ${error.message}`)
+    return false
+  })
+}

@@ -2,7 +2,7 @@ import { makeDir, movePath, trashPath, writeFile } from '../app/change-files.ts'
 import { detectEditors } from '../app/editors.ts'
 import { grantFolder } from '../app/granted-folders.ts'
 import { openFile } from '../app/open-file.ts'
-import { openInBrowser } from '../app/open-in-browser.ts'
+import { openExternal } from '../app/open-in-browser.ts'
 import { openInEditor, openInVSCode, pickEditor } from '../app/open-in-editor.ts'
 import { copyFileToClipboard, openWithVlc, vlcPath } from '../app/outside-programs.ts'
 import { stagedNote } from '../app/pasted-note.ts'
@@ -42,11 +42,7 @@ export const filesHandlers = ({ shell, clipboard, facts }: Pick<Desktop, 'shell'
     stagedNote: caught(stagedNote),
     openInExplorer: path => showInFileManager(shell, path),
     openInVSCode,
-    openExternal: address =>
-      openInBrowser(shell, address).catch((error: Error) => {
-        console.error(`[OpenExternal] failed for ${address}: ${error.message}`)
-        return false
-      }),
+    openExternal: address => openExternal(shell, address),
     clipboardWriteText: text => clipboard.writeText(text),
     clipboardWriteImage(address) {
       const picture = Picture.read(Buffer.from(address.replace(/^data:image\/[^;,]*;base64,/, ''), 'base64'))

@@ -9,6 +9,7 @@ import { openDesktop } from '../desktop/open.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { identity } from '../install/identity.ts'
+import { installPreferencesWatchdog } from '../windows/tools-preferences.ts'
 import { readEnvFile } from './env-file.ts'
 import { type Install, thisInstall } from './install.ts'
 import { isDevelopmentRun } from './page-place.ts'
@@ -39,6 +40,8 @@ export function openOnce(launched: (words: string[]) => void): Opened {
   inOrder(install, [
     ['earlier data carried over', () => carryEarlierUserData(getBaseDataDir())],
     ['environment file read', ({ applicationFolder }) => readEnvFile(join(applicationFolder, '.env.local'))],
+    // Before the platform reads them.
+    ['prefs watchdog', () => installPreferencesWatchdog()],
   ])
   const safeMode = inGpuSafeMode()
   desktop = openDesktop({

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
 import { bootBounded, bootStep } from '../app/boot-clock.ts'
 import { keepHotkeysAgent } from '../app/hotkeys-agent.ts'
-import { openInBrowser } from '../app/open-in-browser.ts'
+import { openExternal } from '../app/open-in-browser.ts'
 import { appSettings, loadSettings } from '../app/settings.ts'
 import { noteUiBootSucceeded } from '../app/ui-launch.ts'
 import { startUiUpdateLoop } from '../app/ui-update.ts'
@@ -21,7 +21,6 @@ import { registerExplorerOpenWith } from '../windows/explorer-verb.ts'
 import { mainWindow } from '../windows/main-window.ts'
 import { deliverLinkIn, deliverPathIn } from '../windows/outside-calls.ts'
 import { rendererLog } from '../windows/renderer-log.ts'
-import { installPreferencesWatchdog } from '../windows/tools-preferences.ts'
 import { createTray } from '../windows/tray.ts'
 import { shareCliScript } from './install.ts'
 import type { Run } from './run.ts'
@@ -40,7 +39,7 @@ export function whenReady(run: Run): void {
   inOrder(run, [
     ['app ready', takeOwnWords],
     ['factory-reset block done', resetPages],
-    ['prefs watchdog + data dirs', prepareData],
+    ['data dirs', ensureDataDirs],
     ['ui-update loop started + settings loaded', readSettings],
     ['page served', servePage],
     ['permissions', permitPages],
@@ -68,11 +67,6 @@ function resetPages({ install, desktop }: Run): void {
   const isReset = resetAfterVersionChange(install.version, desktop.facts.folder('application data'))
   if (!isReset || updatedFrom() === null) return
   void bootBounded('clearStorageData', WIPE_MS, () => desktop.clearPages())
-}
-
-function prepareData(): void {
-  installPreferencesWatchdog()
-  ensureDataDirs()
 }
 
 function readSettings({ page, desktop }: Run): void {
@@ -105,7 +99,7 @@ function openMainWindow(run: Run): void {
     createMainWindow({
       desktop,
       address: page.address,
-      openInBrowser: address => void openInBrowser(desktop.shell, address),
+      openInBrowser: address => void openExternal(desktop.shell, address),
       settled() {
         tellTerminal(run)
         startOnce()

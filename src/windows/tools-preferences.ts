@@ -1,11 +1,9 @@
 import { readFileSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { asFields } from '../base/json-of.ts'
+import { withAllMessages } from '../desktop/all-messages.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 
-/** Where the browser keeps what its developer tools remember. */
-const SECTIONS = ['electron', 'devtools', 'preferences']
-const ALL_LEVELS = '{"verbose":true,"info":true,"warning":true,"error":true}'
 const QUIET_MS = 100
 /** For this long, the notices are about our own write. */
 const OWN_MS = 200
@@ -13,13 +11,12 @@ const OWN_MS = 200
 /** Has the console of the developer tools show every message, whatever somebody chose the last time. Answers whether that was new. */
 export function showAllMessages(file = preferencesFile()): boolean {
   const preferences = asFields(JSON.parse(readFileSync(file, 'utf8')))
-  let map = preferences
-  for (const section of SECTIONS) map = map[section] = asFields(map[section])
-  const before = JSON.stringify(map)
-  delete map['console.sidebar-selected-filter']
-  delete map['console.sidebar.width']
-  map['message-level-filters'] = ALL_LEVELS
-  if (JSON.stringify(map) === before) return false
+  const electron = asFields(preferences.electron)
+  const tools = asFields(electron.devtools)
+  const before = asFields(tools.preferences)
+  const after = withAllMessages(before)
+  if (JSON.stringify(after) === JSON.stringify(before)) return false
+  preferences.electron = { ...electron, devtools: { ...tools, preferences: after } }
   writeFileSync(file, JSON.stringify(preferences))
   return true
 }

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Bounds } from '../desktop.ts'
 import { findBrowser } from './find-browser.ts'
 import { Keeper, type SeenWindow, type WindowState } from './keeper.ts'
-import { beginWithLastZoom, keepZoom } from './last-zoom.ts'
+import { keepZoom, prepareProfile } from './profile.ts'
 import { Pipe, type Session } from './protocol.ts'
 
 export type BrowserSettings = {
@@ -53,7 +53,7 @@ export class Browser {
     const program = findBrowser()
     if (!program) throw new Error('no Chromium, Chrome or Edge is installed')
     mkdirSync(settings.folder, { recursive: true })
-    beginWithLastZoom(settings.folder, settings.firstZoom)
+    prepareProfile(settings.folder, settings.firstZoom)
     this.#folder = settings.folder
     this.#name = settings.name
     const first = startOf('first', settings.name)

@@ -1,22 +1,26 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-
-type Preferences = { partition?: { default_zoom_level?: Record<string, number>; per_host_zoom_levels?: unknown } }
+import { asFields } from '../../base/json-of.ts'
+import { withAllMessages } from '../all-messages.ts'
 
 /**
- * The browser shows people each change of the zoom, so pages had better begin with the one they will get: that of the last
- * time, or `first`. `folder` holds the browser's data, and the browser must not run yet.
+ * Settles what the browser takes from the last time: `folder` holds its data, and it must not run yet. It shows people each
+ * change of the zoom, so pages had better begin with the one they will get: that of the last time, or `firstZoom`. The
+ * console of its developer tools shows every message again.
  */
-export function beginWithLastZoom(folder: string, first?: number): void {
+export function prepareProfile(folder: string, firstZoom?: number): void {
   const profile = join(folder, 'Default')
   const file = join(profile, 'Preferences')
-  const factor = Number(read(join(folder, 'zoom'))) || first
-  if (!factor) return
   try {
-    const preferences = JSON.parse(read(file) ?? '{}') as Preferences
-    // The browser counts zoom in steps of a fifth, for each kind of storage; "x" is the usual one.
-    preferences.partition = { ...preferences.partition, default_zoom_level: { x: Math.log(factor) / Math.log(1.2) } }
-    delete preferences.partition.per_host_zoom_levels
+    const preferences = asFields(JSON.parse(read(file) ?? '{}'))
+    const zoom = Number(read(join(folder, 'zoom'))) || firstZoom
+    if (zoom) {
+      // The browser counts zoom in steps of a fifth, for each kind of storage; "x" is the usual one.
+      const { per_host_zoom_levels: _, ...partition } = asFields(preferences.partition)
+      preferences.partition = { ...partition, default_zoom_level: { x: Math.log(zoom) / Math.log(1.2) } }
+    }
+    const tools = asFields(preferences.devtools)
+    preferences.devtools = { ...tools, preferences: withAllMessages(asFields(tools.preferences)) }
     mkdirSync(profile, { recursive: true })
     writeFileSync(file, JSON.stringify(preferences))
   } catch {
