@@ -5,6 +5,7 @@ import { makeSave, needSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 import type { Output } from './output.ts'
 import { linksNow, mergeParents, positionOf, setPosition, waitingMerge, workingFiles } from './position.ts'
+import { restoredIds } from './restored-ids.ts'
 import { pairMoves, stagedFiles } from './staged.ts'
 
 /** Makes the next save of the branch out of what is staged, and stands on it. Runs inside one transaction. */
@@ -21,10 +22,15 @@ export function saveStaged(
   const incoming = waitingMerge(copy)?.incoming
   const parents = working && incoming ? mergeParents(copy, working.id, incoming) : working ? [working.id] : []
   const ofBoth = parents.length > 1 ? idsOfBoth(copy, needSave(store, parents[0]!).files) : undefined
+  const restored = restoredIds(
+    store,
+    working?.id,
+    staged.filter(({ path }) => !moves.has(path)),
+  )
   const edits = staged.map(({ path, before, after }): [string, FileEntry | undefined] => {
     if (!after) return [path, undefined]
     const older = before ?? moves.get(path)?.before
-    const id = ofBoth?.get(path) ?? after.id ?? older?.id ?? newId()
+    const id = ofBoth?.get(path) ?? after.id ?? older?.id ?? restored.get(path) ?? newId()
     const mark = (after.executable ?? older?.executable) ? { executable: true as const } : {}
     return [path, { hash: after.hash, id, size: after.size, ...mark }]
   })

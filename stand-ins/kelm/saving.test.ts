@@ -46,13 +46,19 @@ test('a file keeps its id and its history when it moves', async () => {
   expect(await history('never.txt')).toEqual([])
 })
 
-test('a file that went and came back as it was is no difference', async () => {
+test('a file that went and came back as it was is no difference, and the same file', async () => {
   const copy = await newProject()
-  const first = await copy.save('one', { 'a.txt': 'a', 'b.txt': 'b' })
-  await copy.save('two', { 'a.txt': null })
-  const third = await copy.save('three', { 'a.txt': 'a', 'b.txt': 'b2' })
+  const first = await copy.save('one', { 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' })
+  const idOf = async (path: string) =>
+    (await copy.records('fileInfo', 'file', 'info', join(copy.root, path)))[0]?.context
+  const [a, c] = [await idOf('a.txt'), await idOf('c.txt')]
+  await copy.save('two', { 'a.txt': null, 'c.txt': null, 'moved.txt': 'c' })
+  const third = await copy.save('three', { 'a.txt': 'a', 'b.txt': 'b2', 'c.txt': 'c' })
+  expect(await idOf('a.txt')).toBe(a)
+  // One that moved away is there still.
+  expect([await idOf('moved.txt'), (await idOf('c.txt')) === c]).toEqual([c, false])
   const differing = await copy.records('revisionDiffFile', 'revision', 'diff', first, '--target', third)
-  expect(differing.map(row => row.path)).toEqual(['b.txt'])
+  expect(differing.map(row => row.path)).toEqual(['b.txt', 'moved.txt'])
 })
 
 test('what is not the project’s stays out of saves, and what a save holds stays in', async () => {

@@ -7,6 +7,7 @@ import { fileOnDisk } from './disk-files.ts'
 import { Failure } from './failure.ts'
 import { executableAt } from './file-mode.ts'
 import { workingFiles } from './position.ts'
+import { lastPiece, noteKnownPieces } from './restored-ids.ts'
 import { type DiskChange, isChanged, keepScan, type Reader, scan, type Unheld } from './scan.ts'
 import { forgetChanged, noteChanged, stagedRows, stageFile, unstageFile } from './staged.ts'
 
@@ -17,6 +18,7 @@ import { forgetChanged, noteChanged, stagedRows, stageFile, unstageFile } from '
 export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (text: string) => void): Unheld[] {
   const { store } = copy
   const rules = contentRules(copy)
+  const last = lastPiece(store)
   const intake = openIntake(store)
   const found = scan(copy, rules, workingFiles(copy), paths, keepingReader(store, intake.keep, tell))
   intake.end()
@@ -29,6 +31,7 @@ export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (
     const clashes = new Map(openClashes(store).map(clash => [clash.path, clash]))
     const changes = new Map(found.changes.map(change => [change.path, change]))
     const before = new Map(paths.flatMap(path => stagedRows(copy, path)).map(row => [row.path, row]))
+    if (changes.size > 0) noteKnownPieces(store, last)
     for (const path of paths) forgetChanged(copy, path)
     for (const path of before.keys()) {
       if (changes.has(path) || clashes.has(path) || !inView(rules, path) || isBelowLink(rules, path)) continue

@@ -1,4 +1,5 @@
 import { renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
@@ -173,4 +174,21 @@ test('an answer about something else takes no words away', async () => {
   await cloud.rule({ path: '/tags', times: 1, status: 200, json: { message: 'back soon' } })
   await filterProjectTags(root, {}, { fresh: true })
   expect(await filterProjectTags(root, { all: ['stays'] })).toMatchObject({ answer: { files: [{ path: 'a.txt' }] } })
+})
+
+test('words that waited reach their file where it was renamed meanwhile, and no other in its place', async () => {
+  await cloud.rule({ path: '/tags', status: 500 })
+  writeAt(join(root, 'docs/before.txt'), 'a text to know it by')
+  await saveNow(root)
+  await pushNow(root)
+  expect(await setProjectTags(root, ['docs/before.txt'], ['waited'], [])).toMatchObject({ ok: true, queued: true })
+  renameSync(join(root, 'docs/before.txt'), join(root, 'docs/after.txt'))
+  await saveNow(root)
+  writeAt(join(root, 'docs/before.txt'), 'another file')
+  await saveNow(root)
+  await pushNow(root)
+  await cloud.clear()
+  await sendWaitingTags(root)
+  const found = await filterProjectTags(root, { all: ['waited'] }, { fresh: true })
+  expect(found).toMatchObject({ ok: true, answer: { files: [{ path: 'docs/after.txt' }] } })
 })

@@ -15,6 +15,10 @@ export async function setTags(
   options: TagCallOptions = {},
 ): Promise<TagAnswer> {
   const call = tagCall(paths, add, remove, branch, options)
+  const isChange = add.length + remove.length + (options.set?.length ?? 0) > 0 || options.clear === true
+  // Without an answer of the engine the paths have to do.
+  const ids = isChange && paths.length > 0 ? await io.fileIds(paths).catch(() => undefined) : undefined
+  if (ids?.size) call.ids = Object.fromEntries(ids)
   const answer = await batchedTagCall(io, call)
   if (answer.ok) keepAnswer(io.root, call, answer)
   return answer

@@ -49,6 +49,8 @@ export type TagCall = {
   /** Names the call, so that the vault makes it once however often it comes. */
   op: string
   paths: string[]
+  /** The files' ids by path: the vault finds a file by it that was renamed meanwhile, and tags no other in its place. */
+  ids?: Record<string, string>
   add: string[]
   remove: string[]
   parents?: string[]

@@ -236,11 +236,14 @@ function settle(root: string, spool: string, call: TagCall, answer: TagAnswer): 
  * The call has a new id, as the vault answers each only once.
  */
 function keepMissing(root: string, spool: string, call: TagCall, missing: string[]): void {
-  const paths = call.paths.filter(path => missing.includes(path) && existsSync(join(root, path)))
-  if (paths.length === 0 || call.add.length + (call.set?.length ?? 0) === 0) return
+  if (call.add.length + (call.set?.length ?? 0) === 0) return
+  const isHere = (path: string) => existsSync(join(root, path))
+  const [paths, gone] = [missing.filter(isHere), missing.filter(path => call.paths.includes(path) && !isHere(path))]
   const { unsentSince } = lastPushOf(root)
   const made = join(spool, `${call.op}.call.json`)
   const { account } = callIn(made) ?? {}
+  if (gone.length > 0) noteRefused(root, { ...call, paths: gone, account }, 'deleted meanwhile')
+  if (paths.length === 0) return
   if (unsentSince === null) {
     noteMissing(root, { ...call, paths, account })
     return

@@ -17,6 +17,8 @@ export const tags: Route[] = [
   byRepository('POST', '/tags', writeTags, BATCH_MOST),
 ]
 
+const SAVES_LOOKED_THROUGH = 1000
+
 /** All tags, or the changes since the version that the asker has. */
 function readTags(cloud: Cloud, ask: Ask, { project }: Entered): Answer {
   const version = Math.max(0, tagVersion(cloud.state, project.id) - lag(cloud))
@@ -102,7 +104,8 @@ type Thing = { kind: 'file' | 'folder' | 'save'; key: string; path?: string }
 function tagThings(cloud: Cloud, project: string, saves: VaultRepository, call: Call): unknown {
   const branch = branchNamed(saves, text(call.branch) || null)
   if (!branch && call.branch !== undefined) return { ok: false, message: 'no such branch' }
-  const paths = texts(call.paths).map(path => ({ path, thing: thingAt(saves, branch?.latest, path) }))
+  const ids = new Map(Object.entries((call.ids ?? {}) as object))
+  const paths = texts(call.paths).map(path => ({ path, thing: thingMeant(saves, branch?.latest, path, ids.get(path)) }))
   const named = texts(call.saves).map(save => ({ save, thing: saveThing(saves, save) }))
   const missing = [
     ...paths.flatMap(({ path, thing }) => (thing ? [] : [path])),
@@ -128,6 +131,22 @@ function tagThings(cloud: Cloud, project: string, saves: VaultRepository, call: 
   }
   const version = rows.length > 0 ? putTags(cloud.state, project, rows) : tagVersion(cloud.state, project)
   return { ok: true, changed, ...(renewed > 0 && { renewed }), items, missing, version }
+}
+
+/** By its id a file is found wherever it lies now, and none that took its place. One of an unknown id is the path's. */
+function thingMeant(saves: VaultRepository, save: string | undefined, path: string, id: unknown): Thing | undefined {
+  const there = thingAt(saves, save, path)
+  if (save === undefined || typeof id !== 'string' || there?.key === id || there?.kind === 'folder') return there
+  const moved = saves.files(save).find(file => file.id === id)
+  if (moved) return { kind: 'file', key: id, path: moved.path }
+  return there && wasThere(saves, save, id) ? undefined : there
+}
+
+function wasThere(saves: VaultRepository, save: string, id: string): boolean {
+  const line = saves.history({ save }, SAVES_LOOKED_THROUGH)
+  return line.some(
+    (one, at) => line[at + 1] && saves.changes(line[at + 1]!.id, one.id).some(change => change.id === id),
+  )
 }
 
 function thingAt(saves: VaultRepository, save: string | undefined, given: string): Thing | undefined {
