@@ -29,7 +29,11 @@ let project: HostedProject
 beforeAll(async () => {
   serveMediaTo('app://local')
   writeFileSync(file, Buffer.from(Array.from({ length: 100 }, (_, n) => n)))
-  project = await hostedProject(cloud, ann, 'Films', { 'film.mp4': 'made by the cloud', 'notes.txt': 'words' })
+  project = await hostedProject(cloud, ann, 'Films', {
+    'film.mp4': 'made by the cloud',
+    'notes.txt': 'words',
+    'a.svg': '<svg/>',
+  })
   rmSync(join(project.folder, 'film.mp4'))
 })
 beforeEach(async () => {
@@ -81,6 +85,13 @@ test('the server answers nobody who was not given an address', async () => {
   expect(await status(pathname.replace(/^\/../, '/xx'))).toBe(403)
   expect((await fetch(origin + pathname, { method: 'POST' })).status).toBe(405)
   expect((await fetch((await mediaUrl(folder))!)).status).toBe(404)
+})
+
+test('a drawing runs no scripts when somebody opens it by itself, wherever it lies', async () => {
+  const streamed = await streamUrl(project.folder, 'a.svg')
+  for (const address of [await mediaUrl(join(project.folder, 'a.svg')), streamed.ok && streamed.url]) {
+    expect((await fetch(String(address))).headers.get('content-security-policy')).toBe('sandbox')
+  }
 })
 
 test('what fails is logged without the word that opens every file', async () => {

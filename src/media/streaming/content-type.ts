@@ -24,5 +24,11 @@ const MEDIA_MIME: Record<string, string> = {
   '.mov': 'video/quicktime',
 }
 
+/** A drawing opened by itself may run scripts, which would find the word that opens every file in their own address. */
+export const typeHeaders = (type: string): Record<string, string> => ({
+  'Content-Type': type,
+  ...(type === 'image/svg+xml' && { 'Content-Security-Policy': 'sandbox' }),
+})
+
 export const contentType = (path: string): string =>
   MEDIA_MIME[extname(path).toLowerCase()] ?? 'application/octet-stream'

@@ -7,7 +7,7 @@ import { basename } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { sameToken } from '../../base/same-token.ts'
 import { rangeAnswer, rangeAsked } from './byte-range.ts'
-import { contentType } from './content-type.ts'
+import { contentType, typeHeaders } from './content-type.ts'
 import { refuse } from './plain-refusal.ts'
 import { serveStream } from './stream-relay.ts'
 
@@ -84,8 +84,7 @@ async function serveFile(path: string, request: IncomingMessage, response: Serve
   const found = await stat(path)
   if (!found.isFile()) return refuse(response, 404, 'not a file')
   const { status, headers, start, end } = rangeAnswer(rangeAsked(request.headers.range, found.size), found.size)
-  const type = contentType(path)
-  response.writeHead(status, { ...mediaHeaders(), ...headers, 'Content-Type': type, ...withoutScripts(type) })
+  response.writeHead(status, { ...mediaHeaders(), ...headers, ...typeHeaders(contentType(path)) })
   if (request.method === 'HEAD' || end < start) return void response.end()
   const file = createReadStream(path, { start, end, highWaterMark: PIECE })
   // A reader who hangs up ends the file's reading, and a file that can't be read on ends the connection.
@@ -101,6 +100,3 @@ const mediaHeaders = () => ({
   Vary: 'Origin',
   'Access-Control-Expose-Headers': 'Content-Range, Content-Length, Accept-Ranges',
 })
-
-/** A drawing opened by itself may run scripts, which would find the token in their own address. */
-const withoutScripts = (type: string) => (type === 'image/svg+xml' ? { 'Content-Security-Policy': 'sandbox' } : {})

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { BLOCK, blockLength, holdsBlock, keepBlock, mayKeepBlocks, readBlock } from './block-cache.ts'
 import { rangeAnswer, rangeAsked } from './byte-range.ts'
+import { typeHeaders } from './content-type.ts'
 import { headsMayCome, headsMustWait, leaveHead } from './missing-heads.ts'
 import { refuse } from './plain-refusal.ts'
 import { checkStream, fromCloud, sizeOfStream, typeOfStream } from './streams.ts'
@@ -26,7 +27,7 @@ export async function serveStream(
     const size = await sizeOfStream(id, gone.signal).catch((error: Error) => error)
     if (size instanceof Error) return refuse(response, 502, size.message || 'the vault could not be reached')
     const { status, headers, start, end } = rangeAnswer(rangeAsked(request.headers.range, size), size)
-    response.writeHead(status, { ...mediaHeaders, ...headers, 'Content-Type': type })
+    response.writeHead(status, { ...mediaHeaders, ...headers, ...typeHeaders(type) })
     if (request.method !== 'HEAD') await pass({ id, size, end, response, gone: gone.signal }, start)
     response.end()
   } catch (error) {
