@@ -21,7 +21,11 @@ startVault()
 
 const page = askingPage()
 const opened: string[] = []
-const shell = { openPath: async (path: string) => void opened.push(path) }
+const selected: string[] = []
+const shell = {
+  openPath: async (path: string) => void opened.push(path),
+  showInFolder: (path: string) => void selected.push(path),
+}
 page.has(savingChannels, savingHandlers({ shell } as never))
 
 test('a save takes what was staged unless the page asks for everything, and answers with all projects', async () => {
@@ -83,7 +87,9 @@ test('files of a save land only in folders that are open to the page, and the fo
   grantFolder(folder)
   expect(await get('quiet', { open: false })).toMatchObject({ ok: true, files: ['a.txt'] })
   expect(await get('shown')).toMatchObject({ ok: true })
-  expect(opened).toEqual([join(folder, 'shown')])
+  // A Mac would start it as a program.
+  expect(await get('tool.app')).toMatchObject({ ok: true })
+  expect([opened, selected]).toEqual([[join(folder, 'shown')], [join(folder, 'tool.app')]])
 })
 
 test('rules of what is never shared are written only into projects, and emptied only by an empty list', async () => {

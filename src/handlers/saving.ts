@@ -37,6 +37,7 @@ import {
 } from '../vault/index.ts'
 import type { PushVerdict } from '../vault/projects/push-verdicts.ts'
 import { caught, inProject, withState } from './around.ts'
+import { showInFileManager } from './show-folder.ts'
 
 export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
   ({
@@ -58,7 +59,7 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
       const allowed = to ? await guardedOps(person, [{ op: 'mkdir', path: to }]) : undefined
       if (allowed?.ok === false) return { ...allowed, files: [] }
       const got = await getFiles(project, options)
-      if (open && got.to && got.files?.length) void desktop.shell.openPath(got.to).catch(() => {})
+      if (open && got.to && got.files?.length) void showInFileManager(desktop.shell, got.to).catch(() => {})
       return got
     },
     vaultResolve: resolveConflict,
