@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Facts } from '../desktop/desktop.ts'
 import { explorerVerbEntries } from './explorer-verb.ts'
-import { openPathFromArgv } from './open-path.ts'
+import { deliverOpenPath, openPathFromArgv, takeOpenPath } from './open-path.ts'
 
 test.each([
   [['app', '--open-path=/a b/c.txt'], '/a b/c.txt'],
@@ -11,6 +11,13 @@ test.each([
   [['--open', '/a'], null],
 ])('%j names %s', (words, path) => {
   expect(openPathFromArgv(words)).toBe(path)
+})
+
+test('a path that nothing can look at is noted, and not opened', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  await deliverOpenPath(`/${'a'.repeat(5000)}`)
+  expect(warn).toHaveBeenCalledOnce()
+  expect(takeOpenPath()).toBeNull()
 })
 
 test('the menus of the Explorer start this program with what was clicked', () => {

@@ -13,10 +13,19 @@ export const openPathReady = eventList<[]>()
 
 /** Has the page open a file or folder that somebody named outside of it. */
 export async function deliverOpenPath(path: string): Promise<void> {
-  const isDir = statSync(path, { throwIfNoEntry: false })?.isDirectory()
+  const isDir = isFolder(path)
   if (isDir === undefined) return console.warn(`[open-path] not on disk: ${path}`)
   pending = { path: resolve(path), isDir }
   await whenPageHears(openPathReady.tell)
+}
+
+/** Nothing also for what can't be looked at, such as a link to itself. */
+function isFolder(path: string): boolean | undefined {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return undefined
+  }
 }
 
 /** The path that was named last, once. */
