@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { ViewRule } from '../../src/vault/rules/view-matcher.ts'
 import { EMPTY_LIST, type FileEntry, filesBelow } from '../store/file-lists.ts'
+import { missingPieces } from '../store/piece-transfer.ts'
 import { type ContentRules, contentRules, inView, isInView, viewRules, viewText } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
@@ -31,14 +32,20 @@ export async function syncView(run: Run, copy: Copy): Promise<void> {
   })
 }
 
-/** Brings the files that a view written by hand takes in besides; what lies in their places stays. */
-export function bringIntoView(copy: Copy): void {
+/**
+ * Brings the files that a view written by hand takes in besides; what lies in their places stays. Out of reach of the vault
+ * they wait when some of their content is not here.
+ */
+export function bringIntoView(copy: Copy, online: boolean): void {
   const { view, shown } = contentRules(copy)
   if (!shown) return
   const coming: Change[] = []
   for (const [path, after] of filesBelow(copy.store, workingFiles(copy)))
     if (isInView(view, path) && !isInView(shown, path)) coming.push({ path, before: undefined, after })
-  replaceFiles(copy, planChanges(copy, coming).files, () => undefined, { view: viewText(copy) })
+  const { files } = planChanges(copy, coming)
+  const hashes = files.flatMap(({ hash }) => hash ?? [])
+  if (!online && missingPieces(copy.store, hashes).length > 0) return
+  replaceFiles(copy, files, () => undefined, { view: viewText(copy) })
 }
 
 function planView(run: Run, copy: Copy, text: string): Plan {

@@ -33,7 +33,7 @@ export async function sync(run: Run): Promise<void> {
       if (named !== undefined) return goTo(run, copy, findSave(copy, named), 'stop')
       return flags.has('--forward-changes') ? forward(run, copy) : follow(run, copy)
     })
-    if (isOnline(run)) await changing(run, copy, () => bringIntoView(copy))
+    await changing(run, copy, () => bringIntoView(copy, isOnline(run)))
     const linksMoved = await fillLinks(run, copy)
     tellLeftOut(run.out, copy)
     run.out.line(linksMoved && done.startsWith(ALREADY) ? 'Calculating deltas of links' : done)

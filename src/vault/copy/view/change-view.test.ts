@@ -111,6 +111,15 @@ test('a file left by a narrowing and removed in the project since is set aside b
   expect(has('art/mine.txt')).toBe(true)
 })
 
+test('what a pattern left out and lies here still is deleted once it is back in view and goes', async () => {
+  await changeView(copy.root, ['*.psd'])
+  copy.save('second', { LICENSE: 'freer' })
+  await changeView(copy.root, ['*.md'])
+  copy.write({ 'art/a.psd': null })
+  copy.save('no more art')
+  expect(copy.saved('art/a.psd')).toBeNull()
+})
+
 test('a change both ways keeps what both views keep on the way', async () => {
   await changeView(copy.root, ['**', '!/docs/'])
   await pruneOutOfView(copy.root, true)

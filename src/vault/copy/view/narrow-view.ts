@@ -1,9 +1,10 @@
+import { kelm } from '../../engine/kelm.ts'
 import { withPathList } from '../../engine/path-list.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/view-sync-output.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { isView, setViewRules } from '../../history/view-rules-file.ts'
-import { literalViewPath, viewMeaning } from '../../rules/view-lines.ts'
+import { explicitRule, literalViewPath, viewMeaning } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { recordNarrowed } from './narrowed-record.ts'
@@ -12,6 +13,7 @@ import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-dry-run.
 import { stillWorking, widenView } from './widen-view.ts'
 
 const ROUNDS = 3
+const SYNC_MS = 600_000
 
 /** Narrows the view when the engine confirms that the change leaves things out only, else widens it. */
 export async function narrowOrWiden(
@@ -69,5 +71,8 @@ async function narrowView(
   const written = setViewRules(root, lines)
   if (!written.ok) return { ok: false, error: written.error || 'could not write the view' }
   if (save) recordNarrowed(root, save)
+  // What a pattern let in may lie here already, so that it looked like a narrowing: the engine takes it up with its next sync.
+  const isPlain = [...oldMeaning, ...viewMeaning(lines)].every(explicitRule)
+  if (save && !isPlain) await kelm(root, ['sync', save], { offline: true, timeoutMs: SYNC_MS })
   return { ok: true, unsavedLeaving: [...new Set(leaving)].sort() }
 }
