@@ -5,6 +5,7 @@ import { superposedClashes } from '../src/vault/copy/clashes/clash-history.ts'
 import { superpositionsLabelled, superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { resolveThree } from '../src/vault/copy/clashes/three-way-view.ts'
+import { commitPaths } from '../src/vault/copy/cycle/commit-paths.ts'
 import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
 import { swapSuperposition } from '../src/vault/copy/record/swap.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
@@ -159,6 +160,25 @@ test('rules that two people add to the never-share list hold together, and nobod
   await save(bob, 'bob adds one more')
   expect(bob.does(superpositionsOf).open).toMatchObject([{ path: list }])
 }, 300_000)
+
+test('a file that others let through the never-share list stays here until its person saves it by name', async () => {
+  const list = '.quarnignore'
+  const files = { 'a.txt': 'a', [list]: 'offer*\ndrafts/\n' }
+  const [ann, bob] = (await sharedProject(cloud, 'Opened', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ann.write('offer.txt', 'hers')
+  ann.write('drafts/b.txt', 'hers')
+  bob.write(list, 'offer*\n!offer.txt\n')
+  await save(bob, 'a shorter list')
+  await sync(ann)
+  ann.write('a.txt', 'aa')
+  await save(ann, 'an edit')
+  await sync(bob)
+  expect([bob.read('offer.txt'), bob.read('drafts/b.txt')]).toEqual([null, null])
+  expect(await ann.does(root => commitPaths(root, ['offer.txt']))).toMatchObject({ ok: true, saved: true })
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await sync(bob)
+  expect([bob.read('offer.txt'), bob.read('drafts/b.txt')]).toEqual(['hers', null])
+})
 
 test.each(['this copy', 'the vault'])(
   'who writes on in their own version while the clash is settled finds those pages in a file beside it, merged by %s',

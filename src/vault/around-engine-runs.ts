@@ -1,3 +1,4 @@
+import { keepClosed } from './copy/record/keep-closed.ts'
 import { liftSwaps } from './copy/record/lift-swaps.ts'
 import { restoreSwaps } from './copy/record/restore-swaps.ts'
 import { superposedAfterTransfer } from './copy/record/swap.ts'
@@ -8,6 +9,7 @@ import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './eng
 import { merges, movesFiles } from './engine/verbs.ts'
 import { renewNeverShare } from './history/never-share-of-save.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
+import { neverShareLines } from './never-share/ignore-file.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
 import { tagsAfterTransfer } from './team/tags-after-transfer.ts'
 
@@ -41,6 +43,12 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     concerns: run => movesFiles(run) || run.verb === 'clone',
     before: run => run.verb !== 'clone' && keepsSecretsOut(run.root),
     succeeded: async (run, _, secretsStay) => void (await renewNeverShare(run.copy, secretsStay)),
+  }),
+  aroundStep({
+    name: 'files that others open',
+    concerns: movesFiles,
+    before: run => neverShareLines(run.root),
+    succeeded: (run, _, before) => keepClosed(run.root, before),
   }),
   { name: 'synced mark', concerns: merges, succeeded: markSynced, failed: forgetFollowing },
   { name: 'linked push', concerns: onlineRun('push'), succeeded: run => afterLinkedPush(run.copy) },

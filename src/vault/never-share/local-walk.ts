@@ -49,7 +49,7 @@ export function walkFiles(root: string, sub: string, skip: PathTest, passedOver?
   return [...filesByFolder(root, sub, skip, passedOver)].flat()
 }
 
-function* filesByFolder(
+export function* filesByFolder(
   root: string,
   sub: string,
   skip: PathTest,

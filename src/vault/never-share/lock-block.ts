@@ -6,6 +6,7 @@ import { contentLocksOf } from './held-keys.ts'
 import { forgetSecretsNote, holdsSecretsAt, isMarked } from './holds-secrets.ts'
 import { neverShareLines, textOrEmpty } from './ignore-file.ts'
 import { putBackMovingRules } from './moving-rules.ts'
+import { openedLocks } from './opened-by-others.ts'
 import { ownDataLocks } from './own-data.ts'
 
 /** The lock block at the end of the engine's ignore file stands between these two lines. */
@@ -27,6 +28,7 @@ export async function lockEssentials(root: string): Promise<void> {
   const locked = [
     ...locksFor(neverShareLines(root) ?? [], nothingMarked),
     ...ownDataLocks(root),
+    ...openedLocks(root),
     ...contentLocksOf(root, nothingMarked),
   ]
   const body = lockedBody(text, locked)

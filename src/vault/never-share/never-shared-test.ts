@@ -9,6 +9,7 @@ import {
 import { holdsSecretsAt } from './holds-secrets.ts'
 import { neverShareLines } from './ignore-file.ts'
 import { keyHeadAt } from './key-head.ts'
+import { openedLocks } from './opened-by-others.ts'
 import { ownDataLocks } from './own-data.ts'
 
 /**
@@ -25,7 +26,7 @@ export function neverSharedTest(root: string): PathTest {
 /** The same by name only; no file of the project is opened. */
 export function neverSharedByName(root: string): PathTest {
   const rules = neverShareLines(root) ?? []
-  const locked = [...KELM_OWN, ...locksFor(rules, holdsSecretsAt(root)), ...ownDataLocks(root)]
+  const locked = [...KELM_OWN, ...locksFor(rules, holdsSecretsAt(root)), ...ownDataLocks(root), ...openedLocks(root)]
   const test = ignoreTest(rules, { locked })
   return (path, isFolder) => test(projectPath(path), isFolder)
 }

@@ -3,6 +3,8 @@ import { isAbsolute, join, resolve } from 'node:path'
 import { unheldAt, unheldWhy } from '../../engine/unheld.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
+import { lockEssentials } from '../../never-share/lock-block.ts'
+import { shareOpened } from '../../never-share/opened-by-others.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { releaseKept } from '../record/kept-copies.ts'
@@ -23,6 +25,8 @@ export async function commitPaths(
   if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
   if (names.length === 0) return saveNow(root, message, options)
 
+  const places = names.map(name => inRoot(root, resolve(root, name.trim())))
+  if (shareOpened(root, places)) await lockEssentials(root)
   const named = await namedChanges(root, names)
   if (!named.ok) return { ok: false, error: named.error }
   const { unknown } = named

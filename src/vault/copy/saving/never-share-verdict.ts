@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { shellWord } from '../../../base/shell-word.ts'
 import { statAt } from '../../../base/stat-at.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
@@ -7,6 +8,7 @@ import { unheldAt, unheldWhy } from '../../engine/unheld.ts'
 import { fileHistoryQuiet } from '../../history/file-history.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
+import { openedByOthers } from '../../never-share/opened-by-others.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { heldOutWhy } from './held-out.ts'
 
@@ -33,9 +35,18 @@ export async function neverShareVerdict(root: string, path: string): Promise<Nev
     ...(inHistory !== undefined && { inHistory }),
     holdsSecrets,
     words:
-      (!ruledOut && !inHistory && (unheldWords(root, path) ?? (await heldOutWords(root, path)))) ||
-      verdictWords(holdsSecrets, ruledOut, inHistory),
+      openedWords(root, path) ??
+      ((!ruledOut && !inHistory && (unheldWords(root, path) ?? (await heldOutWords(root, path)))) ||
+        verdictWords(holdsSecrets, ruledOut, inHistory)),
   }
+}
+
+function openedWords(root: string, path: string): string | undefined {
+  const held = openedByOthers(root).find(one => path === one || `${path}/`.startsWith(one))
+  return (
+    held &&
+    `not shared: others let ${held} through the never-share list, and yours stays here until you save it by name (quarn commit ${shellWord(held)})`
+  )
 }
 
 function unheldWords(root: string, path: string): string | undefined {

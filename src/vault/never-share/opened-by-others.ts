@@ -1,0 +1,42 @@
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
+import { QUARN_DIR } from '../rules/never-share-rules.ts'
+import { exactLine } from './held-keys.ts'
+
+/**
+ * What lay here unshared when somebody else opened the never-share list for it. It stays out of saves until its own person
+ * saves it by name. A folder ends with a slash.
+ */
+export function openedByOthers(root: string): string[] {
+  const read = readJsonOr<unknown>(fileOf(root), [])
+  return Array.isArray(read) ? read.filter(path => typeof path === 'string' && path !== '') : []
+}
+
+/** The lock lines that keep it out. */
+export function openedLocks(root: string): string[] {
+  return openedByOthers(root).map(path => (path.endsWith('/') ? `${exactLine(path.slice(0, -1))}/` : exactLine(path)))
+}
+
+export function noteOpened(root: string, paths: readonly string[]): void {
+  write(root, [...openedByOthers(root), ...paths])
+}
+
+/** Its person names it in a save: it is shared from then on. Whether anything of these was held. */
+export function shareOpened(root: string, names: readonly string[]): boolean {
+  const held = openedByOthers(root)
+  const named = new Set(names.map(name => name.replace(/\/+$/, '').toLowerCase()))
+  const left = held.filter(path => !named.has(path.replace(/\/$/, '').toLowerCase()))
+  if (left.length < held.length) write(root, left)
+  return left.length < held.length
+}
+
+function write(root: string, paths: string[]): void {
+  const held = [...new Set(paths)].filter(path => existsSync(join(root, path))).sort()
+  if (held.length > 0) writeJsonAtomic(fileOf(root), held)
+  else rmSync(fileOf(root), { force: true })
+}
+
+function fileOf(root: string): string {
+  return join(root, QUARN_DIR, 'velloran-opened-by-others')
+}
