@@ -9,7 +9,7 @@ import { openDesktop } from '../desktop/open.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { identity } from '../install/identity.ts'
-import { installPreferencesWatchdog } from '../windows/tools-preferences.ts'
+import { beginWithAllMessages } from '../windows/tools-preferences.ts'
 import { readEnvFile } from './env-file.ts'
 import { type Install, thisInstall } from './install.ts'
 import { isDevelopmentRun } from './page-place.ts'
@@ -36,12 +36,13 @@ export function openOnce(launched: (words: string[]) => void): Opened {
   })
   // An install that can't say which one it is must not write into the folders of another.
   identity()
-  installMainLog(process.env.VELLORAN_CONSOLE === '1')
+  // Whoever develops the page follows the log in their terminal.
+  const echo = isDevelopmentRun(install) || process.env.VELLORAN_CONSOLE === '1'
+  installMainLog(echo)
   inOrder(install, [
     ['earlier data carried over', () => carryEarlierUserData(getBaseDataDir())],
     ['environment file read', ({ applicationFolder }) => readEnvFile(join(applicationFolder, '.env.local'))],
-    // Before the platform reads them.
-    ['prefs watchdog', () => installPreferencesWatchdog()],
+    ['console messages shown', () => beginWithAllMessages(echo)],
   ])
   const safeMode = inGpuSafeMode()
   desktop = openDesktop({
@@ -67,6 +68,6 @@ export function openOnce(launched: (words: string[]) => void): Opened {
     desktop.exit(0)
   }
   guardAgainstCrashes(desktop, safeMode)
-  void completeSearchPath(install)
+  void completeSearchPath(install, echo)
   return { install, desktop }
 }

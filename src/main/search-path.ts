@@ -3,8 +3,15 @@ import { delimiter, join } from 'node:path'
 import { adoptLoginPathInBackground } from '../install/login-path.ts'
 import type { Install } from './install.ts'
 
-/** Has the programs that we start find others: with the person's own search path, on Windows with our runtime first. */
-export async function completeSearchPath({ resourcesFolder, applicationFolder }: Install): Promise<void> {
+/**
+ * Has the programs that we start find others: with the person's own search path, on Windows with our runtime first. With
+ * `echo` the terminal hears of it.
+ */
+export async function completeSearchPath(
+  { resourcesFolder, applicationFolder }: Install,
+  echo: boolean,
+): Promise<void> {
+  const say = (text: string) => void (echo && process.stdout.write(`[runtime] ${text}\n`))
   if (process.platform === 'win32') {
     const places = [join(resourcesFolder, 'msvc'), join(applicationFolder, 'resources', 'msvc')]
     const found = places.find(existsSync)
@@ -17,9 +24,4 @@ export async function completeSearchPath({ resourcesFolder, applicationFolder }:
   say(
     `PATH ${adopted.fromShell ? 'from the login shell' : 'not given by the login shell; the floor added'}: ${adopted.after}`,
   )
-}
-
-/** For whoever asked to see what the application notes. */
-function say(text: string): void {
-  if (process.env.VELLORAN_CONSOLE === '1') process.stdout.write(`[runtime] ${text}\n`)
 }

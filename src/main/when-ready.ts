@@ -21,6 +21,7 @@ import { registerExplorerOpenWith } from '../windows/explorer-verb.ts'
 import { mainWindow } from '../windows/main-window.ts'
 import { deliverLinkIn, deliverPathIn } from '../windows/outside-calls.ts'
 import { rendererLog } from '../windows/renderer-log.ts'
+import { installPreferencesWatchdog } from '../windows/tools-preferences.ts'
 import { createTray } from '../windows/tray.ts'
 import { shareCliScript } from './install.ts'
 import type { Run } from './run.ts'
@@ -39,7 +40,7 @@ export function whenReady(run: Run): void {
   inOrder(run, [
     ['app ready', takeOwnWords],
     ['factory-reset block done', resetPages],
-    ['data dirs', ensureDataDirs],
+    ['prefs watchdog + data dirs', prepareData],
     ['ui-update loop started + settings loaded', readSettings],
     ['page served', servePage],
     ['permissions', permitPages],
@@ -67,6 +68,11 @@ function resetPages({ install, desktop }: Run): void {
   const isReset = resetAfterVersionChange(install.version, desktop.facts.folder('application data'))
   if (!isReset || updatedFrom() === null) return
   void bootBounded('clearStorageData', WIPE_MS, () => desktop.clearPages())
+}
+
+function prepareData(): void {
+  installPreferencesWatchdog()
+  ensureDataDirs()
 }
 
 function readSettings({ page, desktop }: Run): void {

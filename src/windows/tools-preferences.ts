@@ -1,4 +1,4 @@
-import { readFileSync, watch, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { asFields } from '../base/json-of.ts'
 import { withAllMessages } from '../desktop/all-messages.ts'
@@ -19,6 +19,16 @@ export function showAllMessages(file = preferencesFile()): boolean {
   preferences.electron = { ...electron, devtools: { ...tools, preferences: after } }
   writeFileSync(file, JSON.stringify(preferences))
   return true
+}
+
+/** The same at the start, while the browser has not read its file yet. With `echo` the terminal hears of it. */
+export function beginWithAllMessages(echo: boolean, file = preferencesFile()): void {
+  if (!existsSync(file)) return
+  try {
+    if (showAllMessages(file) && echo) process.stdout.write(`[DevTools] the console shows every message: ${file}\n`)
+  } catch (error) {
+    if (echo) process.stderr.write(`[DevTools] ${(error as Error).message}\n`)
+  }
 }
 
 /** Keeps it so while the application runs. */
