@@ -19,6 +19,9 @@ if (!folder || !values.pipe || !values.data) {
 
 const service = { index: readFolder(resolve(folder)), kept: keptState(values.data) }
 await serve(values.pipe, service, (connection, line) => process.send?.({ connection, line }))
-process.on('message', setSwitches)
+process.on('message', switches => {
+  setSwitches(switches)
+  process.send?.('forced')
+})
 process.on('disconnect', () => process.exit())
 process.send?.('listening')

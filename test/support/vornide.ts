@@ -26,6 +26,7 @@ export function vornideOf(folder: string): TestVornide {
   const pipe = join(own, 'pipe')
   const lines: TestVornide['lines'] = []
   let running: ChildProcess | undefined
+  let onForced = () => {}
 
   const kill = async () => {
     const child = running
@@ -41,16 +42,23 @@ export function vornideOf(folder: string): TestVornide {
     lines,
     asked: cmd => lines.map(({ line }) => JSON.parse(line)).filter(said => said.cmd === cmd),
     async force(switches) {
-      running?.send(switches)
-      // Sent on its way before whatever the test sends next by another way.
-      await new Promise(resolve => setTimeout(resolve, 50))
+      if (!running) return
+      const forced = new Promise<void>(resolve => {
+        onForced = resolve
+      })
+      running.send(switches)
+      await forced
     },
     async start() {
       const child = fork(PROGRAM, [folder, '--pipe', pipe, '--data', join(own, 'data')], { stdio: 'inherit' })
       running = child
       await new Promise<void>((resolve, reject) => {
         child.once('exit', code => reject(new Error(`the search service ended with ${code}`)))
-        child.on('message', said => (said === 'listening' ? resolve() : lines.push(said as (typeof lines)[number])))
+        child.on('message', said => {
+          if (said === 'listening') resolve()
+          else if (said === 'forced') onForced()
+          else lines.push(said as (typeof lines)[number])
+        })
       })
     },
     kill,

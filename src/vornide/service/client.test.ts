@@ -141,9 +141,11 @@ describe('the start', () => {
 
 describe('answers', () => {
   test('each request gets its own: after a late one, a line that is no JSON, and in pieces', async () => {
+    // At the usual pace a busy machine has no other answer come too late.
+    vi.stubEnv('VELLORAN_PACE', '1')
     await ready()
-    await vornide.force({ late: { type_census: 700 } })
-    await expect(vornideSend({ cmd: 'type_census' })).rejects.toThrow('Vornide response timeout')
+    await vornide.force({ late: { type_census: 300 } })
+    await expect(vornideSend({ cmd: 'type_census' }, 100)).rejects.toThrow('Vornide response timeout')
     expect(await vornideSend({ cmd: 'content_state' })).toEqual({ state: 'installed' })
 
     const key = 'a1'.repeat(32)
