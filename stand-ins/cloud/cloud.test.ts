@@ -54,6 +54,20 @@ test('somebody who is not on a project has no role there, and on a deleted one n
   expect((await role()).status).toBe(404)
 })
 
+test('nobody changes the link of a project that is closed to them', async () => {
+  const [plans, keys] = [await publish(ann, { 'a.txt': 'a' }), await publish(ann, { 'k.txt': 'hers' })]
+  cloud.share(plans.id, ben.email, 'write')
+  expect(await plans.copy.online(await token(ann), 'link', 'add', 'keys', keys.id)).toMatchObject(DONE)
+  await plans.copy.save('linked', { 'a.txt': 'b' })
+  expect(await plans.copy.online(await token(ann), 'push')).toMatchObject(DONE)
+  const his = await cloned(await token(ben), plans.id)
+  await his.save('an edit', { 'a.txt': 'his' })
+  expect(await his.online(await token(ben), 'push')).toMatchObject(DONE)
+  await his.run('link', 'remove', 'keys')
+  await his.save('without keys', { 'a.txt': 'his again' })
+  expect((await his.online(await token(ben), 'push')).out).toContain('closed to you')
+})
+
 test('a credential and a token open nothing but their own', async () => {
   const { id, address } = await publish(ann, { 'a.txt': 'mine' })
   const other = await publish(ben, { 'a.txt': 'his' })

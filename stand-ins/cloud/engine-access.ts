@@ -15,7 +15,7 @@ import { runActionsAfter } from './actions/triggers.ts'
 import type { Cloud } from './cloud-context.ts'
 import { enterProject, staleness, tokenHolder } from './project-entry.ts'
 import { dropAccepted, keepAccepted } from './state/accepted-pushes.ts'
-import { accountById } from './state/accounts.ts'
+import { type Account, accountById } from './state/accounts.ts'
 import { isAddress, nameOfAddress } from './state/address.ts'
 import { takeIntent } from './state/intents.ts'
 import {
@@ -102,6 +102,12 @@ function judge(cloud: Cloud, push: PushAsked): PushJudgement {
     return { take: false, message: 'main is protected on this project' }
   }
   if (account.pushRefused !== null) return { take: false, message: `the upload was refused: ${account.pushRefused}` }
+  const closed = closedLink(cloud, push, account)
+  if (closed !== undefined)
+    return {
+      take: false,
+      message: `the link at ${closed} is of a project that is closed to you: only its people change it`,
+    }
   const run = push.token === undefined ? undefined : runOfToken(cloud, push.token)
   if (run !== undefined) return judgeRunPush(cloud, push, run)
   const waits = judgeByActions(cloud, push)
@@ -111,6 +117,22 @@ function judge(cloud: Cloud, push: PushAsked): PushJudgement {
   forced.times--
   if (forced.refuse !== undefined) return { take: false, message: forced.refuse }
   return { take: true, ...(forced.whenBehind && { whenBehind: forced.whenBehind }) }
+}
+
+/** A link that a push adds, changes or removes though its project is closed to whoever pushes: its files would open to them. */
+function closedLink(cloud: Cloud, { repository, saves }: PushAsked, account: Account): string | undefined {
+  const project = cloud.vault.repository(repository)
+  const linksOf = (save: string) => new Map(project?.links(save).map(link => [JSON.stringify(link), link]))
+  const changed = saves.flatMap(({ id, parents }) => {
+    const [now, before] = [linksOf(id), parents.map(linksOf)]
+    const added = [...now].filter(([text]) => !before.some(links => links.has(text)))
+    const removed = [...(before[0] ?? [])].filter(([text]) => !now.has(text) && before.every(links => links.has(text)))
+    return [...added, ...removed].map(([, link]) => link)
+  })
+  return changed.find(link => {
+    const linked = projectById(cloud.state, link.project)
+    return linked?.deletedAt === null && !accessOf(cloud.state, linked, account).reads
+  })?.path
 }
 
 function moved(cloud: Cloud, move: BranchMove): void {
