@@ -1,6 +1,14 @@
 // Paths as the page has them: inside a project with "/", on the disk as the system writes them.
 
-export const nameOf = (path: string): string => path.replace(/[/\\]+$/, '').replace(/^.*[/\\]/, '')
+/**
+ * The last name of a path, to be read. A mark in it that turns the direction of letters would show a program as a document:
+ * "fdp.exe" as "exe.pdf".
+ */
+export const nameOf = (path: string): string =>
+  path
+    .replace(/[/\\]+$/, '')
+    .replace(/^.*[/\\]/s, '')
+    .replace(/[\u202a-\u202e\u2066-\u2069]/g, '')
 
 /** The folder that holds it; empty at the top. */
 export const folderOf = (path: string): string => path.slice(0, Math.max(0, path.search(/[/\\][^/\\]*$/)))
