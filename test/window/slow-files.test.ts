@@ -18,12 +18,19 @@ test('a file that takes a browser for ever does not take the window with it', as
   await page.sees('history')
   const { path } = (await page.run(`velloranAPI.vaultCreateProject('Plans', '')`)) as { path: string }
   writeFileSync(join(path, 'drawing.svg'), DRAWING)
+  writeFileSync(join(path, 'broken.png'), '\x89PNG\r\n\x1a\n\0', 'latin1')
   writeFileSync(join(path, 'line.txt'), 'x'.repeat(4_000_000))
-  await page.run(`sessionStorage.place = JSON.stringify({ screen: 'changes', project: ${JSON.stringify(path)} })`)
+  await page.run(`sessionStorage.place = JSON.stringify({ screen: 'files', project: ${JSON.stringify(path)} })`)
   await page.run('void setTimeout(() => location.reload())')
-  await page.click('.file [title="line.txt"]')
+  const open = async (name: string) => {
+    await page.click('Files')
+    await page.click(name)
+  }
+  await open('line.txt')
   await expect.poll(() => page.run(`document.querySelector('.doc')?.textContent.length`)).toBe(4_000_000)
-  await page.click('.file [title="drawing.svg"]')
+  await open('broken.png')
+  await page.sees('Its own program shows what is in it.')
+  await open('drawing.svg')
   // No picture of it can be had: its text stands there.
   const beginning = () => page.run(`document.querySelector('.doc')?.textContent.slice(0, 4)`)
   await expect.poll(beginning, { timeout: 120_000 }).toBe('<svg')

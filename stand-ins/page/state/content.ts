@@ -38,9 +38,8 @@ export function placeOf({ path, save }: Version): Promise<string> {
 export async function contentOf(version: Version): Promise<Content> {
   const place = await placeOf(version)
   if (isPicture(version.path)) {
-    const src = isDrawn(version.path)
-      ? await addressOf(place, version)
-      : await velloran.getThumbnail(place, PICTURE_SIDE)
+    const address = isDrawn(version.path) ? await addressOf(place, version) : null
+    const src = address && (await isWhole(address)) ? address : await velloran.getThumbnail(place, PICTURE_SIDE)
     if (src) return { kind: 'picture', src, place }
   }
   const text = await textAt(place)
@@ -53,6 +52,16 @@ export async function contentOf(version: Version): Promise<Content> {
 async function addressOf(place: string, { save }: Version): Promise<string | null> {
   const address = await velloran.mediaUrl(place)
   return address && save === undefined ? `${address}?${Date.now()}` : address
+}
+
+/** Whether the browser can draw a picture. Of a broken one, Velloran shows what is left. */
+function isWhole(address: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const picture = new Image()
+    picture.onload = () => resolve(true)
+    picture.onerror = () => resolve(false)
+    picture.src = address
+  })
 }
 
 /** The text of a file; nothing for one that is no text, or too long to compare. */
