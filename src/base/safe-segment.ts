@@ -1,9 +1,10 @@
-/** A name made into one folder name that every platform takes. */
+import { isDeviceName } from './device-name.ts'
+
+/** A name made into one folder name that every platform takes, and that people read as it is. */
 export function safeSegment(name: string): string {
-  return (
-    name
-      .trim()
-      .replace(/[<>:"/\\|?*]+/g, '-')
-      .replace(/[. ]+$/, '') || 'Project'
-  )
+  const segment = name
+    .trim()
+    .replace(/[<>:"/\\|?*\u0000-\u001f\u007f\u202a-\u202e\u2066-\u2069]+/g, '-')
+    .replace(/[. ]+$/, '')
+  return isDeviceName(segment) ? `Project ${segment}` : segment || 'Project'
 }
