@@ -1,11 +1,12 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import { systemProgram } from '../../base/system-program.ts'
+import { makeBatchFile } from './batch-file.ts'
 import { endProgramsIn } from './end-programs-in.ts'
-import { shellArguments } from './step-shell.ts'
+import { isCmd, shellArguments } from './step-shell.ts'
 
 /** How long a step's last output is waited for while something that it left running could still write. */
 const LAST_OUTPUT_MS = 2000
@@ -28,7 +29,9 @@ export type StepPlace = { folder: string; env: Record<string, string> }
 /** Runs the text of a step in a shell. What it leaves running ends with it, or with this process. */
 export function runStep(shell: string, text: string, where: StepPlace, output: StepOutput): StepRun {
   const isWindows = process.platform === 'win32'
-  const { args, verbatim } = shellArguments(shell, text)
+  // Of several lines on its command line, cmd runs the first one only.
+  const batchFile = isCmd(shell) && text.trim().includes('\n') ? makeBatchFile(text, where) : undefined
+  const { args, verbatim } = shellArguments(shell, batchFile ? `"${batchFile}"` : text)
   let child: ReturnType<typeof startIn>
   try {
     child = startIn(shell, args, verbatim, where)
@@ -43,7 +46,10 @@ export function runStep(shell: string, text: string, where: StepPlace, output: S
     endProgramsIn(where.folder)
   }
   process.on('exit', kill)
-  child.on('exit', () => process.off('exit', kill))
+  child.on('exit', () => {
+    process.off('exit', kill)
+    if (batchFile) rmSync(batchFile, { force: true })
+  })
   const isRead = pass(child, output)
   const ended = new Promise<number>(resolve => {
     child.on('error', error => {

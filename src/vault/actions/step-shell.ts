@@ -13,7 +13,7 @@ export function shellOf(
   platform = process.platform,
 ): string | null {
   const isWindows = platform === 'win32'
-  if (shell === 'cmd' || (shell === undefined && isWindows)) return env.ComSpec || 'cmd.exe'
+  if (shell === 'cmd' || (shell === undefined && isWindows)) return env.ComSpec || systemProgram('cmd', 'win32')
   if (isWindows && (shell === 'bash' || shell === 'sh')) return gitShell(`${shell}.exe`, env)
   if (isWindows && shell !== undefined) return onPath(`${shell}.exe`, env)
   return shell === undefined || shell === 'sh' ? '/bin/sh' : shell
@@ -32,10 +32,14 @@ function gitShell(program: string, env: Environment): string | null {
   return found.find(file => existsSync(file)) ?? null
 }
 
+export function isCmd(shell: string): boolean {
+  return /(?:^|[\\/])cmd(?:\.exe)?$/i.test(shell)
+}
+
 /** The arguments with which a shell runs a text. */
 export function shellArguments(shell: string, text: string): { args: string[]; verbatim: boolean } {
   // cmd takes off the outer quotes and reads the rest as it stands.
-  if (/(?:^|[\\/])cmd(?:\.exe)?$/i.test(shell)) return { args: ['/d', '/s', '/c', `"${text}"`], verbatim: true }
+  if (isCmd(shell)) return { args: ['/d', '/s', '/c', `"${text}"`], verbatim: true }
   return { args: ['-c', text], verbatim: false }
 }
 
