@@ -1,7 +1,12 @@
 import { readFileSync } from 'node:fs'
+import { powerShell } from '../../base/power-shell.ts'
 
-/** Whether a process was started as a background service; null where its command line can't be read. */
-export function runsService(pid: number): boolean | null {
+/**
+ * Whether a process was started as a background service; null where its command line can't be read. Windows takes up to
+ * a second for the answer, so that only `patiently` it is asked.
+ */
+export function runsService(pid: number, patiently = false): boolean | null {
+  if (process.platform === 'win32' && !patiently) return null
   try {
     return /\bservice run\s*$/.test(commandLine(pid))
   } catch {
@@ -13,5 +18,9 @@ function commandLine(pid: number): string {
   if (process.platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
   // Loaded only here: it takes longer than all else that the quick commands load.
   const { execFileSync } = process.getBuiltinModule('node:child_process')
-  return execFileSync('ps', ['-o', 'command=', '-p', String(pid)], { encoding: 'utf8' })
+  const { program, args } =
+    process.platform === 'win32'
+      ? powerShell(`(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CommandLine`)
+      : { program: 'ps', args: ['-o', 'command=', '-p', String(pid)] }
+  return execFileSync(program, args, { encoding: 'utf8', windowsHide: true })
 }

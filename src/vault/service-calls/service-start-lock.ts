@@ -62,7 +62,8 @@ function refuseWhenHeld(folder: string, holder: Holder | undefined): void {
   // In a container that starts again the same ids are given again, also this process's own.
   if (!holder || holder.pid === process.pid || !serviceAlive({ pid: holder.pid, startedAt: holder.at })) return
   const running = `the service is already running (process ${holder.pid}`
-  if (readServiceFile(folder)?.pid === holder.pid && runsService(holder.pid) !== false) throw new Error(`${running})`)
+  if (readServiceFile(folder)?.pid === holder.pid && runsService(holder.pid, true) !== false)
+    throw new Error(`${running})`)
   if (isRecent(holder.at, LOCK_GRACE_MS)) throw new Error(`${running}, starting)`)
 }
 

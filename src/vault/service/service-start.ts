@@ -126,7 +126,7 @@ async function stopProcess(service: ServiceFile): Promise<string | undefined> {
   const isOurs = (await askService(service, 'POST', '/v1/stop'))?.status === 200
   if (await ends(service, STOP_LOOKS)) return undefined
   // The id may be another program's by now, which nobody may end.
-  if (isOurs || runsService(service.pid)) {
+  if (isOurs || runsService(service.pid, true)) {
     try {
       // It was asked before, and one that hangs takes no gentler signal.
       process.kill(service.pid, 'SIGKILL')
