@@ -75,7 +75,11 @@ export const send = action(async () => {
 async function push(at: string) {
   const { pushed, ...state } = await velloran.vaultPushNow(at)
   take(state)
-  return pushed
+  // The sign-in may have ended long after the project was first sent.
+  if (pushed.ok || pushed.code !== 'signed_out' || !(await signIn())) return pushed
+  const again = await velloran.vaultPushNow(at)
+  take(again)
+  return again.pushed
 }
 
 async function publish(at: string) {
