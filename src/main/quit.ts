@@ -1,5 +1,6 @@
 import { msSinceBoot } from '../app/boot-clock.ts'
 import { paced } from '../base/pace.ts'
+import { pidAlive } from '../base/process-alive.ts'
 import { shutdownVault } from '../captures/capture-library.ts'
 import { shutdownHdrCapture } from '../hdr-capture/capture.ts'
 import { endPictureDecoder } from '../media/pictures/picture-decoder.ts'
@@ -12,6 +13,7 @@ import type { Run } from './run.ts'
 import { inOrder } from './steps.ts'
 
 const STALLED_MS = 8000
+const STARTER_LOOK_MS = 2000
 const SIGNALS = { SIGINT: 130, SIGTERM: 143 } as const
 
 /** Has the application end in its order: at first what people would still see or use, at last the vault. */
@@ -24,6 +26,8 @@ export function endInOrder({ desktop }: Run): void {
       desktop.exit(code)
     })
   }
+
+  endWithStarter(desktop)
 
   let isClean = false
   desktop.on('before quit', () => {
@@ -53,4 +57,16 @@ export function endInOrder({ desktop }: Run): void {
       ['vault stopped', stopVault],
     ])
   })
+}
+
+/** The command that starts a checkout runs its cloud, too, and passes Ctrl+C on: killed, it would leave neither. */
+function endWithStarter(desktop: Run['desktop']): void {
+  const starter = Number(process.env.VELLORAN_STARTER)
+  if (!starter) return
+  const look = () => {
+    if (pidAlive(starter)) return
+    console.log('[main] what started this process is gone: exiting')
+    desktop.exit(0)
+  }
+  setInterval(look, STARTER_LOOK_MS).unref()
 }

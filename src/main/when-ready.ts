@@ -111,7 +111,12 @@ function openMainWindow(run: Run): void {
         startOnce()
       },
       impossible:
-        desktop.facts.host === 'chromium' ? () => endWithoutWindow('no browser starts on this display') : undefined,
+        desktop.facts.host === 'chromium'
+          ? () =>
+              endWithoutWindow(
+                'no browser starts on this display, or one of an earlier start hangs and must be ended first',
+              )
+          : undefined,
       pageUp() {
         if (page.isDownloaded) noteUiBootSucceeded()
         updates.pageLoaded()

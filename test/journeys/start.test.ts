@@ -5,6 +5,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { pidAlive } from '../../src/base/process-alive.ts'
 import { writeAt } from '../support/member.ts'
 import { HOUSE } from '../support/person.ts'
 import { atTerminal, ended } from '../support/quarn.ts'
@@ -96,15 +97,18 @@ test('a start with a window has its cloud and account too, and without a display
     let said = ''
     for (const output of [running.stdout!, running.stderr!]) output.on('data', chunk => (said += chunk))
     await expect.poll(() => said, { timeout: 60_000 }).toContain(words)
-    return async () => {
-      process.kill(running.pid!, 'SIGINT')
+    return async (signal = 'SIGINT') => {
+      process.kill(running.pid!, signal)
       await stopped
       return said
     }
   }
   const end = await started({ VELLORAN_UNSEEN: '1' }, 'Velloran is open')
   expect(await ann.quarn('push plans')).toContain('in the cloud')
-  await end()
+  // Killed, it takes the application along: that would have no cloud, and keep a next start from having its own.
+  const application = JSON.parse(readFileSync(join(ann.userData, 'running.json'), 'utf8'))
+  await end('SIGKILL')
+  await expect.poll(() => pidAlive(application.pid), { timeout: 20_000 }).toBe(false)
   const endOther = await started({ DISPLAY: '', WAYLAND_DISPLAY: '' }, 'Ctrl+C ends it')
   expect(await endOther()).toContain("Velloran can't open its window here: there is no display")
 })

@@ -14,7 +14,12 @@ const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 export async function runWithWindow(): Promise<boolean> {
   const running = spawn(process.execPath, [APPLICATION], {
     stdio: 'inherit',
-    env: { VELLORAN_LOCAL_UI: '1', ...startEnvironment(), ...(usesLocalCloud() && localAddresses()) },
+    env: {
+      VELLORAN_LOCAL_UI: '1',
+      ...startEnvironment(),
+      ...(usesLocalCloud() && localAddresses()),
+      VELLORAN_STARTER: `${process.pid}`,
+    },
   })
   const pass = (signal: NodeJS.Signals) => void running.kill(signal)
   for (const signal of SIGNALS) process.on(signal, pass)
