@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Command } from 'commander'
-import { asFields } from '../../src/base/json-of.ts'
+import { asFields, recordsWith } from '../../src/base/json-of.ts'
 import { plainText, visibleText } from '../../src/base/plain-text.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { ActionRow } from '../../src/vault/actions/action-files.ts'
@@ -16,6 +16,9 @@ import { advise, answer, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { cutAtVerb, inActionProject } from '../asked/action-place.ts'
 import { agreed } from '../asked/agreed.ts'
 import { inProject } from '../asked/project-named.ts'
+
+/** Whoever set a secret chose what the steps find in it. */
+type SecretSet = { name: string; set_by?: string }
 
 type Options = { branch?: string; input?: Record<string, string>; yes?: true }
 
@@ -101,7 +104,11 @@ async function approve(project: string, name: string, { branch, yes }: Options):
   advise([`${shown(name)} run ${row.run} on ${place} runs:`, ...commands.steps.map(step => wholeText('$ ', step))])
   const given = Object.entries(inputs).map(([input, value]) => wholeText(`${input}=`, String(value)))
   if (given.length > 0) advise(['with the inputs:', ...given])
-  if (commands.secrets.length > 0) advise(`its steps are given the secrets ${commands.secrets.join(', ')}`)
+  if (commands.secrets.length > 0) {
+    const setters = new Map(recordsWith<SecretSet>(waiting.secrets, 'name').map(({ name, set_by }) => [name, set_by]))
+    const by = (secret: string) => (setters.get(secret) ? `${secret} (set by ${shown(setters.get(secret)!)})` : secret)
+    advise(`its steps are given the secrets ${commands.secrets.map(by).join(', ')}, and may do as their values say`)
+  }
   if (commands.script) {
     advise(
       `${commands.script} comes with save #${row.number}: \`quarn show ${shellWord(commands.script)} ${row.save?.slice(0, 12)}\``,
@@ -111,7 +118,8 @@ async function approve(project: string, name: string, { branch, yes }: Options):
   // While the question stood, somebody can have set off another run for the same save.
   const now = await waitingRun(project, name, row.branch_name ?? branch)
   if (!now) return
-  if (!isDeepStrictEqual([now.row.run, now.row.save, now.inputs], [row.run, row.save, inputs]))
+  const seen = ({ row, inputs, secrets }: typeof now) => [row.run, row.save, inputs, secrets]
+  if (!isDeepStrictEqual(seen(now), seen(waiting)))
     return refuse(`another run of ${shown(name)} waits by now: look at that one first`)
   // A branch may be called "default", or like another one's id: only as the cloud names it, it is surely this one.
   const ofRun = { branch: decodeURIComponent(row.branch), save: row.save }
@@ -130,7 +138,8 @@ async function waitingRun(project: string, name: string, branch: string | undefi
   if (!row) return refuse(`no run of ${shown(name)} waits for approval: \`quarn runs\` lists them`)
   const branches = waiting.map(one => shown(one.branch_name ?? one.branch)).join(', ')
   if (waiting.length > 1) return refuse(`${shown(name)} waits on several branches: say one with --branch (${branches})`)
-  return { project: all.project, row, inputs: asFields(asFields(row.approval).inputs) }
+  const { inputs, secrets } = asFields(row.approval)
+  return { project: all.project, row, inputs: asFields(inputs), secrets }
 }
 
 /** A text as a step's shell will read it, all of it. */

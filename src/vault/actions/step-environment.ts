@@ -37,13 +37,18 @@ const STEP_ENV_KEEP = new Set([
   'NODE_PATH',
 ])
 
-/** Variables by which a system, a shell, a language or a build tool starts other code than a step names. */
+/**
+ * Variables by which a system, a shell, a language or a build tool starts other code than a step names. Programs agree on
+ * how such names end, and no list has them all.
+ */
+const STEERING_ENDS =
+  /(?:FLAGS|PATH|PATHEXT|SHELL|HOME|OPTS?|LIB|STARTUP)$|(?:^|_)(?:OPTIONS?|ARGS|COMMAND|CMD|PRELOAD|EDITOR|PAGER|BROWSER|ASKPASS|WRAPPER|LAUNCHER|LINKER)$/
 const STEERS =
-  /^(?:PATH|PATHEXT|COMSPEC|SHELL|HOME|USERPROFILE|SYSTEMROOT|WINDIR|BASH_ENV|SHELLOPTS|PS4|(?:LD|DYLD)_.+|NODE_(?:OPTIONS|PATH)|PYTHON(?:PATH|HOME|STARTUP)|PERL5(?:OPT|LIB)|RUBY(?:OPT|LIB)|(?:_JAVA|JAVA_TOOL|JDK_JAVA)_OPTIONS|GIT_(?:SSH|SSH_COMMAND|ASKPASS|EXEC_PATH|CONFIG_.+)|(?:GNU)?MAKEFLAGS|MAKEFILES|NPM_CONFIG_(?:SCRIPT_SHELL|NODE_OPTIONS|USERCONFIG|GLOBALCONFIG))$/
+  /^(?:COMSPEC|SYSTEMROOT|WINDIR|USERPROFILE|ENV|BASH_ENV|PS4|MAKEFILES|(?:LD|DYLD)_.+|GIT_(?:SSH|EXTERNAL_DIFF|CONFIG_.+)|NPM_CONFIG_(?:USERCONFIG|GLOBALCONFIG)|CC|CXX|CPP|LD|AR|AS|MAKE)$/
 
 /** A secret that would change what the steps start. Whoever approved the run could read the steps, but no secret. */
 export function steeringSecret({ secrets = {} }: Pick<RunClaim, 'secrets'>): string | undefined {
-  return Object.keys(secrets).find(name => STEERS.test(name.toUpperCase()))
+  return Object.keys(secrets).find(name => STEERS.test(name.toUpperCase()) || STEERING_ENDS.test(name.toUpperCase()))
 }
 
 export type StepEnvironment = Record<string, string>

@@ -9,7 +9,7 @@ import { currentRun, keepLog, keepRun, type Run, runByNumber } from '../state/ru
 import { secretValue } from '../state/secrets.ts'
 import { badgeOf } from '../state/teams.ts'
 import { signToken } from '../state/tokens.ts'
-import { needsApproval } from './run-records.ts'
+import { waitsForApproval } from './run-records.ts'
 import type { RunPlace } from './runs.ts'
 
 /** A machine stops a run's steps half a minute before its lease ends. */
@@ -69,8 +69,8 @@ function claimRefusal(
     if (by.name === undefined) return 'this machine is not switched on for this project or its team'
     if (def.runsOn !== 'team' && def.runsOn !== by.name) return `it runs on ${def.runsOn} only`
   }
-  const isFree = run.approved !== undefined || !needsApproval(cloud, project, run, account.id)
-  return isFree ? undefined : "it waits until the team's owner or an admin approves what it runs"
+  const waits = waitsForApproval(cloud, project, run, account.id)
+  return waits ? "it waits until the team's owner or an admin approves what it runs" : undefined
 }
 
 /** What the action names, the project's own before the team's, which only go to machines of the team's people. */

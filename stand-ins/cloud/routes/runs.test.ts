@@ -240,6 +240,26 @@ test("an owner's approval of one action runs no other that a member wrote", asyn
   expect((await claim('other')).json).toMatchObject({ code: 'not_yours' })
 })
 
+test('a secret that a member set is approved with the run, and again once it was set anew', async () => {
+  const { id, copy } = await publish(ann, { [BUILD]: action('push', 'needs: { secrets: [KEY] }') }, { team })
+  const [hers, his] = [await token(ann, { repository: id }), ben.credential]
+  const set = (value: string) => ask(his, 'POST', '/api/secrets/set', { project: id, name: 'KEY', value })
+  const claim = async () => (await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json
+  await set('his')
+  expect(await claim()).toMatchObject({ code: 'not_yours' })
+  const { runs } = (await ask(hers, 'GET', `/v1/repositories/${id}/runs`)).json as { runs: Json[] }
+  expect(runs[0]).toMatchObject({ current: { approval: { needed: true, secrets: [{ name: 'KEY', set_by: 'Ben' }] } } })
+  await ask(hers, 'POST', runRoute(id, 'approve'), {})
+  await set('his again')
+  expect(await claim()).toMatchObject({ code: 'not_yours' })
+  await ask(hers, 'POST', runRoute(id, 'approve'), {})
+  const { run, lease } = await claim()
+  await ask(hers, 'POST', runRoute(id, 'finish'), { run, lease, outcome: 'ok', log: '' })
+  await copy.save('more', { 'a.txt': 'hers' })
+  expect(await copy.online(hers, 'push')).toMatchObject(DONE)
+  expect(await claim()).toMatchObject({ ok: true, secrets: { KEY: 'his again' } })
+})
+
 test('main takes a save once its required actions have passed on another branch, and merges nothing by itself', async () => {
   const onB = action('{ push: { paths: [b.txt] } }', 'required: true')
   const { id, copy } = await publish(ann, { 'a.txt': 'one', [BUILD]: onB })

@@ -7,8 +7,9 @@ import { byAccount, byRepository, projectFor, type Route } from '../http/routes.
 import type { Entered } from '../project-entry.ts'
 import type { Account } from '../state/accounts.ts'
 import { actionLines, currentRun, endedRun, keepRun, logOf, runByNumber, runsOf, waitingRun } from '../state/runs.ts'
+import { answerForSecrets } from '../state/secrets.ts'
 import { beatRun, claimRun, finishRun } from './run-claims.ts'
-import { isHeld, needsApproval, toldEnded, toldOpen, toldRow } from './run-records.ts'
+import { isHeld, needsApproval, secretPlaces, toldEnded, toldOpen, toldRow } from './run-records.ts'
 import { branchNamed } from './saves.ts'
 
 /** A log has 3.5 million characters at most, some of which JSON writes as six. */
@@ -105,6 +106,7 @@ function approve(cloud: Cloud, ask: Ask, { project, saves, access, account }: En
   const approved = { ...run, approved: { name: account.name, at: now(cloud) } }
   keepRun(cloud.state, approved)
   approveAction(cloud.state, saves, run, account.id)
+  answerForSecrets(cloud.state, secretPlaces(project), run.def.needs.secrets, account.id)
   tellRun(cloud, approved)
   return ok({ run: run.number, save: run.save })
 }

@@ -28,7 +28,7 @@ function set(cloud: Cloud, ask: Ask, account: Account): Answer {
   if (!place.changes) return onlyReads()
   if (!isSecretName(name)) return refuse(400, 'bad_name', 'a secret is named in capitals, digits and underscores')
   if (typeof value !== 'string' || value === '') return refuse(400, 'empty_value', 'the value is empty: nothing set')
-  setSecret(cloud.state, place.key, name, value, now(cloud))
+  setSecret(cloud.state, place.key, name, value, { by: account.id, at: now(cloud) })
   // The machines that could not take a run for want of it hear of it again.
   for (const run of openRuns(cloud.state))
     if (run.state === 'offered' && run.def.needs.secrets.includes(name)) tellRun(cloud, run)

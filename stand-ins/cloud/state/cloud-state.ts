@@ -213,6 +213,13 @@ CREATE TABLE IF NOT EXISTS secrets (
   since INTEGER NOT NULL,
   PRIMARY KEY (place, name)
 ) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS secret_hands (
+  place TEXT NOT NULL,
+  name TEXT NOT NULL,
+  setter TEXT NOT NULL,
+  answers TEXT NOT NULL,
+  PRIMARY KEY (place, name)
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS runs (
   id INTEGER PRIMARY KEY,
   project TEXT NOT NULL REFERENCES projects(id),
