@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { prepareProfile } from './profile.ts'
 
-test('the browser begins with the last zoom and a console that hides nothing, and keeps the rest', () => {
+test('the browser begins with the last zoom and a console that hides nothing, asks before it saves, and keeps the rest', () => {
   const folder = tempFolder('profile')
   const file = join(folder, 'Default', 'Preferences')
   mkdirSync(join(folder, 'Default'))
@@ -14,6 +14,7 @@ test('the browser begins with the last zoom and a console that hides nothing, an
   prepareProfile(folder, 2)
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({
     kept: 1,
+    download: { prompt_for_download: true },
     partition: { default_zoom_level: { x: 1 } },
     devtools: {
       preferences: {
