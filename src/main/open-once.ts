@@ -40,9 +40,7 @@ export function openOnce(launched: (words: string[]) => void): Opened {
   const echo = isDevelopmentRun(install) || process.env.VELLORAN_CONSOLE === '1'
   installMainLog(echo)
   inOrder(install, [
-    ['earlier data carried over', () => carryEarlierUserData(getBaseDataDir())],
     ['environment file read', ({ applicationFolder }) => readEnvFile(join(applicationFolder, '.env.local'))],
-    ['console messages shown', () => beginWithAllMessages(echo)],
   ])
   const safeMode = inGpuSafeMode()
   desktop = openDesktop({
@@ -67,6 +65,11 @@ export function openOnce(launched: (words: string[]) => void): Opened {
     process.stdout.write('Velloran runs already: its window comes to the front\n')
     desktop.exit(0)
   }
+  // Two at a time would take half-copied folders for whole ones. The platform reads none of this before it is ready.
+  inOrder(install, [
+    ['earlier data carried over', () => carryEarlierUserData(getBaseDataDir())],
+    ['console messages shown', () => beginWithAllMessages(echo)],
+  ])
   guardAgainstCrashes(desktop, safeMode)
   void completeSearchPath(install, echo)
   return { install, desktop }

@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { earlierUserDataDirs } from '../../src/app/app-data.ts'
 import { folderOf } from '../../src/app/ui-pointer.ts'
 import { startApplication } from '../support/application.ts'
 import { newPerson, type Person } from '../support/person.ts'
@@ -90,4 +91,16 @@ test('a start with the computer shows nothing until somebody asks for the window
   expect(await width()).toBe(0)
   await startApplication(ann).ended
   await expect.poll(width).toBe(1200)
+})
+
+test('started several times at once, it takes over all that an earlier version kept', async () => {
+  const ann = newPerson('ann')
+  const env = { XDG_CONFIG_HOME: join(ann.home, '.config') }
+  const [earlier] = earlierUserDataDirs(process.platform, { ...ann.env, ...env }, ann.home)
+  mkdirSync(join(earlier!, 'vault', 'kept'), { recursive: true })
+  for (let n = 0; n < 1000; n++) writeFileSync(join(earlier!, 'vault', 'kept', `${n}`), '')
+  const starts = Array.from({ length: 4 }, () => startApplication(ann, [], env))
+  await starts[0]!.logged('channels registered')
+  await starts[0]!.logged('found the app running and left', 3)
+  expect(readdirSync(join(ann.userData, 'vault', 'kept'))).toHaveLength(1000)
 })
