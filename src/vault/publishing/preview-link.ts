@@ -1,5 +1,6 @@
 import { plainLine } from '../../base/plain-text.ts'
-import { shareLink } from '../cloud/share-links.ts'
+import { foreignAddressRefusal } from '../cloud/origins.ts'
+import { shareLink, webLinkRefusal } from '../cloud/share-links.ts'
 import { fetchShareTree } from '../cloud/share-listing.ts'
 import { DOT_IGNORE } from '../never-share/ignore-file.ts'
 import { MANIFEST_FILE } from '../projects/manifest.ts'
@@ -11,9 +12,13 @@ export type LinkPreview =
   { ok: true; name: string; leaves: { path: string; size: number }[]; bytes: number } | { ok: false; error: string }
 
 /** Lists what a shared link holds without receiving it. */
-export async function previewLink(link: string): Promise<LinkPreview> {
-  const address = LINK.exec(link.trim().split('?', 1)[0] ?? '')?.[1]
+export async function previewLink(given: string): Promise<LinkPreview> {
+  const link = given.trim()
+  const address = LINK.exec(link.split('?', 1)[0] ?? '')?.[1]
   if (!address) return { ok: false, error: 'that does not look like a share link' }
+  // Our own project of that address is not what somebody else's link leads to.
+  const refusal = /^http/i.test(link) ? webLinkRefusal(link) : foreignAddressRefusal(link, 'vault')
+  if (refusal) return { ok: false, error: refusal }
   const read = await fetchShareTree(shareLink(address), undefined, { maxRequests: PREVIEW_REQUESTS })
   if (!read.ok) return { ok: false, error: read.error || 'that link did not describe itself' }
   if (read.partial) {

@@ -49,6 +49,13 @@ test('a link is looked into before it is received', async () => {
   const preview = await previewLink(shared.link)
   expect(preview).toMatchObject({ ok: true, name: 'Shared Notes', bytes: 100_014 })
   expect(preview.ok && preview.leaves.map(({ path }) => path)).toEqual(['a.txt', 'big.bin', 'docs/b.txt', 'docs/c.txt'])
+  const { pathname } = new URL(shared.link)
+  for (const elsewhere of [`https://elsewhere.example${pathname}`, `vellorans://elsewhere.example/${shared.address}`]) {
+    expect(await previewLink(elsewhere)).toMatchObject({
+      error: expect.stringContaining("not one of Velloran's hosts"),
+    })
+  }
+  expect(await previewLink(`${process.env.VELLORAN_VAULT_URL}/${shared.address}`)).toMatchObject({ ok: true })
 })
 
 test('a link brings the history only, chosen folders, or everything', async () => {
