@@ -4,7 +4,7 @@ import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
 import { folderOf, isPicture, nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed, clashes } from '../state/changes.ts'
-import { beginningOf, placeOf, type Version } from '../state/content.ts'
+import { beginningOf, placeForLook, type Version, weightOf } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { isNarrow } from '../state/narrow.ts'
 import { choose } from '../state/place.ts'
@@ -107,8 +107,8 @@ const LINES = 6
 const GLANCE_MOST = 500_000
 
 async function glance(earlier: Version | undefined, later: Version | undefined): Promise<Glance> {
-  const [one, other] = await Promise.all([earlier && placeOf(earlier), later && placeOf(later)])
-  const [before, after] = await Promise.all([weightOf(one), weightOf(other)])
+  const [before, after] = await Promise.all([earlier && weightOf(earlier), later && weightOf(later)])
+  const [one, other] = await Promise.all([earlier && placeForLook(earlier), later && placeForLook(later)])
   const seen: Glance = { ...(before !== undefined && { before }), ...(after !== undefined && { after }) }
   if (!one || !other || isPicture(other) || Math.max(before ?? 0, after ?? 0) > GLANCE_MOST) return seen
   const beginnings = await Promise.all([beginningOf(one), beginningOf(other)])
@@ -116,10 +116,6 @@ async function glance(earlier: Version | undefined, later: Version | undefined):
   const parts = compareTexts(await velloran.readFile(one), await velloran.readFile(other))
   const words = parts.flatMap(part => ('changed' in part ? part.changed : []))
   return words.length > 0 ? { ...seen, words: words.slice(0, LINES), places: placesIn(parts) } : seen
-}
-
-async function weightOf(place: string | undefined): Promise<number | undefined> {
-  return place === undefined ? undefined : (await velloran.statFile(place))?.size
 }
 
 function aboutOf({ path, change }: Change, { places, before, after }: Glance = {}): string {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { isPicture, isProse } from '../paths.ts'
-import { beginningOf, placeOf, type Version } from '../state/content.ts'
+import { beginningOf, placeForLook, type Version } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { Icon } from './icon.tsx'
 
@@ -20,7 +20,10 @@ export function Thumb({ of, size = 96, stamp, alt = '' }: Given) {
     let isWanted = true
     inTurn(
       () => isWanted,
-      async () => smallOf(typeof of === 'string' ? of : await placeOf(of), size),
+      async () => {
+        const place = typeof of === 'string' ? of : await placeForLook(of)
+        return place === undefined ? undefined : smallOf(place, size)
+      },
     ).then(
       found => isWanted && setSmall(found),
       () => isWanted && setSmall(undefined),

@@ -12,11 +12,13 @@ export type Content =
   | { kind: 'other'; src?: string; place: string }
 
 const TEXT_MOST = 5_000_000
+const PICTURE_MOST = 50_000_000
 const FIRST_BYTES = 4096
 const PICTURE_SIDE = 1536
 const KEPT_PLACES = 500
 
 const places = new Map<string, Promise<string>>()
+const weights = new Map<string, number>()
 
 /** Where a version can be read. Older ones are first laid beside the project, which takes a moment. */
 export function placeOf({ path, save }: Version): Promise<string> {
@@ -33,6 +35,25 @@ export function placeOf({ path, save }: Version): Promise<string> {
   places.set(key, asked)
   asked.catch(() => places.delete(key))
   return asked
+}
+
+/** Where a version can be read for a small look at it; nothing for an older one so large that it is not fetched for that. */
+export async function placeForLook(version: Version): Promise<string | undefined> {
+  const most = isPicture(version.path) ? PICTURE_MOST : TEXT_MOST
+  return version.save !== undefined && ((await weightOf(version)) ?? 0) > most ? undefined : placeOf(version)
+}
+
+/** How many bytes a version has; an older one stays where it is. */
+export async function weightOf({ path, save }: Version): Promise<number | undefined> {
+  const root = project.peek()!
+  if (save === undefined) return (await velloran.statFile(onDisk(root, path)))?.size
+  const key = `${root}\n${save}\n${path}`
+  if (!weights.has(key)) {
+    const answer = await velloran.vaultFileSizeAt(root, path, save)
+    if (!answer.ok) return undefined
+    weights.set(key, answer.size)
+  }
+  return weights.get(key)
 }
 
 export async function contentOf(version: Version): Promise<Content> {
