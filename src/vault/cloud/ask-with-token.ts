@@ -25,7 +25,8 @@ export async function askWithToken(
   { waitsMs = AT_ONCE, stop }: { waitsMs?: readonly number[]; stop?: AbortSignal | undefined } = {},
 ): Promise<TaggedAnswer> {
   for (let attempt = 1; ; attempt++) {
-    await wait(waitsMs[attempt - 1], undefined, stop ? { signal: stop } : {})
+    const waitMs = waitsMs[attempt - 1]
+    if (waitMs) await wait(waitMs, undefined, stop ? { signal: stop } : {})
     const token = await source.token()
     if (token === null) throw new Error(source.whyNone())
     const headers = { ...signedHeaders(token), ...request.headers }
