@@ -28,7 +28,12 @@ export async function openFile(person: Person, path: string, shell: Pick<Shell, 
     if (pressed !== 0) return
     mayRun.add(key)
   }
-  await shell.openPath(path)
+  await openPath(shell, path)
+}
+
+/** Has the system open a path. Where it can't, only the log tells. */
+export async function openPath(shell: Pick<Shell, 'openPath'>, path: string): Promise<void> {
+  await shell.openPath(path).catch((error: Error) => console.warn(`[open] ${path}: ${error.message}`))
 }
 
 function realOrSame(path: string): string {

@@ -29,7 +29,10 @@ let chosen: string[]
 const at = (path: string) => join(home, path)
 const files = filesHandlers({
   shell: {
-    openPath: async (path: string) => void said.push(`open ${path}`),
+    openPath: async (path: string) => {
+      if (path.endsWith('.odd')) throw new Error('no program')
+      said.push(`open ${path}`)
+    },
     openAddress: async (address: string) => void said.push(`browse ${address}`),
     showInFolder: (path: string) => void said.push(`show ${path}`),
     trash: async (path: string) => {
@@ -163,6 +166,12 @@ test('the person is asked once before a program runs, also behind a harmless nam
     `open ${at('project/run.sh')}`,
     `open ${at('project/a.txt')}`,
   ])
+})
+
+test('where no program opens a file, the page hears nothing and the log does', async () => {
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  await files.openFile(person, at('project/a.odd'))
+  expect(warned).toHaveBeenCalledWith(`[open] ${at('project/a.odd')}: no program`)
 })
 
 test('only web pages and mails open outside, and only pictures are copied as such', async () => {

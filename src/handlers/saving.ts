@@ -59,7 +59,7 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
       const allowed = to ? await guardedOps(person, [{ op: 'mkdir', path: to }]) : undefined
       if (allowed?.ok === false) return { ...allowed, files: [] }
       const got = await getFiles(project, options)
-      if (open && got.to && got.files?.length) void showInFileManager(desktop.shell, got.to).catch(() => {})
+      if (open && got.to && got.files?.length) void showInFileManager(desktop.shell, got.to)
       return got
     },
     vaultResolve: resolveConflict,

@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs'
+import { openPath } from '../app/open-file.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 
 type Shell = Desktop['shell']
@@ -7,7 +8,7 @@ type Shell = Desktop['shell']
 export async function showInFileManager(shell: Shell, path: string): Promise<void> {
   if (path === '') return
   // On macOS an application is a folder, which opening would start.
-  if (isFolder(path) && !/\.app[/\\]*$/i.test(path)) await shell.openPath(path)
+  if (isFolder(path) && !/\.app[/\\]*$/i.test(path)) await openPath(shell, path)
   else shell.showInFolder(path)
 }
 
