@@ -15,7 +15,7 @@ import {
 } from '../../src/vault/index.ts'
 import { saidName } from '../../src/vault/team/agent-text.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
-import { postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
+import { othersPostsWait, postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
 import { entryLines, postedLines, threadLine } from '../answers/board-lines.ts'
 import { isKnown } from '../asked/is-known.ts'
@@ -180,6 +180,7 @@ async function setClock({ root }: Asked, target: ThreadTarget, options: Options)
 async function sendWaiting({ root }: Asked): Promise<void> {
   const sent = await sendWaitingPosts(root)
   if (sent) advise(postsNotSent(sent))
+  advise(await othersPostsWait(root))
 }
 
 function pageOf({ before, limit, hidden }: Options) {

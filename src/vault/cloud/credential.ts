@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { readFields } from '../../base/json-file.ts'
 import { words } from '../../base/json-of.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
+import { knownAccount } from './known-accounts.ts'
 import { clearVaultJwt } from './token-cache.ts'
 
 let override: string | null = null
@@ -61,16 +62,18 @@ const UNNAMED = 'credential '
 
 /**
  * Names the account that is signed in, for what waits here to be sent as its own. A new sign-in of the account has the
- * same name; of a credential that the sign-in did not leave here only the fingerprint is known.
+ * same name; a credential that the sign-in did not leave here goes by its fingerprint until the cloud has said whose it is.
  */
 export function accountInForce(): string {
   const credential = currentShareCredential()
-  return (credential === machineLogin() && login?.account) || UNNAMED + loginFingerprint(credential)
+  const fingerprint = loginFingerprint(credential)
+  return (credential === machineLogin() && login?.account) || knownAccount(fingerprint) || UNNAMED + fingerprint
 }
 
-/** Whether whoever is signed in sends what waits for an account: a credential that named none may never come back. */
+/** Whether whoever is signed in sends what waits for an account: anybody else would send it in their own name. */
 export function sendsFor(account: string): boolean {
-  return account === accountInForce() || account.startsWith(UNNAMED)
+  const named = account.startsWith(UNNAMED) ? knownAccount(account.slice(UNNAMED.length)) : undefined
+  return [account, named].includes(accountInForce())
 }
 
 function modifiedAt(file: string): number {

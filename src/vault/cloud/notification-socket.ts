@@ -2,7 +2,7 @@ import WebSocket from 'ws'
 import { every } from '../../base/every.ts'
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { signedHeaders } from './client-identity.ts'
-import { accountInForce, currentShareCredential } from './credential.ts'
+import { accountInForce, currentShareCredential, sendsFor } from './credential.ts'
 import { staleWaitMs } from './stale-wait.ts'
 
 const HEARTBEAT_MS = 15_000
@@ -114,7 +114,7 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
 
   /** Ends a connection of somebody who is no longer signed in. */
   function isForeign(now: Connection): boolean {
-    if (now.account === accountInForce()) return false
+    if (sendsFor(now.account)) return false
     now.reconnectAfter = RECONNECT_MS
     hangUp(now, 1000, 'signed in anew')
     return true

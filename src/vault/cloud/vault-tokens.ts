@@ -4,8 +4,10 @@ import { refusedByFloor } from './client-floor.ts'
 import { signedHeaders } from './client-identity.ts'
 import { mintComputer } from './computer-hash.ts'
 import { currentShareCredential, loginFingerprint } from './credential.ts'
+import { noteAccount } from './known-accounts.ts'
 import { keptOrigins } from './origins.ts'
 import { clearVaultJwt, dropTokens, keepRefusal, keepToken, keptRefusal, keptToken } from './token-cache.ts'
+import { tokenPayload } from './token-payload.ts'
 
 export { clearVaultJwt }
 
@@ -146,6 +148,8 @@ async function mintScopedJwt(key: string, body: MintBody, login: Login): Promise
   if (answer.ok || answer.status === 403) knownLogin = login.name
   if (answer.ok) {
     const minted = await mintedIn(answer, begun)
+    const account = minted && words(tokenPayload(minted.jwt).sub)
+    if (account) noteAccount(login.name, account)
     if (minted && isInForce(login)) keepToken(key, minted, login.name)
     return minted?.jwt ?? null
   }

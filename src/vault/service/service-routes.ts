@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { asFields, fieldsOf, jsonOf } from '../../base/json-of.ts'
-import { accountInForce } from '../cloud/credential.ts'
+import { sendsFor } from '../cloud/credential.ts'
 import { answerAgentRun } from './agent-run.ts'
 import { answerHookCommand, answerHttpHook, hearMcpSession } from './agent-sessions.ts'
 import type { CommandCalls } from './command-calls.ts'
@@ -141,7 +141,7 @@ function sendSoon({ service }: Served, { text }: Asked): RouteAnswer {
   const held = service.heardAt(path)
   if (!held?.bell.send) return refusal(404, NOT_HEARD)
   // It sends only what waits for its own sign-in.
-  if (account !== undefined && account !== accountInForce()) return refusal(409, 'signed in as another account')
+  if (account !== undefined && !sendsFor(String(account))) return refusal(409, 'signed in as another account')
   held.bell.send()
   return fine()
 }

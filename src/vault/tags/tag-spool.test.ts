@@ -5,7 +5,8 @@ import { expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { signInAs } from '../../../test/support/sign-in-as.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { setUploadToken, resetForTests as signOut } from '../cloud/credential.ts'
+import { loginFingerprint, setUploadToken, resetForTests as signOut } from '../cloud/credential.ts'
+import { noteAccount } from '../cloud/known-accounts.ts'
 import { applyTagRing } from './refresh-tags.ts'
 import { takeRefusedCalls } from './refused-calls.ts'
 import { setTags } from './set-tags.ts'
@@ -111,13 +112,16 @@ test('calls wait for whoever made them, in their order also when the clock is se
   signOut()
 })
 
-test('what was queued with a credential of no sign-in here lands though that never comes back', async () => {
+test('what was queued with a credential of one terminal lands as the account that this turned out to be', async () => {
   let answer: TagAnswer | BatchFailure = AWAY
   const { io } = scripted(() => answer)
   setUploadToken('of one terminal')
   expect(await batchedTagCall(io, call('first'), 0)).toMatchObject({ queued: true })
-  signInAs('ann')
+  noteAccount(loginFingerprint(), 'ann')
   answer = LANDED
+  signInAs('bob')
+  expect(await drainTagSpool(io, { gapMs: 0 })).toMatchObject({ sent: 0 })
+  signInAs('ann')
   expect(await drainTagSpool(io, { gapMs: 0 })).toMatchObject({ sent: 1, left: 0 })
   signOut()
 })

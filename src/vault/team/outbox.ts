@@ -141,6 +141,11 @@ export function pendingThreadCalls(dir: string): number {
   return existsSync(outboxIn(dir)) ? [...waitingIn(dir)].length : 0
 }
 
+/** How many wait for another account, which has to be signed in again. */
+export function threadCallsOfOthers(dir: string): number {
+  return existsSync(outboxIn(dir)) ? spooledNames(dir).length - pendingThreadCalls(dir) : 0
+}
+
 /** What waits for whoever is signed in: calls of another account would go out in the wrong name. */
 function* waitingIn(dir: string): Generator<{ file: string; call: Partial<WriteCall> }> {
   for (const name of spooledNames(dir)) {

@@ -1,6 +1,6 @@
 import { tagsRoot } from '../projects/hosted-project.ts'
 import { said } from './agent-text.ts'
-import { type Drained, drainThreadSpool, pendingThreadCalls } from './outbox.ts'
+import { type Drained, drainThreadSpool, pendingThreadCalls, threadCallsOfOthers } from './outbox.ts'
 import { boardAt } from './team-board.ts'
 
 /** Sends the posts that wait for the board of a project's team; null when none does. */
@@ -9,6 +9,16 @@ export async function sendWaitingPosts(folder: string): Promise<Drained | null> 
   const board = project.ok ? await boardAt(project) : project
   if (!board.ok || pendingThreadCalls(board.dir) === 0) return null
   return drainThreadSpool(board.dir, board.team)
+}
+
+/** Tells of posts that were written here by another account than the one signed in. */
+export async function othersPostsWait(folder: string): Promise<string | undefined> {
+  const project = tagsRoot(folder)
+  const board = project.ok ? await boardAt(project) : project
+  const count = board.ok ? threadCallsOfOthers(board.dir) : 0
+  if (count === 0) return undefined
+  const posts = count === 1 ? '1 post waits' : `${count} posts wait`
+  return `${posts} on this computer for another account: nothing of that goes out before it is signed in here again`
 }
 
 /**
