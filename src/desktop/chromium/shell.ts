@@ -50,7 +50,7 @@ function opened(program: string, words: string[]): Promise<void> {
       clearTimeout(timer)
       // Explorer answers 1 when all went well.
       if (code === 0 || program.endsWith('explorer.exe')) resolve()
-      else reject(new Error(`${program} ended with ${code}`))
+      else reject(new Error(`no program on this computer opens it (${program} ended with ${code})`))
     })
     child.unref()
   })
