@@ -18,8 +18,6 @@ test('something odd among the news of the cloud hides none of the others, now or
   const entries = [null, { text: 'without an id' }, { id: 'e1', at: 1, text: 'kept', author: null }]
   const posts = entries.map(entry => ({ thread, entry }))
   const folders = [null, { path: 'src', parented: [null, { tags: ['draft'] }] }, { tags: ['lost'] }]
-  await cloud.rule({ path: '/history', status: 403, json: { message: 'no' }, times: 1 })
-  expect(await projectSince(folder)).toMatchObject({ ok: false })
   await cloud.rule({ path: '/board', status: 200, json: { message: 'back soon' }, times: 1 })
   expect(await projectSince(folder)).toEqual({ ok: false, error: 'the answer for the board has no version' })
   await cloud.rule({ path: '/board', status: 200, json: { version: 9, thread, entries: posts }, times: 1 })
@@ -31,4 +29,6 @@ test('something odd among the news of the cloud hides none of the others, now or
   await cloud.rule({ path: '/board', status: 200, json: { thread, entries } })
   expect(await threadRead(folder, { project: true })).toMatchObject({ entries: [{ text: 'kept' }] })
   expect(await projectParentCounts(folder)).toMatchObject({ bare: [{ tag: 'draft', folders: 1 }] })
+  await cloud.rule({ path: '/history', status: 403, json: { message: 'no' } })
+  expect(await projectSince(folder)).toMatchObject({ ok: false })
 })
