@@ -4,5 +4,10 @@
  */
 export function LongText({ text }: { text: string }) {
   const pieces = text.match(/.{1,10000}(?:\n|$)|.{1,10000}/gsu) ?? []
-  return pieces.map((piece, at) => <div key={at}>{piece}</div>)
+  if (pieces.length < 2) return text
+  return pieces.map((piece, at) => (
+    <div key={at} class="long">
+      {piece}
+    </div>
+  ))
 }

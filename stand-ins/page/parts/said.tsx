@@ -5,6 +5,7 @@ import { isMe } from '../state/me.ts'
 import { project } from '../state/place.ts'
 import { talks, targetOf } from '../state/talk.ts'
 import { sentence, when } from '../words.ts'
+import { LongText } from './long-text.tsx'
 import { Empty, Note, Unread } from './note.tsx'
 
 /** What was said about a file, or about the whole project. */
@@ -50,7 +51,9 @@ function One({ entry }: { entry: Entry }) {
         {when(entry.at)}
         {entry.save?.number ? `, at save ${entry.save.number}` : ''}
       </small>
-      <div>{entry.text}</div>
+      <div>
+        <LongText text={entry.text} />
+      </div>
     </li>
   )
 }

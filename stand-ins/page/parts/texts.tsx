@@ -118,11 +118,11 @@ export function Both({ pair: { was, is } }: { pair: Pair }) {
   const [old, next] = [[...was], [...is]]
   const shown = []
   while (old.length > 0 || next.length > 0) {
-    if (old[0]?.marked) shown.push(<del>{old.shift()!.text}</del>)
-    if (next[0]?.marked) shown.push(<ins>{next.shift()!.text}</ins>)
+    if (old[0]?.marked) shown.push(<del>{short(old.shift()!.text)}</del>)
+    if (next[0]?.marked) shown.push(<ins>{short(next.shift()!.text)}</ins>)
     if (!old[0]?.marked && !next[0]?.marked) {
       old.shift()
-      shown.push(next.shift()?.text)
+      shown.push(short(next.shift()?.text ?? ''))
     }
   }
   return <>{shown}</>

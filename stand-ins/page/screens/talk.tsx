@@ -90,6 +90,8 @@ export function Talk() {
 }
 
 const WHOLE = 'The whole project'
+/** More letters fit in no row. */
+const ABOUT_MOST = 300
 const WHOLE_ROW = { part: WHOLE }
 
 function ListRow({ row }: { row: Row }) {
@@ -100,7 +102,7 @@ function ListRow({ row }: { row: Row }) {
   }
   if (!('talk' in row)) return <Line path={undefined} about="Nobody has said anything yet" />
   const last = lastIn(row.talk)
-  const about = last ? `${nameOfAuthor(last)}: ${last.text}` : ''
+  const about = last ? `${nameOfAuthor(last)}: ${last.text.slice(0, ABOUT_MOST)}` : ''
   return <Line path={pathOf(row.talk.thread)} about={about} many={row.talk.entries.length} />
 }
 
