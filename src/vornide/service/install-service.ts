@@ -1,6 +1,6 @@
 import { shellQuoted } from '../../base/shell-word.ts'
 import { engineArgs, identity } from '../../install/identity.ts'
-import { runElevatedPowerShell } from './elevated.ts'
+import { launchElevated } from './elevated.ts'
 import { isVornideServiceInstalled } from './service-control.ts'
 
 const LIMIT_MS = 120_000
@@ -8,10 +8,10 @@ const LIMIT_MS = 120_000
 /** Registers the search program as a service of Windows, in place of an earlier one; the person is asked once. */
 export async function installVornideService(program: string, drive: string, cachePath: string): Promise<boolean> {
   console.log('[Vornide] Installing Windows Service (one-time UAC)...')
-  const run = await runElevatedPowerShell(installScript(program, drive, cachePath), LIMIT_MS)
-  // Whatever the script came to: what counts is what Windows knows now.
-  const installed = await isVornideServiceInstalled()
-  console.log(`[Vornide] Service install ${installed ? 'succeeded' : 'failed'} (${run.ok ? 'exit 0' : run.error})`)
+  const { status, failure } = await launchElevated(installScript(program, drive, cachePath), LIMIT_MS)
+  // Whatever the script came to: what counts is what Windows knows now. One that never began left an earlier service.
+  const installed = failure === undefined && (await isVornideServiceInstalled())
+  console.log(`[Vornide] Service install ${installed ? 'succeeded' : 'failed'} (${failure ?? `exit ${status}`})`)
   return installed
 }
 

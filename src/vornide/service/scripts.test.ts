@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { afterEach, expect, test, vi } from 'vitest'
 import { applyScope } from './apply-scope.ts'
 import { FILES_LEFT, runElevatedPowerShell } from './elevated.ts'
-import { installScript } from './install-service.ts'
+import { installScript, installVornideService } from './install-service.ts'
 import type { Ended } from './run-hidden.ts'
 import { serviceStateFrom } from './service-control.ts'
 import { setSurroundings } from './surroundings.ts'
@@ -42,6 +42,15 @@ test.each<[Partial<Ended>, string | undefined]>([
   elevated(ended)
   const run = await runElevatedPowerShell('exit 0')
   expect(run).toEqual(error ? { ok: false, error: expect.stringContaining(error) } : { ok: true })
+})
+
+test('an install that never began leaves the earlier service, and is none', async () => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  setSurroundings({
+    run: async ({ program }) =>
+      program.endsWith('sc.exe') ? { status: 0, out: 'RUNNING', errors: '' } : { out: '', errors: '', failure: 'gone' },
+  })
+  expect(await installVornideService('C:\\VelloranFiles.exe', 'C', 'C:\\x.cache')).toBe(false)
 })
 
 test('a scope of any length is handed over byte by byte, and only after a yes Velloran starts again', async () => {
