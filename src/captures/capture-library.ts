@@ -73,7 +73,7 @@ async function open(reason: string, caps: () => CaptureCaps): Promise<void> {
   wasOpened = true
   lastFailure = undefined
   latch.open()
-  process.stderr.write(`[vault] opened at ${vaultPaths().vaultDir} (TPM-tier key, ${reason})\n`)
+  process.stderr.write(`[vault] opened at ${vaultPaths().vaultDir}\\ (TPM-tier key, ${reason})\n`)
   passes = setTimeout(firstPass, paced(FIRST_PASS_MS), caps).unref()
 }
 

@@ -32,7 +32,7 @@ export async function keepCaps(
   }
   const { deleted, freedBytes, notes } = removed
   const over = `${policy}: blob over by ${blobsOver}B, db over by ${dbOver}B`
-  const reason = isOver && isKept ? over : notes.join('; ') || 'under caps'
+  const reason = isOver && isKept ? over : notes.join('; ') || (isOver ? '' : 'under caps')
   return { reason, deleted, freedBytes, finalStats: await getStorageStats() }
 }
 

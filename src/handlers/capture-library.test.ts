@@ -83,6 +83,8 @@ test('elsewhere than on Windows the library is empty to look at, and takes nothi
 })
 
 test('pages wait until the search service has given the key, which is the same ever after', async () => {
+  // The service may take long to start on a busy machine, and so must their patience.
+  vi.stubEnv('VELLORAN_PACE', '0.2')
   startCaptureLibrary(vaultCaps, 'win32')
   const early = page.capturesInsert({ type: 'pick', colorHex: '#123456' })
   await vornide.start()
@@ -150,6 +152,11 @@ test('a full library refuses, warns or makes room, as the person has set it', as
   const { items } = await page.capturesPaginate({ cursor: 9e15, limit: 9 })
   expect(items.map(({ uuid }) => uuid)).toEqual(['capture-4', 'capture-3', 'capture-1'])
   expect([await page.blobsGet('capture-2'), warned.length]).toEqual([null, 1])
+
+  changeSettings({ captureBlobCapBytes: 0 })
+  expect(await page.runEviction()).toMatchObject({ deleted: 2, finalStats: { totalEntries: 1 } })
+  // What is left is pinned, and still too much.
+  expect(await page.runEviction()).toMatchObject({ deleted: 0, reason: '' })
 })
 
 test('a first look removes images without a capture, but none whose capture is still on its way', async () => {

@@ -54,8 +54,8 @@ export function mayDuplicate(): boolean {
 export async function platformPicture(screen: Screen): Promise<Picture | undefined> {
   const { bounds, scale } = screen.primary()
   const [width, height] = [Math.round(bounds.width * scale), Math.round(bounds.height * scale)]
-  const asked = `scaleFactor=${scale} → requested=${width}x${height}`
-  logCapture(`fallback display: size=${bounds.width}x${bounds.height} ${asked}`)
+  const size = `${bounds.width}x${bounds.height}`
+  logCapture(`fallback display: size=${size} bounds=${size} scaleFactor=${scale} → requested=${width}x${height}`)
   const picture = await screen.capture(width, height)
   if (picture) logCapture(`fallback picture: ${picture.width}x${picture.height}`)
   return picture?.empty ? undefined : picture

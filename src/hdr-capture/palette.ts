@@ -39,7 +39,9 @@ function similarTogether(pixels: Uint8Array, side: number): Colour[] {
     const sum = sums.get(key) ?? { rgb: [0, 0, 0], weight: 0 }
     sums.set(key, { rgb: [r, g, b].map((value, c) => sum.rgb[c]! + weight * value), weight: sum.weight + weight })
   }
-  return [...sums.values()].map(({ rgb, weight }) => ({ rgb: rgb.map(sum => Math.round(sum / weight)), weight }))
+  // A mean that is whole may come out a trace below itself.
+  const whole = (mean: number) => Math.trunc(mean + 1e-6)
+  return [...sums.values()].map(({ rgb, weight }) => ({ rgb: rgb.map(sum => whole(sum / weight)), weight }))
 }
 
 function distance(a: number[], b: number[]): number {

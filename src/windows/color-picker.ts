@@ -31,7 +31,7 @@ export async function pickColorLive({ openWindow, screen }: Pick<Desktop, 'openW
         titled(title) {
           if (!title.startsWith(CAPTURE)) return done(title.startsWith(PICKED) ? title.slice(PICKED.length) : null)
           const [x, y] = title.slice(CAPTURE.length).split(',').map(Number)
-          if (colours) inPage('_palette', colours.palette(colours.cursor()), x, y)
+          if (colours && Number.isFinite(x! + y!)) inPage('_palette', colours.palette(colours.cursor()), x, y)
         },
       },
       changed(what) {

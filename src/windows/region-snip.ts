@@ -13,7 +13,8 @@ import {
 import { type BlurReady, type CaptureNeeds, mayDuplicate, platformPicture } from '../hdr-capture/full-screen.ts'
 import { CANCELLED, REGION, snipPage } from './snip-page.ts'
 
-const BACKDROP_QUALITY = 92
+const RAW_QUALITY = 92
+const PLATFORM_QUALITY = 85
 
 type SnipNeeds = CaptureNeeds & Pick<Desktop, 'openWindow'>
 
@@ -46,7 +47,7 @@ async function selectedPart(needs: SnipNeeds): Promise<Bgra | null> {
   const overlay = openOverlay(needs)
   try {
     const screen = raw ? Picture.fromBgra(raw.pixels, raw.width, raw.height) : await platformPicture(needs.screen)
-    const area = screen && (await overlay.select(screen))
+    const area = screen && (await overlay.select(screen, raw ? RAW_QUALITY : PLATFORM_QUALITY))
     if (!area) return null
     const { width, height } = screen
     const crop = cropBgra8(raw ?? { pixels: screen.bgra(), width, height }, area)
@@ -58,7 +59,9 @@ async function selectedPart(needs: SnipNeeds): Promise<Bgra | null> {
 
 /** Gets ready while the screen is captured, and is seen only once it has the picture. */
 function openOverlay({ openWindow, screen }: SnipNeeds) {
-  const { bounds } = screen.primary()
+  const { bounds, workArea, scale } = screen.primary()
+  const devicePx = `${Math.round(bounds.width * scale)}x${Math.round(bounds.height * scale)}`
+  say(`display: bounds=${JSON.stringify(bounds)} workArea=${JSON.stringify(workArea)} sf=${scale} devicePx=${devicePx}`)
   let select: (area: Area | null) => void
   const selected = new Promise<Area | null>(resolve => {
     select = resolve
@@ -82,8 +85,8 @@ function openOverlay({ openWindow, screen }: SnipNeeds) {
   loaded.catch(() => {})
   return {
     /** Answers the area in the picture's own pixels. */
-    async select(picture: Picture): Promise<Bounds | null> {
-      const [backdrop] = await Promise.all([picture.encoded('jpeg', BACKDROP_QUALITY), loaded])
+    async select(picture: Picture, quality: number): Promise<Bounds | null> {
+      const [backdrop] = await Promise.all([picture.encoded('jpeg', quality), loaded])
       const { width, height } = picture
       await window.page.run('__paintBg', dataUrl('jpeg', backdrop), width, height).catch(() => {})
       window.place(bounds)
