@@ -34,3 +34,11 @@ export const isDrawn = (path: string): boolean => DRAWN.test(path)
 export const isPicture = (path: string): boolean => PICTURE.test(path)
 /** Texts for reading; all others are set in letters of equal width. */
 export const isProse = (path: string): boolean => /(^|[/\\])[^.]+$|\.(md|txt|text|markdown|rst|org|tex)$/i.test(path)
+
+/** "was Beach.jpg" of a file that was renamed, "was in photos" of one that was moved. */
+export function formerly(path: string, from: string | undefined): string | undefined {
+  if (!from || from === path) return undefined
+  return nameOf(from) === nameOf(path)
+    ? `was in ${folderOf(from) || 'the project’s own folder'}`
+    : `was ${nameOf(from)}`
+}

@@ -9,7 +9,7 @@ type Given = {
   thumb: Version
   stamp?: unknown
   /** Under the name; its folder where nothing is given. */
-  about?: string
+  about?: string | undefined
   /** At the end: "new", "gone". */
   what?: string
   /** Whether Tab comes here; Up and Down reach the others. */

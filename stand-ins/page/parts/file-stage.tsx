@@ -1,5 +1,5 @@
 import { type Save, velloran } from '../bridge.ts'
-import { nameOf } from '../paths.ts'
+import { formerly, nameOf } from '../paths.ts'
 import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed, refreshChanges } from '../state/changes.ts'
@@ -69,7 +69,7 @@ function useSides(path: string, change: Change | undefined, save: Save | undefin
     earlier: versions.earlier && {
       of: versions.earlier,
       title: last ? `Save ${last.version}` : 'Before',
-      about: last ? `${day(timeOf(last))}${author}` : '',
+      about: last ? `${day(timeOf(last))}${author}` : (formerly(path, change?.from) ?? ''),
     },
     later: versions.later && {
       of: versions.later,

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import type { ChangedFile, Clash, PastClash } from '../bridge.ts'
-import { folderOf } from '../paths.ts'
+import { folderOf, formerly } from '../paths.ts'
 import { changed, leftOut, tick } from '../state/changes.ts'
 import { peopleIn } from '../state/clash.ts'
 import { choose } from '../state/place.ts'
@@ -72,11 +72,18 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
     const about = settled ? `${settled.by && `${nameIn(settled.by)}, `}${when(timeOf(settled))}` : ''
     return <FileRow path={path} thumb={{ path }} about={about} isDoor={false} />
   }
-  const { rel, change } = row.file
+  const { rel, change, from } = row.file
   const isDoor = door === rel
   const thumb = change === 'D' ? { path: rel, ...(newest.value && { save: newest.value.signature }) } : { path: rel }
   return (
-    <FileRow path={rel} thumb={thumb} stamp={changed.value} what={whatOf(change) ?? ''} isDoor={isDoor}>
+    <FileRow
+      path={rel}
+      thumb={thumb}
+      stamp={changed.value}
+      about={formerly(rel, from)}
+      what={whatOf(change) ?? ''}
+      isDoor={isDoor}
+    >
       <Tick label={`Save ${rel}`} paths={[rel]} isDoor={isDoor} />
     </FileRow>
   )

@@ -1,7 +1,7 @@
 import { useEffect } from 'preact/hooks'
 import { type Save, velloran } from '../bridge.ts'
 import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
-import { folderOf, isPicture, nameOf } from '../paths.ts'
+import { folderOf, formerly, isPicture, nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed, clashes } from '../state/changes.ts'
 import { beginningOf, placeForLook, type Version, weightOf } from '../state/content.ts'
@@ -118,8 +118,10 @@ async function glance(earlier: Version | undefined, later: Version | undefined):
   return words.length > 0 ? { ...seen, words: words.slice(0, LINES), places: placesIn(parts) } : seen
 }
 
-function aboutOf({ path, change }: Change, { places, before, after }: Glance = {}): string {
+function aboutOf({ path, change, from }: Change, { places, before, after }: Glance = {}): string {
   if (places) return count(places, 'place')
+  const former = formerly(path, from)
+  if (former) return former
   const what = whatOf(change)
   const weight = size(after ?? before)
   if (what) return weight ? `${what}, ${weight}` : what

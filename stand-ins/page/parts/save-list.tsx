@@ -1,5 +1,6 @@
 import { useEffect } from 'preact/hooks'
 import { type Save, velloran } from '../bridge.ts'
+import { formerly } from '../paths.ts'
 import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
 import { refreshChanges } from '../state/changes.ts'
@@ -49,6 +50,7 @@ export function SaveList({ save }: { save: Save }) {
                 key={change.path}
                 path={change.path}
                 thumb={later ?? earlier ?? { path: change.path }}
+                about={formerly(change.path, change.from)}
                 what={what}
                 isDoor={door === change.path}
               />
