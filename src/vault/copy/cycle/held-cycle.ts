@@ -64,7 +64,7 @@ export async function heldCycle(root: string, project: ProjectRuntime, cycle: Cy
     nothingWaits(root)
     if (!cycle.names?.length && !cycle.namedPaths) noteReadWhole(root)
   }
-  if (outcome.outcome === 'refused' || outcome.outcome === 'failed') tellTreeChanged(root)
+  if (outcome.outcome !== 'nothing') tellTreeChanged(root)
   return outcome
 }
 

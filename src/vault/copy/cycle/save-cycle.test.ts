@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
+import { onTreeChanged } from '../../engine/buses.ts'
 import { stopSharing } from '../moves/stop-sharing.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { diffBlocks } from '../saving/block-listing.ts'
@@ -12,6 +13,7 @@ import { neverShareVerdict } from '../saving/never-share-verdict.ts'
 import { readPick } from '../saving/pick.ts'
 import { stagePick } from '../saving/stage-pick.ts'
 import { stagePaths } from '../saving/staging-list.ts'
+import { saveChangesWhileAway } from './changes-while-away.ts'
 import { commitPaths } from './commit-paths.ts'
 import { restorePartialBackups } from './partial-save.ts'
 import { saveNow } from './save-cycle.ts'
@@ -54,6 +56,17 @@ test('a save of named files takes these alone and says what it made', async () =
   expect(['src/a.md', 'src/b.md', 'c.md'].map(copy.saved)).toEqual(['a', 'b', null])
   expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, number: 2 })
   expect(await saveNow(copy.root)).toEqual({ ok: true, saved: false })
+})
+
+test('who looks at a project hears of a save that Velloran makes by itself', async () => {
+  const copy = realCopy(ann, 'by-itself')
+  copy.write({ 'a.md': 'a' })
+  const told = vi.fn()
+  const off = onTreeChanged(told)
+  await saveChangesWhileAway(copy.root)
+  expect(copy.saved('a.md')).toBe('a')
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(copy.root))
+  off()
 })
 
 test("a changed never-share list can be saved by its name, though it is nobody's change otherwise", async () => {
