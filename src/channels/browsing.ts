@@ -1,8 +1,8 @@
 import {
   asGiven,
+  bounded,
   filledText,
   flag,
-  type Mark,
   numberIfNumber,
   numberOrZero,
   options,
@@ -10,12 +10,6 @@ import {
   textOrEmpty,
 } from './marks.ts'
 import { person, reply, request } from './table.ts'
-
-/** A number moved into these bounds; zero is one. */
-const bounded =
-  (least: number, most: number, otherwise: number): Mark<number> =>
-  sent =>
-    Math.min(most, Math.max(least, Math.floor(numberIfNumber(sent) ?? otherwise) || least))
 
 /** What the page can ask about folders, drives and this computer. */
 export const browsingChannels = {

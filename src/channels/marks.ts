@@ -37,6 +37,12 @@ export const whole =
   sent =>
     Math.min(most, Math.max(least, Math.floor(Number(sent) || otherwise)))
 
+/** A number moved into these bounds; zero is one. */
+export const bounded =
+  (least: number, most: number, otherwise: number): Mark<number> =>
+  sent =>
+    Math.min(most, Math.max(least, Math.floor(numberIfNumber(sent) ?? otherwise) || least))
+
 export const oneOf =
   <const Word extends string, const Else>(words: readonly Word[], otherwise: Else): Mark<Word | Else> =>
   sent =>

@@ -1,4 +1,4 @@
-import { type Mark, number, text, texts, whole } from './marks.ts'
+import { bounded, type Mark, number, text, texts } from './marks.ts'
 import { request } from './table.ts'
 
 /** The side that the page drew a picture for; nothing for what is no such size. */
@@ -17,9 +17,9 @@ const picture =
 /** What the page can ask about small pictures of files. */
 export const thumbnailsChannels = {
   getFileIcon: request('velloran:get-file-icon', [text]),
-  getThumbnail: request('velloran:get-thumbnail', [text, whole(32, 1536, 192)]),
-  getShellThumbnail: request('velloran:get-shell-thumbnail', [text, whole(64, 512, 192)]),
-  getAnimatedThumbnail: request('velloran:get-animated-thumbnail', [text, whole(32, 512, 192)]),
+  getThumbnail: request('velloran:get-thumbnail', [text, bounded(32, 1536, 192)]),
+  getShellThumbnail: request('velloran:get-shell-thumbnail', [text, bounded(64, 512, 192)]),
+  getAnimatedThumbnail: request('velloran:get-animated-thumbnail', [text, bounded(32, 512, 192)]),
   getMicroThumbs: request('velloran:get-micro-thumbs', [texts]),
   putMicroThumb: request('velloran:put-micro-thumb', [text, picture('data:image/', 12_000), number, number]),
   getRenderedThumbnail: request('velloran:get-rendered-thumbnail', [text, drawnSize, variant]),

@@ -75,6 +75,14 @@ test.each('png jpg jpeg webp gif tif tiff avif bmp svg'.split(' '))('a .%s file 
   expect(channels[1]!.mean).toBeLessThan(15)
 })
 
+test.each([
+  [0, 32],
+  [undefined, 192],
+  [5000, 400],
+])('a thumbnail asked for at %s is %i wide', async (asked, width) => {
+  expect(await seen(await ask('getThumbnail', at('red.png'), asked))).toMatchObject({ width })
+})
+
 test('what is no picture has no thumbnail', async () => {
   writeFileSync(at('empty.png'), '')
   writeFileSync(at('broken.png'), 'no picture at all')

@@ -32,6 +32,12 @@ test('the highest quality keeps every pixel', async () => {
   expect(Buffer.compare(picture.bgra(), given.pixels)).toBe(0)
 })
 
+test.each(['maximum', 'balanced', 'compact'])('a %s capture shows a screen whose fourth bytes are 0', async preset => {
+  const pixels = new Uint8Array(40 * 40 * 4).map((_, i) => (i % 4 === 3 ? 0 : 200))
+  const { picture } = read(await encodeBgra8({ pixels, width: 40, height: 40 }, captureEncodeFor(preset)))
+  expect([...picture.rgba.subarray(0, 4)]).toEqual([200, 200, 200, 255])
+})
+
 test.each([
   [1920, 1080, 32, 18],
   [1000, 10, 32, 1],

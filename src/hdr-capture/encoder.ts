@@ -19,7 +19,10 @@ export async function encodeBgra8({ pixels, width, height }: Bgra, encoding: Cap
   const bytes = width * height * 4
   if (pixels.length !== bytes)
     throw new Error(`encodeBgra8: buffer length ${pixels.length} does not match ${width}x${height} BGRA8 (${bytes})`)
-  return encodeCapture(Picture.fromBgra(pixels, width, height), encoding)
+  const picture = Picture.fromBgra(pixels, width, height)
+  // A screen's fourth byte is nobody's: what stands there would make the picture clear, or black once it is resized.
+  for (let i = 3; i < bytes; i += 4) picture.rgba[i] = 255
+  return encodeCapture(picture, encoding)
 }
 
 /** The picture as a data address. */
