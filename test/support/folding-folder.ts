@@ -22,7 +22,7 @@ function mountDrive(folder: string): string | undefined {
   const [image, mounted] = [join(folder, 'image'), join(folder, 'drive')]
   const run = (program: string, ...args: string[]) => execFileSync(program, args, { stdio: 'pipe' }).toString().trim()
   writeFileSync(image, '')
-  truncateSync(image, 256 * 1024 * 1024)
+  truncateSync(image, 2 ** 30)
   mkdirSync(mounted)
   let device = ''
   try {

@@ -9,6 +9,7 @@ import { type Changed, changedFiles } from '../answers/changed-files.ts'
 import { textDiff } from '../answers/text-diff.ts'
 import { isKnown } from '../asked/is-known.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { spelledAmong } from '../asked/spelled-as-saved.ts'
 
 const READS_AT_ONCE = 6
 
@@ -25,16 +26,17 @@ export function diff(command: Command): void {
     .addHelpText('after', '\nExample:\n  quarn diff notes.txt --from 12 --to 15')
     .action((words: string[], options: Options) =>
       inProjectAt(words, async asked => {
-        const paths = projectPaths(asked, asked.rest).filter(path => path !== '.')
-        if (options.blocks) return listBlocks(asked.root, paths)
+        const typed = projectPaths(asked, asked.rest).filter(path => path !== '.')
+        if (options.blocks) return listBlocks(asked.root, typed)
         const [sides, now] = await Promise.all([
           sidesNamed(asked.root, options),
           options.to ? undefined : projectStatus(asked.root),
         ])
         if (typeof sides === 'string') return refuse(sides)
         const changed = await changedFiles(asked.root, sides.from, sides.to ?? now!)
-        if (changed.ok) await listDiffs(asked.root, paths, sides, changed.files, options.names === true)
-        else answer(changed, () => [])
+        if (!changed.ok) return answer(changed, () => [])
+        const paths = typed.map(path => spelledAmong(asked.root, path, changed.files))
+        await listDiffs(asked.root, paths, sides, changed.files, options.names === true)
       }),
     )
 }

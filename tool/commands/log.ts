@@ -15,6 +15,7 @@ import { mergedBelow } from '../answers/merged-below.ts'
 import { rows } from '../answers/rows.ts'
 import { isFolder } from '../asked/is-folder.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { spelledAsSaved } from '../asked/spelled-as-saved.ts'
 import { wholeNumber } from '../asked/whole-number.ts'
 
 type Options = { number: number; before?: string; all?: true }
@@ -32,8 +33,9 @@ export function log(command: Command): void {
         const { root, rest } = asked
         const before = from === undefined ? undefined : await numberBefore(root, from)
         if (before === null) return refuse(`no save ${from} in this project: \`quarn log\` lists them`)
-        const [path] = projectPaths(asked, rest)
-        if (path && path !== '.') {
+        const [typed] = projectPaths(asked, rest)
+        if (typed && typed !== '.') {
+          const path = await spelledAsSaved(root, typed)
           const page = await fileHistoryPage(root, path, { limit: number, before, gone: true, merged: true })
           const { entries: saves, ...about } = page
           if (saves.length > 0)

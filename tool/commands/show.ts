@@ -14,6 +14,7 @@ import { answer, refuse, shown } from '../answers/answer.ts'
 import { filesIn, tellFiles, tellFilesOfLink } from '../answers/file-listing.ts'
 import { noSaveWords } from '../answers/no-save-words.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { spelledAsSaved } from '../asked/spelled-as-saved.ts'
 
 export function show(command: Command): void {
   command
@@ -28,11 +29,12 @@ export function show(command: Command): void {
       if (words.length === 1 && words[0]!.includes('://')) return tellFilesOfLink(words[0]!)
       return inProjectAt(words, async asked => {
         const { root, rest } = asked
-        const [path] = projectPaths(asked, rest.slice(0, 1))
-        if (!path || path === '.') return tellFiles(await filesIn(root, ''))
+        const [typed] = projectPaths(asked, rest.slice(0, 1))
+        if (!typed || typed === '.') return tellFiles(await filesIn(root, ''))
         const named = rest[1]
         const save = named ? await saveNamed(root, named) : (await vaultPosition(root))?.revision
         if (!save) return refuse(noSaveWords(asked, 'show', named))
+        const path = await spelledAsSaved(root, typed, save)
         const file = await fileAtRevision(root, path, save)
         if (!file.ok && !named) {
           const folder = await filesIn(root, path)
