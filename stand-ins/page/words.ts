@@ -79,9 +79,9 @@ export function listed(names: string[], most = 3): string {
 export const authorsOf = (saves: readonly { author?: string }[]): string =>
   listed(saves.map(({ author }) => nameIn(author)))
 
-/** What a sentence of Velloran's own looks like at the beginning of a line. */
+/** What a sentence of Velloran's own looks like at the beginning of a line. The commands in it are for terminals. */
 export function sentence(words: string): string {
-  const text = words.trim()
+  const text = words.replace(/ \((?:[\w ]+ )?`quarn [^)]*\)/g, '').trim()
   const told = text.charAt(0).toUpperCase() + text.slice(1)
   return /[.!?…)]$/.test(told) ? told : `${told}.`
 }

@@ -1,5 +1,6 @@
 import { useState } from 'preact/hooks'
 import { lookAtLink, preview, takeLink } from '../state/add.ts'
+import { account, signIn } from '../state/sign-in.ts'
 import { count, size } from '../words.ts'
 import { Refusal } from './note.tsx'
 
@@ -39,7 +40,13 @@ export function FromLink() {
         </p>
       )}
       <Refusal of={lookAtLink} />
-      <Refusal of={takeLink} />
+      <Refusal of={takeLink}>
+        {account.value?.signedIn === false && (
+          <button type="button" onClick={async () => (await signIn()) && lookAtLink(link)}>
+            Sign in
+          </button>
+        )}
+      </Refusal>
     </form>
   )
 }

@@ -27,7 +27,7 @@ export function Refusal({ of, children }: { of: AnyAction; children?: ComponentC
         {refused.broken && <b>That did not work. </b>}
         {sentence(refused.error)}
       </span>
-      {children ??
+      {children ||
         (refused.broken && (
           <button type="button" onClick={() => of.again()}>
             Try again

@@ -25,6 +25,7 @@ export const preview = signal<{ link: string; name: string; files: number; bytes
 
 export const lookAtLink = action(async (link: string) => {
   preview.value = undefined
+  takeLink.forget()
   const answer = await velloran.vaultPreviewLink(link.trim())
   if (!answer.ok) return takeLink(link)
   preview.value = { link, name: answer.name, files: answer.leaves.length, bytes: answer.bytes }

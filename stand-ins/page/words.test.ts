@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { formerly } from './paths.ts'
+import { sentence } from './words.ts'
+
+test.each([
+  ['sign in first (`quarn auth login`)', 'Sign in first.'],
+  ['push it first (`quarn push`), or force', 'Push it first, or force.'],
+  ['that waits (or push it as yourself with `quarn push --wait`)', 'That waits.'],
+  ['no disk is here (yet)', 'No disk is here (yet)'],
+])('%s: in the window, without the terminal’s commands', (told, shown) => {
+  expect(sentence(told)).toBe(shown)
+})
+
+test.each([
+  ['a/Dawn.jpg', 'a/x.jpg', 'was x.jpg'],
+  ['b/x.jpg', 'a/x.jpg', 'was in a'],
+  ['b/x.jpg', 'x.jpg', 'was in the project’s own folder'],
+  ['x.jpg', 'x.jpg', undefined],
+])('%s, once %s: %s', (path, from, told) => {
+  expect(formerly(path, from)).toBe(told)
+})
