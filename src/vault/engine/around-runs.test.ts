@@ -69,6 +69,7 @@ test('the steps around a sync keep their order', async () => {
     'before secrets',
     'before superposition record',
     'before never-share list',
+    'before files that others open',
     'before synced mark',
     'before links',
     'before tags',
@@ -80,6 +81,7 @@ test('the steps around a sync keep their order', async () => {
     'secrets',
     'superposition record',
     'never-share list',
+    'files that others open',
     'synced mark',
     'links',
     'tags',
@@ -92,7 +94,7 @@ test('the steps around a sync keep their order', async () => {
 test.each([
   [
     ['branch', 'switch', 'x'],
-    ['swaps', 'secrets', 'never-share list', 'branch switch moved /copy', 'piece index'],
+    ['swaps', 'secrets', 'never-share list', 'files that others open', 'branch switch moved /copy', 'piece index'],
   ],
   [
     ['--debug', 'push'],
