@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { withHeldFileLock } from '../src/base/file-lock.ts'
 import { getBaseDataDir } from '../src/install/base-data-folder.ts'
 import { clientHeaders } from '../src/vault/cloud/client-identity.ts'
+import { fetchFromCloud } from '../src/vault/cloud/foreign-listener.ts'
 import { isDevelopmentBuild } from '../src/vault/cloud/origins.ts'
 import { privateDir } from '../src/vault/cloud/private-files.ts'
 
@@ -66,7 +67,7 @@ export async function startLocalCloud(): Promise<void> {
 async function localCloudRuns(): Promise<boolean> {
   try {
     const signal = AbortSignal.timeout(LOOK_MS)
-    const answer = await fetch(`${process.env.VELLORAN_AUTH_ORIGIN}/`, {
+    const answer = await fetchFromCloud(`${process.env.VELLORAN_AUTH_ORIGIN}/`, {
       method: 'HEAD',
       headers: clientHeaders(),
       signal,

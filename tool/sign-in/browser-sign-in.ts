@@ -5,6 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { sameToken } from '../../src/base/same-token.ts'
 import type { BrowserSignIn, SignedIn } from '../../src/handlers/sign-in-module.ts'
+import { foreignListener } from '../../src/vault/cloud/foreign-listener.ts'
 import { keptOrigins } from '../../src/vault/cloud/origins.ts'
 import { askSignIn, SignInError } from './ask-sign-in.ts'
 import { keepSignedIn } from './sign-in.ts'
@@ -18,6 +19,9 @@ const BACK = '/signed-in'
  */
 export async function loginInBrowser(request: BrowserSignIn): Promise<SignedIn> {
   const { provider, email, addAccount, signal, onUrl, open = openInBrowser, onLanded } = request
+  const { auth } = keptOrigins()
+  const foreign = foreignListener(auth)
+  if (foreign !== undefined) throw new SignInError(foreign)
   const [word, state] = [randomBytes(32).toString('base64url'), randomBytes(16).toString('hex')]
   const server = createServer()
   server.listen(0, '127.0.0.1')
@@ -31,7 +35,7 @@ export async function loginInBrowser(request: BrowserSignIn): Promise<SignedIn> 
     ...(email && { email }),
     ...(addAccount && { add: '1' }),
   }
-  const address = `${keptOrigins().auth}/sign-in?${new URLSearchParams(asked)}`
+  const address = `${auth}/sign-in?${new URLSearchParams(asked)}`
   try {
     const landed = landing(port, state, server, signal)
     onUrl(address)

@@ -2,6 +2,7 @@ import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import { answeredWords, tryLater } from '../cloud/answered-words.ts'
 import { textOfAnswer } from '../cloud/ask-cloud.ts'
 import { bearerHeader } from '../cloud/client-identity.ts'
+import { fetchFromCloud } from '../cloud/foreign-listener.ts'
 import { PRODUCTION } from '../cloud/origins.ts'
 import { whyNoToken } from '../cloud/vault-requests.ts'
 import { UNREACHABLE_CHANGE } from '../cloud/vault-words.ts'
@@ -86,7 +87,7 @@ export function unreached(error: unknown): CloudRefusal {
 }
 
 function request(host: RunnerHost, address: string, headers: Record<string, string>, body?: object): Promise<Response> {
-  const ask = host.fetch ?? fetch
+  const ask = host.fetch ?? fetchFromCloud
   if (!body) return ask(address, { headers })
   return ask(address, {
     method: 'POST',

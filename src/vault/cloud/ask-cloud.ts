@@ -1,3 +1,5 @@
+import { fetchFromCloud, foreignListener } from './foreign-listener.ts'
+
 /** No list of the cloud comes near this; an answer without an end would fill the memory. */
 const MOST_BYTES = 256 * 1024 * 1024
 const A_PAGE = 'a web page came in place of its answer'
@@ -5,9 +7,9 @@ const A_PAGE = 'a web page came in place of its answer'
 /** `fetch` for the cloud's addresses: a failure says in plain words that nobody answered there. */
 export async function askCloud(address: string, request?: RequestInit): Promise<Response> {
   try {
-    return await fetch(address, request)
+    return await fetchFromCloud(address, request)
   } catch (error) {
-    throw outOfReach(error as Error, 'no connection')
+    throw outOfReach(error as Error, foreignListener(address) ?? 'no connection')
   }
 }
 

@@ -3,6 +3,7 @@ import { every } from '../../base/every.ts'
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { signedHeaders } from './client-identity.ts'
 import { accountInForce, currentShareCredential, sendsFor } from './credential.ts'
+import { foreignListener } from './foreign-listener.ts'
 import { staleWaitMs } from './stale-wait.ts'
 
 const HEARTBEAT_MS = 15_000
@@ -94,6 +95,7 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
   }
 
   function connect(token: string): WebSocket | null {
+    if (foreignListener(options.url)) return null
     try {
       return new Socket(options.url, { headers: signedHeaders(token), handshakeTimeout: HANDSHAKE_MS })
     } catch {

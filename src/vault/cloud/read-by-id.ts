@@ -4,6 +4,7 @@ import type { Refused } from '../../base/refused.ts'
 import { isBusyStatus } from './ask-cloud.ts'
 import { bearerHeader, signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
+import { fetchFromCloud } from './foreign-listener.ts'
 import { apiOrigin, keptOrigins } from './origins.ts'
 
 export const VAULT_READ_TIMEOUT_MS = 25_000
@@ -54,7 +55,7 @@ export async function fileAtRevisionRemote(
   const query = new URLSearchParams({ path, rev: String(save) })
   if (branch) query.set('branch', branch)
   try {
-    const answer = await fetch(`${keptOrigins().auth}/api/p/${repository}/file?${query}`, {
+    const answer = await fetchFromCloud(`${keptOrigins().auth}/api/p/${repository}/file?${query}`, {
       headers: bearerHeader(reader.credential),
     })
     if (!answer.ok) return { ok: false, error: fileRefusal(answer.status, await answer.text()) }
@@ -89,7 +90,7 @@ async function fetchRetrying(
   for (let attempt = 1; attempt <= TRIES; attempt++) {
     if (attempt > 1) await wait(RETRY_MS)
     try {
-      const answer = await fetch(address, { ...request, signal: AbortSignal.timeout(VAULT_READ_TIMEOUT_MS) })
+      const answer = await fetchFromCloud(address, { ...request, signal: AbortSignal.timeout(VAULT_READ_TIMEOUT_MS) })
       if (!isBusyStatus(answer.status)) return answer
       status = answer.status
       await answer.body?.cancel()

@@ -4,6 +4,7 @@ import { refusedByFloor } from './client-floor.ts'
 import { signedHeaders } from './client-identity.ts'
 import { mintComputer } from './computer-hash.ts'
 import { currentShareCredential, loginFingerprint } from './credential.ts'
+import { fetchFromCloud } from './foreign-listener.ts'
 import { noteAccount } from './known-accounts.ts'
 import { keptOrigins } from './origins.ts'
 import { clearVaultJwt, dropTokens, keepRefusal, keepToken, keptRefusal, keptToken } from './token-cache.ts'
@@ -167,7 +168,7 @@ function takenDownIn(said: Record<string, unknown>): string | undefined {
 /** Asks the hub for a token; null when it does not answer or takes no client this old. */
 async function askHub(body: MintBody, credential: string): Promise<Response | null> {
   try {
-    const answer = await fetch(`${keptOrigins().hub}/token/scoped`, {
+    const answer = await fetchFromCloud(`${keptOrigins().hub}/token/scoped`, {
       method: 'POST',
       headers: { ...signedHeaders(credential), 'content-type': 'application/json' },
       body: JSON.stringify('team' in body ? body : { ...body, ...(await mintComputer()) }),

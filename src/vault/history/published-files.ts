@@ -4,6 +4,7 @@ import { fieldsOf, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
+import { fetchFromCloud } from '../cloud/foreign-listener.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
 import { type RouteReader, treeLevel, treePage } from '../cloud/vault-tree.ts'
@@ -70,7 +71,7 @@ export async function signedFileUrl(root: string, path: string, save?: string): 
   if (branch) query.set('branch', branch)
   const site = keptOrigins().auth
   try {
-    const answer = await fetch(`${site}/api/p/${file.repository}/file?${query}`, {
+    const answer = await fetchFromCloud(`${site}/api/p/${file.repository}/file?${query}`, {
       headers: signedHeaders(credential),
       redirect: 'manual',
       signal: AbortSignal.timeout(SIGN_TIMEOUT_MS),

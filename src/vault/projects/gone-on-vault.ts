@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { isWebPage } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
+import { fetchFromCloud } from '../cloud/foreign-listener.ts'
 import { TAKEN_DOWN_CODE } from '../cloud/gone-words.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { mintRefused, mintTakenDown, vaultJwt } from '../cloud/vault-tokens.ts'
@@ -47,7 +48,7 @@ export async function goneOnVault(root: string): Promise<boolean> {
 }
 
 async function askTags(repository: string, token: string): Promise<{ status: number; text: string }> {
-  const answer = await fetch(`${vaultHttpsBase()}/v1/repositories/${repository}/tags`, {
+  const answer = await fetchFromCloud(`${vaultHttpsBase()}/v1/repositories/${repository}/tags`, {
     headers: signedHeaders(token),
     signal: AbortSignal.timeout(TIMEOUT_MS),
   })

@@ -55,7 +55,7 @@ export async function showInApp(ask: UiAsk): Promise<UiAnswer> {
 /** Passes on what the person answered, or why nothing could be shown. */
 export async function uiAnswer(id: string, answer: UiAnswer): Promise<void> {
   const service = readServiceFile(vaultHost().userDataDir())
-  if (service) await askService(service, 'POST', '/v1/ui-done', { ...answer, id }, DONE_MS)
+  if (service && serviceAlive(service)) await askService(service, 'POST', '/v1/ui-done', { ...answer, id }, DONE_MS)
 }
 
 function waitFor(ask: UiAsk): number {
