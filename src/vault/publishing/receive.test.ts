@@ -12,6 +12,7 @@ import { slugFor } from '../projects/cloud-address.ts'
 import { rememberedLink, rememberLink } from '../projects/link-ids.ts'
 import { projectsNow } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
+import { isWatched } from '../watching/watched.ts'
 import { addFromLink } from './add-from-link.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { installFromVault } from './install.ts'
@@ -72,6 +73,8 @@ test('a link brings the history only, chosen folders, or everything', async () =
   )
   const folders = [bare, some, whole].map(answer => (answer.ok ? answer.path : ''))
   expect(folders.map(filesIn)).toEqual([[], ['docs/b.txt', 'docs/c.txt'], Object.keys(FILES).sort()])
+  // The window hears of what changes in them.
+  expect(folders.every(isWatched)).toBe(true)
   const records = projectsNow().projects.filter(({ path }) => folders.includes(path))
   // Also without the file that tells it.
   expect(records.map(({ name }) => name)).toEqual(['Shared Notes', 'Shared Notes-2', 'Shared Notes-3'])

@@ -12,6 +12,7 @@ import { uniqueNameIn } from '../projects/project-names.ts'
 import { loadProjects, type ProjectRecord, saveProjects } from '../projects/projects-file.ts'
 import { unlessSilent } from '../projects/reachability.ts'
 import { runtime } from '../turns/runtime.ts'
+import { startWatcher } from '../watching/folder-watch.ts'
 
 /** No name makes the file larger; a copy without files is to bring none down. */
 const MANIFEST_MOST = 64 * 1024
@@ -52,6 +53,7 @@ export async function registerCopy({
   const saved = address ? recordAddress(file, repository, address) : saveProjects(file)
   if (!saved.ok) return { ok: false, error: `the copy is at ${folder}, but not among your projects: ${saved.error}` }
   runtime.set(folder, { status: 'ready', lastVersionAt: now })
+  startWatcher({ path: folder, autoVersion: record.autoVersion === true, idleMs: record.idleMs })
   const branches = fetchAllBranches(folder, repository)
   void branches.then(list => keepBranches(folder, list)).catch(() => {})
   void refreshVersionCount(folder).catch(() => {})
