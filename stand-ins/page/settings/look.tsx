@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
+import { Refusal } from '../parts/note.tsx'
 import { type Look, look, setLook } from '../state/look.ts'
 import { Option } from './option.tsx'
 
@@ -30,6 +31,7 @@ export function LookSettings() {
           ))}
         </span>
       </Option>
+      <Refusal of={setLook} />
       <Option title="Size of everything" about={zoom !== undefined && `${Math.round((zoom / 1.2) * 100)} %`}>
         <span class="row">
           <button type="button" onClick={turn(-STEP)} aria-label="Smaller">

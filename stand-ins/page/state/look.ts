@@ -1,5 +1,6 @@
 import { effect, signal } from '@preact/signals'
 import { frame, velloran } from '../bridge.ts'
+import { action } from './action.ts'
 
 export type Look = 'auto' | 'light' | 'dark'
 
@@ -13,10 +14,10 @@ async function readLook(): Promise<void> {
   if (kept) look.value = kept
 }
 
-export function setLook(next: Look): void {
+export const setLook = action(async (next: Look) => {
   look.value = next
-  void velloran.storeWrite('settings', JSON.stringify({ look: next }))
-}
+  await velloran.storeWrite('settings', JSON.stringify({ look: next }))
+})
 
 /** Dresses the page, and lets the first frames of the next start wear the same colours. */
 export function followLook(): void {
