@@ -82,6 +82,7 @@ export const authorsOf = (saves: readonly { author?: string }[]): string =>
 /** What a sentence of Velloran's own looks like at the beginning of a line. The commands in it are for terminals. */
 export function sentence(words: string): string {
   const text = words.replace(/ \((?:[\w ]+ )?`quarn [^)]*\)/g, '').trim()
-  const told = text.charAt(0).toUpperCase() + text.slice(1)
+  // A file keeps its name.
+  const told = /^\S*[./\\]\S/.test(text) ? text : text.charAt(0).toUpperCase() + text.slice(1)
   return /[.!?…)]$/.test(told) ? told : `${told}.`
 }

@@ -5,7 +5,7 @@ import { action } from './action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'
 import { project } from './place.ts'
 import { take } from './projects.ts'
-import { checkCloud } from './sending.ts'
+import { checkCloud, noteSaved } from './sending.ts'
 import { refreshTime } from './time.ts'
 import { tell } from './told.ts'
 
@@ -31,6 +31,7 @@ export const save = action(async (yes?: boolean) => {
   })
   take(state)
   if (saved.ok) message.value = ''
+  if (saved.saved) noteSaved()
   if (saved.heldBack) tell(sentence(saved.heldBack))
   void checkCloud()
   await Promise.all([refreshChanges(), refreshTime()])

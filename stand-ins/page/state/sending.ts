@@ -33,6 +33,12 @@ export const checkCloud = onceMore(() =>
   ),
 )
 
+/** A save made here waits to be sent, also in the moment before the cloud was asked again. */
+export function noteSaved(): void {
+  const known = standing.peek()
+  if (known && !current.peek()?.autoPush) standing.value = { ...known, ahead: known.ahead + 1 }
+}
+
 const LOOKS = 6
 const LOOK_MS = 400
 
