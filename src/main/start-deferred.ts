@@ -46,8 +46,9 @@ function tellWayToCapture(): void {
 
 function takeUpProjects(run: Run): void {
   inOrder(run, [
-    ['projects taken up', () => void resumeProjects()],
+    // First, since a running service spares this process the index of what the projects' files hold.
     ['service linked', linkService],
+    ['projects taken up', () => void resumeProjects()],
   ])
   setTimeout(writeHooks, paced(HOOKS_MS), run)
 }
