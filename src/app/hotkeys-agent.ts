@@ -3,8 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { every } from '../base/every.ts'
-import { powerShell } from '../base/power-shell.ts'
-import { shellQuoted } from '../base/shell-word.ts'
+import { powerShell, powerShellText } from '../base/power-shell.ts'
 import { systemProgram } from '../base/system-program.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
 import { identity } from '../install/identity.ts'
@@ -43,7 +42,7 @@ export function agentCommands(agent: string): Record<'joinLogin' | 'leaveLogin' 
   const { hotkeysRunValue, hotkeysExe } = identity()
   const reg = systemProgram('reg', 'win32')
   const value = ['/v', hotkeysRunValue]
-  const line = shellQuoted(`"${agent}"`, 'win32')
+  const line = powerShellText(`"${agent}"`)
   return {
     joinLogin: { program: reg, args: ['add', AT_LOGIN, ...value, '/t', 'REG_SZ', '/d', `"${agent}"`, '/f'] },
     leaveLogin: { program: reg, args: ['delete', AT_LOGIN, ...value, '/f'] },

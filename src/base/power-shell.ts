@@ -1,5 +1,10 @@
 import { systemProgram } from './system-program.ts'
 
+/** A text that PowerShell takes as it stands. It ends single quotes at any of the curved ones, too. */
+export function powerShellText(text: string): string {
+  return `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`
+}
+
 /** A command for PowerShell as a program with its arguments. What comes from outside goes in by the environment. */
 export function powerShell(command: string): { program: string; args: string[] } {
   return {

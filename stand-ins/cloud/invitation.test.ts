@@ -39,6 +39,6 @@ test('whoever is invited has a key, the address of the cloud, and a right to the
 test('on Windows a second person has folders of their own, too', () => {
   const said = invitation(4000, { person: 'Ben B.', project: "Ann's", key: 'k' }, 'win32')
   expect(said).toContain('$env:USERPROFILE = "$HOME\\velloran-ben-b"')
-  expect(said).toContain("bin/quarn.cmd clone 'Ann''s' --all")
+  expect(said).toContain('bin/quarn.cmd clone "Ann\'s" --all')
   expect(said).not.toContain('  export')
 })

@@ -1,5 +1,6 @@
 import { hostname, userInfo } from 'node:os'
 import { plainLine } from '../../src/base/plain-text.ts'
+import { shellQuoted } from '../../src/base/shell-word.ts'
 import { addressesOf } from './addresses-of.ts'
 
 /** The other addresses follow from these. */
@@ -15,7 +16,6 @@ export function invitation(port: number, { person, project, key }: Invited, plat
   const setting = (name: string) =>
     isWindows ? `$env:${name} = '${addresses[name]}'` : `export ${name}=${addresses[name]}`
   const other = isWindows ? 'a Mac or Linux has `export NAME=value`' : "PowerShell has `$env:NAME = 'value'`"
-  const quoted = `'${plainLine(project).replaceAll("'", isWindows ? "''" : `'\\''`)}'`
   return `On another computer, this line brings the cloud there for as long as it runs:
 
   ssh -N -L ${port}:127.0.0.1:${port} ${userInfo().username}@${hostname()}
@@ -31,7 +31,7 @@ ${NEEDED.map(name => `  ${setting(name)}`).join('\n')}
 
 It asks for a key, which is for nobody else: ${key}
 
-  ${tool} clone ${quoted} --all
+  ${tool} clone ${shellQuoted(plainLine(project), platform)} --all
 
 Each new terminal needs the ${isWindows ? '$env' : 'export'} lines again.`
 }

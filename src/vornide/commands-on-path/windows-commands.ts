@@ -1,8 +1,7 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
-import { powerShell } from '../../base/power-shell.ts'
-import { shellQuoted } from '../../base/shell-word.ts'
+import { powerShell, powerShellText } from '../../base/power-shell.ts'
 import { identity } from '../../install/identity.ts'
 import { surroundings } from '../service/surroundings.ts'
 import { copyNewer, mcpScriptNear, writeIfOther } from './placing.ts'
@@ -70,7 +69,7 @@ function addToPath(folder: string): void {
 /** Reads the person's path with its `%...%` entries as they are, which it must keep. */
 export function userPathScript(folder: string): string {
   return [
-    `$folder = ${shellQuoted(folder, 'win32')}`,
+    `$folder = ${powerShellText(folder)}`,
     "$key = [Microsoft.Win32.Registry]::CurrentUser.OpenSubKey('Environment', $true)",
     "$old = [string]$key.GetValue('Path', '', 'DoNotExpandEnvironmentNames')",
     "if ($old.Split(';') -notcontains $folder) { $key.SetValue('Path', ($old.TrimEnd(';') + ';' + $folder).TrimStart(';'), 'ExpandString')",

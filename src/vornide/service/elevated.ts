@@ -1,5 +1,4 @@
-import { powerShell } from '../../base/power-shell.ts'
-import { shellQuoted } from '../../base/shell-word.ts'
+import { powerShell, powerShellText } from '../../base/power-shell.ts'
 import type { Ended } from './run-hidden.ts'
 import { surroundings } from './surroundings.ts'
 
@@ -27,7 +26,7 @@ export async function launchElevated(script: string, limitMs?: number): Promise<
   const encoded = Buffer.from(script, 'utf16le').toString('base64')
   console.log(`[Repair] Launching elevated PS (script=${script.length}B, encoded=${encoded.length}B)`)
   const words = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', encoded]
-  const list = words.map(word => shellQuoted(word, 'win32')).join(',')
+  const list = words.map(powerShellText).join(',')
   const start = `Start-Process powershell.exe -Verb RunAs -Wait -PassThru -WindowStyle Hidden -ArgumentList @(${list})`
   const launcher = `$ErrorActionPreference = 'Stop'; exit (${start}).ExitCode`
   const ended = await surroundings().run(powerShell(launcher), limitMs)

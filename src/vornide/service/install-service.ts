@@ -1,4 +1,4 @@
-import { shellQuoted } from '../../base/shell-word.ts'
+import { powerShellText as quoted } from '../../base/power-shell.ts'
 import { engineArgs, identity } from '../../install/identity.ts'
 import { launchElevated } from './elevated.ts'
 import { isVornideServiceInstalled } from './service-control.ts'
@@ -40,5 +40,3 @@ export function installScript(program: string, drive: string, cachePath: string)
     exclude(`(Join-Path $env:SystemRoot ${quoted(`System32\\config\\systemprofile\\AppData\\Local\\${engineData}`)})`),
   ].join('; ')
 }
-
-const quoted = (text: string) => shellQuoted(text, 'win32')

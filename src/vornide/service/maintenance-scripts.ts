@@ -1,4 +1,4 @@
-import { shellQuoted } from '../../base/shell-word.ts'
+import { powerShellText as quoted } from '../../base/power-shell.ts'
 import { identity } from '../../install/identity.ts'
 import { FILES_LEFT, NOT_RUNNING } from './elevated.ts'
 
@@ -88,5 +88,3 @@ function script(steps: string[]): string {
     'exit 0',
   ].join('\n')
 }
-
-const quoted = (text: string) => shellQuoted(text, 'win32')
