@@ -27,7 +27,9 @@ const CHOSEN = [
   'src/vault/service/run-service',
   'src/vault/team/claims',
   'stand-ins/kelm/resident',
+  'tool/asked/spelled-as-saved',
   'tool/commands.test',
+  'tool/commands/delete',
   'test/two-people',
 ]
 

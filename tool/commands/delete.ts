@@ -1,5 +1,7 @@
+import { dirname } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { isInFolder } from '../../src/install/path-key.ts'
 import { dayOf } from '../../src/vault/cloud/cloud-words.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { deleteFromVault, uninstallLocal } from '../../src/vault/index.ts'
@@ -24,7 +26,12 @@ export function deleteProject(command: Command): void {
     )
 }
 
-async function deleteHere({ root, project: { remoteGoneAt } }: Asked, yes?: true): Promise<void> {
+async function deleteHere({ root, project: { name, remoteGoneAt } }: Asked, yes?: true): Promise<void> {
+  // The terminal stands there, too, and Windows deletes no folder in which somebody stands.
+  if (process.platform === 'win32' && isInFolder(process.cwd(), root))
+    return refuse(
+      `leave the folder first: \`cd ${shellWord(dirname(root))}\`, then \`quarn delete ${shellWord(name)} --local\``,
+    )
   const deleted = await uninstallLocal(root, yes)
   // The vault's words are for a window, too, which has a button for it.
   const said = deleted.ok ? deleted : { ...deleted, error: deleted.error.replace(/\bforce (to|if)\b/, 'say --yes $1') }
