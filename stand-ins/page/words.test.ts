@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { formerly } from './paths.ts'
-import { sentence } from './words.ts'
+import { called, sentence } from './words.ts'
 
 test.each([
   ['sign in first (`quarn auth login`)', 'Sign in first.'],
@@ -18,4 +18,11 @@ test.each([
   ['x.jpg', 'x.jpg', undefined],
 ])('%s, once %s: %s', (path, from, told) => {
   expect(formerly(path, from)).toBe(told)
+})
+
+test.each([
+  ['ben-1e03', ['ana-d342', 'ben-1e03'], 'Ben'],
+  ['ben-1e03', ['ben-d342', 'ben-1e03'], 'Ben-1e03'],
+])('%s among %j is called %s', (label, all, name) => {
+  expect(called(label, all)).toBe(name)
 })

@@ -68,6 +68,14 @@ export function nameIn(author: string | undefined): string {
   return (author ?? '').split('<', 1)[0]!.trim() || 'somebody'
 }
 
+/** A name, or the word of somebody's that file names have in its place. Its mark only tells people of one name apart. */
+export function called(label: string, all: string[] = [label]): string {
+  const bare = (word: string) => word.replace(/-[0-9a-f]{4}$/, '')
+  const name = bare(label)
+  const shown = all.some(other => other !== label && bare(other) === name) ? label : name
+  return shown.charAt(0).toUpperCase() + shown.slice(1)
+}
+
 /** "Ben", "Ben and Iva", "Ben, Iva and Tom", "5 people" */
 export function listed(names: string[], most = 3): string {
   const all = [...new Set(names)]

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { type Clash, velloran } from '../bridge.ts'
-import { listed } from '../words.ts'
+import { called, listed } from '../words.ts'
 import { action } from './action.ts'
 import { refreshChanges } from './changes.ts'
 import type { Version } from './content.ts'
@@ -18,11 +18,12 @@ export type Choice = { who: string; isMine: boolean; of: Version | undefined; wo
 export function choicesOf({ path, kept, versions }: Clash): Choice[] {
   // What lies on the path itself may be another one, or both together.
   const saved: Version = { path, save: newest.value?.signature ?? kept.save }
+  const labels = [kept, ...versions].map(({ label }) => label)
   const all: Choice[] = [
-    { who: called(kept.label), isMine: false, word: 'kept', of: kept.deleted ? undefined : saved },
+    { who: called(kept.label, labels), isMine: false, word: 'kept', of: kept.deleted ? undefined : saved },
     ...versions.map(
       ({ label, at, deleted }): Choice => ({
-        who: called(label),
+        who: called(label, labels),
         isMine: false,
         word: 'other',
         of: deleted || at === null ? undefined : { path: at },
@@ -33,9 +34,6 @@ export function choicesOf({ path, kept, versions }: Clash): Choice[] {
   const mine = all.filter(({ who }) => isMyWord(who))
   return mine.length === 1 ? [...all.filter(one => one !== mine[0]), { ...mine[0]!, isMine: true }] : all
 }
-
-/** A name, or the word of somebody's that file names have in its place. */
-const called = (label: string) => label.charAt(0).toUpperCase() + label.slice(1)
 
 /** "you and Ben" */
 export const peopleIn = (clash: Clash): string =>

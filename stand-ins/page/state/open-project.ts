@@ -1,4 +1,4 @@
-import { effect } from '@preact/signals'
+import { computed, effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { forgetChanges, refreshChanges } from './changes.ts'
 import { refreshHoldings } from './holdings.ts'
@@ -8,7 +8,7 @@ import { current, refreshProjects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
 import { checkCloud, forgetSending } from './sending.ts'
 import { forgetTalk, refreshTalk } from './talk.ts'
-import { forgetTime, refreshTime } from './time.ts'
+import { forgetTime, newest, refreshTime } from './time.ts'
 
 /** Shows a project, as it is now. */
 export function openProject(path: string): void {
@@ -54,6 +54,11 @@ export function followProjects(): void {
     if (now) setTimeout(refreshProjects, IMPORT_MS)
     else if (wasImporting) refreshProject()
     wasImporting = now
+  })
+  // Velloran makes saves by itself, too.
+  const last = computed(() => newest.value?.signature)
+  effect(() => {
+    if (last.value) void checkCloud()
   })
   const look = () => {
     if (document.hidden) return

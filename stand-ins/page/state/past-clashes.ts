@@ -1,5 +1,6 @@
 import { computed, signal } from '@preact/signals'
 import { type PastClash, velloran } from '../bridge.ts'
+import { called } from '../words.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { timeOf } from './time.ts'
 
@@ -32,7 +33,7 @@ export function setAside(path: string) {
               date: opened.date,
               change: 'M',
               path,
-              whose: label,
+              whose: called(label),
             }))
         : [],
     )
