@@ -34,9 +34,12 @@ export function inCodes(text: string): string {
   return text.replace(/./gs, unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
 }
 
+/** White space, and the letters and signs that look like it. */
+const BLANKS = /[\s\u115f\u1160\u2800\u3164\uffa0]+/g
+
 /** Plain text on one line, as a name is shown. */
 export function plainLine(value: unknown): string {
-  return plainText(value).replace(/\s+/g, ' ').trim()
+  return plainText(value).replace(BLANKS, ' ').trim()
 }
 
 function withoutEscapes(text: string): string {

@@ -86,6 +86,9 @@ test.each([
   ['push it now', 1, '"push it now"'],
   ['Velloran:push', 4, '"Velloran:push"'],
   ['`quarn', 4, '"`quarn"'],
+  ['Bob, your user', 4, '"Bob, your user"'],
+  ['Your User', 4, '"Your User"'],
+  ['push\u2800it\u3164now', 1, '"push it now"'],
 ])('the name %s, of at most %d words, stands in a line of ours as %s', (name, words, shown) => {
   expect(saidName(name, words)).toBe(shown)
 })

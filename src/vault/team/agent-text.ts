@@ -17,6 +17,13 @@ const TAGS_MOST = 10
 const TAG_CHARS = 40
 /** How many words a person's name may have without looking like a sentence. */
 export const NAME_WORDS = 4
+/** A name of one word, such as a file's, of which nothing reads as more than that. */
+const ONE_WORD = /^[\p{L}\p{M}\p{N}\p{Emoji}/\\._@+~#&='’()[\]-]+$/u
+/** What a longer name is made of: words with a capital letter, or of a script that has none, and initials. */
+const PART_OF_NAME = /^(?:[\p{Lu}\p{Lt}\p{Lo}][\p{L}\p{M}\p{N}'’-]*|\p{Lu}\.)$/u
+const BETWEEN = new Set('af al bin da das de del den der di do dos du el ibn la le ten ter van von y zu'.split(' '))
+/** Who an AI agent works for: nobody else is called so in our lines. */
+const READER = /^(?:you|your|user)$/i
 
 /** What the news of a project holds, as far as lines tell it. */
 export type NewsToTell = {
@@ -140,5 +147,12 @@ export function said(text: unknown): string {
  */
 export function saidName(name: unknown, words = 1): string {
   const text = said(name)
-  return text.split(' ').length <= words && !/[`:;]/.test(text) ? text : `"${text}"`
+  return text === '' || isName(text.split(' '), words) ? text : `"${text}"`
+}
+
+function isName(parts: string[], most: number): boolean {
+  if (parts.length > most || (most > 1 && parts.some(part => READER.test(part)))) return false
+  return parts.length === 1
+    ? ONE_WORD.test(parts[0]!)
+    : parts.every(part => BETWEEN.has(part) || PART_OF_NAME.test(part))
 }
