@@ -2,6 +2,7 @@ import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { HOUSE, type Person } from './person.ts'
 import { personAtWindow, type SeenPage } from './person-at-window.ts'
 
@@ -26,7 +27,10 @@ export async function openVelloran(person: Person): Promise<AtVelloran> {
     page: await window.window('/app/'),
     async answer(words, button) {
       const box = await window.window(words)
-      await box.click(button)
+      const gone = box.gone().then(() => true)
+      // A box finds its height after it was drawn: the button may move away from under the mouse.
+      do await box.click(button).catch(() => {})
+      while (!(await Promise.race([gone, wait(1000)])))
     },
     async close() {
       window.leave()
