@@ -9,7 +9,7 @@ import { inTurn } from '../state/in-turn.ts'
 import { isNarrow } from '../state/narrow.ts'
 import { choose } from '../state/place.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
-import { at, newest, shown } from '../state/time.ts'
+import { at, near, newest, shown } from '../state/time.ts'
 import { count, size } from '../words.ts'
 import { whatOf } from './file-row.tsx'
 import { Rows } from './rows.tsx'
@@ -18,15 +18,17 @@ import { Thumb } from './thumb.tsx'
 
 const TILE_HEIGHT = 190
 const TILE_LEAST = 270
+/** Among so many saves one is looked for that changed a file. */
+const LATE = 12
 
 /** Every change at a glance: of the save looked at, or since the last one. Where that is nothing, what that one changed. */
 export function Overview() {
   const isSaved = changed.value?.length === 0 && clashes.value.length === 0
-  const save = shown.value ?? (isSaved ? newest.value : undefined)
-  const { answer = [] } = useAnswer(() => (save ? filesOf(save) : Promise.resolve([])), [save?.signature])
+  const { answer } = useAnswer(changeShown, [shown.value?.signature, isSaved, newest.value?.signature])
+  const save = shown.value ?? (isSaved ? (answer?.save ?? newest.value) : undefined)
   useEffect(offerClash, [clashes.value])
   const files: Change[] = save
-    ? answer
+    ? (answer?.files ?? [])
     : (changed.value ?? []).map(({ rel, change, from }) => ({ path: rel, change, ...(from && { from }) }))
   if (files.length === 0) return <section class="stage" aria-label="What changed" />
   return (
@@ -41,10 +43,25 @@ export function Overview() {
   )
 }
 
+/** Of the save looked at, or of the newest one that changed a file of somebody's. */
+async function changeShown(): Promise<{ save: Save; files: Change[] } | undefined> {
+  const saves = shown.peek() ? [shown.peek()!] : near.peek().slice(0, LATE)
+  for (const save of saves) {
+    const files = await filesOf(save)
+    if (files.length > 0) return { save, files }
+  }
+  return undefined
+}
+
 function told(save: Save | undefined, files: Change[]): string {
   if (!save && !newest.value) return 'These files are in no save yet.'
   if (!save) return `Since save ${newest.value?.version}: the earlier version is on the left, today's on the right.`
-  const which = shown.value ? `Save ${save.version}` : `The last save, ${save.version}`
+  const isLast = save.signature === newest.value?.signature
+  const which = shown.value
+    ? `Save ${save.version}`
+    : isLast
+      ? `The last save, ${save.version}`
+      : `Save ${save.version}, the last one that changed files`
   if (files.every(({ change }) => change === 'A')) return `${which}: these files were new.`
   return `${which}: the version before is on the left, the saved one on the right.`
 }

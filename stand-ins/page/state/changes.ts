@@ -13,6 +13,9 @@ export const unknown = signal<string | undefined>()
 export const leftOut = signal<ReadonlySet<string>>(new Set())
 export const ticked = computed(() => (changed.value ?? []).filter(({ rel }) => !leftOut.value.has(rel)))
 
+/** Velloran's notes of clashes: while one is settled, they change and are saved by themselves. */
+const RECORD = /^\.velloran\/(superposed$|versions\/)/
+
 export const refreshChanges = onceMore(() =>
   ofProject(
     async at => {
@@ -29,7 +32,7 @@ export const refreshChanges = onceMore(() =>
       if (!status.ok) return
       // A file in two versions counts as changed, too, and so do the versions that lie beside it for now.
       const isOfClash = (rel: string) => open.some(({ path }) => rel === path || rel.startsWith(`${path}~`))
-      changed.value = open.length === 0 ? [...status.files] : status.files.filter(({ rel }) => !isOfClash(rel))
+      changed.value = status.files.filter(({ rel }) => !RECORD.test(rel) && !isOfClash(rel))
     },
   ),
 )

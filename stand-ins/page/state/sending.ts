@@ -54,18 +54,16 @@ async function savesThere(at: string): Promise<Save[]> {
 
 const NOT_KNOWN = { state: 'failed', behind: 0, ahead: 0 }
 
-/** "3 saves from Ben and Iva" */
-export const savesFrom = (saves: Save[]): string => `${count(saves.length, 'save')} from ${authorsOf(saves)}`
-
 /** Gets what others sent. */
 export const get = action(async () => {
   const at = project.peek()
   if (at === undefined) return undefined
   const came = incoming.peek()
+  const many = standing.peek()?.behind ?? 0
   const { pulled, ...state } = await velloran.vaultSyncNow(at)
   take(state)
   await afterwards()
-  if (pulled.ok && came.length > 0) tell(`Here now: ${savesFrom(came)}.`)
+  if (pulled.ok && came.length > 0) tell(`Here now: ${count(many, 'save')} from ${authorsOf(came)}.`)
   return pulled
 })
 

@@ -11,7 +11,7 @@ export const isDragging = signal(false)
 export const newest = signal<Save | undefined>()
 export const tally = signal<Tally | undefined>()
 /** Saves around the one looked at, newest first, without a gap. */
-const near = signal<Save[]>([])
+export const near = signal<Save[]>([])
 
 const AROUND = 50
 const REST_MS = 120
