@@ -5,7 +5,7 @@ export type KelmJsonLine = { tagName: string; data?: unknown }
 export function kelmRows<T = Record<string, unknown>>(out: string, tagName: string): T[] {
   const rows: T[] = []
   for (const text of out.split('\n')) {
-    if (!text.startsWith('{')) continue
+    if (!text.startsWith('{') || !text.includes(tagName)) continue
     const line = jsonLine(text)
     if (line?.tagName === tagName && line.data) rows.push(line.data as T)
   }

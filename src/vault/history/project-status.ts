@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { inSteps } from '../../base/pause.ts'
 import { remoteGoneWords } from '../engine/gone-from-vault.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
@@ -75,9 +76,7 @@ type Diff = KelmResult & { files: Unsaved[]; unheld: Unheld[] }
 /** The copy's own diff; when that lacks a piece of a save, the vault may have it. */
 async function readDiff(root: string, found: { partial: boolean; remoteGone: boolean }): Promise<Diff> {
   const resident = await residentDiffJson(root)
-  const here = resident
-    ? { ...resident, files: unsavedOf(resident.out), unheld: unheldIn(resident.out) }
-    : await runDiff(root, true)
+  const here = resident ? await heardIn(resident) : await runDiff(root, true)
   if (isWhole(here) || !isPublished(root)) return here
   const askedAt = Date.now()
   const online = await runDiff(root, false)
@@ -92,13 +91,24 @@ async function readDiff(root: string, found: { partial: boolean; remoteGone: boo
 
 /** Streamed, as the changes of a folder of many new files are more than a one-shot run may print. */
 async function runDiff(root: string, offline: boolean): Promise<Diff> {
+  const { files, unheld, hear } = changes()
+  const run = await kelmStream(root, ['--json', 'diff'], { offline, ceilingMs: RUN_MS, onLine: hear })
+  return { ...run, files, unheld }
+}
+
+async function heardIn(run: KelmResult): Promise<Diff> {
+  const { files, unheld, hear } = changes()
+  await inSteps(run.out.split('\n'), hear)
+  return { ...run, files, unheld }
+}
+
+function changes(): { files: Unsaved[]; unheld: Unheld[]; hear(line: string): void } {
   const [files, unheld]: [Unsaved[], Unheld[]] = [[], []]
-  const onLine = (line: string) => {
+  const hear = (line: string) => {
     files.push(...unsavedOf(line))
     unheld.push(...unheldIn(line))
   }
-  const run = await kelmStream(root, ['--json', 'diff'], { offline, ceilingMs: RUN_MS, onLine })
-  return { ...run, files, unheld }
+  return { files, unheld, hear }
 }
 
 function isWhole(diff: Diff): boolean {
