@@ -1,4 +1,4 @@
-// Runs chosen tests as on Windows, in a Windows build of Node.js under Wine. It is run by hand, and takes a minute:
+// Runs chosen tests as on Windows, in a Windows build of Node.js under Wine. It is run by hand, and takes some minutes:
 //   node tasks/wine.mjs                       those that could go differently there
 //   node tasks/wine.mjs src/base tool/asked   these
 //   node tasks/wine.mjs -- bin/quarn --help   or one of our programs
