@@ -47,7 +47,7 @@ export function Pick({ name, of, chosen, class: more = '' }: Given) {
         <label key={way} title={label} onPointerUp={letGo}>
           <input type="radio" name={name} checked={chosen.value === way} onChange={() => (chosen.value = way)} />
           {icon && <Icon name={icon} />}
-          <span class={icon && 'wide'}>{label}</span>
+          <span class={icon ? 'wide' : 'cut'}>{label}</span>
         </label>
       ))}
     </div>

@@ -60,7 +60,7 @@ export function Projects() {
             <input
               type="search"
               ref={field}
-              placeholder={`Find one of ${count(all.length, 'project')}`}
+              placeholder={all.length > 1 ? `Find one of ${count(all.length, 'project')}` : 'Find a project'}
               aria-label="Find a project"
               value={filter.value}
               onInput={event => (filter.value = event.currentTarget.value)}

@@ -40,10 +40,9 @@ export function SendingAndPeople() {
 }
 
 function sentTold(): string {
-  const { lastPush, hostedAt, unpushedAt } = current.value!
+  const { lastPush, unpushedAt } = current.value!
   if (unpushedAt) return lastPush?.error ? sentence(lastPush.error) : 'Some saves are not sent yet.'
-  const time = lastPush?.at ?? hostedAt
-  return time ? `Everything was sent ${when(time)}.` : 'Everything is sent.'
+  return lastPush ? `Everything was sent ${when(lastPush.at)}.` : 'Everything is sent.'
 }
 
 const autoPush = action(async (on: boolean) => {
