@@ -290,7 +290,7 @@ test('a hidden window keeps its page at work, and shows it again', async () => {
 
 test('a person answers boxes and choosers, and closing one is a no', async () => {
   // The operating system's own are out of a test's reach.
-  if (desktop.facts.host === 'electron') return
+  if (!desktop.facts.needsBrowser) return
   const box = {
     kind: 'warning',
     title: 'Asked',
@@ -327,7 +327,7 @@ test('a page may do what the rule allows, and what it stored can be forgotten', 
 })
 
 test('a question of the page itself does not stop it', async () => {
-  if (desktop.facts.host === 'electron') return
+  if (!desktop.facts.needsBrowser) return
   expect(await inPage('confirm("Really?")')).toBe(false)
   await inPage('onbeforeunload = event => event.preventDefault(); 0')
   await window.page.load('app://local/app/other')

@@ -47,11 +47,10 @@ export type Desktop = {
   relaunch(): void
 }
 
-/** `quit asked` may come more than once; `activated` is a click on the icon in the macOS dock. */
+/** `before quit` may come more than once; `activated` is a click on the icon in the macOS dock. */
 export type AppEvent = 'before quit' | 'will quit' | 'resumed' | 'activated'
 
 export type Facts = {
-  host: 'electron' | 'chromium'
   version: string
   /** Installed, and not run from its sources. */
   packaged: boolean
@@ -63,6 +62,8 @@ export type Facts = {
   /** Holds `ui/` and `velloran/`. */
   resourcesFolder: string
   openedAtLogin: boolean
+  /** Windows are shown by a browser of this computer, which may not start at all. */
+  needsBrowser: boolean
   /** What pages of `app://local` tell other servers as their origin, where that is something else. */
   appOrigin?: string
   /** The processes that the platform runs for the application, with the memory of each; absent where it does not tell. */
@@ -112,8 +113,6 @@ export type Page = {
   readonly loading: boolean
   zoom: number
   toolsOpen: boolean
-  /** Runs a script in the developer tools' own page, while they are open. */
-  inTools(script: string): Promise<unknown>
   push(channel: string, ...values: unknown[]): void
   /** Calls a function of the page's own world by its name. Only for pages of ours. */
   run(name: string, ...values: unknown[]): Promise<unknown>

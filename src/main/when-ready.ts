@@ -110,13 +110,7 @@ function openMainWindow(run: Run): void {
         tellTerminal(run)
         startOnce()
       },
-      impossible:
-        desktop.facts.host === 'chromium'
-          ? () =>
-              endWithoutWindow(
-                'no browser starts on this display, or one of an earlier start hangs and must be ended first',
-              )
-          : undefined,
+      impossible: desktop.facts.needsBrowser ? noBrowser : undefined,
       pageUp() {
         if (page.isDownloaded) noteUiBootSucceeded()
         updates.pageLoaded()
@@ -127,6 +121,10 @@ function openMainWindow(run: Run): void {
   open()
   setTimeout(startOnce, paced(UNSEEN_MS))
   desktop.on('activated', () => mainWindow() ?? open())
+}
+
+function noBrowser(): never {
+  endWithoutWindow('no browser starts on this display, or one of an earlier start hangs and must be ended first')
 }
 
 /** Whoever started a checkout from a terminal still sees that. */

@@ -66,7 +66,7 @@ export function createMainWindow(needs: MainWindowNeeds): void {
     icon: appIcon(facts.applicationFolder, 256),
     shown: toShow ? 'soon' : false,
     bridge: 'page',
-    keys: mainWindowKeys(() => window, facts),
+    keys: mainWindowKeys(() => window),
     rules: pageRules(needs, loading, () => window),
     mayClose() {
       if (!isQuitting()) window.act('hide')

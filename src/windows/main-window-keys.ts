@@ -1,17 +1,13 @@
 import { applyZoom, DEFAULT_ZOOM, ZOOM_STEP } from '../app/zoom.ts'
-import type { Facts, KeyRule, Window } from '../desktop/desktop.ts'
-import { consoleToPage } from './page-context.ts'
+import type { KeyRule, Window } from '../desktop/desktop.ts'
 
 /** The keys of the main window that its page never sees. The first that fits acts. */
-export function mainWindowKeys(window: () => Window, { host }: Facts): KeyRule[] {
+export function mainWindowKeys(window: () => Window): KeyRule[] {
   const reload = (fresh: boolean) => () => window().page.reload(fresh)
   const zoomTo = (factor: number) => applyZoom(window().page, factor)
   const zoomBy = (step: number) => () => zoomTo(window().page.zoom + step)
   const tools = () => {
-    const { page } = window()
-    page.toolsOpen = !page.toolsOpen
-    // Elsewhere their console speaks to the page from the start.
-    if (page.toolsOpen && host === 'electron') void consoleToPage(page)
+    window().page.toolsOpen = !window().page.toolsOpen
   }
   return [
     { key: 'f5', act: reload(true) },

@@ -123,12 +123,11 @@ export class Browser {
     keepZoom(this.#folder, factor)
   }
 
-  /** The page of another page's developer tools. */
-  async openTools(of: string): Promise<Target & { gone: Promise<void> }> {
+  /** Opens a page's developer tools, which are a page of their own. */
+  async openTools(of: string): Promise<{ id: string; gone: Promise<void> }> {
     const { targetId } = await this.session.send('Target.openDevTools', { targetId: of, panelId: 'console' })
     const gone = new Promise<void>(resolve => this.#closing.set(targetId, resolve))
-    const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true })
-    return { id: targetId, session: this.#pipe.session(sessionId), gone }
+    return { id: targetId, gone }
   }
 
   /** Answers once the page is gone. */

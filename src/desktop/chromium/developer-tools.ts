@@ -29,10 +29,4 @@ export class DeveloperTools {
     void this.#opened?.then(({ id }) => this.#browser.closePage(id)).catch(() => {})
     this.#opened = undefined
   }
-
-  /** Runs a script in their own page. */
-  async run(script: string): Promise<unknown> {
-    if (!this.#opened) throw new Error('the developer tools are not open')
-    return (await this.#opened).session.run(script)
-  }
 }

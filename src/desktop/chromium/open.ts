@@ -101,7 +101,6 @@ export function openChromiumDesktop(settings: DesktopSettings): Desktop {
 
 function factsOf({ version, applicationFolder, resourcesFolder }: DesktopSettings): Facts {
   return {
-    host: 'chromium',
     version,
     packaged: false,
     program: process.execPath,
@@ -109,6 +108,7 @@ function factsOf({ version, applicationFolder, resourcesFolder }: DesktopSetting
     applicationFolder,
     resourcesFolder,
     openedAtLogin: false,
+    needsBrowser: true,
     appOrigin,
     folder: name => userFolder(name),
   }

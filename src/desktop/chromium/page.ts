@@ -121,9 +121,6 @@ export class ChromiumPage implements Page {
     if (open) this.#tab?.tools.open()
     else this.#tab?.tools.close()
   }
-  async inTools(script: string): Promise<unknown> {
-    return this.#tab?.tools.run(script)
-  }
 
   push(channel: string, ...values: unknown[]): void {
     this.#tab?.push(channel, values)

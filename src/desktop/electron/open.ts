@@ -161,13 +161,13 @@ function begin({ name, folder, developing, softwareRendering, appId, unseen, end
 function factsOf({ version, applicationFolder, resourcesFolder }: DesktopSettings): Facts {
   const { app } = electron()
   return {
-    host: 'electron',
     version,
     packaged: app.isPackaged,
     program: process.execPath,
     programWords: ownWords(),
     applicationFolder,
     resourcesFolder,
+    needsBrowser: false,
     openedAtLogin: process.platform === 'darwin' && app.getLoginItemSettings().wasOpenedAtLogin,
     processes() {
       return app.getAppMetrics().map(({ pid, memory }) => ({ id: pid, bytes: memory.workingSetSize * 1024 }))

@@ -2,6 +2,7 @@ import type { WebContents } from 'electron'
 import { type KeyRule, LoadError, type Page, type PageRules } from '../desktop.ts'
 import type { Picture } from '../picture.ts'
 import { isSameAddress } from '../same-address.ts'
+import { consoleToPage } from './console-to-page.ts'
 import { toPicture } from './pictures.ts'
 
 export class ElectronPage implements Page {
@@ -84,13 +85,10 @@ export class ElectronPage implements Page {
     return this.#contents.isDevToolsOpened()
   }
   set toolsOpen(open: boolean) {
-    if (open) this.#contents.openDevTools({ mode: 'detach' })
-    else this.#contents.closeDevTools()
-  }
-  async inTools(script: string): Promise<unknown> {
-    const { devToolsWebContents: tools } = this.#contents
-    if (!tools) throw new Error('the developer tools are not open')
-    return tools.executeJavaScript(script, true)
+    if (open) {
+      this.#contents.openDevTools({ mode: 'detach' })
+      void consoleToPage(script => this.#inTools(script))
+    } else this.#contents.closeDevTools()
   }
 
   push(channel: string, ...values: unknown[]): void {
@@ -104,6 +102,12 @@ export class ElectronPage implements Page {
     const picture = toPicture(await this.#contents.capturePage())
     if (!picture) throw new Error('there is no picture of a page that nobody sees')
     return picture
+  }
+
+  async #inTools(script: string): Promise<unknown> {
+    const { devToolsWebContents: tools } = this.#contents
+    if (!tools) throw new Error('the developer tools are not open')
+    return tools.executeJavaScript(script, true)
   }
 
   #followLoads(rules: PageRules): void {

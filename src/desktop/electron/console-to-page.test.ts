@@ -1,8 +1,9 @@
 import { afterAll, expect, test } from 'vitest'
-import { testDesktop } from '../../test/support/test-desktop.ts'
-import { consoleToPage } from './page-context.ts'
+import { personAtWindow } from '../../../test/support/person-at-window.ts'
+import { testDesktop } from '../../../test/support/test-desktop.ts'
+import { consoleToPage } from './console-to-page.ts'
 
-const { desktop, close } = await testDesktop({ test: 'src/desktop/bridge-for-tests.ts' })
+const { desktop, folder, close } = await testDesktop({ test: 'src/desktop/bridge-for-tests.ts' })
 afterAll(close)
 desktop.channels.guard(() => undefined)
 
@@ -27,9 +28,12 @@ test('the console of the developer tools leaves the bridge for the page', async 
   })
   await page.load('data:text/html,<title>Page</title>')
   page.toolsOpen = true
-  await expect.poll(() => page.inTools(chosen('desktop')).catch(String)).toBe('desktop')
-  expect(await consoleToPage(page, 'desktop')).toBe(true)
-  await expect.poll(() => page.inTools(chosen())).toBe('top')
+  const person = await personAtWindow(folder)
+  const { run } = await person.window('devtools:')
+  await expect.poll(() => run(chosen('desktop')).catch(String)).toBe('desktop')
+  expect(await consoleToPage(run, 'desktop')).toBe(true)
+  await expect.poll(() => run(chosen())).toBe('top')
+  person.leave()
   page.toolsOpen = false
   expect(page.toolsOpen).toBe(false)
 })

@@ -1,7 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Page } from '../desktop/desktop.ts'
 
-/** What Electron's developer tools call the world of the bridge; their console begins there. */
+/** What the developer tools call the world of the bridge; their console begins there. */
 const ISOLATED = 'Electron Isolated Context'
 const FIRST_MS = 200
 const BETWEEN_MS = 150
@@ -9,12 +8,18 @@ const TRIES = 30
 
 type Tried = { candidates: number; shown: string; switched: boolean; items: number }
 
-/** Has the console of the page's open developer tools speak to the page itself, where whoever develops it wants to be. */
-export async function consoleToPage(page: Pick<Page, 'inTools'>, isolated = ISOLATED): Promise<boolean> {
+/**
+ * Has the console of the page's open developer tools speak to the page itself, where whoever develops it wants to be.
+ * `inTools` runs a script in the tools' own page.
+ */
+export async function consoleToPage(
+  inTools: (script: string) => Promise<unknown>,
+  isolated = ISOLATED,
+): Promise<boolean> {
   await wait(FIRST_MS)
   for (let tries = 1; tries <= TRIES; tries++) {
     try {
-      const tried = (await page.inTools(`(${toPage})(${JSON.stringify(isolated)})`)) as Tried
+      const tried = (await inTools(`(${toPage})(${JSON.stringify(isolated)})`)) as Tried
       const { candidates, shown, switched, items } = tried
       tell(
         `try ${tries}: ${candidates} selectors, "${shown}", ${switched ? 'switched' : 'not switched'}, ${items} items`,
