@@ -1,4 +1,5 @@
 // The types of the two objects that pages find in their global scope. Types alone: pages import nothing of the main process.
+import type { BootLook } from '../app/boot-look.ts'
 import type { actionsChannels } from '../channels/actions.ts'
 import type { agentsChannels } from '../channels/agents.ts'
 import type { branchesChannels } from '../channels/branches.ts'
@@ -25,17 +26,23 @@ import type { actionsHandlers } from '../handlers/actions.ts'
 import type { agentsHandlers } from '../handlers/agents.ts'
 import type { branchesHandlers } from '../handlers/branches.ts'
 import type { browsingHandlers } from '../handlers/browsing.ts'
+import type { captureHandlers } from '../handlers/capture.ts'
+import type { captureLibraryHandlers } from '../handlers/capture-library.ts'
 import type { filesHandlers } from '../handlers/files.ts'
 import type { historyHandlers } from '../handlers/history.ts'
 import type { mediaHandlers } from '../handlers/media.ts'
+import type { playerHandlers } from '../handlers/player.ts'
 import type { projectsHandlers } from '../handlers/projects.ts'
 import type { publishingHandlers } from '../handlers/publishing.ts'
 import type { savingHandlers } from '../handlers/saving.ts'
 import type { searchHandlers } from '../handlers/search.ts'
-import type { settingsHandlers } from '../handlers/settings.ts'
+import type { lookHandlers, settingsHandlers } from '../handlers/settings.ts'
+import type { shortcutsHandlers } from '../handlers/shortcuts.ts'
 import type { signInHandlers } from '../handlers/sign-in.ts'
 import type { teamHandlers } from '../handlers/team.ts'
 import type { thumbnailsHandlers } from '../handlers/thumbnails.ts'
+import type { updaterHandlers } from '../handlers/updater.ts'
+import type { mainWindowHandlers, windowButtonHandlers } from '../windows/main-window-handlers.ts'
 
 /** Pages may leave out arguments, and fields of a record. */
 type Exact<T extends Table, Handlers> = { [K in keyof T]: FromPage<PageOf<T, Handlers>[K]> }
@@ -48,13 +55,8 @@ type Open<Given> = Given extends readonly unknown[] | ((...given: never) => unkn
     ? { [Field in keyof Given]?: Given[Field] | undefined }
     : Given
 
-// biome-ignore lint/suspicious/noExplicitAny: only until the family's handlers give the exact types
-type Loose<T extends Table> = { [K in keyof T]: (...given: any[]) => any }
-
-export type BootLook = { theme: string; bg: string; ink: string }
-
-export type ElectronAPI = Loose<typeof windowButtonChannels> &
-  Loose<typeof lookChannels> & {
+export type ElectronAPI = Exact<typeof windowButtonChannels, typeof windowButtonHandlers> &
+  Exact<typeof lookChannels, typeof lookHandlers> & {
     platform: string
     bootLook: BootLook | null
     openExternal(address: string): Promise<boolean>
@@ -65,9 +67,9 @@ type Search = Exact<typeof searchChannels, ReturnType<typeof searchHandlers>>
 
 export type VelloranAPI = Saving &
   Search &
-  Loose<typeof mainWindowChannels> &
+  Exact<typeof mainWindowChannels, ReturnType<typeof mainWindowHandlers>> &
   Exact<typeof settingsChannels, ReturnType<typeof settingsHandlers>> &
-  Loose<typeof shortcutsChannels> &
+  Exact<typeof shortcutsChannels, ReturnType<typeof shortcutsHandlers>> &
   Exact<typeof projectsChannels, ReturnType<typeof projectsHandlers>> &
   Exact<typeof historyChannels, typeof historyHandlers> &
   Exact<typeof branchesChannels, typeof branchesHandlers> &
@@ -77,7 +79,7 @@ export type VelloranAPI = Saving &
   Exact<typeof actionsChannels, ReturnType<typeof actionsHandlers>> &
   Exact<typeof agentsChannels, ReturnType<typeof agentsHandlers>> &
   Exact<typeof browsingChannels, ReturnType<typeof browsingHandlers>> &
-  Loose<typeof captureChannels> &
+  Exact<typeof captureChannels, ReturnType<typeof captureHandlers>> &
   Exact<typeof mediaChannels, typeof mediaHandlers> &
   Exact<typeof thumbnailsChannels, ReturnType<typeof thumbnailsHandlers>> &
   Exact<typeof filesChannels, ReturnType<typeof filesHandlers>> & {
@@ -91,7 +93,7 @@ export type VelloranAPI = Saving &
       ...given: Parameters<Search['quickSearch']>
     ): Promise<{ rows: Awaited<ReturnType<Search['quickSearch']>>; engineMs: number | null }>
     watchDir(folder: string, told: (folders: string[]) => void): () => void
-    vault: Loose<typeof captureLibraryChannels>
-    mpv: Loose<typeof playerChannels>
-    updater: Loose<typeof updaterChannels>
+    vault: Exact<typeof captureLibraryChannels, ReturnType<typeof captureLibraryHandlers>>
+    mpv: Exact<typeof playerChannels, ReturnType<typeof playerHandlers>>
+    updater: Exact<typeof updaterChannels, ReturnType<typeof updaterHandlers>>
   }

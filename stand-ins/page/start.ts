@@ -36,10 +36,10 @@ function enter(): void {
 
 function hearVelloran(): void {
   followProgress()
-  velloran.onShareAuthTwoFactorNeeded((asked: { email?: string; error?: string }) => (secondProof.value = asked))
-  velloran.onDeepLinkProject(({ path }: { path: string }) => openProject(path))
+  velloran.onShareAuthTwoFactorNeeded(asked => (secondProof.value = asked))
+  velloran.onDeepLinkProject(({ path }) => openProject(path))
   // Questions of other programs that only a later page can show.
-  velloran.onUiAsk(({ id }: { id: string }) =>
+  velloran.onUiAsk(({ id }) =>
     velloran.uiDone(id, { shown: false, error: 'this window does not know how to show that' }),
   )
   const take = async () => {

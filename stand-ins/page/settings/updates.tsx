@@ -16,7 +16,7 @@ const SAID: Record<string, string> = {
 export function Updates() {
   const { answer: version } = useAnswer(() => velloran.updater.currentVersion(), [])
   const [said, setSaid] = useState<string | undefined>()
-  useEffect(() => velloran.updater.onEvent(({ kind }: { kind: string }) => setSaid(kind)), [])
+  useEffect(() => velloran.updater.onEvent(({ kind }) => setSaid(kind)), [])
   return (
     <section>
       <h2>Updates</h2>
