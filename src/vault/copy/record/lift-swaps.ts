@@ -1,4 +1,4 @@
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { inSteps, pause } from '../../../base/pause.ts'
@@ -10,8 +10,8 @@ import { fileSha256, sameBytes } from './file-sha256.ts'
 import { dropBesideCopy, keepOrLeave, releaseKept } from './kept-copies.ts'
 import { everyMarkedView, type MarkedView, passingText } from './marked-views.ts'
 import { mendBlanked } from './mend-blanked.ts'
-import { fileStamp, savedHere } from './saved-here.ts'
-import { copyInto, dropTmp, isScratch, moveInto, tmpIn } from './scratch.ts'
+import { fileStamp, replaceUnedited, savedHere } from './saved-here.ts'
+import { dropTmp, isScratch, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
 import { carrySwappedEdits, replaceShown } from './swapped-edits.ts'
 import { type PathSwap, readSwaps, SWAPS_FILE, type SwapsRecord, viewFilesOf, writeSwaps } from './swaps-record.ts'
@@ -117,7 +117,7 @@ export async function restoreLifted(root: string, lifted = NOTHING_LIFTED): Prom
       if (swap.beside) swap.beside = swap.beside.filter(copy => !shared.has(copy))
       const entry = paths[path]
       if (!entry) endSwap(root, path, swap, swaps, views)
-      else if (swap.lifted) showAgain(root, path, swap, entry, unedited.get(path) === fileStamp(join(root, path)))
+      else if (swap.lifted) showAgain(root, path, swap, entry, unedited.get(path))
     })
     for (const version of settled) showSettled(root, version, swaps, isViewed(version.path), passing.get(version.path))
     writeSwaps(root, swaps)
@@ -165,12 +165,14 @@ async function keptVersions(root: string, wanted: (path: string, swap: PathSwap)
 }
 
 function putBack(root: string, { path, scratch, state }: KeptFile, shown: string): string {
+  // Looked at afterwards, it might have an edit already.
+  const stamp = state === 'written' ? fileStamp(scratch) : 'none'
   try {
     replaceShown(root, path, shown, state === 'written' ? scratch : null)
   } catch (error) {
     console.warn(`[superposition] ${root}: ${path} could not be put back before the sync: ${(error as Error).message}`)
   }
-  return fileStamp(join(root, path))
+  return stamp
 }
 
 /** The lifted paths whose file is still the one put there or a saved one, as it looked then: a version may be shown there again. */
@@ -192,19 +194,28 @@ export function mergeWaitsAt(root: string, path: string): boolean {
 }
 
 /** An edit made while the saved version was at the path stays there, as a change of that version. */
-function showAgain(root: string, path: string, swap: PathSwap, entry: ClashEntry, unedited: boolean): void {
+function showAgain(root: string, path: string, swap: PathSwap, entry: ClashEntry, unedited: string | undefined): void {
   delete swap.lifted
   try {
     const shown = insideCopy(root, path, 'a superposed path')
     const place = entry.versions.some(version => version.at === swap.at) ? swap.at : undefined
     const aside = place && insideCopy(root, place, "a set-aside version's place")
-    const putAgain = aside !== undefined && unedited && existsSync(aside)
-    if (putAgain) copyInto(root, aside, shown)
+    const putAgain = aside && unedited && existsSync(aside) && copyOver(root, aside, shown, unedited)
     if (putAgain || (aside && sameBytes(shown, aside))) return
   } catch (error) {
     console.warn(`[superposition] ${root}: the swaps were not put back after the sync: ${(error as Error).message}`)
   }
   delete swap.at
+}
+
+function copyOver(root: string, from: string, to: string, seen: string): boolean {
+  const scratch = tmpIn(root, 'copy')
+  try {
+    copyFileSync(from, scratch)
+    return replaceUnedited(root, scratch, to, seen)
+  } finally {
+    dropTmp(scratch)
+  }
 }
 
 function endSwap(root: string, path: string, swap: PathSwap, swaps: SwapsRecord, views: MarkedView[]): void {

@@ -1,8 +1,9 @@
 import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { fileAt, keptTo } from './file-at.ts'
 import { fileSha256, sameBytes } from './file-sha256.ts'
-import { dropTmp, tmpIn } from './scratch.ts'
+import { dropTmp, exchange, moveInto, tmpIn } from './scratch.ts'
 
 /**
  * Whether a file is as a save has it, by default the copy's current one, so that replacing it loses nothing. A file that
@@ -27,6 +28,23 @@ export function fileStamp(file: string): string {
   // A drive that keeps whole seconds gives two edits of one second the same time.
   const isExact = [seen.mtimeNs, seen.ctimeNs].some(time => time % SECOND !== 0n)
   return isExact || !seen.isFile() ? stamp : `${stamp}-${fileSha256(file)}`
+}
+
+/**
+ * Puts a scratch file in place of a text that looked so. What somebody typed there until the last moment stays instead,
+ * and the answer is false.
+ */
+export function replaceUnedited(root: string, from: string, to: string, seen: string): boolean {
+  flushToDiskSync(from)
+  if (fileStamp(to) !== seen) return false
+  const was = exchange(root, from, to, false)
+  if (was === undefined) return true
+  const now = fileStamp(was)
+  // Where the disk knows no second names for a file, this is a copy of it.
+  const isEdited = now !== seen && now.split('-', 1)[0] === seen.split('-', 1)[0]
+  if (isEdited) moveInto(was, to, false)
+  dropTmp(was)
+  return !isEdited
 }
 
 const SECOND = 1_000_000_000n

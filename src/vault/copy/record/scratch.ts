@@ -71,6 +71,8 @@ export function moveInto(from: string, to: string, flush = true): void {
  */
 export function exchange(root: string, from: string | null, to: string, flush = true): string | undefined {
   const was = tmpIn(root, 'replaced')
+  // The disk takes its time. Whoever types meanwhile is not to be overtaken between the two steps below.
+  if (flush && from !== null) flushToDiskSync(from)
   const isThere = statSync(to, { throwIfNoEntry: false })?.isFile() === true
   if (isThere && from === null) renameSync(to, was)
   else if (isThere)
@@ -80,7 +82,7 @@ export function exchange(root: string, from: string | null, to: string, flush = 
     } catch {
       copyFileSync(to, was)
     }
-  if (from !== null) moveInto(from, to, flush)
+  if (from !== null) moveInto(from, to, false)
   return isThere ? was : undefined
 }
 

@@ -1,21 +1,25 @@
+import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
 import { withHeldFileLock } from '../../../base/file-lock.ts'
+import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { resolveThree } from '../clashes/three-way-view.ts'
 import { sameBytes } from './file-sha256.ts'
 import { heldOutOfSaves } from './held-out-of-saves.ts'
 import { liftSwaps } from './lift-swaps.ts'
 import { restoreSwaps } from './restore-swaps.ts'
 import { savedHere } from './saved-here.ts'
+import { isScratch } from './scratch.ts'
 import { swapOwnAfterTransfer, swapSuperposition } from './swap.ts'
 import { holdSwapped } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
 vi.mock('./saved-here.ts', { spy: true })
 vi.mock('./file-sha256.ts', { spy: true })
+vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become(ann)
@@ -60,6 +64,43 @@ test('what is typed in the moment in which the saved text takes the place is kep
   })
   await liftSwaps(copy.root)
   expect(texts(copy, 'a.txt', ASIDE)).toEqual(['his\n', 'hers, and a line more\n'])
+})
+
+test('what an editor saves while versions take turns at a path is kept, also while the disk takes its time', async () => {
+  const copy = clashingCopy(ann, 'flushed')
+  await swapSuperposition(copy.root, 'a.txt')
+  /** Editors write a new file, and give it the name of the old one. */
+  const save = (text: string) => {
+    copy.write({ 'a.txt.new': text })
+    renameSync(join(copy.root, 'a.txt.new'), join(copy.root, 'a.txt'))
+  }
+  const saveDuringFlush = (text: string) => {
+    let isSaved = false
+    vi.mocked(flushToDiskSync).mockImplementation(path => {
+      if (isSaved || !isScratch(path)) return
+      isSaved = true
+      save(text)
+    })
+  }
+  saveDuringFlush('hers, and more\n')
+  const lifted = await liftSwaps(copy.root)
+  expect(texts(copy, 'a.txt', ASIDE)).toEqual(['his\n', 'hers, and more\n'])
+  saveDuringFlush('his, and more\n')
+  await restoreSwaps(copy.root, lifted)
+  expect(texts(copy, 'a.txt', ASIDE)).toEqual(['his, and more\n', 'hers, and more\n'])
+
+  save('his\n')
+  await swapSuperposition(copy.root, 'a.txt')
+  vi.mocked(sameBytes).mockImplementation(one => {
+    // Once this is compared, the saved text has taken its place.
+    if (isScratch(one)) save('his, and more\n')
+    return true
+  })
+  const again = await liftSwaps(copy.root)
+  vi.mocked(sameBytes).mockReset()
+  vi.mocked(flushToDiskSync).mockReset()
+  await restoreSwaps(copy.root, again)
+  expect(texts(copy, 'a.txt')).toEqual(['his, and more\n'])
 })
 
 test('no version is shown or merged while another program has the copy', async () => {

@@ -12,8 +12,8 @@ import { holdingCopy } from '../../turns/holding-copy.ts'
 import { layAllBeside, layBeside } from './copies-beside.ts'
 import { keptTo } from './file-at.ts'
 import { filesMoving, mergeWaitsAt, restoreLifted } from './lift-swaps.ts'
-import { fileStamp, savedHere } from './saved-here.ts'
-import { dropTmp, moveInto, tmpIn } from './scratch.ts'
+import { fileStamp, replaceUnedited, savedHere } from './saved-here.ts'
+import { dropTmp, tmpIn } from './scratch.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
 import { carrySwappedEdits, replaceShown } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
@@ -136,8 +136,8 @@ async function showVersion(root: string, path: string, place: string, shown: str
   try {
     copyFileSync(aside, scratch)
     if (shown) replaceShown(root, path, shown, scratch)
-    else if (fileStamp(file) !== stamp) return { ok: false, error: `save first: ${path} was edited just now` }
-    else moveInto(scratch, file)
+    else if (!replaceUnedited(root, scratch, file, stamp))
+      return { ok: false, error: `save first: ${path} was edited just now` }
   } finally {
     dropTmp(scratch)
   }
