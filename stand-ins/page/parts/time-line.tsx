@@ -7,6 +7,7 @@ import { scaleOf } from '../time-scale.ts'
 import { nameIn, when } from '../words.ts'
 import { FilmStrip } from './film-strip.tsx'
 import { Icon } from './icon.tsx'
+import { letGo } from './ways.tsx'
 
 /** Time from the first save to now, or the versions of one file. */
 export function TimeLine() {
@@ -51,7 +52,7 @@ function besides(): string {
 
 function Steps({ name }: { name: string }) {
   const step = (alone: boolean, label: string) => (
-    <label>
+    <label onPointerUp={letGo}>
       <input type="radio" name="Steps" checked={isAlone.value === alone} onChange={() => (isAlone.value = alone)} />
       <span class="cut">{label}</span>
     </label>

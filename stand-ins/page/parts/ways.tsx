@@ -35,7 +35,7 @@ export function Ways() {
 }
 
 /** Whoever chose with the mouse goes on through the saves with the arrows, and not through these. */
-const letGo = () => setTimeout(() => (document.activeElement as HTMLElement | null)?.blur())
+export const letGo = () => setTimeout(() => (document.activeElement as HTMLElement | null)?.blur())
 
 type Given = { name: string; of: Way[]; chosen: Signal<string>; class?: string }
 
