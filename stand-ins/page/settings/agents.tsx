@@ -5,8 +5,6 @@ import { useAnswer } from '../state/answer.ts'
 import { listed } from '../words.ts'
 import { Option, Switch } from './option.tsx'
 
-type Client = { id: string; name: string; installed: boolean; present: boolean; ours: boolean }
-
 /** What AI agents on this computer hear of Velloran. */
 export function Agents() {
   const { answer, failed, again } = useAnswer(
@@ -14,8 +12,8 @@ export function Agents() {
     [],
   )
   const { hooks, servers } = answer ?? {}
-  const here = (servers?.clients ?? []).filter(({ installed, present }: Client) => installed || present) as Client[]
-  const agents = (hooks?.clients ?? []) as Pick<Client, 'name' | 'present'>[]
+  const here = (servers?.clients ?? []).filter(({ installed, present }) => installed || present)
+  const agents = hooks?.clients ?? []
   const names = agents.filter(({ present }) => present).map(({ name }) => name)
   const turn = async (on: boolean) => {
     await turnHooks(on)
