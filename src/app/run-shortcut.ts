@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
-import { statAt } from '../base/stat-at.ts'
+import { isFolder } from '../base/is-folder.ts'
 import { systemProgram } from '../base/system-program.ts'
 import type { AdvancedShortcut } from './advanced-shortcuts.ts'
 import { startProgram } from './start-program.ts'
@@ -8,8 +8,8 @@ import { startProgram } from './start-program.ts'
 /** Runs a shortcut's command at once, as the hotkeys agent does. Answers false where none can be run: off Windows. */
 export function runAdvancedShortcutNow(shortcut: AdvancedShortcut): boolean {
   const terminal = win32.join(process.env.LOCALAPPDATA ?? '', 'Microsoft\\WindowsApps\\wt.exe')
-  const isFolder = statAt(shortcut.cwd?.trim() || '')?.isDirectory()
-  const folder = isFolder ? shortcut.cwd!.trim() : 'C:\\'
+  const wanted = String(shortcut.cwd ?? '').trim()
+  const folder = isFolder(wanted) ? wanted : 'C:\\'
   const line = shortcutLine(shortcut, folder, existsSync(terminal) ? terminal : undefined)
   if (process.platform !== 'win32' || !line) return false
   startProgram(systemProgram('cmd'), ['/d', '/s', '/c', line], {

@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isFolder } from '../base/is-folder.ts'
 import { replaceOrOverwrite } from '../base/replace-file.ts'
 import { statAt } from '../base/stat-at.ts'
 import type { Person } from '../channels/person.ts'
@@ -32,7 +33,7 @@ export async function saveImageAs(person: Person, image: unknown, name: unknown,
 /** Into a folder that the page names. */
 export async function saveImageToFolder(person: Person, image: unknown, folder: string, name: unknown): Promise<Saved> {
   const { bytes, fileName } = imageOf('image:save-to-folder', image, name)
-  if (!folder || !statAt(folder)?.isDirectory()) {
+  if (!folder || !isFolder(folder)) {
     throw new Error(`[image:save-to-folder] folder no longer exists: ${folder}`)
   }
   const savedPath = await writeNewFile(folder, fileName, bytes, async path => {

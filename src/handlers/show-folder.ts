@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import { openPath } from '../app/open-file.ts'
+import { isFolder } from '../base/is-folder.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 
 type Shell = Desktop['shell']
@@ -19,12 +19,4 @@ export function nearestFolder(path: string): string | undefined {
     start = start.slice(0, Math.max(start.lastIndexOf('/'), start.lastIndexOf('\\'), 0))
   }
   return start || undefined
-}
-
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false
-  }
 }

@@ -1,6 +1,7 @@
-import { statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { eventList } from '../base/event-list.ts'
+import { isFolder } from '../base/is-folder.ts'
 import { whenPageHears } from './summons.ts'
 
 export const OPEN_PATH_FLAG = '--open-path='
@@ -13,19 +14,9 @@ export const openPathReady = eventList<[]>()
 
 /** Has the page open a file or folder that somebody named outside of it. */
 export async function deliverOpenPath(path: string): Promise<void> {
-  const isDir = isFolder(path)
-  if (isDir === undefined) return console.warn(`[open-path] not on disk: ${path}`)
-  pending = { path: resolve(path), isDir }
+  if (!existsSync(path)) return console.warn(`[open-path] not on disk: ${path}`)
+  pending = { path: resolve(path), isDir: isFolder(path) }
   await whenPageHears(openPathReady.tell)
-}
-
-/** Nothing also for what can't be looked at, such as a link to itself. */
-function isFolder(path: string): boolean | undefined {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return undefined
-  }
 }
 
 /** The path that was named last, once. */

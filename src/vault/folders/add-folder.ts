@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import { basename } from 'node:path'
+import { isFolder } from '../../base/is-folder.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { manifestName } from '../projects/manifest.ts'
 import { givenName } from '../projects/project-names.ts'
@@ -40,8 +40,4 @@ export async function addFolder(
   } catch (error) {
     return { ok: false, error: `the import failed: ${(error as Error).message}` }
   }
-}
-
-export function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
+import { isFolder } from '../../base/is-folder.ts'
 import { refused } from '../../base/refused.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
@@ -8,7 +9,6 @@ import { asTransfer } from '../engine/buses.ts'
 import { neverSharedByName } from '../never-share/never-shared-test.ts'
 import { freeName } from '../projects/project-names.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
-import { isFolder } from './add-folder.ts'
 import { copyForGood, copyWhole } from './copy-whole.ts'
 
 export type Added = { ok: true; at: string; copied?: true; from?: string } | { ok: false; error: string }

@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { isFolder } from '../../base/is-folder.ts'
 import { folderWatchChannels } from '../../channels/browsing.ts'
 import type { Person } from '../../channels/person.ts'
 import { watchTree } from '../../vault/watching/watch-tree.ts'
@@ -44,12 +44,4 @@ export function watchDir(folder: string | undefined, person: Pick<Person, 'tell'
 export function unwatchDir(id: unknown): void {
   open.get(id as number)?.()
   open.delete(id as number)
-}
-
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false
-  }
 }

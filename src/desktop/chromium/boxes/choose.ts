@@ -1,8 +1,9 @@
 import { statSync } from 'node:fs'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { isFolder } from '../../../base/is-folder.ts'
 import type { Choice, Window } from '../../desktop.ts'
 import type { Windows } from '../windows.ts'
-import { isFolder, type Listing, listFolder, makeFolder, type Place, startOf, usualPlaces } from './folder-listing.ts'
+import { type Listing, listFolder, makeFolder, type Place, startOf, usualPlaces } from './folder-listing.ts'
 import { askInWindow } from './own-window.ts'
 
 /** What the chooser's page begins with. */

@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, parse, resolve } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
+import { isFolder } from '../../../base/is-folder.ts'
 import { userFolder } from '../user-folders.ts'
 
 export type Entry = { name: string; path: string; folder: boolean; size: number; changed: number }
@@ -58,10 +59,6 @@ export function usualPlaces(): Place[] {
   const names = ['home', 'desktop', 'documents', 'downloads', 'pictures', 'videos'] as const
   const places = names.map(name => ({ name: name[0]!.toUpperCase() + name.slice(1), path: userFolder(name) }))
   return [...places.filter(({ path }, i) => isFolder(path) && (i === 0 || path !== places[0]!.path)), ...drives()]
-}
-
-export function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
 }
 
 function drives(): Place[] {
