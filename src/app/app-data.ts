@@ -1,6 +1,7 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, posix, win32 } from 'node:path'
+import { settingsFolder } from '../base/program-folders.ts'
 import { pathKey } from '../install/path-key.ts'
 
 export const CARRIED_FILE = '.carried'
@@ -50,11 +51,7 @@ export function carryEarlierUserData(
 /** Where earlier versions kept their data, the latest first. */
 export function earlierUserDataDirs(platform = process.platform, env = process.env, home = homedir()): string[] {
   const { join } = platform === 'win32' ? win32 : posix
-  const parent = {
-    win32: env.APPDATA || join(home, 'AppData', 'Roaming'),
-    darwin: join(home, 'Library', 'Application Support'),
-  }[platform as string]
-  const folder = parent ?? (env.XDG_CONFIG_HOME || join(home, '.config'))
+  const folder = settingsFolder(platform, env, home)
   return [join(folder, 'velloran-desktop'), join(folder, 'Velloran')]
 }
 

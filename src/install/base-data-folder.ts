@@ -1,14 +1,12 @@
 import { mkdirSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { posix, win32 } from 'node:path'
+import { dataFolder } from '../base/program-folders.ts'
 import { identity } from './identity.ts'
 
 /** The per-user folder of this install, from the environment as it is now. */
 export function getBaseDataDir(platform = process.platform, env = process.env): string {
-  const name = identity().appData
-  if (platform === 'win32') return win32.join(env.APPDATA || win32.join(homedir(), 'AppData', 'Roaming'), name)
-  if (platform === 'darwin') return posix.join(homedir(), 'Library', 'Application Support', name)
-  return posix.join(env.XDG_DATA_HOME || posix.join(homedir(), '.local', 'share'), name)
+  const { join } = platform === 'win32' ? win32 : posix
+  return join(dataFolder(platform, env), identity().appData)
 }
 
 export type VelloranPaths = { dataDir: string; settingsStore: string; appStore: string }

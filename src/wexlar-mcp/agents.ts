@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { settingsFolder } from '../base/program-folders.ts'
 import { defaultContext, type HarnessContext } from '../vault/plovertack/harness-context.ts'
 import {
   antigravityForm,
@@ -213,11 +214,8 @@ export function agentById(id: string, context?: HarnessContext): McpAgent | unde
   return agents(context).find(agent => agent.id === id)
 }
 
-/** Where programs of this system keep a user's settings. */
 export function applicationData({ home, platform, env }: HarnessContext): string {
-  if (platform === 'win32') return env.APPDATA || join(home, 'AppData', 'Roaming')
-  if (platform === 'darwin') return join(home, 'Library', 'Application Support')
-  return env.XDG_CONFIG_HOME || join(home, '.config')
+  return settingsFolder(platform, env, home)
 }
 
 function localApplicationData(context: HarnessContext): string {

@@ -1,5 +1,7 @@
+import { join } from 'node:path'
 import { Command, InvalidArgumentError } from 'commander'
 import { pidAlive } from '../../src/base/process-alive.ts'
+import { dataFolder } from '../../src/base/program-folders.ts'
 import { replaceFile } from '../../src/base/replace-file.ts'
 import { invitation } from './invitation.ts'
 import { serveCloud } from './serve.ts'
@@ -9,11 +11,12 @@ import { publishInterface, retireInterfaceKey } from './state/interfaces.ts'
 import { type Project, projectAt, projectsCalled, shareProject } from './state/projects.ts'
 import { makeEnrollCode } from './state/runners.ts'
 import { addMember, BADGES, type Badge, badgeOf, makeTeam, teamById, teamByName } from './state/teams.ts'
-import { usualFolder } from './usual-folder.ts'
 
 type Invite = { data: string; name?: string; team?: true }
 
 const DATA = 'where the cloud keeps its state'
+/** That of the cloud which `npm start` runs. */
+const USUAL_DATA = join(dataFolder(), 'velloran', 'local-cloud')
 
 const program = new Command('cloud')
   .description('A small cloud on this machine: accounts, teams, shares and the vault')
@@ -22,7 +25,7 @@ const program = new Command('cloud')
 program
   .command('serve', { isDefault: true })
   .description('serves until it is stopped; the word itself can be left out')
-  .requiredOption('--data <folder>', 'where the cloud keeps its state')
+  .requiredOption('--data <folder>', DATA)
   .requiredOption('--env <file>', 'gets the lines that point a process at this cloud, once it listens')
   .option('--port <port>', 'where to listen; else the port of the last time', portNumber)
   .option('--for-tests', 'opens the address that tests steer the cloud by; it stands in the file too')
@@ -41,7 +44,7 @@ program
 program
   .command('account <name> <email>')
   .description('makes an account, or finds the one of this address, and prints a credential of it')
-  .option('--data <folder>', DATA, usualFolder())
+  .option('--data <folder>', DATA, USUAL_DATA)
   .action((name: string, email: string, options: { data: string }) => {
     change(options.data, state => makeAccount(state, name, email).credential)
   })
@@ -49,7 +52,7 @@ program
 program
   .command('enroll <email>')
   .description('prints a one-time code that switches on a machine without the application, for actions')
-  .option('--data <folder>', DATA, usualFolder())
+  .option('--data <folder>', DATA, USUAL_DATA)
   .action((email: string, options: { data: string }) => {
     change(options.data, state => makeEnrollCode(state, accountNamed(state, email).id))
   })
@@ -57,7 +60,7 @@ program
 program
   .command('team <name> <members...>')
   .description(`makes a team, or adds to it; a member is an e-mail address with its badge, as in ann@x.org:admin`)
-  .option('--data <folder>', DATA, usualFolder())
+  .option('--data <folder>', DATA, USUAL_DATA)
   .action((name: string, members: string[], options: { data: string }) => {
     change(options.data, state => {
       const team = teamByName(state, name) ?? teamById(state, name) ?? makeTeam(state, name)
@@ -78,7 +81,7 @@ program
     '--team',
     "take them into the project's team: they read and write its threads, and open all its projects, later ones too; who may write here may change those as well",
   )
-  .option('--data <folder>', DATA, usualFolder())
+  .option('--data <folder>', DATA, USUAL_DATA)
   .action((named: string, email: string, role: string | undefined, options: Invite) => {
     change(options.data, state => {
       if (!email.includes('@')) throw new Error(`${email} is no e-mail address`)
@@ -96,7 +99,7 @@ program
 program
   .command('share <project> <email> [role]')
   .description('lets somebody outside its team read a project, or write to it')
-  .option('--data <folder>', DATA, usualFolder())
+  .option('--data <folder>', DATA, USUAL_DATA)
   .action((address: string, email: string, role: string | undefined, options: { data: string }) => {
     change(options.data, state => {
       const { id } = projectNamed(state, address)
@@ -108,7 +111,7 @@ program
 program
   .command('interface <folder>')
   .description("publishes the page in a folder as the application's newest interface, and prints its build")
-  .option('--data <folder>', DATA, usualFolder())
+  .option('--data <folder>', DATA, USUAL_DATA)
   .action((folder: string, options: { data: string }) => {
     change(options.data, state => publishInterface(state, folder).build)
   })
@@ -116,7 +119,7 @@ program
 program
   .command('retire-interface-key')
   .description('takes back the key that signs interfaces, for a new one, and prints its id')
-  .option('--data <folder>', DATA, usualFolder())
+  .option('--data <folder>', DATA, USUAL_DATA)
   .action((options: { data: string }) => change(options.data, retireInterfaceKey))
 
 program.parseAsync().catch((error: Error) => {

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { settingsFolder } from '../../base/program-folders.ts'
 import type { Facts } from '../desktop.ts'
 
 type Name = Parameters<Facts['folder']>[0]
@@ -25,17 +26,11 @@ const FREEDESKTOP: typeof USUAL = {
 export function userFolder(name: Name, platform = process.platform, env = process.env): string {
   const home = homedir()
   if (name === 'home') return home
-  if (name === 'application data') return applicationData(home, platform, env)
+  if (name === 'application data') return settingsFolder(platform, env)
   if (platform === 'darwin' && name === 'videos') return join(home, 'Movies')
   if (platform !== 'linux') return join(home, USUAL[name])
-  const listed = listedFolder(env.XDG_CONFIG_HOME || join(home, '.config'), FREEDESKTOP[name])
+  const listed = listedFolder(settingsFolder(platform, env), FREEDESKTOP[name])
   return listed?.replace(/^\$HOME(?=\/|$)/, home) ?? join(home, USUAL[name])
-}
-
-function applicationData(home: string, platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string {
-  if (platform === 'win32') return env.APPDATA || join(home, 'AppData', 'Roaming')
-  if (platform === 'darwin') return join(home, 'Library', 'Application Support')
-  return env.XDG_CONFIG_HOME || join(home, '.config')
 }
 
 function listedFolder(configuration: string, kind: string): string | undefined {

@@ -1,7 +1,8 @@
 import { closeSync, mkdirSync, openSync, readFileSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, posix, win32 } from 'node:path'
+import { dirname, join } from 'node:path'
 import { fieldsOf } from '../../base/json-of.ts'
+import { dataFolder } from '../../base/program-folders.ts'
 import { isRecent } from '../../base/recent.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { keyOf, withoutEnd } from './protected-places.ts'
@@ -55,14 +56,8 @@ export function withFolders(access: SearchAccess, added: string[]): SearchAccess
 }
 
 /** Both installs of the application and the agents' tools read this one file. */
-export function accessFile(folder = dataDir()): string {
-  return (process.platform === 'win32' ? win32 : posix).join(folder, 'search-access.json')
-}
-
-export function dataDir(platform = process.platform, home = homedir(), env = process.env): string {
-  if (platform === 'win32') return win32.join(env.APPDATA || win32.join(home, 'AppData', 'Roaming'), 'velloran')
-  if (platform === 'darwin') return posix.join(home, 'Library', 'Application Support', 'velloran')
-  return posix.join(env.XDG_DATA_HOME || posix.join(home, '.local', 'share'), 'velloran')
+export function accessFile(): string {
+  return join(dataFolder(), 'velloran', 'search-access.json')
 }
 
 export function accessState(now: {
