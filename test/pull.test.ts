@@ -12,6 +12,7 @@ import { getFiles } from '../src/vault/copy/moves/get-files.ts'
 import { switchSize, vaultTipOf } from '../src/vault/copy/moves/move-weight.ts'
 import { type PullOptions, syncNow } from '../src/vault/copy/moves/pull.ts'
 import { restoreAsSave } from '../src/vault/copy/moves/restore-save.ts'
+import { takeObeyedWords } from '../src/vault/copy/record/obeyed-files.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { changeView } from '../src/vault/copy/view/change-view.ts'
 import { downloadLimitSet } from '../src/vault/downloads/download-limit.ts'
@@ -88,9 +89,11 @@ test('a file called like words of the vault does not pass for them', async () =>
   expect(await pull(bob)).toMatchObject({ ok: true })
 })
 
-test('a pull tells what others took off the never-share list', async () => {
-  await send(ann, { '.quarnignore': 'dist/\n' })
+test('a pull tells what others took off the never-share list, and once what they have programs do here', async () => {
+  await send(ann, { '.quarnignore': 'dist/\n', '.claude/settings.json': '{}' })
   expect(await pull(bob)).toEqual({ ok: true, changed: true, droppedNeverShare: ['build/'] })
+  expect(takeObeyedWords(bob.root)).toMatch(/: \.claude\/settings\.json$/)
+  expect(takeObeyedWords(bob.root)).toBeUndefined()
   await send(ann, { '.quarnignore': 'build/\n' })
   expect(await pull(bob)).toMatchObject({ droppedNeverShare: ['dist/'] })
 })

@@ -2,6 +2,7 @@ import { guardedOps } from '../app/guarded-ops.ts'
 import type { savingChannels } from '../channels/saving.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
+import { takeObeyedWords } from '../vault/copy/record/obeyed-files.ts'
 import {
   abortMerge,
   bringBackNow,
@@ -48,7 +49,10 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
     vaultStage: stagePaths,
     vaultUnstage: unstagePaths,
     vaultCatchUp: withState('caughtUp', catchUp),
-    vaultSyncAt: withState('pulled', syncNow),
+    vaultSyncAt: withState('pulled', async (project, options) => {
+      const pulled = await syncNow(project, options)
+      return { ...pulled, obeyed: takeObeyedWords(project) }
+    }),
     vaultTakeSave: withState('pulled', (project, revision) => syncNow(project, { revision, changed: true })),
     vaultPushNow: withState('pushed', (project, { bringBack }) =>
       bringBack.length > 0 ? bringBackNow(project, bringBack) : pushNow(project),

@@ -1,11 +1,13 @@
 import { keepClosed } from './copy/record/keep-closed.ts'
 import { liftSwaps } from './copy/record/lift-swaps.ts'
+import { noteObeyed, saveBefore } from './copy/record/obeyed-files.ts'
 import { restoreSwaps } from './copy/record/restore-swaps.ts'
 import { superposedAfterTransfer } from './copy/record/swap.ts'
 import { forgetFollowing, markSynced } from './copy/record/synced-mark.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
 import { piecesAfterRun } from './downloads/piece-index.ts'
 import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './engine/around-runs.ts'
+import { engineSaid } from './engine/said.ts'
 import { merges, movesFiles } from './engine/verbs.ts'
 import { renewNeverShare } from './history/never-share-of-save.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
@@ -49,6 +51,12 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     concerns: movesFiles,
     before: run => neverShareLines(run.root),
     succeeded: (run, _, before) => keepClosed(run.root, before),
+  }),
+  aroundStep({
+    name: 'obeyed files',
+    concerns: merges,
+    before: run => saveBefore(run.root),
+    succeeded: (run, { out }, before) => (engineSaid(out, 'already there') ? undefined : noteObeyed(run.root, before)),
   }),
   { name: 'synced mark', concerns: merges, succeeded: markSynced, failed: forgetFollowing },
   { name: 'linked push', concerns: onlineRun('push'), succeeded: run => afterLinkedPush(run.copy) },

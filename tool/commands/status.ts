@@ -5,6 +5,7 @@ import { type ShownClash, superpositionsOf } from '../../src/vault/copy/clashes/
 import { waitingMerge } from '../../src/vault/copy/clashes/waiting-merge.ts'
 import { sameBytes } from '../../src/vault/copy/record/file-sha256.ts'
 import { heldOutOfSaves } from '../../src/vault/copy/record/held-out-of-saves.ts'
+import { takeObeyedWords } from '../../src/vault/copy/record/obeyed-files.ts'
 import { goneBack } from '../../src/vault/copy/saving/gone-back.ts'
 import { type HeldOut, heldOutWhy } from '../../src/vault/copy/saving/held-out.ts'
 import { type StagedChanges, stagedChanges } from '../../src/vault/copy/saving/staging-list.ts'
@@ -71,6 +72,7 @@ export function status(command: Command): void {
           outside,
           back ? goneBackWords(name, back) : undefined,
           merging ? waitingMergeWords(name) : undefined,
+          takeObeyedWords(root),
           open.length > 0
             ? `${count(open.length, 'file')} in two versions: \`quarn swap ${shellWord(name)}\` lists them`
             : undefined,

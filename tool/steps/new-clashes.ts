@@ -1,5 +1,6 @@
 import { shellWord } from '../../src/base/shell-word.ts'
 import { superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
+import { takeObeyedWords } from '../../src/vault/copy/record/obeyed-files.ts'
 import { advise, count } from '../answers/answer.ts'
 import type { Asked } from '../asked/project-named.ts'
 import { tellingOfRules } from './dropped-rules.ts'
@@ -11,7 +12,7 @@ export async function tellingOfClashes<T>(asked: Asked, work: () => Promise<T>):
   const before = new Set(openNow())
   const settledMeanwhile = watchOwnVersions(asked.root)
   const done = await tellingOfRules(asked.root, work)
-  advise(settledMeanwhile())
+  advise([...settledMeanwhile(), takeObeyedWords(asked.root)])
   const added = openNow().filter(path => !before.has(path))
   if (added.length === 0) return done
   const list = `\`quarn swap ${shellWord(asked.project.name)}\` lists them`

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
-import { authorsOf, count } from '../words.ts'
+import { authorsOf, count, sentence } from '../words.ts'
 import { action, messageOf } from './action.ts'
 import { refreshChanges } from './changes.ts'
 import { ofProject, onceMore } from './of-project.ts'
@@ -63,7 +63,9 @@ export const get = action(async () => {
   const { pulled, ...state } = await velloran.vaultSyncNow(at)
   take(state)
   await afterwards()
-  if (pulled.ok && came.length > 0) tell(`Here now: ${count(many, 'save')} from ${authorsOf(came)}.`)
+  const news = pulled.ok && came.length > 0 ? [`Here now: ${count(many, 'save')} from ${authorsOf(came)}.`] : []
+  if (pulled.obeyed) news.push(sentence(pulled.obeyed))
+  if (news.length > 0) tell(news.join(' '))
   return pulled
 })
 

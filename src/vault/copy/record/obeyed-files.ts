@@ -1,0 +1,56 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { firstFew } from '../../../base/first-few.ts'
+import { readJsonOr, writeJsonAtomic } from '../../../base/json-file.ts'
+import { plainLine } from '../../../base/plain-text.ts'
+import { isMineId } from '../../../install/author.ts'
+import { DOT } from '../../engine/vault-paths.ts'
+import { readPosition, readPositionNow } from '../../history/position.ts'
+import { versionDiffQuiet } from '../../history/version-diff.ts'
+import { lastMakerOf } from './save-maker.ts'
+
+/** Hidden names in which no program finds what to do. Any other may hold a command, such as an AI agent's hook. */
+const HARMLESS = /^\.(?:.*ignore|git(?:attributes|keep)|keep|editorconfig|DS_Store|nojekyll|obsidian|velloran)$/i
+/** What AI agents obey under names that are not hidden. */
+const IN_SIGHT = /^(?:(?:agents|claude|gemini)(?:\.\w+)?\.md|(?:mcp|mcporter|opencode|openclaw\.config)\.jsonc?)$/i
+const NAMED_MOST = 10
+
+const isObeyed = (path: string): boolean => {
+  const names = path.split('/')
+  return names.some(name => name.startsWith('.') && !HARMLESS.test(name)) || IN_SIGHT.test(names.at(-1)!)
+}
+
+/** The save before a run that may bring others' changes. */
+export async function saveBefore(root: string): Promise<string | undefined> {
+  return (await readPosition(root))?.revision
+}
+
+/** After it: notes which files that AI agents and other programs obey others have changed, until the person is told. */
+export async function noteObeyed(root: string, before: string | undefined): Promise<void> {
+  const now = (await readPositionNow(root))?.revision
+  if (!before || !now || before === now) return
+  const diff = await versionDiffQuiet(root, before, now)
+  const changed = diff.ok ? diff.files.flatMap(({ path }) => (isObeyed(path) ? [path] : [])) : []
+  // The person may have changed one on another computer. Of many nobody asks.
+  const isOwn = async (path: string) => isMineId((await lastMakerOf(root, path, now))?.whoId)
+  const own = await Promise.all(changed.length > NAMED_MOST ? [] : changed.map(isOwn))
+  const others = changed.filter((_, at) => !own[at])
+  if (others.length > 0) writeJsonAtomic(fileOf(root), [...new Set([...noted(root), ...others])])
+}
+
+/** Tells of them, once. */
+export function takeObeyedWords(root: string): string | undefined {
+  const paths = noted(root)
+  if (paths.length === 0) return undefined
+  rmSync(fileOf(root), { force: true })
+  return `others changed what AI agents or other programs obey here, which may run commands: ${firstFew(paths.map(plainLine), NAMED_MOST)}`
+}
+
+function noted(root: string): string[] {
+  const read = readJsonOr<unknown>(fileOf(root), [])
+  return Array.isArray(read) ? read.filter(path => typeof path === 'string') : []
+}
+
+function fileOf(root: string): string {
+  return join(root, DOT, 'velloran-obeyed-files')
+}
