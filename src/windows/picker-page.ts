@@ -15,8 +15,8 @@ hr{margin:0;border:0;background:#fff;outline:1px solid #0006}
 #label{display:grid;grid-template-columns:auto auto 1fr;gap:2px 8px;align-items:center;padding:8px 10px;border-radius:8px;background:#000d;white-space:nowrap}
 #label i{width:14px;height:14px;border-radius:4px;border:1px solid #fff8}
 #label small{grid-column:1/4;opacity:.75}
-canvas{border-radius:50%;border:2px solid #fff;box-shadow:0 2px 12px #0009}
-#palette{display:flex;gap:10px;padding:12px;border-radius:12px;background:#000e}
+canvas{border-radius:50%;box-shadow:0 0 0 2px #fff,0 2px 12px #0009}
+#palette{display:flex;gap:10px;padding:12px;border-radius:12px;background:#111}
 #palette button{display:grid;justify-items:center;gap:4px;padding:0;border:0;background:none;color:inherit;font:inherit;cursor:pointer}
 #palette i{width:28px;height:28px;border-radius:50%;border:1px solid #fff8}
 [hidden]{display:none!important}

@@ -18,11 +18,13 @@ export async function hnSend(request: Request, limitMs = 30_000): Promise<Answer
   if (!pipe?.live) throw new Error('Hobnarl pipe not ready')
   if (number % 10 === 1) void tellState(pipe)
   console.log(`[HN-pipe] #${number} SEND "${request.query ?? '?'}" (${JSON.stringify(request).length}B)`)
+  const begun = performance.now()
   const answer = await pipe.ask(request, limitMs)
   if (answer.error === LOST) throw new Error(LOST)
   const rows = Array.isArray(answer.results) ? answer.results.length : 0
+  const found = `verified=${answer.totalVerified ?? '?'}, results=${rows}`
   console.log(
-    `[HN-pipe] #${number} DONE "${request.query ?? '?'}": verified=${answer.totalVerified ?? '?'}, results=${rows}`,
+    `[HN-pipe] #${number} DONE "${request.query ?? '?'}": ${(performance.now() - begun).toFixed(1)}ms, ${found}`,
   )
   return answer
 }
