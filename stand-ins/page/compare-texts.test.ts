@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { compareTexts, type Piece } from './compare-texts.ts'
+import { compareTexts, inOne, type Piece } from './compare-texts.ts'
 
 /** "= 2" for equal lines; marked words stand in brackets. */
 function told(before: string, after: string): string[] {
@@ -34,6 +34,19 @@ test.each<[string, string, string, string[]]>([
   ['other line ends as no change', 'one\r\ntwo\r\n', 'one\r\ntwo\r\n', ['= 2']],
 ])('shows %s', (_, before, after, expected) => {
   expect(told(before, after)).toEqual(expected)
+})
+
+test('both sides in one text have each change where it was made', () => {
+  const before = 'Forty walks, from the first week of July on, to the shrimp boats.'
+  const after = 'Forty-two walks, from the last week of June on, to the fishing boats.'
+  const [part] = compareTexts(before, after)
+  const pair = part && 'changed' in part ? part.changed[0]! : {}
+  const shown = inOne(pair).map(
+    ({ text, only }) => ({ was: `[-${text}]`, is: `[+${text}]`, both: text })[only ?? 'both'],
+  )
+  expect(shown.join('')).toBe(
+    'Forty[+-two] walks, from the [-first][+last] week of [-July][+June] on, to the [-shrimp][+fishing] boats.',
+  )
 })
 
 test('texts that are made to be slow to compare are compared as far as the time allows', () => {

@@ -92,5 +92,26 @@ function words(old: string, line: string, end: number): Pair {
 /** A word this short between two changes reads better as a part of them. */
 const ISLAND = 5
 
+/** Both sides of a line as one text: what only one has stands where it stood there. */
+export function inOne({ was = [], is = [] }: Pair): { text: string; only?: 'was' | 'is' }[] {
+  const [old, next] = [was, is].map(pieces => pieces.map(piece => ({ ...piece }))) as [Piece[], Piece[]]
+  const shown: ReturnType<typeof inOne> = []
+  while (old[0] || next[0]) {
+    const [left, right] = [old[0], next[0]]
+    if (left?.marked) shown.push({ text: old.shift()!.text, only: 'was' })
+    else if (right?.marked) shown.push({ text: next.shift()!.text, only: 'is' })
+    else {
+      // What is unmarked is the same on both sides, though not in the same pieces.
+      const many = Math.min(left?.text.length ?? Infinity, right?.text.length ?? Infinity)
+      shown.push({ text: (right ?? left)!.text.slice(0, many) })
+      for (const pieces of [old, next]) {
+        if (pieces[0]) pieces[0].text = pieces[0].text.slice(many)
+        if (pieces[0]?.text === '') pieces.shift()
+      }
+    }
+  }
+  return shown
+}
+
 /** How many places changed. */
 export const placesIn = (parts: Part[]): number => parts.filter(part => 'changed' in part).length

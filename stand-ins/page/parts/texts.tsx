@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'preact/hooks'
-import { compareTexts, type Pair, type Part, type Piece } from '../compare-texts.ts'
+import { compareTexts, inOne, type Pair, type Part, type Piece } from '../compare-texts.ts'
 import { isProse } from '../paths.ts'
 import { isNarrow } from '../state/narrow.ts'
 import { count } from '../words.ts'
@@ -112,18 +112,10 @@ const short = (text: string): string =>
     ? `${text.slice(0, LETTERS_MOST)}… and ${count(text.length - LETTERS_MOST, 'more letter')}`
     : text
 
-/** Old and new words of a line in one: both sides share what stands between the marked pieces. */
-export function Both({ pair: { was, is } }: { pair: Pair }) {
-  if (!was || !is) return <Marked pieces={was ?? is} as={was ? 'del' : 'ins'} />
-  const [old, next] = [[...was], [...is]]
-  const shown = []
-  while (old.length > 0 || next.length > 0) {
-    if (old[0]?.marked) shown.push(<del>{short(old.shift()!.text)}</del>)
-    if (next[0]?.marked) shown.push(<ins>{short(next.shift()!.text)}</ins>)
-    if (!old[0]?.marked && !next[0]?.marked) {
-      old.shift()
-      shown.push(short(next.shift()?.text ?? ''))
-    }
-  }
-  return <>{shown}</>
+/** Old and new words of a line in one. */
+export function Both({ pair }: { pair: Pair }) {
+  return inOne(pair).map(({ text, only }, at) => {
+    if (!only) return text
+    return only === 'was' ? <del key={at}>{text}</del> : <ins key={at}>{text}</ins>
+  })
 }
