@@ -13,7 +13,7 @@ const HEAD_BYTES = NONCE_BYTES + TAG_BYTES
 const END = '.bin'
 const UNFINISHED = '.bin.tmp'
 
-/** The image files by their names with their sizes, once they were counted; nobody else writes there. */
+/** The image files by their names with their sizes, as they were counted last. */
 const sizes = new Map<string, number>()
 let total = 0
 let counting: Promise<void> | undefined
@@ -77,7 +77,7 @@ export async function blobsTotalBytes(): Promise<number> {
 
 /** Removes image files that no capture is left for. */
 export async function gcOrphanedBlobs(isLive: (uuid: string) => boolean): Promise<{ removed: number; bytes: number }> {
-  await counted()
+  await countBlobsAnew()
   const gone = { removed: 0, bytes: 0 }
   await inSteps([...sizes.keys()], name => {
     const uuid = name.slice(0, -END.length)
@@ -90,7 +90,12 @@ export async function gcOrphanedBlobs(isLive: (uuid: string) => boolean): Promis
   return gone
 }
 
-/** Looks through all files once, and removes what writes left that were cut off. */
+/** For what is decided by the files' sizes: people may delete some by hand, since the page shows them the folder. */
+export function countBlobsAnew(): Promise<void> {
+  counting = undefined
+  return counted()
+}
+
 function counted(): Promise<void> {
   counting ??= count().catch(error => {
     counting = undefined
@@ -99,9 +104,11 @@ function counted(): Promise<void> {
   return counting
 }
 
+/** Looks at all files, and removes what writes left that were cut off. */
 async function count(): Promise<void> {
   const { blobsDir } = vaultPaths()
-  await inSteps(await readdir(blobsDir), name => {
+  const names = new Set([...(await readdir(blobsDir)), ...sizes.keys()])
+  await inSteps(names, name => {
     const file = join(blobsDir, name)
     if (name.endsWith(UNFINISHED)) rmSync(file, { force: true })
     const found = name.endsWith('.tmp') ? undefined : statSync(file, { throwIfNoEntry: false })

@@ -1,5 +1,5 @@
 import { formatBytes } from '../base/sizes.ts'
-import { blobsTotalBytes } from './blob-files.ts'
+import { blobsTotalBytes, countBlobsAnew } from './blob-files.ts'
 import { getDbFileBytes } from './database.ts'
 
 /** How large the library may get; below 0 there is no limit. */
@@ -18,6 +18,7 @@ export type CapReading = {
 }
 
 export async function capReading({ blobCapBytes, dbCapBytes }: CaptureCaps, extraBytes = 0): Promise<CapReading> {
+  if (overBy((await blobsTotalBytes()) + extraBytes, blobCapBytes) > 0) await countBlobsAnew()
   const blobBytes = (await blobsTotalBytes()) + extraBytes
   const dbBytes = getDbFileBytes()
   const over = overBy(blobBytes, blobCapBytes) + overBy(dbBytes, dbCapBytes) > 0

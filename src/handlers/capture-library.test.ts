@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -6,7 +6,7 @@ import { pretendedWindows } from '../../test/support/pretended-windows.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { type TestVornide, vornideOf } from '../../test/support/vornide.ts'
 import { changeSettings, resetForTests as forgetSettings } from '../app/settings.ts'
-import { resetForTests as forgetBlobs } from '../captures/blob-files.ts'
+import { blobPathFor, resetForTests as forgetBlobs } from '../captures/blob-files.ts'
 import {
   evicted,
   resetForTests as resetLibrary,
@@ -141,6 +141,11 @@ test('a full library refuses, warns or makes room, as the person has set it', as
     'The capture library is full (3 KB of its 2.9 KB limit), so this capture was not saved.',
   )
   expect(await page.blobsGet('capture-3')).toBeNull()
+  rmSync(blobPathFor('capture-2'))
+  await snap('by-hand-1', 1000)
+  expect(await page.stats()).toMatchObject({ blobBytes: 2056 })
+  await page.capturesDelete('by-hand-1')
+  await page.blobsPut('capture-2', image(1000))
 
   changeSettings({ captureCapPolicy: 'warn' })
   await snap('capture-3', 1000, { createdAt: 3 })

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { appSettings } from '../app/settings.ts'
-import { deleteBlob, getBlob } from '../captures/blob-files.ts'
+import { countBlobsAnew, deleteBlob, getBlob } from '../captures/blob-files.ts'
 import type { CaptureCaps } from '../captures/caps.ts'
 import { evicted, libraryOpened, wasEverOpen } from '../captures/capture-library.ts'
 import {
@@ -44,7 +44,7 @@ export const captureLibraryHandlers = ({ shell, facts }: Pick<Desktop, 'shell' |
     }),
     blobsGet: opened(getBlob),
     blobsDelete: opened(uuid => void deleteBlob(uuid)),
-    stats: opened(getStorageStats),
+    stats: opened(() => countBlobsAnew().then(getStorageStats)),
     runEviction: opened(() => runEviction(vaultCaps())),
     lock: opened(closeVault),
     unlock: opened(() => {
