@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { carryEarlierUserData } from '../app/app-data.ts'
+import { carryEarlierUserData } from '../app/earlier-data.ts'
 import { startBootClock } from '../app/boot-clock.ts'
 import { guardAgainstCrashes, inGpuSafeMode } from '../app/crash-guard.ts'
 import { installMainLog, openMainLog } from '../app/main-log.ts'
