@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { folderWith } from '../../test/support/member.ts'
+import { folderWith } from '../../test/support/folder-with.ts'
 import { carryEarlierUserData, earlierUserDataDirs } from './earlier-data.ts'
 
 test('the data of an earlier version is taken over once, and what is there already stays', () => {

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { carryEarlierUserData } from '../app/earlier-data.ts'
 import { startBootClock } from '../app/boot-clock.ts'
 import { guardAgainstCrashes, inGpuSafeMode } from '../app/crash-guard.ts'
+import { carryEarlierUserData } from '../app/earlier-data.ts'
 import { installMainLog, openMainLog } from '../app/main-log.ts'
 import { DEFAULT_ZOOM } from '../app/zoom.ts'
 import type { Desktop } from '../desktop/desktop.ts'

@@ -14,6 +14,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { writeAt } from '../../test/support/folder-with.ts'
 import { AGENT_IDS, agentById } from './agents.ts'
 import { ledgerPath, setAutoConnect } from './ledger.ts'
 import {
@@ -33,10 +34,6 @@ const ENTRY = { command: '/opt/velloran/bin/velloran-mcp', args: [] }
 let home: string
 const context = () => ({ home, platform: 'linux', env: {} })
 const fileOf = (id: string) => agentById(id, context())!.globalConfigPath
-const put = (path: string, text: string) => {
-  mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(path, text)
-}
 const read = (path: string) => readFileSync(path, 'utf8')
 const add = (...ids: string[]) => addTo(ids, ENTRY, 'velloran', context())
 const take = (...ids: string[]) => takeOut(ids, 'velloran', context())
@@ -83,7 +80,7 @@ const FILES = AGENT_IDS.flatMap(id => {
 })
 
 test.each(FILES)('%s gets %j back as it was', (id, text) => {
-  put(fileOf(id), text)
+  writeAt(fileOf(id), text)
   expect(add(id)).toEqual([{ agentId: id, success: true, configPath: fileOf(id) }])
   expect(listAgentServers(id, context()).at(-1)).toMatchObject({ name: 'velloran', config: { command: ENTRY.command } })
   expect(stateOf(id)).toMatchObject({ state: 'added', present: true, ours: true })
@@ -113,7 +110,7 @@ test.each([
   ['codex', 'a = ', /TOML that does not read \(.+\)/],
   ['codex', 'mcp_servers = { a = { command = "x" } }\n', /TOML whose mcp_servers: entry velloran has no table/],
 ])('%s keeps %j, and the person hears why', (id, text, why) => {
-  put(fileOf(id), text)
+  writeAt(fileOf(id), text)
   const [result] = add(id)
   expect(result).toMatchObject({ success: false, configPath: fileOf(id) })
   expect(result!.error).toMatch(why)
@@ -130,7 +127,7 @@ test.each([
   ['codex', 'mcp_servers.velloran.command = "mine"\n'],
   ['goose', 'extensions:\n  velloran:\n    cmd: mine\n'],
 ])("an entry of the person's own in %s stays: %j", (id, text) => {
-  put(fileOf(id), text)
+  writeAt(fileOf(id), text)
   mkdirSync(join(home, `.${id}`), { recursive: true })
   expect(launch()).not.toContain(id)
   expect(stateOf(id)).toMatchObject({ state: null, present: true, ours: false })
@@ -143,7 +140,7 @@ test.each([
   ['goose', 'extensions:\n  velloran: { cmd: velloran-mcp }\n'],
   ['codex', 'mcp_servers = { velloran = { command = "velloran-mcp" } }\n'],
 ])('an entry of ours that lines cannot be told apart by stays, and is not noted as taken out: %s', (id, text) => {
-  put(fileOf(id), text)
+  writeAt(fileOf(id), text)
   expect(take(id)).toMatchObject([{ success: false, error: 'Server "velloran" not found in config' }])
   expect(read(fileOf(id))).toBe(text)
   expect(stateOf(id)?.state ?? null).toBe(null)
@@ -152,7 +149,7 @@ test.each([
 test('an entry of ours that the person has changed is their own', () => {
   add('cursor')
   const text = read(fileOf('cursor')).replace('"args": []', '"args": ["--mine"]')
-  put(fileOf('cursor'), text)
+  writeAt(fileOf('cursor'), text)
   for (const [result] of [add('cursor'), take('cursor')]) expect(result!.error).toMatch(/your own.* left as it is$/)
   expect(read(fileOf('cursor'))).toBe(text)
 })
@@ -176,7 +173,7 @@ test.each([
 
 test('an entry that stands among tables goes with its own lines only', () => {
   const ours = '[mcp_servers.velloran]\ncommand = "velloran-mcp"\n# a note\n[mcp_servers.velloran.env]\nA = "1"\n'
-  put(fileOf('codex'), `[a]\nx = 1\n\n${ours}\n# about b\n[[b]]\ny = 2\n`)
+  writeAt(fileOf('codex'), `[a]\nx = 1\n\n${ours}\n# about b\n[[b]]\ny = 2\n`)
   expect(add('codex')).toMatchObject([{ success: true }])
   expect(read(fileOf('codex'))).toBe(
     `[a]\nx = 1\n\n# a note\n# about b\n[[b]]\ny = 2\n\n[mcp_servers.velloran]\ncommand = "${ENTRY.command}"\nargs = []\n`,
@@ -187,16 +184,16 @@ test('agents are connected at launch, once, and not against the person', () => {
   for (const folder of ['.cursor', '.claude', '.codex', '.gemini', '.config/zed'])
     mkdirSync(join(home, folder), { recursive: true })
   const adopted = '{"mcpServers":{"velloran":{"type":"stdio","command":"C:\\\\bin\\\\VELLORAN-MCP.EXE"}}}'
-  put(fileOf('claude-code'), adopted)
-  put(fileOf('zed'), '// mine\n{}')
+  writeAt(fileOf('claude-code'), adopted)
+  writeAt(fileOf('zed'), '// mine\n{}')
   decline(['codex'], context())
   expect(launch()).toEqual(['cursor', 'gemini-cli', 'antigravity'])
   expect(stateOf('zed')).toMatchObject({ present: false, unreadable: true })
   expect(launch()).toEqual([])
   expect(read(fileOf('claude-code'))).toBe(adopted)
 
-  put(fileOf('cursor'), '{}')
-  put(fileOf('gemini-cli'), '{ half')
+  writeAt(fileOf('cursor'), '{}')
+  writeAt(fileOf('gemini-cli'), '{ half')
   expect(reconcileAtLaunch('velloran', context())).toEqual({ removed: ['cursor'] })
   expect(launch()).toEqual([])
   expect(add('codex', 'cursor', 'nobody')).toMatchObject([
@@ -221,7 +218,7 @@ test('switched off, nothing is connected at launch; a broken record is set aside
 
 test('permissions and links stay, and the first copy of the file', () => {
   const real = join(home, 'dotfiles', 'claude.json')
-  put(real, '{"token":"secret"}')
+  writeAt(real, '{"token":"secret"}')
   chmodSync(real, 0o600)
   symlinkSync(real, fileOf('claude-code'))
   add('claude-code')

@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, test } from 'vitest'
 import { pidAlive } from '../../src/base/process-alive.ts'
 import { startCloud } from '../support/cloud.ts'
-import { writeAt } from '../support/member.ts'
+import { writeAt } from '../support/folder-with.ts'
 import { atTerminal, killAll, type Terminal } from '../support/quarn.ts'
 
 const cloud = await startCloud()

@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { writeAt } from '../support/member.ts'
+import { writeAt } from '../support/folder-with.ts'
 import { atTerminal, ended } from '../support/quarn.ts'
 
 test('a new file where a partial copy keeps nothing is named until a save takes it', async () => {

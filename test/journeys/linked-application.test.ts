@@ -13,8 +13,9 @@ import {
   stopVault,
 } from '../../src/vault/index.ts'
 import { startCloud } from '../support/cloud.ts'
+import { writeAt } from '../support/folder-with.ts'
 import { hostedProject } from '../support/hosted-project.ts'
-import { member, writeAt } from '../support/member.ts'
+import { member } from '../support/member.ts'
 import { HOUSE } from '../support/person.ts'
 import { atTerminal } from '../support/quarn.ts'
 

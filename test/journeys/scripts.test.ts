@@ -4,7 +4,7 @@ import { chmodSync, readdirSync, readFileSync, renameSync, rmSync, statSync, wri
 import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { writeAt } from '../support/member.ts'
+import { writeAt } from '../support/folder-with.ts'
 import { atTerminal, ended } from '../support/quarn.ts'
 import { tempFolder } from '../support/temp-folder.ts'
 

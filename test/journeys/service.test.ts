@@ -2,7 +2,7 @@ import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../support/cloud.ts'
-import { writeAt } from '../support/member.ts'
+import { writeAt } from '../support/folder-with.ts'
 import { atTerminal } from '../support/quarn.ts'
 
 const cloud = await startCloud()

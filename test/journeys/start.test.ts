@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { pidAlive } from '../../src/base/process-alive.ts'
-import { writeAt } from '../support/member.ts'
+import { writeAt } from '../support/folder-with.ts'
 import { HOUSE } from '../support/person.ts'
 import { atTerminal, ended } from '../support/quarn.ts'
 

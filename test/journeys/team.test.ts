@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { startCloud } from '../support/cloud.ts'
-import { writeAt } from '../support/member.ts'
+import { writeAt } from '../support/folder-with.ts'
 import { atTerminal, ended, killAll } from '../support/quarn.ts'
 
 const cloud = await startCloud()

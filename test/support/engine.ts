@@ -1,10 +1,11 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setImmediate as others } from 'node:timers/promises'
 import { afterAll } from 'vitest'
 import type { TestCloud } from './cloud.ts'
+import { writeFiles } from './folder-with.ts'
 import { HOUSE } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
 
@@ -83,15 +84,7 @@ export type EngineCopy = {
 
 export function engineCopy(root = tempFolder('copy')): EngineCopy {
   const run = (...args: string[]) => kelm(root, args)
-  const write = (files: Record<string, string | null>) => {
-    for (const [path, text] of Object.entries(files)) {
-      if (text === null) rmSync(join(root, path), { recursive: true })
-      else {
-        mkdirSync(dirname(join(root, path)), { recursive: true })
-        writeFileSync(join(root, path), text)
-      }
-    }
-  }
+  const write = (files: Record<string, string | null>) => writeFiles(root, files)
   return {
     root,
     write,

@@ -11,7 +11,7 @@ import { changeProject, loadProjects } from '../../src/vault/projects/projects-f
 import { runtimeOf } from '../../src/vault/turns/runtime.ts'
 import type { TestCloud } from './cloud.ts'
 import { engineCopy, vaultToken } from './engine.ts'
-import { folderWith } from './member.ts'
+import { folderWith } from './folder-with.ts'
 import { become, type Person } from './person.ts'
 
 export type HostedProject = { folder: string; id: string; url: string }

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { writeAt, writeFiles } from './folder-with.ts'
 import { kelmSync } from './kelm-sync.ts'
 import { HOUSE, type Person } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
@@ -33,16 +34,7 @@ export function realCopy(person: Person, name = 'project', address = `vellorans:
   mkdirSync(root)
   const kelm = (...args: string[]) =>
     kelmSync(root, ['--offline', '--non-interactive', ...args], { ...process.env, ...person.env })
-  const write = (files: Record<string, string | null>) => {
-    for (const [path, text] of Object.entries(files)) {
-      const file = join(root, path)
-      if (text === null) rmSync(file, { recursive: true, force: true })
-      else {
-        mkdirSync(dirname(file), { recursive: true })
-        writeFileSync(file, text)
-      }
-    }
-  }
+  const write = (files: Record<string, string | null>) => writeFiles(root, files)
   const identity = ['--identity', `${person.name} <${person.name}@example.com>`]
   const many = async (count: number) => {
     const numbers = Array.from({ length: count }, (_, at) => String(at + 1))
@@ -94,6 +86,5 @@ function listProject(person: Person, path: string, name: string): void {
   const file = join(person.userData, 'vault', 'projects.json')
   const list = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : { version: 8, projects: [] }
   list.projects.push({ path, name, addedAt: Date.now() })
-  mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(file, JSON.stringify(list))
+  writeAt(file, JSON.stringify(list))
 }

@@ -1,8 +1,9 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../support/cloud.ts'
+import { writeAt } from '../support/folder-with.ts'
 import { member } from '../support/member.ts'
 import type { SeenPage } from '../support/person-at-window.ts'
 import { type AtVelloran, openVelloran } from '../support/velloran.ts'
@@ -17,8 +18,8 @@ beforeAll(async () => {
   const [first, second] = [member(cloud, 'Ann'), member(cloud, 'Bob')]
   marsh.ann = join(first.home, 'Documents', 'Marsh')
   await paint(marsh.ann, 'cover.png', 'teal')
-  write(marsh.ann, 'birds.md', 'The heron stands still.\nIt eats fish.\n')
-  write(marsh.ann, 'plan.txt', 'Print in May.\n')
+  writeAt(join(marsh.ann, 'birds.md'), 'The heron stands still.\nIt eats fish.\n')
+  writeAt(join(marsh.ann, 'plan.txt'), 'Print in May.\n')
   ;[ann, bob] = await Promise.all([openVelloran(first), openVelloran(second)])
 })
 
@@ -32,7 +33,7 @@ test('keeps the history of a folder, shows what changed, and goes back', async (
   await page.sees('Everything is saved.')
 
   await paint(marsh.ann, 'cover.png', 'orange')
-  write(marsh.ann, 'birds.md', 'The heron waits still.\nIt eats fish.\n')
+  writeAt(join(marsh.ann, 'birds.md'), 'The heron waits still.\nIt eats fish.\n')
   await page.sees('Save 2 files')
   await page.click('.file [title="birds.md"]')
   await expect.poll(() => marked(page, '.doc del')).toEqual(['stands'])
@@ -78,8 +79,8 @@ test('sends the project, and somebody else takes it by its link', async () => {
 })
 
 test('gets what the other one changed, and settles three files in two versions, each in another way', async () => {
-  write(marsh.bob, 'birds.md', "Bob's heron.\n")
-  write(marsh.bob, 'plan.txt', 'Print in June, says Bob.\n')
+  writeAt(join(marsh.bob, 'birds.md'), "Bob's heron.\n")
+  writeAt(join(marsh.bob, 'plan.txt'), 'Print in June, says Bob.\n')
   await paint(marsh.bob, 'cover.png', 'navy')
   await bob.page.sees('Save 3 files')
   await bob.page.press('Ctrl+s')
@@ -87,8 +88,8 @@ test('gets what the other one changed, and settles three files in two versions, 
   await bob.page.press('Ctrl+Shift+S')
   await bob.page.sees('Everything sent')
 
-  write(marsh.ann, 'birds.md', "Ann's heron.\n")
-  write(marsh.ann, 'plan.txt', 'Print in July, says Ann.\n')
+  writeAt(join(marsh.ann, 'birds.md'), "Ann's heron.\n")
+  writeAt(join(marsh.ann, 'plan.txt'), 'Print in July, says Ann.\n')
   await paint(marsh.ann, 'cover.png', 'gold')
   const { page } = ann
   await page.sees('Save 3 files')
@@ -149,11 +150,6 @@ const shows = (page: SeenPage, pictures: string, many: number) =>
   expect
     .poll(() => page.run(`[...document.querySelectorAll('${pictures}')].filter(it => it.naturalWidth > 0).length`))
     .toBe(many)
-
-function write(root: string, path: string, text: string): void {
-  mkdirSync(dirname(join(root, path)), { recursive: true })
-  writeFileSync(join(root, path), text)
-}
 
 async function paint(root: string, path: string, background: string): Promise<void> {
   mkdirSync(root, { recursive: true })

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { writeAt } from '../../test/support/member.ts'
+import { writeAt } from '../../test/support/folder-with.ts'
 import { atTerminal } from '../../test/support/quarn.ts'
 
 test('a folder that a partial copy leaves out is none that no save holds', async () => {

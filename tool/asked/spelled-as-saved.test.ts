@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { writeAt } from '../../test/support/folder-with.ts'
 import { foldingFolder } from '../../test/support/folding-folder.ts'
-import { writeAt } from '../../test/support/member.ts'
 import { atTerminal } from '../../test/support/quarn.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 

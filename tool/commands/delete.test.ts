@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { writeAt } from '../../test/support/member.ts'
+import { writeAt } from '../../test/support/folder-with.ts'
 import { atTerminal } from '../../test/support/quarn.ts'
 
 test.runIf(process.platform === 'win32')('on Windows nobody deletes the folder in which they stand', async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { folderWith } from '../../../test/support/member.ts'
+import { folderWith } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { registerProject } from '../folders/register.ts'
 import { changeProject } from '../projects/projects-file.ts'

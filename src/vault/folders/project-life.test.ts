@@ -13,6 +13,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { clashingCopy } from '../../../test/support/clashing-copy.ts'
+import { folderWith } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -51,17 +52,10 @@ async function until(condition: () => boolean | Promise<boolean>): Promise<void>
     if (Date.now() > end) throw new Error('it did not come about in time')
 }
 
-function folderWith(files: Record<string, string>): string {
-  const folder = join(tempFolder(), 'Plans')
-  mkdirSync(folder)
-  for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text)
-  return folder
-}
-
 const messages = async (path: string) => (await getHistoryWindowQuiet(path, 'all', 10)).rows.map(row => row.message)
 
 test('a folder written in another letter case is the same one where the system says so', async () => {
-  const path = folderWith({ 'a.txt': 'one' })
+  const path = folderWith('Plans', { 'a.txt': 'one' })
   expect(await addFolder(path, { awaitImport: true })).toEqual({ ok: true })
   const system = process.platform
   try {
@@ -77,21 +71,21 @@ test('a folder written in another letter case is the same one where the system s
 })
 
 test('links that came with a folder lead nothing of ours out of it', async () => {
-  const path = folderWith({ 'a.txt': 'one' })
-  const own = folderWith({ settings: 'mine' })
+  const path = folderWith('Plans', { 'a.txt': 'one' })
+  const own = folderWith('Plans', { settings: 'mine' })
   symlinkSync(join(own, 'settings'), join(path, '.velloran.json'))
   symlinkSync(join(own, 'new'), join(path, '.quarnignore'))
   expect(await addFolder(path, { awaitImport: true })).toEqual({ ok: true })
   expect([readdirSync(own), readFileSync(join(own, 'settings'), 'utf8')]).toEqual([['settings'], 'mine'])
 
-  const other = folderWith({ 'b.txt': 'two' })
+  const other = folderWith('Plans', { 'b.txt': 'two' })
   symlinkSync(join(path, '.quarn'), join(other, '.quarn'))
   expect(await addFolder(other, { awaitImport: true })).toMatchObject({ ok: false })
   expect(await messages(path)).toHaveLength(1)
 })
 
 test('a folder that is added gets its first save, and a change is saved after its quiet time', async () => {
-  const path = folderWith({ 'a.txt': 'one' })
+  const path = folderWith('Plans', { 'a.txt': 'one' })
   expect(await addFolder(path, { awaitImport: true })).toEqual({ ok: true })
   expect(runtime.get(path)).toMatchObject({ status: 'ready', busy: false, versionCount: 1 })
   expect(loadProjects().projects[0]).toMatchObject({
@@ -110,7 +104,7 @@ test('a folder that is added gets its first save, and a change is saved after it
 })
 
 test('a folder added on a full disk goes on as a project once there is room', async () => {
-  const path = folderWith({ 'a.txt': 'one' })
+  const path = folderWith('Plans', { 'a.txt': 'one' })
   process.env.VELLORAN_FREE_BYTES = '1000'
   try {
     expect(await addFolder(path, { awaitImport: true })).toEqual({ ok: true })
@@ -123,7 +117,7 @@ test('a folder added on a full disk goes on as a project once there is room', as
 })
 
 test('the first save waits until another process has saved the folder', async () => {
-  const path = folderWith({ 'a.txt': 'one' })
+  const path = folderWith('Plans', { 'a.txt': 'one' })
   await addFolder(path, { awaitImport: true })
   await removeProject(path)
   writeFileSync(join(path, 'b.txt'), 'two')
@@ -138,8 +132,8 @@ test('the first save waits until another process has saved the folder', async ()
 })
 
 test('after a restart each project is taken up again: what changed meanwhile is saved, and the folder is watched', async () => {
-  const path = folderWith({ 'a.txt': 'one' })
-  const [missing, drive] = [folderWith({}), folderWith({})]
+  const path = folderWith('Plans', { 'a.txt': 'one' })
+  const [missing, drive] = [folderWith('Plans', {}), folderWith('Plans', {})]
   await addFolder(path, { awaitImport: true })
   await addFolder(missing, { name: 'Gone', awaitImport: true })
   await addFolder(drive, { name: 'Drive', awaitImport: true })
@@ -169,14 +163,14 @@ test('after a restart each project is taken up again: what changed meanwhile is 
 })
 
 test('a project moves with its history, never onto things that lie at the target', async () => {
-  const path = folderWith({ 'a.txt': 'one' })
+  const path = folderWith('Plans', { 'a.txt': 'one' })
   await addFolder(path, { awaitImport: true })
-  const taken = folderWith({ 'work.txt': 'mine', 'Thumbs.db': '' })
+  const taken = folderWith('Plans', { 'work.txt': 'mine', 'Thumbs.db': '' })
   expect(await relocateProject(path, taken)).toMatchObject({ ok: false, blockers: ['work.txt'] })
   expect(await relocateProject(path, path.toUpperCase())).toMatchObject({ ok: false, error: 'it is already there' })
   expect(await relocateProject(path, join(path, 'inner'))).toMatchObject({ ok: false })
 
-  const clutter = folderWith({ 'desktop.ini': '', '.DS_Store': '' })
+  const clutter = folderWith('Plans', { 'desktop.ini': '', '.DS_Store': '' })
   expect(await relocateProject(path, clutter)).toEqual({ ok: true, path: clutter })
   expect([existsSync(path), isWatched(path), isWatched(clutter)]).toEqual([false, false, true])
   expect(loadProjects().projects.map(record => record.path)).toEqual([clutter])
@@ -185,7 +179,7 @@ test('a project moves with its history, never onto things that lie at the target
 })
 
 test('a project whose folder was moved by other means goes on where it is added again', async () => {
-  const path = folderWith({ 'a.txt': 'one' })
+  const path = folderWith('Plans', { 'a.txt': 'one' })
   await addFolder(path, { awaitImport: true })
   setIdleThreshold(path, 20_000)
   const place = join(tempFolder(), 'moved')
@@ -211,7 +205,7 @@ test('a version of a clash that only this copy shows stays so when the folder is
 
 test('half a copy that is added saves no deletions of its own accord', async () => {
   const names = Array.from({ length: 102 }, (_, index) => `${index}.txt`)
-  const path = folderWith(Object.fromEntries([...names, 'a.txt'].map(name => [name, name])))
+  const path = folderWith('Plans', Object.fromEntries([...names, 'a.txt'].map(name => [name, name])))
   await addFolder(path, { awaitImport: true })
   await removeProject(path)
   for (const name of names) rmSync(join(path, name))
@@ -221,7 +215,7 @@ test('half a copy that is added saves no deletions of its own accord', async () 
 })
 
 test('a registry that a newer build wrote refuses every change before anything is touched', async () => {
-  const path = folderWith({ 'a.txt': 'one' })
+  const path = folderWith('Plans', { 'a.txt': 'one' })
   await addFolder(path, { awaitImport: true })
   const registry = join(ann.userData, 'vault', 'projects.json')
   const text = readFileSync(registry, 'utf8')
@@ -229,7 +223,7 @@ test('a registry that a newer build wrote refuses every change before anything i
   const target = join(tempFolder(), 'Elsewhere')
   const refused = { ok: false, error: expect.stringContaining('written by a newer Velloran') }
   expect(await relocateProject(path, target)).toEqual(refused)
-  expect(await addFolder(folderWith({}))).toEqual(refused)
+  expect(await addFolder(folderWith('Plans', {}))).toEqual(refused)
   expect(createProject('New', target)).toEqual(refused)
   expect(existsSync(path)).toBe(true)
   writeFileSync(registry, text)
@@ -242,14 +236,14 @@ test('a new project gets a folder of its own name, and an empty one has no save'
   await until(() => runtime.get(made.path)?.status === 'ready')
   expect(await messages(made.path)).toEqual([])
   expect(createProject(' plans ')).toEqual({ ok: false, error: 'a project with that name exists here' })
-  expect(createProject('Other', folderWith({ a: '' }))).toMatchObject({ ok: false })
+  expect(createProject('Other', folderWith('Plans', { a: '' }))).toMatchObject({ ok: false })
   expect(createProject('Other', 'relative')).toEqual({ ok: false, error: 'give a full path for the folder' })
   expect(await addFolder(join(ann.home, 'Velloran'))).toEqual({
     ok: false,
     error: 'overlaps a folder that is already a project',
   })
   await removeProject(made.path)
-  const hasty = folderWith({ 'a.txt': 'one' })
+  const hasty = folderWith('Plans', { 'a.txt': 'one' })
   const adding = addFolder(hasty, { awaitImport: true })
   await removeProject(hasty)
   await adding

@@ -13,8 +13,9 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { writeAt } from '../../../test/support/folder-with.ts'
 import type { HookTarget } from './harness.ts'
 import { HARNESSES, harnessById } from './harnesses.ts'
 import { install, remove, status } from './hooks.ts'
@@ -31,10 +32,6 @@ const MARKS = { mark: MARK, urlMark: '/v1/hook/' }
 let home: string
 const at = (...parts: string[]) => join(home, ...parts)
 const context = () => ({ home, platform: 'linux', env: {} })
-const put = (path: string, text: string) => {
-  mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(path, text)
-}
 const read = (path: string) => readFileSync(path, 'utf8')
 const one = (id: string) => ({ only: [id], context: context() })
 const fileOf = (id: string) => harnessById(id)!.file(context(), MARK)
@@ -134,7 +131,7 @@ describe.each([
   ['addresses', WITH_ADDRESSES, TARGET],
 ])('with %s', (_how, target, later) => {
   test.each(FILES)('%s gets a file with %s back as it was', (id, _name, text) => {
-    put(fileOf(id), text)
+    writeAt(fileOf(id), text)
     expect(install(target, one(id))).toMatchObject([{ outcome: 'written' }])
     const written = read(fileOf(id))
     expect(status(MARKS, one(id))).toMatchObject([{ present: true, installed: true }])
@@ -167,7 +164,7 @@ test.each<[string, string, string]>([
   ['opencode', 'export const Mine = 1', NOT_OURS],
   ['kilo', 'export const Mine = 1', NOT_OURS],
 ])('%s keeps %j, and the person hears why', (id, text, note) => {
-  put(fileOf(id), text)
+  writeAt(fileOf(id), text)
   expect(install(TARGET, one(id))).toMatchObject([{ outcome: 'skipped', note }])
   expect(['skipped', 'kept']).toContain(remove(MARKS, one(id))[0]!.outcome)
   expect(read(fileOf(id))).toBe(text)
@@ -200,7 +197,7 @@ test('every agent on the machine is visited, in order, and one that fails stops 
 
 test('permissions and links stay, and a file that holds a key is closed to others', () => {
   const real = at('dotfiles', 'claude.json')
-  put(real, '{}')
+  writeAt(real, '{}')
   chmodSync(real, 0o640)
   const isAdmin = process.getuid?.() === 0
   if (isAdmin) chownSync(real, 1234, 1234)
@@ -224,7 +221,7 @@ test('permissions and links stay, and a file that holds a key is closed to other
 
 test('a file in letters of another kind is left as it is', () => {
   const file = fileOf('claude-code')
-  put(file, '')
+  writeAt(file, '')
   writeFileSync(file, '{"folder":"/home/José"}', 'latin1')
   expect(install(TARGET, one('claude-code'))).toMatchObject([
     { outcome: 'failed', note: expect.stringContaining('not written in UTF-8') },
@@ -234,7 +231,7 @@ test('a file in letters of another kind is left as it is', () => {
 
 test.skipIf(process.getuid?.() === 0)('a file that is closed to writing is left as it is', () => {
   const file = fileOf('claude-code')
-  put(file, '{}')
+  writeAt(file, '{}')
   chmodSync(file, 0o444)
   expect(install(TARGET, one('claude-code'))).toMatchObject([{ outcome: 'failed' }])
   expect(read(file)).toBe('{}')
@@ -258,7 +255,7 @@ test("a person's hooks keep their places around ours", () => {
   const ours = settings.hooks.Stop[0]
   settings.hooks.Stop = [mine('first'), ours, mine('last')]
   settings.hooks.Unknown = [{ hooks: [...ours.hooks, ...mine('shared').hooks] }]
-  put(file, JSON.stringify(settings))
+  writeAt(file, JSON.stringify(settings))
   install({ ...TARGET, command: ['other'] }, one('claude-code'))
   const { hooks } = JSON.parse(read(file))
   expect(hooks.Stop).toMatchObject([mine('first'), { hooks: [{ timeout: 10 }] }, mine('last')])
@@ -268,10 +265,10 @@ test("a person's hooks keep their places around ours", () => {
 
 test('what an agent writes into its settings while they are edited stays', () => {
   const file = fileOf('claude-code')
-  put(file, '{"theme":"dark"}')
+  writeAt(file, '{"theme":"dark"}')
   let asked = 0
   const http = () => {
-    if (asked++ === 0) put(file, '{"theme":"dark","model":"new"}')
+    if (asked++ === 0) writeAt(file, '{"theme":"dark","model":"new"}')
     return 'http://127.0.0.1:9/v1/hook/SECRET'
   }
   expect(install({ ...WITH_ADDRESSES, http }, one('claude-code'))).toMatchObject([{ outcome: 'written' }])

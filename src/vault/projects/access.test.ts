@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
-import { folderWith } from '../../../test/support/member.ts'
+import { folderWith } from '../../../test/support/folder-with.ts'
 import { type SharedCopy, sharedProject } from '../../../test/support/shared-project.ts'
 import { vaultGet, vaultHoldsAddress, vaultSend } from '../cloud/vault-requests.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'

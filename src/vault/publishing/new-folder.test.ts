@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, renameSync, utimesSync, writeFileSync } from 'no
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { writeAt } from '../../../test/support/member.ts'
+import { writeAt } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { arrivingAt, noteClone } from './arriving.ts'

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { writeAt } from '../../../../test/support/folder-with.ts'
 import type { HarnessContext } from '../harness-context.ts'
 import { harnessById } from '../harnesses.ts'
 import { install, remove, status } from '../hooks.ts'
@@ -12,10 +13,6 @@ const TARGET = { command: ['C:\\My Tool\\mytool.exe', 'hook'], mark: MARK }
 
 let home: string
 const at = (...parts: string[]) => join(home, ...parts)
-const put = (path: string, text: string) => {
-  mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(path, text)
-}
 const read = (path: string) => readFileSync(path, 'utf8')
 const json = (path: string) => JSON.parse(read(path))
 const only = (id: string, context: Partial<HarnessContext> = {}) => ({
@@ -80,7 +77,7 @@ test('on Windows each agent gets a line for its own shell', () => {
 
 test('Codex runs what it trusts, and the status tells', () => {
   const config = at('.codex/config.toml')
-  put(config, 'model = "x"\r\nnotify = ["mine"]\r\nnotify = ["tool", "--mytool-hook"]\r\n')
+  writeAt(config, 'model = "x"\r\nnotify = ["mine"]\r\nnotify = ["tool", "--mytool-hook"]\r\n')
   expect(install(TARGET, only('codex'))).toMatchObject([
     { outcome: 'written', approval: 'pending', note: 'our old notify line removed from config.toml' },
   ])
@@ -99,15 +96,15 @@ test('Codex runs what it trusts, and the status tells', () => {
     plain('stop', 'Stop', 10),
     plain('session_end', 'SessionEnd', 3),
   ].map(text => `trusted_hash = "sha256:${createHash('sha256').update(text).digest('hex')}"`)
-  put(config, trusted.slice(1).join('\n'))
+  writeAt(config, trusted.slice(1).join('\n'))
   expect(status({ mark: MARK }, only('codex'))).toMatchObject([{ approval: 'pending' }])
-  put(config, trusted.join('\n'))
+  writeAt(config, trusted.join('\n'))
   expect(status({ mark: MARK }, only('codex'))).toMatchObject([{ approval: 'approved' }])
   expect(install({ ...TARGET, timeout: { other: 5 } }, only('codex'))).toMatchObject([{ approval: 'pending' }])
 })
 
 test('Codex with only an old notify line of ours is rid of it', () => {
-  put(at('.codex/config.toml'), 'notify=["--mytool-hook"]')
+  writeAt(at('.codex/config.toml'), 'notify=["--mytool-hook"]')
   const [outcome] = remove({ mark: MARK }, only('codex'))
   expect(outcome).toMatchObject({ outcome: 'removed', note: 'our old notify line removed from config.toml' })
   expect(read(at('.codex/config.toml'))).toBe('')
@@ -121,16 +118,16 @@ test('Hermes Agent runs what the person approved, and the status tells', () => {
   const approvals = ['on_session_start', 'pre_llm_call', 'post_tool_call', 'post_llm_call', 'on_session_end'].map(
     event => ({ event, command: `'C:\\My Tool\\mytool.exe' hook hermes ${event} --mytool-hook` }),
   )
-  put(at('.hermes/shell-hooks-allowlist.json'), JSON.stringify({ approvals }))
+  writeAt(at('.hermes/shell-hooks-allowlist.json'), JSON.stringify({ approvals }))
   expect(approval()).toBe('approved')
-  put(at('.hermes/shell-hooks-allowlist.json'), JSON.stringify({ approvals: approvals.slice(1) }))
+  writeAt(at('.hermes/shell-hooks-allowlist.json'), JSON.stringify({ approvals: approvals.slice(1) }))
   expect(approval()).toBe('pending')
 })
 
 test('Factory Droid has one of two files, and both are cleaned', () => {
   mkdirSync(at('.factory'))
   install(TARGET, only('factory'))
-  put(at('.factory/hooks.json'), '{"Stop":[]}')
+  writeAt(at('.factory/hooks.json'), '{"Stop":[]}')
   install(TARGET, only('factory'))
   expect(json(at('.factory/hooks.json')).Stop[0].hooks[0].command).toContain(MARK)
   expect(remove({ mark: MARK }, only('factory'))).toMatchObject([{ outcome: 'removed' }])
