@@ -1,8 +1,8 @@
 import { afterAll, expect, test } from 'vitest'
 import { Picture } from '../../src/desktop/picture.ts'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { newPerson } from '../support/person.ts'
 import { type TestScreen, testScreen } from '../support/screen.ts'
-import { type AtVelloran, openVelloran } from '../support/velloran.ts'
 
 const [WIDTH, HEIGHT] = [1920, 1080]
 

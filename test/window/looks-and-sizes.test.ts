@@ -2,10 +2,10 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { startCloud } from '../support/cloud.ts'
 import { member } from '../support/member.ts'
 import type { SeenPage } from '../support/person-at-window.ts'
-import { type AtVelloran, openVelloran } from '../support/velloran.ts'
 
 const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 const SIZES: [number, number][] = [

@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { newPerson } from '../support/person.ts'
-import { type AtVelloran, openVelloran } from '../support/velloran.ts'
 
 let ann: AtVelloran
 afterAll(() => ann.close())

@@ -2,11 +2,11 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { member } from '../support/member.ts'
 import type { SeenPage } from '../support/person-at-window.ts'
-import { type AtVelloran, openVelloran } from '../support/velloran.ts'
 
 let ann: AtVelloran
 let bob: AtVelloran

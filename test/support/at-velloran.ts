@@ -1,8 +1,7 @@
-import { execFileSync, spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { mkdirSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { startApplication } from './application.ts'
 import { HOUSE, type Person } from './person.ts'
 import { personAtWindow, type SeenPage } from './person-at-window.ts'
 
@@ -15,12 +14,9 @@ export type AtVelloran = Person & {
   close(): Promise<void>
 }
 
-/** Starts the application as people do, in a window that nobody sees. */
+/** Starts the application for somebody, with their cloud and a background service, and waits for its window. */
 export async function openVelloran(person: Person): Promise<AtVelloran> {
-  mkdirSync(person.home, { recursive: true })
-  const env = { ...process.env, ...person.env, VELLORAN_LOCAL_UI: '1', VELLORAN_UNSEEN: '1' }
-  const program = join(HOUSE, 'dist', 'velloran', 'program', 'main.js')
-  const running = spawn(process.execPath, [program], { cwd: person.home, env, stdio: 'ignore' })
+  const application = startApplication(person, [], { VELLORAN_SERVICE_AUTOSTART: '1', ...person.env })
   const window = await personAtWindow(person.userData)
   return {
     ...person,
@@ -34,7 +30,9 @@ export async function openVelloran(person: Person): Promise<AtVelloran> {
     },
     async close() {
       window.leave()
-      if (running.exitCode === null && running.kill()) await once(running, 'exit')
+      application.process.kill()
+      await application.ended
+      const env = { ...process.env, ...person.env }
       execFileSync(process.execPath, [join(HOUSE, 'bin', 'quarn'), 'service', 'stop'], { env, stdio: 'ignore' })
     },
   }
