@@ -8,6 +8,7 @@ import { copyFileToClipboard, openWithVlc, vlcPath } from '../app/outside-progra
 import { stagedNote } from '../app/pasted-note.ts'
 import { readFileBase64, readFileRange, readFileText, statFile } from '../app/read-files.ts'
 import { saveImageAs, saveImageQuick, saveImageToFolder } from '../app/save-images.ts'
+import { addressBytes } from '../base/data-address.ts'
 import type { filesChannels } from '../channels/files.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
@@ -45,7 +46,7 @@ export const filesHandlers = ({ shell, clipboard, facts }: Pick<Desktop, 'shell'
     openExternal: address => openExternal(shell, address),
     clipboardWriteText: text => clipboard.writeText(text),
     clipboardWriteImage(address) {
-      const picture = Picture.read(Buffer.from(address.replace(/^data:image\/[^;,]*;base64,/, ''), 'base64'))
+      const picture = Picture.read(addressBytes(address))
       if (!picture) throw new Error('not copied: that is no picture')
       clipboard.writePicture(picture)
     },

@@ -1,3 +1,4 @@
+import { pictureAddress } from '../base/data-address.ts'
 import type { Bounds } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
 import type { Bgra } from './capture.ts'
@@ -30,7 +31,7 @@ export async function encodeCapture(picture: Picture, encoding: CaptureEncoding)
   const { format, quality, widthScale } = encoding
   const side = (length: number) => Math.max(1, Math.round(length * widthScale))
   const scaled = widthScale < 1 ? picture.resize(side(picture.width), side(picture.height)) : picture
-  return dataUrl(format, await scaled.encoded(format, quality))
+  return pictureAddress(format, await scaled.encoded(format, quality))
 }
 
 /** A tiny picture that is there at once, to be shown large and blurred until the whole one has come. */
@@ -48,11 +49,7 @@ export function encodeBgra8ToBlurPlaceholder({ pixels, width, height }: Bgra): s
       small.set(pixels.subarray(from, from + 4), (y * w + x) * 4)
     }
   }
-  return dataUrl('jpeg', Picture.fromBgra(small, w, h).jpeg(PLACEHOLDER_QUALITY))
-}
-
-export function dataUrl(format: CaptureEncoding['format'], bytes: Uint8Array): string {
-  return `data:image/${format};base64,${Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64')}`
+  return pictureAddress('jpeg', Picture.fromBgra(small, w, h).jpeg(PLACEHOLDER_QUALITY))
 }
 
 /** What of the area lies inside the picture; its size is 0 x 0 when that is nothing. */

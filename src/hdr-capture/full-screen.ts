@@ -1,12 +1,13 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { pictureAddress } from '../base/data-address.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import type { Screen } from '../desktop/desktop.ts'
 import type { Picture } from '../desktop/picture.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { isHdrCaptureAvailable } from './capture.ts'
 import { captureScreen } from './capture-screen.ts'
-import { captureEncodeFor, dataUrl, encodeCapture } from './encoder.ts'
+import { captureEncodeFor, encodeCapture } from './encoder.ts'
 
 const PLACEHOLDER_WIDTH = 256
 const PLACEHOLDER_QUALITY = 35
@@ -35,7 +36,7 @@ export async function captureFullScreen(needs: CaptureNeeds, onBlurReady?: BlurR
     const picture = await platformPicture(needs.screen)
     if (!picture) return null
     const small = picture.resize(Math.min(PLACEHOLDER_WIDTH, picture.width))
-    const blur = dataUrl('jpeg', small.jpeg(PLACEHOLDER_QUALITY))
+    const blur = pictureAddress('jpeg', small.jpeg(PLACEHOLDER_QUALITY))
     try {
       onBlurReady?.(blur)
     } catch {}

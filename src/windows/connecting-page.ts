@@ -1,3 +1,5 @@
+import { pageAddress } from '../base/data-address.ts'
+
 /** The page that the main window shows until its real one is there. It needs no file and no network. */
 export function connectingPage(address: string, { bg, ink }: { bg: string; ink: string }): string {
   const html = `<!doctype html><meta charset="utf-8"><title>Velloran</title><style>
@@ -12,7 +14,7 @@ i{font-style:normal;animation:1.8s steps(1) infinite}
 @keyframes three{0%{opacity:0}75%{opacity:1}}
 i:nth-child(1){animation-name:one}i:nth-child(2){animation-name:two}i:nth-child(3){animation-name:three}
 </style><b>Velloran</b><p>Starting<i>.</i><i>.</i><i>.</i></p><small>${noteFor(address)}</small>`
-  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
+  return pageAddress(html)
 }
 
 function noteFor(address: string): string {

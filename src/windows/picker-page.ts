@@ -1,3 +1,4 @@
+import { pageAddress } from '../base/data-address.ts'
 import type { PaletteEntry } from '../hdr-capture/palette.ts'
 
 /** Titles by which the page says what the person did. */
@@ -24,7 +25,7 @@ canvas{border-radius:50%;box-shadow:0 0 0 2px #fff,0 2px 12px #0009}
 <small>Click to select · Right-click for palette · Esc to cancel</small></div><canvas width="140" height="140"></canvas>
 <div id="palette" hidden></div>
 <script>(${inPage})('${PICKED}', '${CAPTURE}', '${CANCELLED}')</script>`
-  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
+  return pageAddress(html)
 }
 
 /** Runs in the page: all that it uses must stand in it. */

@@ -1,15 +1,10 @@
+import { pictureAddress } from '../base/data-address.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import type { Bounds, Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
 import type { Bgra } from '../hdr-capture/capture.ts'
 import { captureScreenRaw } from '../hdr-capture/capture-screen.ts'
-import {
-  captureEncodeFor,
-  cropBgra8,
-  dataUrl,
-  encodeBgra8,
-  encodeBgra8ToBlurPlaceholder,
-} from '../hdr-capture/encoder.ts'
+import { captureEncodeFor, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from '../hdr-capture/encoder.ts'
 import { type BlurReady, type CaptureNeeds, mayDuplicate, platformPicture } from '../hdr-capture/full-screen.ts'
 import { CANCELLED, REGION, snipPage } from './snip-page.ts'
 
@@ -88,7 +83,7 @@ function openOverlay({ openWindow, screen }: SnipNeeds) {
     async select(picture: Picture, quality: number): Promise<Bounds | null> {
       const [backdrop] = await Promise.all([picture.encoded('jpeg', quality), loaded])
       const { width, height } = picture
-      await window.page.run('__paintBg', dataUrl('jpeg', backdrop), width, height).catch(() => {})
+      await window.page.run('__paintBg', pictureAddress('jpeg', backdrop), width, height).catch(() => {})
       window.place(bounds)
       window.act('show')
       window.onTop(true)

@@ -1,3 +1,5 @@
+import { pageAddress } from '../base/data-address.ts'
+
 /** Titles by which the page says what the person did. */
 export const REGION = 'REGION:'
 export const CANCELLED = 'CANCELLED'
@@ -16,7 +18,7 @@ p{position:fixed;margin:0;padding:2px 8px;border-radius:6px;background:#000c;col
 #hint{top:24px;left:50%;transform:translateX(-50%);padding:8px 14px}
 </style><canvas></canvas><i></i><i></i><i></i><i></i><svg><rect/><rect/></svg><p id="hint">Drag to select · Esc to cancel</p>
 <p id="size" hidden></p><script>(${inPage})('${REGION}', '${CANCELLED}')</script>`
-  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
+  return pageAddress(html)
 }
 
 /** Runs in the page: all that it uses must stand in it. */

@@ -1,3 +1,4 @@
+import { pictureAddress } from '../../base/data-address.ts'
 import type { Bounds, Change, Window, WindowAct, WindowOptions } from '../desktop.ts'
 import type { Browser } from './browser.ts'
 import { changeOf, type SeenWindow, type WindowState } from './keeper.ts'
@@ -202,5 +203,5 @@ export class ChromiumWindow implements Window {
 }
 
 function iconOf({ icon }: WindowOptions): string | undefined {
-  return icon && `data:image/png;base64,${Buffer.from(icon.resize(ICON_SIDE).png()).toString('base64')}`
+  return icon && pictureAddress('png', icon.resize(ICON_SIDE).png())
 }

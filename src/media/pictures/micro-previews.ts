@@ -1,11 +1,11 @@
 import { appendFile, mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
+import { addressBytes, pictureAddress } from '../../base/data-address.ts'
 import { fieldsOf } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { imageOp } from './picture-decoder.ts'
 import { thumbCacheFolder } from './thumb-cache-folder.ts'
-import { addressBytes, webpAddress } from './webp-address.ts'
 
 export const MICRO_MAX = 20_000
 const FLUSH_MS = 1500
@@ -53,7 +53,7 @@ export async function ensureMicro(path: string, mtimeMs: number, thumbnail: stri
   inTheMaking.delete(key)
   if (!whole || !micro) return
   const { w, h } = orientedSize(whole)
-  if (w > 0 && h > 0) putMicro(key, { m: mtimeMs, w, h, d: webpAddress(micro) })
+  if (w > 0 && h > 0) putMicro(key, { m: mtimeMs, w, h, d: pictureAddress('webp', micro) })
 }
 
 /** Cameras store a picture as it fell on the sensor, and note which side was up. */

@@ -3,12 +3,12 @@ import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'n
 import { totalmem } from 'node:os'
 import { dirname, join } from 'node:path'
 import { LRUCache } from 'lru-cache'
+import { pictureAddress } from '../../base/data-address.ts'
 import { every } from '../../base/every.ts'
 import { fewAtATime } from '../../base/few-at-a-time.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { freeBytes } from '../free-bytes.ts'
 import { thumbCacheFolder } from './thumb-cache-folder.ts'
-import { webpAddress } from './webp-address.ts'
 
 const GIB = 2 ** 30
 const MIB = 2 ** 20
@@ -26,7 +26,7 @@ export async function keptOrMade(what: Kept, make: () => Promise<Uint8Array | nu
   if (kept) return kept
   const bytes = await make()
   if (!bytes) return null
-  const address = webpAddress(bytes)
+  const address = pictureAddress('webp', bytes)
   memory.set(memoryKey(what), address)
   void writeDiskThumb(diskCachePathFor(what), bytes).catch(() => {})
   return address
@@ -62,7 +62,7 @@ async function readDiskThumb(file: string): Promise<string | null> {
     const now = new Date()
     // The sweep goes by the last use.
     void utimes(file, now, now).catch(() => {})
-    return webpAddress(bytes)
+    return pictureAddress('webp', bytes)
   } catch {
     return null
   }

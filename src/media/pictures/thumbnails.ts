@@ -1,10 +1,10 @@
 import { stat } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { addressBytes } from '../../base/data-address.ts'
 import type { Shell } from '../../desktop/desktop.ts'
 import { ensureMicro } from './micro-previews.ts'
 import { imageOp } from './picture-decoder.ts'
 import { keepPicture, keptOrMade, keptPicture } from './thumb-cache.ts'
-import { addressBytes } from './webp-address.ts'
 
 const STILL = '.png .jpg .jpeg .webp .gif .bmp .tif .tiff .avif .svg'.split(' ')
 const ANIMATED = ['.gif', '.webp']

@@ -1,4 +1,5 @@
 // Small windows of the layer's own. Their pages are scripts that draw themselves, in the bridge's world of an empty document.
+import { pageAddress } from '../../../base/data-address.ts'
 import { callsOfPages } from '../../calls.ts'
 import type { Bounds, Window } from '../../desktop.ts'
 import type { Windows } from '../windows.ts'
@@ -56,5 +57,5 @@ function centred({ width, height }: { width: number; height: number }, place: Bo
 
 function documentOf(title: string): string {
   const text = title.replace(/[&<]/g, letter => `&#${letter.charCodeAt(0)};`)
-  return `data:text/html;charset=utf-8,${encodeURIComponent(`<!doctype html><title>${text}</title>`)}`
+  return pageAddress(`<!doctype html><title>${text}</title>`)
 }
