@@ -6,6 +6,10 @@ test.each([
   ['sign in first (`quarn auth login`)', 'Sign in first.'],
   ['push it first (`quarn push`), or force', 'Push it first, or force.'],
   ['that waits (or push it as yourself with `quarn push --wait`)', 'That waits.'],
+  [
+    'nothing was saved: if you meant it, say yes (`quarn commit --yes`); if not, `quarn restore <path>` puts it back.',
+    'Nothing was saved: if you meant it, say yes.',
+  ],
   ['no disk is here (yet)', 'No disk is here (yet)'],
 ])('%s: in the window, without the terminal’s commands', (told, shown) => {
   expect(sentence(told)).toBe(shown)

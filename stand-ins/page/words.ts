@@ -89,7 +89,8 @@ export const authorsOf = (saves: readonly { author?: string }[]): string =>
 
 /** What a sentence of Velloran's own looks like at the beginning of a line. The commands in it are for terminals. */
 export function sentence(words: string): string {
-  const text = words.replace(/ \((?:[\w ]+ )?`quarn [^)]*\)/g, '').trim()
+  const [first = '', ...more] = words.replace(/ \([^()`]*`quarn [^)]*\)/g, '').split(/(?=[:;] )/)
+  const text = [first, ...more.filter(clause => !clause.includes('`quarn '))].join('').trim()
   // A file keeps its name.
   const told = /^\S*[./\\]\S/.test(text) ? text : text.charAt(0).toUpperCase() + text.slice(1)
   return /[.!?…)]$/.test(told) ? told : `${told}.`

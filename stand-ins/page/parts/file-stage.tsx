@@ -15,6 +15,9 @@ import { Refusal } from './note.tsx'
 import type { Side } from './side.tsx'
 import { StageHead } from './stage-head.tsx'
 
+/** What the earlier side is called until its save is known. */
+const BEFORE = 'Before'
+
 /** The chosen file, before and after. */
 export function FileStage({ path }: { path: string }) {
   const save = shown.value
@@ -31,7 +34,7 @@ export function FileStage({ path }: { path: string }) {
           <button
             type="button"
             disabled={bringBack.busy.value}
-            title={`As it was in ${old.title.toLowerCase()}`}
+            title={`As it was ${inThat(old.title)}`}
             onClick={() => bringBack(old)}
           >
             <Icon name="bring back" />
@@ -45,10 +48,13 @@ export function FileStage({ path }: { path: string }) {
   )
 }
 
+/** "in save 3", "before" */
+const inThat = (title: string) => (title === BEFORE ? 'before' : `in ${title.toLowerCase()}`)
+
 const bringBack = action(async ({ of: { path, save }, title }: Side) => {
   const answer = await velloran.vaultRestoreFile(project.peek()!, path, save!)
   if (answer.ok) {
-    tell(`${nameOf(path)} is as it was in ${title.toLowerCase()}.`)
+    tell(`${nameOf(path)} is as it was ${inThat(title)}.`)
     isAlone.value = false
     toNow()
     await Promise.all([refreshChanges(), refreshTime()])
@@ -68,7 +74,7 @@ function useSides(path: string, change: Change | undefined, save: Save | undefin
   return {
     earlier: versions.earlier && {
       of: versions.earlier,
-      title: last ? `Save ${last.version}` : 'Before',
+      title: last ? `Save ${last.version}` : BEFORE,
       about: last ? `${day(timeOf(last))}${author}` : (formerly(path, change?.from) ?? ''),
     },
     later: versions.later && {

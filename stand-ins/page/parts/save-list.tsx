@@ -70,6 +70,10 @@ export function SaveList({ save }: { save: Save }) {
 }
 
 const bringAllBack = action(async (save: Save) => {
+  // What is not saved yet would stay as it is, and be in no save.
+  const words = `What was here before save ${save.version} came back`
+  const { saved } = await velloran.vaultSaveNow(project.peek()!, words, { all: true, yes: true })
+  if (!saved.ok) return saved
   const answer = await velloran.vaultRestoreAsSave(project.peek()!, save.signature)
   if (answer.ok) {
     tell(`Everything is as it was in save ${save.version}: ${count(answer.files.length, 'file')} changed.`)

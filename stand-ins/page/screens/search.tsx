@@ -42,7 +42,7 @@ export function Search() {
   const { files = [], lines = [], saves = [] } = answer ?? {}
   const pictures = files.filter(({ path }) => isPicture(path))
   const others = files.filter(({ path }) => !isPicture(path))
-  const isNothing = wanted !== '' && answer && files.length + saves.length + lines.length === 0
+  const isNothing = !slow && wanted !== '' && answer && files.length + saves.length + lines.length === 0
   return (
     <>
       <Bar>
