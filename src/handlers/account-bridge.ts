@@ -1,5 +1,6 @@
 import type { Person } from '../channels/person.ts'
 import { accountApi } from '../vault/index.ts'
+import { allows } from './allows.ts'
 
 /** The paths of the account API that a page may use. */
 const ALLOWED = [
@@ -40,23 +41,11 @@ export async function askAccount(person: Person, path: string, request: { method
     return refused('not_allowed', `the account bridge does not carry ${path}`)
   }
   const words = request.method.toUpperCase() === 'GET' ? undefined : ASKED[path]
-  if (words && !(await allows(person, words))) {
+  const detail = 'Your account page in this app asked for it. If you did not just ask for this, choose Cancel.'
+  if (words && !(await allows(person, { text: `Allow Velloran to ${words}?`, detail, yes: 'Allow' }))) {
     return refused('not_confirmed', `not sent: you did not allow Velloran to ${words}`)
   }
   return accountApi(path, request)
-}
-
-async function allows(person: Person, words: string): Promise<boolean> {
-  const box = {
-    kind: 'warning' as const,
-    title: 'Velloran',
-    text: `Allow Velloran to ${words}?`,
-    detail: 'Your account page in this app asked for it. If you did not just ask for this, choose Cancel.',
-    buttons: ['Cancel', 'Allow'],
-    cancel: 0,
-    standard: 0,
-  }
-  return (await person.ask(box, 'caller')) === 1
 }
 
 function refused(error: string, message: string) {

@@ -11,7 +11,6 @@ import { eventList } from '../base/event-list.ts'
 import { actionsChannels } from '../channels/actions.ts'
 import type { Box } from '../desktop/desktop.ts'
 import { pushNow, saveNow, setRunnerConsent, startVault } from '../vault/index.ts'
-import { firstCommand } from './action-box.ts'
 import { actionsHandlers } from './actions.ts'
 
 const cloud = await startCloud()
@@ -25,17 +24,6 @@ const says = (button: number) => {
   page.says.button = () => button
 }
 
-test.each([
-  ['steps:\n  - run: |\n\n      make build\n', 'make build'],
-  ["steps:\n  - run: 'make test'", 'make test'],
-  [`steps:\n  - run: "it's done'`, `"it's done'`],
-  ['run : x\r\n- run:\r\n  run: second\r\n', 'second'],
-  [`run: ${'x'.repeat(250)}`, `${'x'.repeat(200)}...`],
-  ['title: none', null],
-])('of %j the person is shown %j', (definition, command) => {
-  expect(firstCommand(definition)).toBe(command)
-})
-
 test('an action’s script is written, and the action run, only when the person allows it', async () => {
   const { folder } = await hostedProject(cloud, ann, 'site', { 'a.txt': 'a' })
   const definition = 'on: { manual: { inputs: { a: } } }\nsteps:\n  - run: node .velloran/actions/build.mjs\n'
@@ -45,7 +33,7 @@ test('an action’s script is written, and the action run, only when the person 
   expect(await save(script)).toEqual({ ok: false, error: notSaved, code: 'not_confirmed' })
   expect(existsSync(join(folder, '.velloran'))).toBe(false)
   expect(page.asked).toMatchObject([
-    { text: `Save the action build in site with its script ${script.path}?`, buttons: ['Cancel', 'Save'] },
+    { text: `Save the action build in site with its script ${script.path}?`, buttons: ['Cancel', 'Save'], standard: 0 },
   ])
   says(1)
   expect(await save(script)).toMatchObject({ ok: true })

@@ -4,7 +4,7 @@ import { refused } from '../base/refused.ts'
 import type { actionsChannels } from '../channels/actions.ts'
 import type { Person } from '../channels/person.ts'
 import type { HandlersOf } from '../channels/table.ts'
-import type { Box } from '../desktop/desktop.ts'
+import { actionAskBox, firstCommand } from '../vault/actions/action-ask.ts'
 import type { AskedPlace } from '../vault/actions/runner-place.ts'
 import type { StartOptions } from '../vault/actions/start-action.ts'
 import {
@@ -27,7 +27,7 @@ import {
   uiAnswer,
 } from '../vault/index.ts'
 import type { UiAsk } from '../vault/service-calls/show-in-app.ts'
-import { saveBox, startBox } from './action-box.ts'
+import { allows } from './allows.ts'
 import { caught } from './around.ts'
 
 /** `onUiAsk` hears the questions of other processes that the page is to show. */
@@ -67,8 +67,9 @@ async function saveAsked(
 ) {
   const refusal = notAProject(folder)
   if (refusal) return refused(refusal)
-  const box = script && saveBox({ project: basename(folder), action, definition, script: script.path })
-  return !box || (await allows(person, box))
+  const command = firstCommand(definition)
+  const asked = script && actionAskBox('save', basename(folder), action, command, script.path)
+  return !asked || (await allows(person, asked))
     ? projectActionSave(folder, action, definition, script)
     : notConfirmed('Not saved: you did not allow the script to be written.')
 }
@@ -77,14 +78,10 @@ async function startAsked(person: Person, folder: string, action: string, option
   const refusal = notAProject(folder)
   if (refusal) return refused(refusal)
   const read = await caught(projectActionRead)(folder, action)
-  const definition = read.ok ? read.text : undefined
-  return (await allows(person, startBox({ project: basename(folder), action, definition })))
+  const command = firstCommand(read.ok ? read.text : undefined)
+  return (await allows(person, actionAskBox('start', basename(folder), action, command)))
     ? projectActionStart(folder, action, options)
     : notConfirmed('Not run: you did not allow it.')
-}
-
-async function allows(person: Person, box: Box): Promise<boolean> {
-  return (await person.ask(box, 'caller')) === 1
 }
 
 function notConfirmed(error: string) {

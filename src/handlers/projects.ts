@@ -28,6 +28,7 @@ import {
   setProjectIconSeed,
   transfersActive,
 } from '../vault/index.ts'
+import { allows } from './allows.ts'
 import { CANCELED, caught, whereAllowed } from './around.ts'
 import { nearestFolder, showInFileManager } from './show-folder.ts'
 
@@ -97,19 +98,9 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'shell'>) =>
 /** A history that this computer never had is opened only when the person says so. */
 async function takesHistory(person: Person, folder: string): Promise<boolean> {
   if (!hasStrangeHistory(folder)) return true
-  const pressed = await person.ask(
-    {
-      kind: 'warning',
-      title: 'Velloran',
-      text: `Take up the history that ${folder} brings?`,
-      detail: 'It was made elsewhere. Take it up only if you trust whoever gave you this folder.',
-      buttons: ['Cancel', 'Take it up'],
-      cancel: 0,
-      standard: 0,
-    },
-    'focused',
-  )
-  return pressed === 1
+  const text = `Take up the history that ${folder} brings?`
+  const detail = 'It was made elsewhere. Take it up only if you trust whoever gave you this folder.'
+  return allows(person, { text, detail, yes: 'Take it up' }, 'focused')
 }
 
 export const projectNewsHandlers = {

@@ -15,12 +15,11 @@ test.each([
   expect(firstCommand(text)).toBe(command)
 })
 
-test('the box shows what will run, and Cancel is what a key pressed blindly chooses', () => {
+test('the box says what will run', () => {
   const box = actionAskBox('start', 'plans', 'build', 'make')
-  expect(box.message).toBe('Run the action build in plans now?')
+  expect([box.text, box.yes]).toEqual(['Run the action build in plans now?', 'Run'])
   expect(box.detail).toMatch(/^Its first command: make\n\n/)
-  expect([box.buttons[box.defaultId], box.buttons[box.cancelId]]).toEqual(['Cancel', 'Cancel'])
-  expect(actionAskBox('save', 'plans', 'build', null, '.velloran/actions/x.sh').message).toContain(
+  expect(actionAskBox('save', 'plans', 'build', null, '.velloran/actions/x.sh').text).toContain(
     'with its script .velloran/actions/x.sh?',
   )
 })
