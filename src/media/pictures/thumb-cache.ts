@@ -7,7 +7,7 @@ import { pictureAddress } from '../../base/data-address.ts'
 import { every } from '../../base/every.ts'
 import { fewAtATime } from '../../base/few-at-a-time.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { freeBytes } from '../free-bytes.ts'
+import { freeBytesFor } from '../../vault/engine/free-space.ts'
 import { thumbCacheFolder } from './thumb-cache-folder.ts'
 
 const GIB = 2 ** 30
@@ -115,8 +115,8 @@ export async function sweepThumbCache(most?: number): Promise<void> {
 }
 
 async function diskCap(): Promise<number> {
-  const free = await freeBytes(dirname(thumbCacheFolder()))
-  return free === undefined ? 512 * MIB : Math.min(4 * GIB, Math.max(128 * MIB, free / 100))
+  const free = await freeBytesFor(thumbCacheFolder())
+  return free === null ? 512 * MIB : Math.min(4 * GIB, Math.max(128 * MIB, free / 100))
 }
 
 async function keptFiles(): Promise<{ path: string; at: number; size: number }[]> {

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { removeWhole } from '../../base/remove-whole.ts'
 import { velloranPaths } from '../../install/base-data-folder.ts'
-import { freeBytes } from '../free-bytes.ts'
+import { freeBytesFor } from '../../vault/engine/free-space.ts'
 
 const MIB = 2 ** 20
 const GIB = 2 ** 30
@@ -41,9 +41,8 @@ export async function readBlock(id: string, block: number): Promise<Buffer> {
 
 /** Whether there is room for more. */
 export async function mayKeepBlocks(): Promise<boolean> {
-  const set = process.env.VELLORAN_FREE_BYTES
-  const free = set && Number.isFinite(Number(set)) ? Number(set) : await freeBytes(dirname(cacheFolder()))
-  return free === undefined || free > KEEP_FREE
+  const free = await freeBytesFor(cacheFolder())
+  return free === null || free > KEEP_FREE
 }
 
 /** Keeps a block, if the disk lets it. */
