@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isFolder } from '../base/is-folder.ts'
+import { localSecond } from '../base/local-time.ts'
 import { replaceOrOverwrite } from '../base/replace-file.ts'
 import { statAt } from '../base/stat-at.ts'
 import type { Person } from '../channels/person.ts'
@@ -62,8 +63,5 @@ function imageOf(channel: string, image: unknown, name: unknown): { bytes: Buffe
 
 /** The local time, as in "2025-03-09_07-05-00". */
 export function formatTimestampForFilename(ms: number): string {
-  const at = new Date(ms)
-  const two = (number: number) => String(number).padStart(2, '0')
-  const day = [at.getFullYear(), two(at.getMonth() + 1), two(at.getDate())]
-  return `${day.join('-')}_${[at.getHours(), at.getMinutes(), at.getSeconds()].map(two).join('-')}`
+  return localSecond(ms).replace(' ', '_').replaceAll(':', '-')
 }

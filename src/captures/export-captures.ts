@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { localSecond } from '../base/local-time.ts'
 import { pause } from '../base/pause.ts'
 import { safeSegment } from '../base/safe-segment.ts'
 import { getBlob } from './blob-files.ts'
@@ -65,6 +66,5 @@ async function write(folder: string, name: string, bytes: Uint8Array): Promise<s
 
 /** The local time, as names of files can have it. */
 function timeIn(at: number): string {
-  const time = new Date(at - new Date(at).getTimezoneOffset() * 60_000)
-  return time.toISOString().slice(0, 19).replace('T', ' ').replaceAll(':', '.')
+  return localSecond(at).replaceAll(':', '.')
 }

@@ -1,3 +1,4 @@
+import { localTime } from '../base/local-time.ts'
 import { sayList } from './macos-access/protected-places.ts'
 import { currentAccess } from './macos-access/search-access.ts'
 import type { FileSearchRow } from './matching/rows.ts'
@@ -48,9 +49,5 @@ export function formatSizeShort(bytes: number): string {
 }
 
 export function formatTimestamp(seconds?: number): string {
-  if (!seconds || seconds < 0) return ''
-  const at = new Date(seconds * 1000)
-  const two = (part: number) => String(part).padStart(2, '0')
-  const day = `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}`
-  return `${day} ${two(at.getHours())}:${two(at.getMinutes())}`
+  return seconds && seconds > 0 ? localTime(seconds * 1000) : ''
 }

@@ -4,6 +4,7 @@ import { cp, lstat, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { promisify } from 'node:util'
+import { localSecond } from '../../base/local-time.ts'
 import { powerShell } from '../../base/power-shell.ts'
 
 const run = promisify(execFile)
@@ -80,9 +81,7 @@ function trashOfDrive(path: string, drive: number): Trash | undefined {
 /** Writes where the file lay, under a name that is free: whoever makes that note has the name. */
 function takeName({ folder, from }: Trash, path: string): string {
   const place = (from === undefined ? path : relative(from, path)).split('/').map(encodeURIComponent).join('/')
-  const now = new Date()
-  const time = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19)
-  const note = `[Trash Info]\nPath=${place}\nDeletionDate=${time}\n`
+  const note = `[Trash Info]\nPath=${place}\nDeletionDate=${localSecond(Date.now()).replace(' ', 'T')}\n`
   for (let number = 1; ; number++) {
     const name = number === 1 ? basename(path) : `${basename(path)}.${number}`
     try {
