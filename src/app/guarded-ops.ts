@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
 import type { Refused } from '../base/refused.ts'
 import type { Person } from '../channels/person.ts'
@@ -8,6 +8,7 @@ import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
 import { grantedFolders } from './granted-folders.ts'
 import { projectRoots } from './not-a-project.ts'
+import { pastedNotesFolder } from './pasted-note.ts'
 
 /** What stands in the question, and on the button that says yes. */
 const OP_WORDS: Record<AskedOp, [words: string, button: string]> = {
@@ -62,10 +63,6 @@ async function asked(person: Asker, op: AskedOp, real: string): Promise<boolean>
     'focused',
   )
   return pressed === 0
-}
-
-export function pastedNotesFolder(): string {
-  return join(getBaseDataDir(), 'pasted')
 }
 
 export function resetForTests(): void {

@@ -51,7 +51,7 @@ export function openMainLog(isFirst: boolean): void {
   } catch {}
 }
 
-export function mainLogFile(): string {
+function mainLogFile(): string {
   return join(getBaseDataDir(), 'main.log')
 }
 

@@ -1,8 +1,9 @@
 import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { isDeviceName } from '../base/device-name.ts'
 import { plainLine } from '../base/plain-text.ts'
 import { type Refused, refused } from '../base/refused.ts'
-import { pastedNotesFolder } from './guarded-ops.ts'
+import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { writeNewFile } from './new-file.ts'
 
 const TITLE_MOST = 28
@@ -27,4 +28,8 @@ export function noteTitle(text: string, now = new Date()): string {
   }
   title = title.replace(/[. ]+$/, '')
   return title === '' || isDeviceName(title) ? `Pasted ${now.toISOString().slice(0, 19).replace(/[T:]/g, '-')}` : title
+}
+
+export function pastedNotesFolder(): string {
+  return join(getBaseDataDir(), 'pasted')
 }

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { eventList } from '../base/event-list.ts'
 import { readJsonOr } from '../base/json-file.ts'
@@ -98,7 +98,7 @@ export function selfUpdate(needs: SelfUpdateNeeds): SelfUpdate {
     applyNow() {
       if (needs.isQuitting()) return { ok: true, already: true }
       if (!updater || !downloaded) return refused('no newer version is ready to install')
-      if (needs.isHidden()) writeMark('.update-was-hidden', '1')
+      if (needs.isHidden()) writeMark(HIDDEN, '1')
       writeMark(TRIED, JSON.stringify({ version: downloaded.version, at: Date.now() }))
       needs.startQuitting()
       updater.quitAndInstall()
@@ -137,6 +137,17 @@ function checks(check: () => Promise<unknown>): (ms: number, label: string) => v
   return checkAfter
 }
 
+/** Whether this start follows an update that was installed while nobody saw the window; the first to ask hears it. */
+export function wasUpdatedHidden(): boolean {
+  const mark = join(getBaseDataDir(), HIDDEN)
+  const isThere = existsSync(mark)
+  try {
+    rmSync(mark, { force: true })
+  } catch {}
+  return isThere
+}
+
+const HIDDEN = '.update-was-hidden'
 const TRIED = 'update-tried.json'
 
 /** The release that the person last asked to install. */

@@ -1,3 +1,4 @@
+import { localTime } from '../base/local-time.ts'
 import { deleteBlob } from './blob-files.ts'
 import { getDb } from './database.ts'
 
@@ -138,9 +139,7 @@ export function getCaptureDateMarkers(from: number, to: number): { day: string; 
     const midnight = new Date(at)
     midnight.setHours(0, 0, 0, 0)
     const start = Math.max(from, midnight.getTime())
-    const [year, month, date] = [midnight.getFullYear(), midnight.getMonth() + 1, midnight.getDate()]
-    const day = [year, month, date].map(number => String(number).padStart(2, '0')).join('-')
-    days.push({ day, count: count.get(start, end) as number })
+    days.push({ day: localTime(midnight.getTime()).slice(0, 10), count: count.get(start, end) as number })
     end = start
   }
 }

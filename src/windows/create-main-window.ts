@@ -1,14 +1,12 @@
-import { existsSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
 import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
 import { bootStep } from '../app/boot-clock.ts'
 import { bootPaint } from '../app/boot-look.ts'
 import { forgetTouched, noteTouched } from '../app/person-asked.ts'
+import { wasUpdatedHidden } from '../app/self-update.ts'
 import { showZoom } from '../app/zoom.ts'
 import { paced } from '../base/pace.ts'
 import type { Change, Desktop, Facts, PageRules, Window } from '../desktop/desktop.ts'
 import { frameMayGo, originOf, windowMayGo } from '../guards/web-guard.ts'
-import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { identity } from '../install/identity.ts'
 import { appIcon } from './app-icon.ts'
 import { connectingPage } from './connecting-page.ts'
@@ -114,12 +112,7 @@ export function createMainWindow(needs: MainWindowNeeds): void {
 
 /** After an update that was installed while nobody saw the window, and when the application starts with the computer. */
 function startsHidden({ openedAtLogin }: Facts): boolean {
-  const mark = join(getBaseDataDir(), '.update-was-hidden')
-  const wasHidden = existsSync(mark)
-  try {
-    rmSync(mark, { force: true })
-  } catch {}
-  return wasHidden || openedAtLogin || process.argv.includes('--hidden')
+  return wasUpdatedHidden() || openedAtLogin || process.argv.includes('--hidden')
 }
 
 function pageRules(needs: MainWindowNeeds, loading: PageLoading, window: () => Window): PageRules {

@@ -67,7 +67,7 @@ function addToPath(folder: string): void {
 }
 
 /** Reads the person's path with its `%...%` entries as they are, which it must keep. */
-export function userPathScript(folder: string): string {
+function userPathScript(folder: string): string {
   return [
     `$folder = ${powerShellText(folder)}`,
     "$key = [Microsoft.Win32.Registry]::CurrentUser.OpenSubKey('Environment', $true)",

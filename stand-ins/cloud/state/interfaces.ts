@@ -16,7 +16,7 @@ import { type CloudState, putSetting, setting } from './cloud-state.ts'
 type Key = { public: string; private: string }
 
 /** The keys that sign interfaces, the newest last, and the one that signs which of them were taken back. */
-export function interfaceKeys(state: CloudState): { signing: Key[]; root: Key } {
+function interfaceKeys(state: CloudState): { signing: Key[]; root: Key } {
   const signing = setting(state, 'interface-keys', () => JSON.stringify([newKey()]))
   return { signing: JSON.parse(signing), root: JSON.parse(setting(state, 'interface-root-key', newRootKey)) }
 }

@@ -7,7 +7,7 @@ type Call = (...values: unknown[]) => unknown
 const MARK = 'desktop:list'
 
 /** What the bridge's side of the border gives out: everything that leaves it is packed. */
-export function packedApi(value: unknown): unknown {
+function packedApi(value: unknown): unknown {
   if (typeof value === 'function') return packedCall(value as Call)
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return packed(value)
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, packedApi(member)]))
