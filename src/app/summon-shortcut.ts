@@ -7,6 +7,7 @@ import {
   readAdvancedShortcuts,
   writeAdvancedShortcuts,
 } from './advanced-shortcuts.ts'
+import { ownCommand } from './own-command.ts'
 
 export const SUMMON_SHORTCUT_ID = 'summon-velloran'
 
@@ -16,7 +17,7 @@ export const SUMMON_SHORTCUT_ID = 'summon-velloran'
  */
 export function ensureSummonShortcut(
   folder: string,
-  { program, programWords }: Pick<Facts, 'program' | 'programWords'>,
+  facts: Pick<Facts, 'program' | 'programWords'>,
   changed: () => void,
   platform = process.platform,
 ): void {
@@ -28,7 +29,7 @@ export function ensureSummonShortcut(
         id: SUMMON_SHORTCUT_ID,
         label: 'Open Velloran',
         keys: ['Ctrl', 'Shift', 'Space'],
-        command: [program, ...programWords].map(word => `"${word}"`).join(' '),
+        command: ownCommand(facts),
         cwd: 'C:\\',
         showTerminal: false,
         windowLayout: 'default',

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { join } from 'node:path'
+import { ownCommand } from '../app/own-command.ts'
 import { systemProgram } from '../base/system-program.ts'
 import type { Facts } from '../desktop/desktop.ts'
 import { identity } from '../install/identity.ts'
@@ -24,13 +25,13 @@ export function registerExplorerOpenWith(facts: Facts): void {
 
 /** The registry tool's words for each value. */
 export function explorerVerbEntries(
-  { packaged, program, programWords, applicationFolder }: Facts,
+  facts: Facts,
   platform = process.platform,
 ): Array<{ key: string; subkey: string; words: string[] }> {
+  const { packaged, program, programWords, applicationFolder } = facts
   if (platform !== 'win32' || (!packaged && programWords.length === 0)) return []
   const { explorerVerb, productName } = identity()
   const icon = packaged ? program : join(applicationFolder, 'assets', 'icon.ico')
-  const command = [program, ...programWords].map(word => `"${word}"`).join(' ')
   return PLACES.flatMap(([place, clicked]) => {
     const key = `${CLASSES}\\${place}\\${explorerVerb}`
     const entry = (subkey: string, name: string[], value: string) => ({
@@ -41,7 +42,7 @@ export function explorerVerbEntries(
     return [
       entry('', ['/ve'], `Open with ${productName}`),
       entry('', ['/v', 'Icon'], icon),
-      entry('\\command', ['/ve'], `${command} "${OPEN_PATH_FLAG}${clicked}"`),
+      entry('\\command', ['/ve'], `${ownCommand(facts)} "${OPEN_PATH_FLAG}${clicked}"`),
     ]
   })
 }
