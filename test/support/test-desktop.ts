@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { Desktop } from '../../src/desktop/desktop.ts'
-import { type DesktopSettings, openDesktop } from '../../src/desktop/open.ts'
+import type { DesktopSettings } from '../../src/desktop/desktop-settings.ts'
+import { openDesktop } from '../../src/desktop/open.ts'
 import { pageScripts } from '../../tasks/page-scripts.mjs'
 
 /**
