@@ -1,14 +1,13 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readdir, rename } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { byText } from '../base/by-text.ts'
 import { readJsonOr } from '../base/json-file.ts'
 import { asFields } from '../base/json-of.ts'
 import { paced } from '../base/pace.ts'
 import { removeWhole } from '../base/remove-whole.ts'
-import { replaceFile } from '../base/replace-file.ts'
+import { moveFolderInTime, replaceFile } from '../base/replace-file.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
 import { clientHeaders, clientVersion } from '../vault/cloud/client-identity.ts'
@@ -23,9 +22,6 @@ import { extractZip } from './ui-zip.ts'
 const FIRST_CHECK_MS = 300_000
 const CHECK_INTERVAL_MS = 900_000
 const MAX_BUNDLE_BYTES = 150 * 1024 * 1024
-/** For as long Windows may refuse to rename a folder that was written just now. */
-const RENAME_TRIES = 30
-const RENAME_WAIT_MS = 100
 
 export type UiUpdate = { updated: false } | { updated: true; build: string }
 const NOTHING: UiUpdate = { updated: false }
@@ -163,19 +159,8 @@ async function isUnpacked(bundle: Buffer, staging: string, target: string): Prom
     return false
   }
   await removeWhole(target)
-  await renameWhenFree(root, target)
+  await moveFolderInTime(root, target)
   return true
-}
-
-async function renameWhenFree(from: string, to: string): Promise<void> {
-  for (let tries = 1; ; tries++) {
-    try {
-      return await rename(from, to)
-    } catch (error) {
-      if (tries >= RENAME_TRIES || process.platform !== 'win32') throw error
-      await wait(RENAME_WAIT_MS)
-    }
-  }
 }
 
 /** Has the next start serve a build. */

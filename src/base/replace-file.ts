@@ -1,5 +1,7 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { isDiskFull } from './disk-full.ts'
 import { flushToDiskSync } from './flush-to-disk.ts'
 import { sleepSync } from './sleep-sync.ts'
@@ -49,8 +51,22 @@ export function replaceOrOverwrite(file: string, content: string | Uint8Array, o
 
 /** Moves a folder that was written just now, which Windows refuses for as long as a virus scanner reads in it. */
 export function moveFolder(from: string, to: string): void {
-  renameOver(from, to, process.platform === 'win32' ? FOLDER_TRIES : 1)
+  renameOver(from, to, folderTries())
 }
+
+/** The same without holding up the process meanwhile. */
+export async function moveFolderInTime(from: string, to: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      if (attempt >= folderTries() || !isHeld(error)) throw error
+      await wait(RENAME_WAIT_MS)
+    }
+  }
+}
+
+const folderTries = () => (process.platform === 'win32' ? FOLDER_TRIES : 1)
 
 /** Renames over an existing file, waiting out the moments in which Windows refuses because somebody reads it. */
 export function renameOver(from: string, to: string, tries = RENAME_TRIES, waitMs = RENAME_WAIT_MS): void {
@@ -59,11 +75,14 @@ export function renameOver(from: string, to: string, tries = RENAME_TRIES, waitM
       renameSync(from, to)
       return
     } catch (error) {
-      const code = (error as NodeJS.ErrnoException).code ?? ''
-      if (attempt >= tries || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error
+      if (attempt >= tries || !isHeld(error)) throw error
       sleepSync(waitMs)
     }
   }
+}
+
+function isHeld(error: unknown): boolean {
+  return ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
 }
 
 /** Writes a file for its owner alone, with its folder when that is missing. */
