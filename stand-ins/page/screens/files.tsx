@@ -1,6 +1,7 @@
 import { useSignal } from '@preact/signals'
 import { useEffect } from 'preact/hooks'
 import { type FolderEntry, velloran } from '../bridge.ts'
+import { Filter } from '../parts/filter.tsx'
 import { FolderPicture } from '../parts/folder-picture.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
@@ -46,13 +47,7 @@ export function Files() {
     <main class="work deep">
       <section class="list" aria-label="Folders">
         <div class="head">
-          <input
-            type="search"
-            placeholder="Filter"
-            aria-label="Filter"
-            value={filter.value}
-            onInput={event => (filter.value = event.currentTarget.value)}
-          />
+          <Filter words={filter} />
         </div>
         <ul class="scroll">
           {[...upTo(folder.value)].map((path, depth) => (

@@ -1,32 +1,21 @@
-import { signal } from '@preact/signals'
+import type { ComponentChildren, JSX } from 'preact'
 import { useLayoutEffect, useRef } from 'preact/hooks'
-import { type Found, frame, type Save, velloran } from '../bridge.ts'
+import { type Save, velloran } from '../bridge.ts'
 import { BackButton, Bar } from '../parts/bar.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Empty, Unread } from '../parts/note.tsx'
 import { Thumb } from '../parts/thumb.tsx'
 import { Pick } from '../parts/ways.tsx'
-import { folderOf, insideOf, isPicture, nameOf, onDisk } from '../paths.ts'
+import { folderOf, insideOf, isPicture, nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { openProject } from '../state/open-project.ts'
 import { go, leave, project } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
+import { find, KINDS, text, what, where } from '../state/search.ts'
 import { at, timeOf, titleOf } from '../state/time.ts'
 import { count, day, nameIn } from '../words.ts'
 
-const text = signal('')
-const where = signal('all')
-const what = signal('all')
-
-const MOST = 200
 const SHOWN = 60
-const SAVES_LOOKED_AT = 5000
-
-const KINDS = [
-  { way: 'all', label: 'Everything' },
-  { way: 'image', label: 'Pictures' },
-  { way: 'document', label: 'Texts' },
-]
 
 /** Files by their name, tag and content, and saves by what they say. */
 export function Search() {
@@ -98,67 +87,84 @@ export function Search() {
               ))}
             </ul>
           )}
-          {others.length > 0 && (
-            <section>
-              <h2>Files</h2>
-              <ul class="lines">
-                {others.slice(0, SHOWN).map(row => (
-                  <li key={row.path}>
-                    <Icon name={row.isDir ? 'folder' : 'text'} />
-                    <button type="button" class="name" title={row.path} onClick={() => show(row.path)}>
-                      <b>
-                        <Marked text={nameOf(row.path)} />
-                      </b>{' '}
-                      <small>{whereIs(row.path)}</small>
-                    </button>
-                    <small>{row.modified ? day(row.modified * 1000) : ''}</small>
-                  </li>
-                ))}
-              </ul>
-            </section>
-          )}
-          {lines.length > 0 && (
-            <section>
-              <h2>In their text</h2>
-              <ul class="lines">
-                {lines.slice(0, SHOWN).map(({ path, line }) => (
-                  <li key={path}>
-                    <Icon name="text" />
-                    <button type="button" class="name" title={path} onClick={() => show(path)}>
-                      <b>{nameOf(path)}</b> <small>{whereIs(path)}</small>
-                      <span class="soft cut">
-                        <Marked text={line} />
-                      </span>
-                    </button>
-                  </li>
-                ))}
-              </ul>
-            </section>
-          )}
-          {saves.length > 0 && (
-            <section>
-              <h2>Saves</h2>
-              <ul class="lines">
-                {saves.slice(0, SHOWN).map(save => (
-                  <li key={save.signature}>
-                    <Icon name="save" />
-                    <button type="button" class="name" onClick={() => showSave(save)}>
-                      <b>
-                        <Marked text={titleOf(save) || save.message} />
-                      </b>{' '}
-                      <small>
-                        {current.value?.name}, save {save.version}, {nameIn(save.author)}
-                      </small>
-                    </button>
-                    <small>{day(timeOf(save))}</small>
-                  </li>
-                ))}
-              </ul>
-            </section>
-          )}
+          <Lines title="Files">
+            {others.slice(0, SHOWN).map(({ path, isDir, modified }) => (
+              <Line
+                key={path}
+                icon={isDir ? 'folder' : 'text'}
+                name={<Marked text={nameOf(path)} />}
+                about={whereIs(path)}
+                path={path}
+                time={modified && modified * 1000}
+                open={() => show(path)}
+              />
+            ))}
+          </Lines>
+          <Lines title="In their text">
+            {lines.slice(0, SHOWN).map(({ path, line }) => (
+              <Line
+                key={path}
+                icon="text"
+                name={nameOf(path)}
+                about={whereIs(path)}
+                path={path}
+                open={() => show(path)}
+              >
+                <span class="soft cut">
+                  <Marked text={line} />
+                </span>
+              </Line>
+            ))}
+          </Lines>
+          <Lines title="Saves">
+            {saves.slice(0, SHOWN).map(save => (
+              <Line
+                key={save.signature}
+                icon="save"
+                name={<Marked text={titleOf(save) || save.message} />}
+                about={`${current.value?.name}, save ${save.version}, ${nameIn(save.author)}`}
+                time={timeOf(save)}
+                open={() => showSave(save)}
+              />
+            ))}
+          </Lines>
         </div>
       </main>
     </>
+  )
+}
+
+/** Nothing at all where nothing was found. */
+function Lines({ title, children }: { title: string; children: JSX.Element[] }) {
+  if (children.length === 0) return null
+  return (
+    <section>
+      <h2>{title}</h2>
+      <ul class="lines">{children}</ul>
+    </section>
+  )
+}
+
+type LineProps = {
+  icon: 'folder' | 'text' | 'save'
+  name: ComponentChildren
+  about: string
+  path?: string
+  time?: number | undefined
+  open(): void
+  children?: ComponentChildren
+}
+
+function Line({ icon, name, about, path, time, open, children }: LineProps) {
+  return (
+    <li>
+      <Icon name={icon} />
+      <button type="button" class="name" title={path} onClick={open}>
+        <b>{name}</b> <small>{about}</small>
+        {children}
+      </button>
+      {time !== undefined && <small>{day(time)}</small>}
+    </li>
   )
 }
 
@@ -168,60 +174,6 @@ function Wider() {
       Look everywhere
     </button>
   )
-}
-
-type Finds = { files: Found[]; lines: { path: string; line: string }[]; saves: Save[] }
-
-async function find(wanted: string): Promise<Finds> {
-  if (wanted === '') return { files: [], lines: [], saves: [] }
-  const all = projects.peek()?.projects.map(({ path }) => path) ?? []
-  const roots = where.peek() === 'here' ? [project.peek()!] : all
-  const isInside = (path: string) =>
-    where.peek() === 'computer' || roots.some(root => insideOf(root, path) !== undefined)
-  const type = what.peek() === 'all' ? undefined : what.peek()
-  const [named, tagged, lines, saves] = await Promise.all([
-    namedSo(wanted, type, roots),
-    type ? [] : Promise.all(roots.map(root => taggedSo(root, wanted))).then(found => found.flat()),
-    type === 'image' ? [] : linesWith(wanted, roots),
-    type ? [] : savesWith(wanted),
-  ])
-  const files = [...tagged, ...named.filter(({ path }) => isInside(path) && !isOwn(path))]
-  return { files: [...new Map(files.map(row => [row.path, row])).values()], lines, saves }
-}
-
-const isOwn = (path: string) => /[/\\]\.(quarn|velloran|kelm)[/\\]/.test(path)
-
-async function namedSo(wanted: string, type: string | undefined, roots: string[]): Promise<Finds['files']> {
-  if (where.peek() === 'computer') return (await velloran.quickSearchTimed(wanted, type, MOST)).rows
-  const found = await Promise.all(
-    roots.map(root =>
-      velloran.quickSearchTimed(wanted, type, MOST, undefined, root).then(
-        ({ rows }): Found[] => rows,
-        (): Found[] => [],
-      ),
-    ),
-  )
-  return found.flat()
-}
-
-async function taggedSo(root: string, wanted: string): Promise<Finds['files']> {
-  const found = await velloran.vaultTagFilter(root, { any: [wanted] }).catch(() => undefined)
-  return found?.ok ? found.answer.files.map(({ path }) => ({ path: onDisk(root, path), isDir: false })) : []
-}
-
-/** Texts are only searched where Velloran's own search runs. */
-async function linesWith(wanted: string, roots: string[]): Promise<Finds['lines']> {
-  if (frame.platform !== 'win32') return []
-  const found = await velloran.findInFiles(wanted, { scope: roots, limit: SHOWN }).catch(() => undefined)
-  const results = (found?.results ?? []) as { path: string; line?: string; text?: string }[]
-  return results.map(({ path, line, text: words }) => ({ path, line: line ?? words ?? '' }))
-}
-
-async function savesWith(wanted: string): Promise<Save[]> {
-  const root = project.peek()
-  if (root === undefined || where.peek() === 'computer') return []
-  const { rows } = await velloran.vaultHistoryPage(root, null, SAVES_LOOKED_AT)
-  return rows.filter(({ message }) => message.toLowerCase().includes(wanted.toLowerCase()))
 }
 
 function whereIs(path: string): string {

@@ -2,6 +2,7 @@ import { useSignal } from '@preact/signals'
 import { useEffect } from 'preact/hooks'
 import type { Claim } from '../bridge.ts'
 import { Compare } from '../parts/compare.tsx'
+import { Filter } from '../parts/filter.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Empty, Ghosts } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
@@ -53,13 +54,7 @@ export function Talk() {
     <main class={file.value === undefined ? 'work talking' : 'work talking deep'}>
       <section class="list" aria-label="What was said">
         <div class="head">
-          <input
-            type="search"
-            placeholder="Filter"
-            aria-label="Filter"
-            value={filter.value}
-            onInput={event => (filter.value = event.currentTarget.value)}
-          />
+          <Filter words={filter} />
         </div>
         {silent.value && <p class="note">{sentence(silent.value)}</p>}
         {!talks.value && !silent.value && <Ghosts />}

@@ -1,0 +1,75 @@
+import { signal } from '@preact/signals'
+import { type Found, frame, type Save, velloran } from '../bridge.ts'
+import { insideOf, onDisk } from '../paths.ts'
+import { project } from './place.ts'
+import { projects } from './projects.ts'
+
+/** What is looked for, in which places, and of which kind. */
+export const text = signal('')
+export const where = signal('all')
+export const what = signal('all')
+
+export const KINDS = [
+  { way: 'all', label: 'Everything' },
+  { way: 'image', label: 'Pictures' },
+  { way: 'document', label: 'Texts' },
+]
+
+const MOST = 200
+const MOST_LINES = 60
+const SAVES_LOOKED_AT = 5000
+
+/** Lines are those of texts. */
+type Finds = { files: Found[]; lines: { path: string; line: string }[]; saves: Save[] }
+
+export async function find(wanted: string): Promise<Finds> {
+  if (wanted === '') return { files: [], lines: [], saves: [] }
+  const all = projects.peek()?.projects.map(({ path }) => path) ?? []
+  const roots = where.peek() === 'here' ? [project.peek()!] : all
+  const isInside = (path: string) =>
+    where.peek() === 'computer' || roots.some(root => insideOf(root, path) !== undefined)
+  const type = what.peek() === 'all' ? undefined : what.peek()
+  const [named, tagged, lines, saves] = await Promise.all([
+    namedSo(wanted, type, roots),
+    type ? [] : Promise.all(roots.map(root => taggedSo(root, wanted))).then(found => found.flat()),
+    type === 'image' ? [] : linesWith(wanted, roots),
+    type ? [] : savesWith(wanted),
+  ])
+  const files = [...tagged, ...named.filter(({ path }) => isInside(path) && !isOwn(path))]
+  return { files: [...new Map(files.map(row => [row.path, row])).values()], lines, saves }
+}
+
+const isOwn = (path: string) => /[/\\]\.(quarn|velloran|kelm)[/\\]/.test(path)
+
+async function namedSo(wanted: string, type: string | undefined, roots: string[]): Promise<Finds['files']> {
+  if (where.peek() === 'computer') return (await velloran.quickSearchTimed(wanted, type, MOST)).rows
+  const found = await Promise.all(
+    roots.map(root =>
+      velloran.quickSearchTimed(wanted, type, MOST, undefined, root).then(
+        ({ rows }): Found[] => rows,
+        (): Found[] => [],
+      ),
+    ),
+  )
+  return found.flat()
+}
+
+async function taggedSo(root: string, wanted: string): Promise<Finds['files']> {
+  const found = await velloran.vaultTagFilter(root, { any: [wanted] }).catch(() => undefined)
+  return found?.ok ? found.answer.files.map(({ path }) => ({ path: onDisk(root, path), isDir: false })) : []
+}
+
+/** Texts are only searched where Velloran's own search runs. */
+async function linesWith(wanted: string, roots: string[]): Promise<Finds['lines']> {
+  if (frame.platform !== 'win32') return []
+  const found = await velloran.findInFiles(wanted, { scope: roots, limit: MOST_LINES }).catch(() => undefined)
+  const results = (found?.results ?? []) as { path: string; line?: string; text?: string }[]
+  return results.map(({ path, line, text: words }) => ({ path, line: line ?? words ?? '' }))
+}
+
+async function savesWith(wanted: string): Promise<Save[]> {
+  const root = project.peek()
+  if (root === undefined || where.peek() === 'computer') return []
+  const { rows } = await velloran.vaultHistoryPage(root, null, SAVES_LOOKED_AT)
+  return rows.filter(({ message }) => message.toLowerCase().includes(wanted.toLowerCase()))
+}
