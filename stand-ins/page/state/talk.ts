@@ -84,7 +84,12 @@ export const claim = action(async (path: string, release: boolean) => {
 
 export const tag = action(async (path: string, add: string[], remove: string[]) => {
   const answer = await velloran.vaultTagSet(project.peek()!, [path], add, remove, {})
-  await refreshTalk()
+  if (answer.ok) {
+    const left = (tags.peek().get(path) ?? []).filter(one => !remove.includes(one))
+    tags.value = new Map(tags.peek()).set(path, [...new Set([...left, ...add])])
+  }
+  // What is seen can be clicked: the next one is not to wait for the board.
+  void refreshTalk()
   return answer
 })
 
