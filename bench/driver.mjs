@@ -6,6 +6,7 @@ import { dirname, join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { bundleText } from '../tasks/bundle-text.mjs'
+import { median } from './support/median.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const KELM = join(HOUSE, 'bin', 'kelm')
@@ -31,12 +32,12 @@ export default async function driver() {
   try {
     const project = smallProject(folder, env)
     const program = await compiled(place)
-    const own = median(await engineAlone(project, env))
-    const resident = median(await timesOf([program, 'read', project], { ...asServer, VELLORAN_KELM_PIPE: '0' }))
+    const own = usual(await engineAlone(project, env))
+    const resident = usual(await timesOf([program, 'read', project], { ...asServer, VELLORAN_KELM_PIPE: '0' }))
     server = spawn(process.execPath, [program, 'serve'], { env: asServer, stdio: ['ignore', 'pipe', 'inherit'] })
     await new Promise(serving => server.stdout.once('data', serving))
     const overPipe = async () =>
-      median(await timesOf([program, 'read', project], { ...env, VELLORAN_KELM_RESIDENT: '0' }))
+      usual(await timesOf([program, 'read', project], { ...env, VELLORAN_KELM_RESIDENT: '0' }))
     const pipe = await overPipe()
     const links = [{ path: 'library', project: 'ab'.repeat(16) }]
     writeFileSync(join(project, '.quarn', 'velloran-locked'), JSON.stringify(links))
@@ -118,7 +119,6 @@ async function timesOf(args, env) {
   return JSON.parse(out)
 }
 
-function median(times) {
-  const sorted = times.slice(WARM_UPS).sort((a, b) => a - b)
-  return sorted[Math.floor(sorted.length / 2)]
+function usual(times) {
+  return median(times.slice(WARM_UPS))
 }

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { bundleText } from '../tasks/bundle-text.mjs'
+import { median } from './support/median.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 
@@ -144,5 +145,3 @@ const SEEKING = `
   }
   process.stdout.write(JSON.stringify(times))
   desktop.quit()`
-
-const median = times => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import { median } from './support/median.mjs'
 
 const QUARN = join(resolve(dirname(fileURLToPath(import.meta.url)), '..'), 'bin', 'quarn')
 const RUNS = 40
@@ -48,8 +49,4 @@ export default async function hook() {
     service.kill()
     rmSync(home, { recursive: true, force: true, maxRetries: 5 })
   }
-}
-
-function median(times) {
-  return times.sort((a, b) => a - b)[Math.floor(times.length / 2)]
 }

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { appendFileSync, cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { median } from './support/median.mjs'
 import { cloudIn, personAt, share } from './support/people.mjs'
 
 const MOST_TIMES = { clone: 2, status: 3, commit: 3 }
@@ -81,10 +82,6 @@ function timed(work) {
   const start = performance.now()
   work()
   return performance.now() - start
-}
-
-function median(times) {
-  return times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]
 }
 
 function seconds(ms) {

@@ -6,6 +6,7 @@ import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import sharp from 'sharp'
 import { bundleText } from '../tasks/bundle-text.mjs'
+import { median } from './support/median.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const ROUNDS = 5
@@ -95,5 +96,3 @@ function run(program, files, folder, round) {
   })
   return JSON.parse(done.stdout)
 }
-
-const median = times => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]

@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { median } from './support/median.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const QUARN = join(HOUSE, 'bin', 'quarn')
@@ -21,21 +22,21 @@ export default async function quarn() {
     run(QUARN, 'init')
     // The first one starts the engine daemon, which leaves after a while without work.
     run(QUARN, 'log')
-    const node = median(() => run('-e', '0'))
+    const node = medianOf(() => run('-e', '0'))
     console.log(`median of ${RUNS}, beside ${node.toFixed(0)} ms for Node.js alone:`)
-    console.log(`  quarn log     ${median(() => run(QUARN, 'log')).toFixed(0)} ms (aim: under ${AIM_MS} ms)`)
-    console.log(`  quarn status  ${median(() => run(QUARN, 'status')).toFixed(0)} ms`)
+    console.log(`  quarn log     ${medianOf(() => run(QUARN, 'log')).toFixed(0)} ms (aim: under ${AIM_MS} ms)`)
+    console.log(`  quarn status  ${medianOf(() => run(QUARN, 'status')).toFixed(0)} ms`)
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 }
 
-function median(work) {
+function medianOf(work) {
   const times = []
   for (let n = 0; n < RUNS; n++) {
     const start = performance.now()
     work()
     times.push(performance.now() - start)
   }
-  return times.sort((a, b) => a - b)[RUNS / 2]
+  return median(times)
 }

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { bundleText } from '../tasks/bundle-text.mjs'
+import { median } from './support/median.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const KELM = join(HOUSE, 'bin', 'kelm')
@@ -160,10 +161,6 @@ async function sideBySide(rounds, ours, other) {
 function compare(what, ours, name, other, most) {
   console.log(`${what}: ${ours.toFixed(1)} ms; ${name}: ${other.toFixed(1)} ms`)
   return { what, ours, other, most }
-}
-
-function median(times) {
-  return times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]
 }
 
 function seeded(seed) {

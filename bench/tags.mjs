@@ -1,4 +1,5 @@
 // How fast 50,000 tagged files are asked for, and what their tags cost a page of history.
+import { median } from './support/median.mjs'
 import { withProgram } from './support/program-run.mjs'
 
 const MOST_MS = 20
@@ -40,10 +41,6 @@ function measure(run) {
   if (slow.length + more.length > 0) {
     throw new Error(`slower than wanted: ${[...slow, ...more.map(([what]) => what)].join(', ')}`)
   }
-}
-
-function median(times) {
-  return times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]
 }
 
 const PROGRAM = `

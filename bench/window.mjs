@@ -8,6 +8,7 @@ import { dirname, join, resolve } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import { median } from './support/median.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const BROWSER = process.env.VELLORAN_CHROMIUM ?? 'chromium'
@@ -147,5 +148,3 @@ function ticksOf(root) {
   const own = pid => rows.find(row => row.pid === pid)?.ticks ?? 0
   return below(root)
 }
-
-const median = times => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]
