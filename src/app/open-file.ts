@@ -1,8 +1,8 @@
-import { realpathSync } from 'node:fs'
 import { basename } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
 import type { Person } from '../channels/person.ts'
 import type { Shell } from '../desktop/desktop.ts'
+import { realOf } from '../guards/real-of.ts'
 import { runsOnOpen } from '../guards/runs-on-open.ts'
 import { pathKey } from '../install/path-key.ts'
 
@@ -11,7 +11,7 @@ const mayRun = new Set<string>()
 /** Opens a file with the program for its kind. The person is asked before one runs, once in the life of this process. */
 export async function openFile(person: Person, path: string, shell: Pick<Shell, 'openPath'>): Promise<void> {
   if (path === '') return
-  const real = realOrSame(path)
+  const real = realOf(path)
   const key = pathKey(real)
   if (runsOnOpen(path, real) && !mayRun.has(key)) {
     const pressed = await person.ask(
@@ -34,14 +34,6 @@ export async function openFile(person: Person, path: string, shell: Pick<Shell, 
 /** Has the system open a path. Where it can't, only the log tells. */
 export async function openPath(shell: Pick<Shell, 'openPath'>, path: string): Promise<void> {
   await shell.openPath(path).catch((error: Error) => console.warn(`[open] ${path}: ${error.message}`))
-}
-
-function realOrSame(path: string): string {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return path
-  }
 }
 
 export function resetForTests(): void {
