@@ -1,12 +1,14 @@
 import { writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { resolve } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { setVaultHost, vaultHost } from '../../install/vault-host.ts'
 import { AROUND_ENGINE_RUNS } from '../around-engine-runs.ts'
 import { serviceFileIn } from '../service-calls/service-file.ts'
 import { aroundRun, aroundStep, HISTORY_MOVED, resetForTests, setAroundRuns } from './around-runs.ts'
+import { positionMemo } from './copy-memos.ts'
 
 const told: string[] = []
 
@@ -139,6 +141,18 @@ test('a step that fails before the run keeps it from being made, and the earlier
   const answer = await aroundRun('/copy', ['sync'], false, () => Promise.reject(new Error('was made')))
   expect(answer).toEqual({ ok: false, out: 'unreadable' })
   expect(told).toEqual(['restored: lifted in /copy'])
+})
+
+test('the steps after a run, also after a failed one, read anew where the copy stands', async () => {
+  const look = () => void told.push(positionMemo.has(resolve('/copy')) ? 'kept from during the run' : 'reads anew')
+  setAroundRuns([{ name: 'own versions', concerns: always, always: look }])
+  for (const ok of [true, false])
+    await aroundRun('/copy', ['sync'], false, async () => {
+      const value = Promise.resolve({ position: null, leftOut: [] })
+      positionMemo.set(resolve('/copy'), { at: Date.now(), value })
+      return { ok, out: '' }
+    })
+  expect(told).toEqual(['reads anew', 'reads anew'])
 })
 
 test('a step that fails after the run changes neither its answer nor the next step', async () => {

@@ -1,5 +1,5 @@
 import { cloneDestination } from './clone-destination.ts'
-import { announceMoved } from './history-moved.ts'
+import { announceMoved, forgetMovedBy } from './history-moved.ts'
 import { type KelmResult, notRun } from './kelm-result.ts'
 import { type Verb, verbOf } from './verbs.ts'
 
@@ -65,6 +65,8 @@ export async function aroundRun(
   } catch (error) {
     result = notRun(error)
   }
+  // A failed run too may have moved the copy, and the steps below compare files with the save it stands on now.
+  forgetMovedBy(run.copy, run)
   for (const { work, kept } of begun) await unhindered(run, work.name, () => work.always?.(run, kept))
   const ended = result.ok ? 'succeeded' : 'failed'
   for (const { work, kept } of these) await unhindered(run, work.name, () => work[ended]?.(run, result, kept))
