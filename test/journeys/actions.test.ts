@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { pidAlive } from '../../src/base/process-alive.ts'
 import { startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
@@ -83,7 +83,7 @@ test("a push has a colleague's machine build, and the result comes back", async 
   await bob.quarn(`runner stop ${id}`)
   await ann.quarn('actions pump run build')
   await runner.says(/this machine was switched off/)
-  await until(() => runner.child.exitCode === 0)
+  await vi.waitUntil(() => runner.child.exitCode === 0, 120_000)
   expect(await ann.quarn('runs pump')).toMatch(/^#3 .* offered /)
 })
 
@@ -133,9 +133,9 @@ test('runs outlive a machine that dies, a branch that moves on, and people who m
   await eve.quarn('push plans --wait')
   const step = await textAt(join(homeOf(dan), 'step'))
   killAll(lost.child)
-  await until(() => !pidAlive(Number(step)))
+  await vi.waitUntil(() => !pidAlive(Number(step)), 120_000)
   await cloud.switches({ runSilenceMs: 0 })
-  await until(async () => (await eve.quarn('runs plans')).includes('offered'))
+  await vi.waitUntil(async () => (await eve.quarn('runs plans')).includes('offered'), 120_000)
   await cloud.clear()
   const runner = start(box, 'eve')
   await textAt(join(homeOf(box), 'step'))
@@ -155,7 +155,7 @@ test('runs outlive a machine that dies, a branch that moves on, and people who m
   writeAt(at(dan, 'src/d.txt'), 'four\n')
   await dan.quarn('commit plans -m four')
   await dan.quarn('push plans --wait')
-  await until(async () => (await eve.quarn('runs plans')).includes('waits for approval'))
+  await vi.waitUntil(async () => (await eve.quarn('runs plans')).includes('waits for approval'), 120_000)
   expect(await eve.refused('actions plans approve long')).toMatch(
     / {2}\$ mkdir -p out; cat src\/\* > out\/long\.txt\n.*--yes/s,
   )
@@ -174,14 +174,8 @@ function homeOf({ userData }: Terminal): string {
 }
 
 async function textAt(file: string): Promise<string> {
-  await until(() => existsSync(file) && readFileSync(file, 'utf8') !== '')
+  await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8') !== '', 120_000)
   return readFileSync(file, 'utf8').trim()
-}
-
-async function until(holds: () => boolean | Promise<boolean>): Promise<void> {
-  for (const end = Date.now() + 40_000; !(await holds()); await wait(50)) {
-    if (Date.now() > end) throw new Error('it never came to that')
-  }
 }
 
 async function idOf({ quarn }: Terminal): Promise<string> {

@@ -146,12 +146,8 @@ function seenPage(targetId: string, send: Send): Omit<SeenPage, 'gone'> {
       })
     },
     async click(words, times = 1) {
-      const place = (await until(`something to click: ${words}`, () =>
-        run(`(${placeOf})(${JSON.stringify(words)})`),
-      )) as {
-        x: number
-        y: number
-      }
+      const find = () => run(`(${placeOf})(${JSON.stringify(words)})`) as Promise<Place | undefined>
+      const place = await until(`something to click: ${words}`, find)
       for (let clickCount = 1; clickCount <= times; clickCount++) {
         const at = { ...place, button: 'left' as const, clickCount }
         await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at })

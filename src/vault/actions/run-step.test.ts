@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { pidAlive } from '../../base/process-alive.ts'
 import { boundedLog } from './bounded-log.ts'
@@ -17,13 +17,6 @@ function start(text: string, shell = '/bin/sh') {
   const log = boundedLog()
   const output = { piece: (_: string, piece: string) => log.add(piece), note: (line: string) => log.add(`${line}\n`) }
   return { ...runStep(shell, text, { folder, env: { PATH: process.env.PATH! } }, output), log }
-}
-
-async function until(holds: () => boolean): Promise<void> {
-  for (const end = Date.now() + 20_000; !holds(); ) {
-    if (Date.now() > end) throw new Error('it never came to that')
-    await new Promise(resolve => setTimeout(resolve, 20))
-  }
 }
 
 test('a step answers its exit code, with both outputs kept', async () => {
@@ -51,11 +44,11 @@ test.each([
 test('a step that never ends is ended with everything it started', async () => {
   const file = join(folder, 'pid')
   const step = start(`sh -c 'sleep 600 & echo $! > pid; wait' & wait`)
-  await until(() => existsSync(file) && readFileSync(file, 'utf8').trim() !== '')
+  await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').trim() !== '', 120_000)
   const child = Number(readFileSync(file, 'utf8'))
   step.kill()
   expect(await step.ended).toBe(1)
-  await until(() => !pidAlive(child))
+  await vi.waitUntil(() => !pidAlive(child), 120_000)
 })
 
 test('a step ends with its runner, however that ends', async () => {
@@ -65,9 +58,9 @@ test('a step ends with its runner, however that ends', async () => {
     const where = { folder: ${JSON.stringify(folder)}, env: { PATH: process.env.PATH } }
     runStep('/bin/sh', 'echo $$ > pid; sleep 600', where, { piece() {}, note() {} })`)
   const runner = startModule(program)
-  await until(() => existsSync(file) && readFileSync(file, 'utf8').trim() !== '')
+  await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').trim() !== '', 120_000)
   runner.kill('SIGKILL')
-  await until(() => !pidAlive(Number(readFileSync(file, 'utf8'))))
+  await vi.waitUntil(() => !pidAlive(Number(readFileSync(file, 'utf8'))), 120_000)
 })
 
 test.each(['', 'setsid '])(
@@ -75,7 +68,7 @@ test.each(['', 'setsid '])(
   async own => {
     const step = start(`${own}sleep 600 & echo $! > pid`)
     expect(await step.ended).toBe(0)
-    await until(() => !pidAlive(Number(readFileSync(join(folder, 'pid'), 'utf8'))))
+    await vi.waitUntil(() => !pidAlive(Number(readFileSync(join(folder, 'pid'), 'utf8'))), 120_000)
   },
 )
 

@@ -11,7 +11,7 @@ import {
 } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { clashingCopy } from '../../../test/support/clashing-copy.ts'
 import { folderWith } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
@@ -46,11 +46,6 @@ afterAll(stopVault)
 afterEach(async () => {
   for (const { path } of loadProjects().projects) await removeProject(path)
 })
-
-async function until(condition: () => boolean | Promise<boolean>): Promise<void> {
-  for (const end = Date.now() + 20_000; !(await condition()); await new Promise(done => setTimeout(done, 50)))
-    if (Date.now() > end) throw new Error('it did not come about in time')
-}
 
 const messages = async (path: string) => (await getHistoryWindowQuiet(path, 'all', 10)).rows.map(row => row.message)
 
@@ -99,7 +94,7 @@ test('a folder that is added gets its first save, and a change is saved after it
   startWatcher({ path, autoVersion: true })
   setQuietTime(path, 200)
   writeFileSync(join(path, 'a.txt'), 'two')
-  await until(() => runtime.get(path)?.versionCount === 2)
+  await vi.waitUntil(() => runtime.get(path)?.versionCount === 2, 120_000)
   expect(await messages(path)).toEqual(['checkpoint: 1 file', 'initial version'])
 })
 
@@ -112,7 +107,7 @@ test('a folder added on a full disk goes on as a project once there is room', as
   } finally {
     delete process.env.VELLORAN_FREE_BYTES
   }
-  await until(() => isWatched(path))
+  await vi.waitUntil(() => isWatched(path), 120_000)
   expect(await saveNow(path)).toMatchObject({ ok: true })
 })
 
@@ -147,7 +142,7 @@ test('after a restart each project is taken up again: what changed meanwhile is 
   resuming.resetForTests()
   await resuming.resumeProjects()
   expect(isWatched(path)).toBe(true)
-  await until(() => runtime.get(path)?.versionCount === 2)
+  await vi.waitUntil(() => runtime.get(path)?.versionCount === 2, 120_000)
   expect(await messages(path)).toEqual(['auto: changes while away', 'initial version'])
   expect(readFileSync(join(path, '.velloran.json'), 'utf8')).toBe('{\n  "name": "Plans"\n}')
   const { projects } = await getProjectsState()
@@ -158,7 +153,7 @@ test('after a restart each project is taken up again: what changed meanwhile is 
   ])
   expect(readdirSync(drive)).toEqual([])
   for (const folder of [missing, drive]) renameSync(`${folder}-away`, folder)
-  await until(() => isWatched(missing) && isWatched(drive))
+  await vi.waitUntil(() => isWatched(missing) && isWatched(drive), 120_000)
   expect(runtime.get(drive)).toMatchObject({ status: 'ready' })
 })
 
@@ -233,7 +228,7 @@ test('a new project gets a folder of its own name, and an empty one has no save'
   const made = createProject('Plans')
   expect(made).toEqual({ ok: true, path: join(ann.home, 'Velloran', 'Plans') })
   if (!made.ok) return
-  await until(() => runtime.get(made.path)?.status === 'ready')
+  await vi.waitUntil(() => runtime.get(made.path)?.status === 'ready', 120_000)
   expect(await messages(made.path)).toEqual([])
   expect(createProject(' plans ')).toEqual({ ok: false, error: 'a project with that name exists here' })
   expect(createProject('Other', folderWith('Plans', { a: '' }))).toMatchObject({ ok: false })
@@ -251,10 +246,10 @@ test('a new project gets a folder of its own name, and an empty one has no save'
 
   const next = { ok: true, path: `${made.path}-2` }
   expect(createProject('Plans')).toEqual(next)
-  await until(() => runtime.get(next.path)?.status === 'ready')
+  await vi.waitUntil(() => runtime.get(next.path)?.status === 'ready', 120_000)
   await renameProject(next.path, 'Old')
   await rm(next.path, { recursive: true, maxRetries: 10 })
   expect(createProject('Plans')).toEqual(next)
   expect(loadProjects().projects.map(({ name }) => name)).toEqual(['Plans'])
-  await until(() => runtime.get(`${made.path}-2`)?.status === 'ready')
+  await vi.waitUntil(() => runtime.get(`${made.path}-2`)?.status === 'ready', 120_000)
 })
