@@ -9,16 +9,22 @@ import { resolveThree } from '../../src/vault/copy/clashes/three-way-view.ts'
 import { saveNow } from '../../src/vault/copy/cycle/save-cycle.ts'
 import { detectConflict } from '../../src/vault/copy/merging/detect-conflict.ts'
 import { restoreLastSaved } from '../../src/vault/copy/moves/restore-last-saved.ts'
+import { restoreVersion } from '../../src/vault/copy/moves/restore-version.ts'
+import { diffBlocks } from '../../src/vault/copy/saving/block-listing.ts'
+import { stagedChanges, stagePaths } from '../../src/vault/copy/saving/staging-list.ts'
 import { changeView } from '../../src/vault/copy/view/change-view.ts'
 import { kelm } from '../../src/vault/engine/kelm.ts'
 import { registerProject } from '../../src/vault/folders/register.ts'
 import { getHistory } from '../../src/vault/history/history-window.ts'
+import { readPosition } from '../../src/vault/history/position.ts'
+import { projectStatus } from '../../src/vault/history/project-status.ts'
 import { changeProject } from '../../src/vault/projects/projects-file.ts'
 import { startVault } from '../../src/vault/start.ts'
 import { filterProjectTags } from '../../src/vault/tags/project-tag-reads.ts'
 import { refreshTags } from '../../src/vault/tags/refresh-tags.ts'
 import { setTags } from '../../src/vault/tags/set-tags.ts'
 import { changeCopy, emptyCopy } from '../../src/vault/tags/tag-copy.ts'
+import { expandTagTargets } from '../../src/vault/tags/tag-paths.ts'
 import type { TagIO } from '../../src/vault/tags/tag-records.ts'
 import { runtimeOf } from '../../src/vault/turns/runtime.ts'
 import { startWatcher } from '../../src/vault/watching/folder-watch.ts'
@@ -174,6 +180,20 @@ const PARTS: Record<string, () => Promise<void>> = {
   async saved() {
     write(2000, String)
     needs(await noted('2,000 files saved', () => saveNow(project, 'first')))
+  },
+
+  async changed() {
+    const names = write(20_000, String)
+    await save('first')
+    const first = (await readPosition(project))!.revision
+    write(20_000, n => `edited ${n}`)
+    needs(await noted('20,000 changed files told', () => projectStatus(project)))
+    needs(await noted('20,000 changed files staged', () => stagePaths(project, ['*'])))
+    needs(await noted('20,000 changed files, staged or not', () => stagedChanges(project)))
+    needs(await noted('the change blocks of one among 20,000', () => diffBlocks(project, [names[7]!])))
+    const { paths } = await noted('a pattern among 20,000 files', async () => expandTagTargets(project, ['**/*.txt']))
+    if (paths.length !== names.length) throw new Error(`${paths.length} files match`)
+    needs(await noted('20,000 edited files taken back to a save', () => restoreVersion(project, first)))
   },
 
   async widened() {

@@ -55,8 +55,10 @@ export const teamHandlers = {
   vaultTagParents: projectParentCounts,
   vaultTagDefaults: () => tagDefaults({}),
   vaultTagHidden: projectHiddenTags,
-  vaultTagSet: (project, targets, add, remove, options) =>
-    setProjectTags(project, expandTagTargets(project, targets).paths, add, remove, { ...options, person }),
+  vaultTagSet: async (project, targets, add, remove, options) => {
+    const { paths } = await expandTagTargets(project, targets)
+    return setProjectTags(project, paths, add, remove, { ...options, person })
+  },
   vaultSaveTags: (project, saves, add, remove, parents) =>
     projectSaveTags(project, saves, add, remove, { parents, person }),
 

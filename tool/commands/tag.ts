@@ -66,7 +66,7 @@ async function work(asked: Asked, options: Options): Promise<void> {
   const places = projectPaths(asked, rest)
   if (places.includes('.'))
     return refuse("a project has no words itself: its files and folders do, all of them as '**'")
-  const { paths, unmatched } = expandTagTargets(root, places)
+  const { paths, unmatched } = await expandTagTargets(root, places)
   if (paths.length === 0) return refuse(`nothing here is named ${unmatched.map(shown).join(', ')}`)
   if (!changes(options)) {
     await tellTags(root, paths)

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { inSteps } from '../../base/pause.ts'
+import { inSteps, pause } from '../../base/pause.ts'
 import { remoteGoneWords } from '../engine/gone-from-vault.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
@@ -53,9 +53,15 @@ export async function projectStatusQuiet(project: string): Promise<ProjectStatus
   const found = { partial: false, remoteGone: record.remoteGoneAt !== undefined }
   if (!existsSync(root)) return { ok: true, files: [], unheld: [], remoteGone: found.remoteGone }
   const diff = await readDiff(root, found)
-  const all = diff.files.map(file => ({ ...file, path: join(root, file.rel), root, rootLabel: basename(root) }))
-  const files = all.filter(({ rel }) => !HOUSEKEEPING.has(rel.slice(rel.lastIndexOf('/') + 1).toLowerCase()))
-  const neverShare = all.find(({ rel }) => rel === DOT_IGNORE)
+  const files: ChangedFile[] = []
+  let neverShare: ChangedFile | undefined
+  for (const unsaved of diff.files) {
+    await pause()
+    const { rel } = unsaved
+    const file = { ...unsaved, path: join(root, rel), root, rootLabel: basename(root) }
+    if (!HOUSEKEEPING.has(rel.slice(rel.lastIndexOf('/') + 1).toLowerCase())) files.push(file)
+    else if (rel === DOT_IGNORE) neverShare = file
+  }
   if (files.length === 0 && !diff.ok)
     return { ok: false, error: scrubKelm(diff.out).slice(0, 200) || 'the changes of this project could not be read' }
   const partial = found.partial || !isWhole(diff)

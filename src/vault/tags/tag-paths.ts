@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { localWalk } from '../never-share/local-walk.ts'
+import { localFiles } from '../never-share/local-walk.ts'
 
 /** The paths of every file below a folder, "" for the whole project. */
 export type Walk = (folder: string) => readonly string[]
@@ -16,11 +16,14 @@ export function normalTagPath(path: string): string {
 }
 
 /** The paths that a person's targets stand for in a project, and the patterns that match none of its files. */
-export function expandTagTargets(root: string, patterns: readonly string[]): { paths: string[]; unmatched: string[] } {
-  return expandPaths(patterns, localWalk(resolve(root)))
+export async function expandTagTargets(root: string, patterns: readonly string[]): Promise<ExpandedPaths> {
+  const files = patterns.some(pattern => WILD.test(pattern)) ? await localFiles(resolve(root))() : []
+  return expandPaths(patterns, () => files)
 }
 
-export function expandPaths(patterns: readonly string[], walk: Walk): { paths: string[]; unmatched: string[] } {
+export type ExpandedPaths = { paths: string[]; unmatched: string[] }
+
+export function expandPaths(patterns: readonly string[], walk: Walk): ExpandedPaths {
   const paths = new Map<string, string>()
   const unmatched: string[] = []
   for (const pattern of patterns) {

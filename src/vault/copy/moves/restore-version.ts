@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
+import { inSteps } from '../../../base/pause.ts'
 import { shellWord } from '../../../base/shell-word.ts'
 import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -92,9 +93,8 @@ async function goPastEdits(
   unsaved: readonly string[],
   isThere: boolean,
 ): Promise<VersionRestored> {
-  const isHere = (path: string) => existsSync(join(root, path))
-  const deleted = unsaved.filter(path => !isHere(path))
-  const aside = await undoEdits(root, unsaved.filter(isHere))
+  const { here, deleted } = await onDisk(root, unsaved)
+  const aside = await undoEdits(root, here)
   const areMany = deleted.length > MOST_ONE_BY_ONE
   if (!areMany) for (const path of deleted) await kelm(root, ['reset', pathArg(path)], goOptions(root))
   let run: KelmResult = isThere || areMany ? { ok: true, out: '' } : await goAsPulled(root, save)
@@ -139,8 +139,14 @@ async function unsavedInTheWay(root: string, save: string): Promise<string[] | s
   // What lies where only that save has a file is in no save, also when it is never shared.
   const inView = inViewTest(root)
   const added = diff.files.flatMap(({ change, path }) => (/[AR]/.test(change) && inView(path) ? [path] : []))
-  const lying = added.filter(path => existsSync(join(root, path)))
+  const { here: lying } = await onDisk(root, added)
   return [...new Set([...paths, ...left, ...lying])]
+}
+
+async function onDisk(root: string, paths: readonly string[]): Promise<{ here: string[]; deleted: string[] }> {
+  const [here, deleted]: [string[], string[]] = [[], []]
+  await inSteps(paths, path => void (existsSync(join(root, path)) ? here : deleted).push(path))
+  return { here, deleted }
 }
 
 /** Whether a path is one of these, a folder on the way to one, or below one. */

@@ -41,7 +41,7 @@ export async function diffBlocksQuiet(
   const changes = await stagedChanges(root)
   if (!changes.ok) return { ok: false, files: [], error: changes.error }
   const changed = [...changes.staged, ...(options.staged ? [] : changes.unstaged)]
-  const listed = names.length > 0 ? onlyNamed(changed, names) : changed
+  const listed = names.length > 0 ? await onlyNamed(changed, names) : changed
   const isStaged = new Set(changes.staged)
   const files = await fewAtATime(listed, READS_AT_ONCE, async file => {
     if (!isStaged.has(file)) return fileBlocks(file, 'none')
@@ -53,8 +53,8 @@ export async function diffBlocksQuiet(
   return { ok: true, files }
 }
 
-function onlyNamed(changed: readonly ChangedFile[], names: readonly string[]): ChangedFile[] {
-  const { byRoot } = selectChanges(changed, names)
+async function onlyNamed(changed: readonly ChangedFile[], names: readonly string[]): Promise<ChangedFile[]> {
+  const { byRoot } = await selectChanges(changed, names)
   const wanted = new Map([...byRoot].map(([folder, paths]) => [folder, new Set(paths)]))
   return changed.filter(file => wanted.get(file.root)?.has(file.rel))
 }

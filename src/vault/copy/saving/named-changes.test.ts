@@ -23,8 +23,8 @@ test.each([
   ['.', FILES],
   ['/', []],
   ['sr', []],
-])('the name "%s" selects %j', (name, selected) => {
-  const { byRoot, unknown } = selectChanges(CHANGES, [name])
+])('the name "%s" selects %j', async (name, selected) => {
+  const { byRoot, unknown } = await selectChanges(CHANGES, [name])
   expect(byRoot.get('/copy') ?? []).toEqual(selected)
   expect(unknown).toEqual(selected.length > 0 ? [] : [name])
 })

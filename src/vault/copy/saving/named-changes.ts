@@ -1,4 +1,5 @@
 import { isAbsolute, resolve, sep } from 'node:path'
+import { inSteps, pause } from '../../../base/pause.ts'
 import type { Unheld } from '../../engine/unheld.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { globRegex } from './glob.ts'
@@ -17,31 +18,37 @@ export async function namedChanges(root: string, names: readonly string[]): Prom
     const { unheld, files, neverShare } = status
     // The never-share list is among the changes of whoever names it.
     const isNamed = neverShare && names.some(name => nameKey(name).endsWith(nameKey(neverShare.rel)))
-    return { ok: true, unheld, ...selectChanges(isNamed ? [...files, neverShare] : files, names) }
+    return { ok: true, unheld, ...(await selectChanges(isNamed ? [...files, neverShare] : files, names)) }
   }
   return { ok: false, byRoot: new Map(), unknown: [], error: status.error || 'could not read what changed' }
 }
 
 /** A name is a file, a folder, a glob, an absolute path, or "*" for all. Letter case is ignored. */
-export function selectChanges(changes: readonly ChangedFile[], names: readonly string[]): SelectedChanges {
-  const files = changes.map(file => ({ ...file, key: nameKey(file.rel) }))
+export async function selectChanges(
+  changes: readonly ChangedFile[],
+  names: readonly string[],
+): Promise<SelectedChanges> {
+  const files: KeyedFile[] = []
   const byKey = new Map<string, KeyedFile[]>()
-  for (const file of files) {
+  await inSteps(changes, change => {
+    const file = { ...change, key: nameKey(change.rel) }
+    files.push(file)
     const alike = byKey.get(file.key)
     if (alike) alike.push(file)
     else byKey.set(file.key, [file])
-  }
+  })
   const byRoot = new Map<string, string[]>()
   const unknown: string[] = []
   for (const name of names) {
     if (name.trim() === '') continue
+    await pause()
     const selected = selectedBy(name, files, byKey)
     if (selected.length === 0) unknown.push(name)
-    for (const file of selected) {
+    await inSteps(selected, file => {
       const paths = byRoot.get(file.root) ?? []
       byRoot.set(file.root, paths)
       paths.push(file.rel)
-    }
+    })
   }
   return { byRoot, unknown }
 }

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { inSteps } from '../../../base/pause.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -25,18 +26,17 @@ export async function stagedChanges(root: string): Promise<StagedChanges> {
   const status = await projectStatusQuiet(root)
   if (!status.ok)
     return { ok: false, staged: [], unstaged: [], unheld: [], error: status.error || 'could not read what changed' }
-  const picks = new Map<string, Set<string>>()
-  for (const folder of [resolve(root), ...status.files.map(file => file.root)]) {
+  const picks = new Map([[resolve(root), new Set(readPick(root))]])
+  const isPicked = ({ root: folder, rel }: ChangedFile) => {
     if (!picks.has(folder)) picks.set(folder, new Set(readPick(folder)))
+    return picks.get(folder)!.has(rel)
   }
-  const isPicked = (file: ChangedFile) => picks.get(file.root)?.has(file.rel) === true
   const { neverShare } = status
-  const staged = [...status.files, ...(neverShare ? [neverShare] : [])].filter(isPicked)
-  for (const [folder, pick] of status.partial ? [] : picks) {
-    const changed = staged.filter(file => file.root === folder).map(file => file.rel)
-    if (changed.length < pick.size) writePick(folder, changed)
-  }
-  const unstaged = status.files.filter(file => !isPicked(file))
+  const staged: ChangedFile[] = []
+  const unstaged: ChangedFile[] = []
+  await inSteps(status.files, file => void (isPicked(file) ? staged : unstaged).push(file))
+  if (neverShare && isPicked(neverShare)) staged.push(neverShare)
+  if (!status.partial) for (const [folder, pick] of picks) dropUnchanged(folder, pick, staged)
   return {
     ok: true,
     staged,
@@ -45,6 +45,17 @@ export async function stagedChanges(root: string): Promise<StagedChanges> {
     ...(status.partial && { partial: true }),
     ...(neverShare && { neverShare }),
   }
+}
+
+/** Keeps what was staged since the list was read. */
+function dropUnchanged(folder: string, pick: ReadonlySet<string>, staged: readonly ChangedFile[]): void {
+  const changed = new Set(staged.flatMap(file => (file.root === folder ? [file.rel] : [])))
+  if (changed.size === pick.size) return
+  const listed = readPick(folder)
+  writePick(
+    folder,
+    listed.filter(path => !pick.has(path) || changed.has(path)),
+  )
 }
 
 /** Whether the staging list says what the next save takes. One of files that are changed no more says nothing. */
