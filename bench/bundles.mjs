@@ -1,12 +1,12 @@
 // The memory and time that a bundle takes to make, check and clone. VELLORAN_BENCH_BUNDLE_MIB sets the project's size.
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { randomFillSync } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { bundleText } from '../tasks/bundle-text.mjs'
+import { cloudIn, personAt } from './support/people.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const MIB = 1024 * 1024
@@ -18,9 +18,14 @@ export default async function bundles() {
   const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
   // A program this deep in the house knows itself for a development build, which may name its engine.
   const place = join(HOUSE, 'dist', 'bench', `bundles-${process.pid}`)
-  const cloud = startCloud(folder)
+  const cloud = await cloudIn(folder)
   try {
-    const env = await personIn(folder)
+    const env = {
+      ...personAt(cloud, 'Ann').env,
+      VELLORAN_KELM_DIR: join(HOUSE, 'bin'),
+      VELLORAN_KELM_PIPE: '0',
+      VELLORAN_KELM_DAEMON: '0',
+    }
     const program = await compiled(place)
     const run = (...args) => JSON.parse(execFileSync(process.execPath, [program, ...args], { env, encoding: 'utf8' }))
     const project = projectOf(folder, size)
@@ -37,7 +42,7 @@ export default async function bundles() {
     }
     if (steps.some(([, { memory }]) => memory > MOST_MIB)) throw new Error('a bundle took more memory than wanted')
   } finally {
-    cloud.kill()
+    cloud.end()
     rmSync(place, { recursive: true, force: true })
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
@@ -52,39 +57,6 @@ function projectOf(folder, size) {
     writeFileSync(join(project, `${n}.bin`), randomFillSync(bytes).subarray(0, Math.min(left, FILE_MIB) * MIB))
   }
   return project
-}
-
-function startCloud(folder) {
-  const args = [join(HOUSE, 'bin', 'cloud'), '--data', join(folder, 'cloud'), '--env', join(folder, 'env')]
-  return spawn(process.execPath, args, { stdio: ['ignore', 'ignore', 'inherit'] })
-}
-
-/** The environment of a person with an account of the cloud. */
-async function personIn(folder) {
-  const file = join(folder, 'env')
-  for (let tries = 0; !existsSync(file); tries++) {
-    if (tries > 200) throw new Error('the cloud did not start')
-    await wait(100)
-  }
-  const lines = [...readFileSync(file, 'utf8').matchAll(/^export (\w+)=(.*)$/gm)].map(([, name, value]) => [
-    name,
-    value,
-  ])
-  const account = ['account', 'Ann', 'ann@example.com', '--data', join(folder, 'cloud')]
-  const credential = execFileSync(process.execPath, [join(HOUSE, 'bin', 'cloud'), ...account], { encoding: 'utf8' })
-  return {
-    ...process.env,
-    ...Object.fromEntries(lines),
-    HOME: folder,
-    XDG_DATA_HOME: folder,
-    XDG_RUNTIME_DIR: folder,
-    VELLORAN_USER_DATA: join(folder, 'data'),
-    VELLORAN_TOKEN: credential.trim(),
-    VELLORAN_SAVE_AS: 'Ann',
-    VELLORAN_KELM_DIR: join(HOUSE, 'bin'),
-    VELLORAN_KELM_PIPE: '0',
-    VELLORAN_KELM_DAEMON: '0',
-  }
 }
 
 /** One step in a process of its own, which prints how long it took and the most memory it held. */

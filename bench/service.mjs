@@ -1,14 +1,14 @@
 // What the background service gives and costs: short commands through it, and how little it does while nothing happens.
-import { execFileSync, spawn } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import { cloudIn } from './support/people.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const QUARN = join(HOUSE, 'bin', 'quarn')
-const CLOUD = join(HOUSE, 'bin', 'cloud')
 const RUNS = 20
 /** Between two commands of a person the service gets ready for the next. */
 const PAUSE_MS = 300
@@ -21,17 +21,13 @@ const TICK_MS = 10
 
 export default async function service() {
   const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  const data = join(folder, 'cloud')
-  const cloud = spawn(process.execPath, [CLOUD, '--data', data, '--env', join(folder, 'env')], { stdio: 'ignore' })
+  const cloud = await cloudIn(folder)
   try {
-    while (!existsSync(join(folder, 'env'))) await wait(50)
-    const token = execFileSync(process.execPath, [CLOUD, 'account', '--data', data, '--', 'Ann', 'ann@example.com'])
-    const addresses = readFileSync(join(folder, 'env'), 'utf8').matchAll(/^export (\w+)=(.*)$/gm)
     const env = {
       ...process.env,
-      ...Object.fromEntries([...addresses].map(([, name, value]) => [name, value])),
+      ...cloud.addresses,
       ...{ HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: folder },
-      ...{ VELLORAN_TOKEN: String(token).trim(), VELLORAN_SERVICE_NO_LOGIN: '1' },
+      ...{ VELLORAN_TOKEN: cloud.command('account', 'Ann', 'ann@example.com').trim(), VELLORAN_SERVICE_NO_LOGIN: '1' },
     }
     const run = (cwd, ...args) => execFileSync(process.execPath, args, { cwd, env, encoding: 'utf8', stdio: 'pipe' })
     try {
@@ -41,7 +37,7 @@ export default async function service() {
       run(folder, QUARN, 'service', 'stop')
     }
   } finally {
-    cloud.kill()
+    cloud.end()
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 }

@@ -25,7 +25,7 @@ export async function cloudIn(folder) {
   return { folder, addresses, command, end: () => running.kill() }
 }
 
-/** Somebody with a home and an account; `quarn` runs a command there and answers what it printed. */
+/** Somebody with a home, an account and the environment of both; `quarn` runs a command there and answers what it printed. */
 export function personAt(cloud, name) {
   const home = join(cloud.folder, name)
   const email = `${name.toLowerCase()}@example.com`
@@ -46,7 +46,7 @@ export function personAt(cloud, name) {
     if (ended.status !== 0) throw new Error(`quarn ${args.join(' ')}: ${ended.stdout}${ended.stderr}`)
     return ended.stdout
   }
-  return { name, email, home, quarn }
+  return { name, email, home, env, quarn }
 }
 
 /** Lets somebody write to the only project of another person. */
