@@ -6,21 +6,24 @@ import { atMost } from '../base/at-most.ts'
 import { takeUpRunners } from './actions/runner.ts'
 import { saveChangesWhileAway } from './copy/cycle/changes-while-away.ts'
 import { restorePartialBackups } from './copy/cycle/partial-save.ts'
+import { tellLiveChanged } from './engine/buses.ts'
 import { stopSignal } from './engine/stopping.ts'
 import { DOT, hasDot } from './engine/vault-paths.ts'
+import { forgetProjectCaches } from './folders/forget-project.ts'
 import { importRoot } from './folders/import-root.ts'
 import { writeManifest } from './folders/write-manifest.ts'
 import { unsentSince } from './history/outgoing.ts'
 import { needsManifest } from './projects/manifest.ts'
 import { ensureRepoId } from './projects/project-fields.ts'
-import type { ProjectRecord } from './projects/project-record.ts'
-import { loadProjects, recordAt } from './projects/projects-file.ts'
+import type { ProjectRecord, ProjectsFile } from './projects/project-record.ts'
+import { loadProjects, projectsNow, recordAt } from './projects/projects-file.ts'
 import { markUnpushed } from './projects/push-records.ts'
 import { renewRuntime, runtime, runtimeOf } from './turns/runtime.ts'
-import { startWatcher } from './watching/folder-watch.ts'
+import { startWatcher, stopWatcher } from './watching/folder-watch.ts'
 import { armFollow } from './watching/follow-tick.ts'
 
 const LOOK_MS = 5000
+const LIST_MS = 500
 const NO_HISTORY = 'its history is not in this folder now: if it lies on a drive that was taken out, connect that again'
 
 /** Each starts engines: with all projects at once, whoever has many could not use the computer meanwhile. */
@@ -33,6 +36,8 @@ export async function resumeProjects(): Promise<void> {
   if (resumed) return
   resumed = true
   inBackground('[runner] the runs held here were not taken up', takeUpRunners())
+  const listed = projectsNow()
+  inBackground('[vault] the list of projects is not followed', followList(listed))
   for (const record of loadProjects().projects) {
     const { path } = record
     if (existsSync(signOf(record))) {
@@ -43,6 +48,30 @@ export async function resumeProjects(): Promise<void> {
     }
   }
 }
+
+/** Other programs put projects on the list, move them, and take them off it. */
+async function followList(listed: Readonly<ProjectsFile>): Promise<void> {
+  while (!stopSignal().aborted) {
+    await wait(LIST_MS, undefined, { ref: false })
+    const now = projectsNow()
+    if (now === listed) continue
+    const [before, after] = [listed, now].map(({ projects }) => new Map(projects.map(record => [record.path, record])))
+    listed = now
+    const [gone, come] = [without(before!, after!), without(after!, before!)]
+    for (const { path } of gone) {
+      stopWatcher(path)
+      forgetProjectCaches(path)
+    }
+    for (const { path, autoVersion, idleMs } of come) {
+      // Whoever makes it a project in this process also has it watched.
+      if (runtimeOf(path).status !== 'importing') startWatcher({ path, autoVersion: autoVersion === true, idleMs })
+    }
+    if (gone.length + come.length > 0) tellLiveChanged('')
+  }
+}
+
+const without = <Value>(all: Map<string, Value>, others: Map<string, Value>) =>
+  [...all].flatMap(([path, value]) => (others.has(path) ? [] : [value]))
 
 /** What is there when the project is: the folder in which its drive appears may stay, empty, when the drive goes. */
 function signOf({ path, repoId }: Readonly<ProjectRecord>): string {

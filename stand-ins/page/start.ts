@@ -4,7 +4,7 @@ import { hearKeys } from './hear-keys.ts'
 import { followLook } from './state/look.ts'
 import { refreshMe } from './state/me.ts'
 import { openPath } from './state/open-path.ts'
-import { followProjects, openProject, refreshProject } from './state/open-project.ts'
+import { enter, followProjects, isNowhere, openProject, refreshProject } from './state/open-project.ts'
 import { place, project } from './state/place.ts'
 import { followProgress } from './state/progress.ts'
 import { projects, refreshProjects } from './state/projects.ts'
@@ -22,16 +22,7 @@ export async function start(): Promise<void> {
   void refreshMe()
   void refreshAccount()
   await refreshProjects().catch(() => {})
-  const isGone = !projects.peek()?.projects.some(({ path }) => path === project.peek())
-  if (!place.peek() || place.peek()?.screen === 'start' || (project.peek() && isGone)) enter()
-}
-
-/** No project: the first start. One: that one. More: all of them, the last opened first. */
-function enter(): void {
-  const all = projects.peek()?.projects ?? []
-  const isEmpty = all.length === 0 && !projects.peek()?.cloudOnly?.length
-  if (all.length === 1) openProject(all[0]!.path)
-  else place.value = { screen: isEmpty ? 'start' : 'projects' }
+  if (!place.peek() || isNowhere()) enter()
 }
 
 function hearVelloran(): void {

@@ -1,9 +1,8 @@
 import { plainLine } from '../../src/base/plain-text.ts'
 import { saved } from '../../src/vault/copy/cycle/cycle-events.ts'
-import { forgetProjectCaches } from '../../src/vault/folders/forget-project.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { runtime } from '../../src/vault/turns/runtime.ts'
-import { startWatcher, stopWatcher } from '../../src/vault/watching/folder-watch.ts'
+import { startWatcher } from '../../src/vault/watching/folder-watch.ts'
 import { projectShown } from '../answers/answer.ts'
 import { unheldWords } from '../answers/unheld-words.ts'
 
@@ -21,7 +20,6 @@ export function watchAll(): () => void {
     if (file !== listed) {
       listed = file
       const names = new Map(file.projects.map(({ path, name }) => [path, name]))
-      for (const path of watched.keys()) if (!names.has(path)) letGo(path)
       for (const { path, idleMs } of file.projects) startWatcher({ path, autoVersion: true, idleMs })
       watched = names
     }
@@ -34,12 +32,6 @@ export function watchAll(): () => void {
     clearInterval(timer)
     unheard()
   }
-}
-
-/** Another terminal took the project off the list, or moved it. */
-function letGo(path: string): void {
-  stopWatcher(path)
-  forgetProjectCaches(path)
 }
 
 const told = new Map<string, string>()

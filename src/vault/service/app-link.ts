@@ -3,7 +3,7 @@ import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
-import { tellLiveChanged } from '../engine/buses.ts'
+import { tellLiveChanged, tellTreeChanged } from '../engine/buses.ts'
 import { forgetAllMemos } from '../engine/copy-memos.ts'
 import { type FoundService, findService } from '../service-calls/service-file.ts'
 import { joinServiceLink } from '../service-calls/service-link.ts'
@@ -161,5 +161,6 @@ function cameUp(link: ServiceLink): void {
     stopDoorbell(path)
     // Anything may have been missed meanwhile.
     onServiceRing(path, { kind: 'open' })
+    tellTreeChanged(path)
   }
 }

@@ -3,8 +3,8 @@ import { velloran } from '../bridge.ts'
 import { forgetChanges, refreshChanges } from './changes.ts'
 import { refreshHoldings } from './holdings.ts'
 import { refreshPastClashes } from './past-clashes.ts'
-import { place, project } from './place.ts'
-import { current, refreshProjects } from './projects.ts'
+import { isAside, place, project, screen } from './place.ts'
+import { current, projects, refreshProjects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
 import { checkCloud, forgetSending } from './sending.ts'
 import { forgetTalk, refreshTalk } from './talk.ts'
@@ -22,6 +22,20 @@ export function openProject(path: string): void {
   place.value = { screen: 'changes', project: path }
   void velloran.vaultOpened(path)
   refreshProject()
+}
+
+/** No project: the first start. One: that one. More: all of them, the last opened first. */
+export function enter(): void {
+  const all = projects.peek()?.projects ?? []
+  const isEmpty = all.length === 0 && !projects.peek()?.cloudOnly?.length
+  if (all.length === 1) openProject(all[0]!.path)
+  else place.value = { screen: isEmpty ? 'start' : 'projects' }
+}
+
+/** Whether there was nothing to show yet, or what is shown is no project any more. */
+export function isNowhere(): boolean {
+  const isGone = !projects.peek()?.projects.some(({ path }) => path === project.peek())
+  return screen.peek() === 'start' || (project.peek() !== undefined && isGone)
 }
 
 export function refreshProject(): void {
@@ -44,6 +58,7 @@ const IMPORT_MS = 400
 export function followProjects(): void {
   void velloran.vaultTreeSubscribe()
   velloran.onVaultTreeChanged(changed => {
+    if (changed === '') void followList()
     if (changed !== project.peek()) return
     void refreshChanges()
     void refreshTime()
@@ -68,4 +83,11 @@ export function followProjects(): void {
   }
   addEventListener('focus', look)
   setInterval(look, CHECK_MS)
+}
+
+/** Other programs put projects on the list, and take them off it. */
+async function followList(): Promise<void> {
+  await refreshProjects()
+  if (isNowhere() && !isAside(screen.peek())) enter()
+  void refreshTalk()
 }

@@ -1,0 +1,32 @@
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { writeAt } from '../support/folder-with.ts'
+import { newPerson } from '../support/person.ts'
+import { atTerminal } from '../support/quarn.ts'
+
+let ann: AtVelloran
+afterAll(() => ann.close())
+
+test('the window shows what a terminal does, also with projects that this makes, moves and takes off the list', async () => {
+  const person = newPerson('ann')
+  const terminal = atTerminal('ann', person.env)
+  ann = await openVelloran(person)
+  const { page } = ann
+  await page.sees('history')
+
+  writeAt(join(terminal.home, 'plans/a.txt'), 'one\n')
+  await terminal.quarn('init plans')
+  await page.sees('Everything is saved.')
+  writeAt(join(terminal.home, 'plans/a.txt'), 'two\n')
+  await page.sees('Save 1 file')
+  await terminal.quarn('commit plans -m two')
+  await page.sees('Everything is saved.')
+
+  await terminal.quarn('move plans pumps')
+  await expect.poll(() => page.run('JSON.parse(sessionStorage.place).project')).toBe(join(terminal.home, 'pumps'))
+  writeAt(join(terminal.home, 'pumps/a.txt'), 'three\n')
+  await page.sees('Save 1 file')
+  await terminal.quarn('forget pumps')
+  await page.sees("Which folder's history")
+})
