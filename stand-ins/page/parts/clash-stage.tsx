@@ -75,7 +75,7 @@ const toChoose = (places: number) =>
     ? `${count(places, 'place')} where both changed the same: open it, and choose there`
     : 'nothing is left to choose'
 const whose = ({ who, isMine }: Choice) => (isMine ? 'yours' : `${who}'s`)
-const settleAnyway = () => settled.again((path, word, by) => [path, word, by, true])
+const settleAnyway = () => settled.again((at, path, word, by) => [at, path, word, by, true])
 
 function whatStays(others: Choice[]): string {
   if (others.length > 1) return 'The others stay in the history.'

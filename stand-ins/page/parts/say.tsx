@@ -8,9 +8,10 @@ export function Say({ path }: { path: string | undefined }) {
   const [text, setText] = useState('')
   const label = `Say something about ${path === undefined ? 'the project' : nameOf(path)}`
   const post = async () => {
-    if (text.trim() === '') return
+    if (text.trim() === '' || say.busy.value) return
     await say(path, text)
-    if (!say.refused.value) setText('')
+    // What was written meanwhile is the next one.
+    if (!say.refused.value) setText(now => (now === text ? '' : now))
   }
   return (
     <form

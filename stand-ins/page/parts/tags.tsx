@@ -1,5 +1,5 @@
 import { useState } from 'preact/hooks'
-import { counts, tag, tags } from '../state/talk.ts'
+import { counts, tag, tagged, tags } from '../state/talk.ts'
 import { Icon } from './icon.tsx'
 import { Refusal } from './note.tsx'
 
@@ -24,7 +24,7 @@ export function Tags({ path }: { path: string }) {
               event.preventDefault()
               const word = new FormData(event.currentTarget).get('tag')?.toString().trim()
               add(false)
-              if (word) void tag(path, [word], [])
+              if (word) tag(path, [word], [])
             }}
           >
             <input
@@ -42,13 +42,13 @@ export function Tags({ path }: { path: string }) {
             </datalist>
           </form>
         ) : (
-          <button type="button" class="tag bare" disabled={tag.busy.value} onClick={() => add(true)}>
+          <button type="button" class="tag bare" onClick={() => add(true)}>
             <Icon name="add" />
             Add a tag
           </button>
         )}
       </div>
-      <Refusal of={tag} />
+      <Refusal of={tagged} />
     </section>
   )
 }

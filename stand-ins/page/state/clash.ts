@@ -5,6 +5,7 @@ import { action } from './action.ts'
 import { refreshChanges } from './changes.ts'
 import type { Version } from './content.ts'
 import { isMyWord } from './me.ts'
+import { oneByOne } from './one-by-one.ts'
 import { refreshPastClashes } from './past-clashes.ts'
 import { choose, file, project } from './place.ts'
 import { refreshProjects } from './projects.ts'
@@ -47,21 +48,22 @@ type Word = 'kept' | 'other' | 'both' | 'file'
 
 /** The clashes that are being settled. One may go on to the next before the first is done. */
 export const settling = signal<ReadonlySet<string>>(new Set())
-let before: Promise<void> = Promise.resolve()
+const inOrder = oneByOne()
 
 export function settle(path: string, word: Word, by?: string): void {
+  const at = project.peek()!
   settling.value = new Set([...settling.value, path])
-  before = before.then(async () => {
-    await settled(path, word, by)
+  inOrder(async () => {
+    await settled(at, path, word, by)
     settling.value = new Set([...settling.value].filter(other => other !== path))
   })
 }
 
 /** How the last one went. */
-export const settled = action(async (path: string, word: Word, by?: string, confirm?: boolean) => {
+export const settled = action(async (at: string, path: string, word: Word, by?: string, confirm?: boolean) => {
   const options = { ...(by !== undefined && { by }), ...(confirm && { confirm }) }
-  const answer = await velloran.vaultSettle(project.peek()!, [path], word, options)
-  if (answer.ok && file.peek() === path) choose(undefined)
+  const answer = await velloran.vaultSettle(at, [path], word, options)
+  if (answer.ok && project.peek() === at && file.peek() === path) choose(undefined)
   void Promise.all([refreshPastClashes(), refreshTime(), refreshProjects(), checkCloud()])
   await refreshChanges()
   return answer

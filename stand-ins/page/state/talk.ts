@@ -2,6 +2,7 @@ import { signal } from '@preact/signals'
 import { type Claim, type Entry, type Thread, velloran } from '../bridge.ts'
 import { action } from './action.ts'
 import { ofProject, onceMore } from './of-project.ts'
+import { oneByOne } from './one-by-one.ts'
 import { project } from './place.ts'
 import { current } from './projects.ts'
 import { tell } from './told.ts'
@@ -82,13 +83,21 @@ export const claim = action(async (path: string, release: boolean) => {
   return answer
 })
 
-export const tag = action(async (path: string, add: string[], remove: string[]) => {
-  const answer = await velloran.vaultTagSet(project.peek()!, [path], add, remove, {})
-  if (answer.ok) {
+const inOrder = oneByOne()
+
+export function tag(path: string, add: string[], remove: string[]): void {
+  const at = project.peek()!
+  inOrder(() => tagged(at, path, add, remove))
+}
+
+/** How the last one went. */
+export const tagged = action(async (at: string, path: string, add: string[], remove: string[]) => {
+  const answer = await velloran.vaultTagSet(at, [path], add, remove, {})
+  if (answer.ok && at === project.peek()) {
     const left = (tags.peek().get(path) ?? []).filter(one => !remove.includes(one))
     tags.value = new Map(tags.peek()).set(path, [...new Set([...left, ...add])])
   }
-  // What is seen can be clicked: the next one is not to wait for the board.
+  // The next one is not to wait for the board.
   void refreshTalk()
   return answer
 })
