@@ -90,10 +90,10 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
 
   // The project may have been taken off the list meanwhile.
   if (runtime.get(root) !== entry) return
+  startWatcher(spec)
   entry.status = 'ready'
   delete entry.detail
   await refreshVersionCount(root)
-  startWatcher(spec)
   await ensureRepoId(root)
 }
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { quietTimeNow, takeChanges } from '../copy/cycle/quiet-time.ts'
-import { onTreeChanged } from '../engine/buses.ts'
+import { resetForTests as forgetNews, onTreeChanged } from '../engine/buses.ts'
 import { resetForTests, startWatcher, stopWatcher } from './folder-watch.ts'
 import { isFollowed } from './follow-tick.ts'
 
@@ -28,32 +28,39 @@ beforeEach(async () => {
 })
 afterEach(() => {
   resetForTests()
+  forgetNews()
   vi.useRealTimers()
 })
 
 const settled = () => new Promise(done => setTimeout(done, 400))
+
+/** Whoever asked before the watch began is told once, for all that nobody heard. */
+async function begun(told: ReturnType<typeof vi.fn>): Promise<void> {
+  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 120_000)
+  told.mockClear()
+}
 
 test('what a person changes waits for its save, what tools leave does not', async () => {
   const told = vi.fn()
   const off = onTreeChanged(told)
   startWatcher({ path, autoVersion: true, idleMs: 5 })
   startWatcher({ path, autoVersion: false })
-  await settled()
+  await begun(told)
   for (const name of ['debug.log', 'src/x.tmp', 'node_modules/a', 'build/a', 'release/a', 'src/node_modules/a'])
     writeFileSync(join(path, name), '')
-  await vi.waitFor(() => expect(quietTimeNow(path).waiting).toBeGreaterThan(0), 120_000)
+  await vi.waitFor(() => expect(quietTimeNow(path).waiting).toBeGreaterThan(0), 6_000)
   await settled()
   expect(takeChanges(path).names.sort()).toEqual(['release/a', 'src/node_modules/a'])
-  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 120_000)
+  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 6_000)
   off()
 })
 
 test('where the system had no watch left for a folder, each save reads the whole project', async () => {
   mkdirSync(join(path, 'unwatched'))
   startWatcher({ path, autoVersion: true })
-  await vi.waitFor(() => expect(takeChanges(path).overflow).toBe('watch'), 120_000)
+  await vi.waitFor(() => expect(takeChanges(path).overflow).toBe('watch'), 6_000)
   writeFileSync(join(path, 'a.txt'), '')
-  await vi.waitFor(() => expect(takeChanges(path).overflow).toBe('watch'), 120_000)
+  await vi.waitFor(() => expect(takeChanges(path).overflow).toBe('watch'), 6_000)
 })
 
 test('a project whose saves are made by hand only tells that its files changed, until it is watched no more', async () => {
@@ -61,9 +68,9 @@ test('a project whose saves are made by hand only tells that its files changed, 
   const off = onTreeChanged(told)
   startWatcher({ path, autoVersion: false, idleMs: 5 })
   expect([quietTimeNow(path).idleMs, isFollowed(path)]).toEqual([15_000, false])
-  await settled()
+  await begun(told)
   writeFileSync(join(path, 'a.txt'), '')
-  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(1), 120_000)
+  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(1), 6_000)
   expect(quietTimeNow(path).waiting).toBe(0)
   stopWatcher(path)
   writeFileSync(join(path, 'b.txt'), '')
@@ -90,7 +97,7 @@ test('a folder whose drive went away and came back is heard again', async () => 
       writeFileSync(join(path, 'a.txt'), String(Math.random()))
       expect(told).toHaveBeenCalled()
     },
-    { timeout: 120_000, interval: 1000 },
+    { timeout: 6_000, interval: 1000 },
   )
   off()
 })

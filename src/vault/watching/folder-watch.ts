@@ -84,7 +84,6 @@ async function renewWatch({ path: root }: WatchSpec): Promise<void> {
   if (!spec || looks === undefined || idOf(found) === watchedFolders.get(root)) return
   closeWatch(root)
   watchFolder(root)
-  tellTreeChanged(root)
   if (!found) return
   startDoorbell(root)
   if (spec.autoVersion)
@@ -99,6 +98,8 @@ function idOf(found: BigIntStats | undefined): string | undefined {
 /** A folder that cannot be watched is saved on other occasions. */
 function watchFolder(root: string): void {
   watchedFolders.delete(root)
+  // Nobody has heard what changed before now.
+  tellTreeChanged(root)
   try {
     const found = statSync(root, { bigint: true, throwIfNoEntry: false })
     if (!found) return
