@@ -72,7 +72,8 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     make('docs/fresh.txt')
     expect(await found('fresh')).toEqual([])
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31_000 })
-    expect(await found('fresh')).toEqual(['docs/fresh.txt'])
+    // The first search waits only a moment for the index.
+    await expect.poll(() => found('fresh')).toEqual(['docs/fresh.txt'])
     vi.useRealTimers()
   })
 

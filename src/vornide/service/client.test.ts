@@ -187,9 +187,9 @@ describe('what is asked', () => {
     await ready()
     const listed = await listDir(folder, 0, 2)
     expect(listed).toMatchObject({ totalChildren: 3, entries: [{ name: 'docs', isDir: true }, { name: 'many.txt' }] })
-    expect(vornide.asked('listChildren')).toEqual([
-      { cmd: 'listChildren', path: folder, sortBy: 'name', offset: 0, limit: 2 },
-    ])
+    await expect
+      .poll(() => vornide.asked('listChildren'))
+      .toEqual([{ cmd: 'listChildren', path: folder, sortBy: 'name', offset: 0, limit: 2 }])
     await vornide.force({ instead: { listChildren: '{"error":"busy"}' } })
     expect((await listDir(folder)).entries.map(entry => entry.size)).toEqual([-1, many.join('\n').length, 5000])
   })
@@ -198,17 +198,19 @@ describe('what is asked', () => {
     await ready()
     const wishes = { limit: 5, scope: 'a\\b', extensions: ['pdf'], modifiedAfter: '2020-01-01', maxSize: 9000 }
     expect(await findFilesOSRaw({ query: 'report', ...wishes }, 'win32')).toHaveLength(0)
-    expect(vornide.asked('search')).toEqual([
-      {
-        cmd: 'search',
-        query: 'report',
-        limit: 5,
-        scope: ['a/b'],
-        maxSize: 9000,
-        modifiedAfter: 1_577_836_800,
-        extensions: ['.pdf'],
-      },
-    ])
+    await expect
+      .poll(() => vornide.asked('search'))
+      .toEqual([
+        {
+          cmd: 'search',
+          query: 'report',
+          limit: 5,
+          scope: ['a/b'],
+          maxSize: 9000,
+          modifiedAfter: 1_577_836_800,
+          extensions: ['.pdf'],
+        },
+      ])
     expect((await findFilesOSRaw({ query: 'report' }, 'win32')).engineMs).toBeGreaterThan(0)
   })
 
@@ -240,7 +242,7 @@ test('the count of searches is dropped once the cloud has it, and comes again un
   for (let i = 0; i < 3; i++) await sendUsageCensus()
   const sent = (await cloud.requests()).filter(request => request.path === '/api/usage')
   expect(sent.map(request => request.body)).toEqual([{ usage: '{"searches":1}' }, { usage: '{"searches":1}' }])
-  expect(vornide.asked('telemetry_ack')).toHaveLength(1)
+  await expect.poll(() => vornide.asked('telemetry_ack')).toHaveLength(1)
 })
 
 describe('searching in files', () => {
@@ -256,7 +258,7 @@ describe('searching in files', () => {
     await ready()
     const found = await findInFiles('two || NEEDLES || two', { limit: 5 })
     expect(found.results.map(row => row.line)).toEqual([2])
-    expect(vornide.asked('find_in_files').map(({ query }) => query)).toEqual(['two', 'NEEDLES'])
+    await expect.poll(() => vornide.asked('find_in_files').map(({ query }) => query)).toEqual(['two', 'NEEDLES'])
   })
 
   test('rows of an older search never come under a newer one', async () => {
@@ -279,6 +281,6 @@ describe('searching in files', () => {
     }
     vornide.lines.length = 0
     expect((await findInFiles('two', {}, vi.fn())).results).toHaveLength(1)
-    expect(vornide.lines).toEqual([{ connection: 1, line: '{"cmd":"find_in_files","query":"two"}' }])
+    await expect.poll(() => vornide.lines).toEqual([{ connection: 1, line: '{"cmd":"find_in_files","query":"two"}' }])
   })
 })
