@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join, posix } from 'node:path'
+import { readableText } from '../base/readable-text.ts'
 import type { Refused } from '../base/refused.ts'
 import { replaceFile } from '../base/replace-file.ts'
 import type { Person } from '../channels/person.ts'
@@ -50,7 +51,7 @@ export async function pickEditor(person: Person): Promise<string | null> {
   )
   if (!path) return null
   try {
-    replaceFile(chosenFile(), rememberChosen(chosenText(), path))
+    replaceFile(chosenFile(), rememberChosen(readableText(chosenFile()), path))
   } catch (error) {
     console.warn(`[editor] the choice was not kept: ${(error as Error).message}`)
   }
@@ -58,7 +59,7 @@ export async function pickEditor(person: Person): Promise<string | null> {
 }
 
 export function chosenEditors(): string[] {
-  return readChosen(chosenText())
+  return readChosen(readableText(chosenFile()))
 }
 
 function startEditor(editor: string, file: string, line?: number): Refused | undefined {
@@ -78,14 +79,6 @@ export function macLaunch(bundle: string, file: string, line?: number): { how: '
   const program = command && posix.join(bundle, 'Contents/Resources/app/bin', command)
   if (!program || !existsSync(program)) return { how: 'file', file: '/usr/bin/open', args: ['-a', bundle, file] }
   return { how: 'file', file: program, args: isLine(line) ? ['-g', `${file}:${line}`] : [file] }
-}
-
-function chosenText(): string | undefined {
-  try {
-    return readFileSync(chosenFile(), 'utf8')
-  } catch {
-    return undefined
-  }
 }
 
 const chosenFile = () => join(getBaseDataDir(), 'chosen-editors.json')

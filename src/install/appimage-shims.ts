@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
+import { readableText } from '../base/readable-text.ts'
 import { replaceFile } from '../base/replace-file.ts'
 import { getBaseDataDir } from './base-data-folder.ts'
 
@@ -43,7 +44,7 @@ export function writeShims(places: { dataDir: string; scriptDir: string; execPat
     if (!existsSync(script)) continue
     const shim = join(folder, name)
     const text = shimText(relative(dirname(places.execPath), script).replaceAll('\\', '/'))
-    if (textOf(shim) !== text) {
+    if (readableText(shim) !== text) {
       mkdirSync(folder, { recursive: true })
       replaceFile(shim, text)
     }
@@ -61,12 +62,4 @@ export function stableRun(
   if (!execPath) return undefined
   const shim = join(shimDir(options.dataDir ?? getBaseDataDir()), basename(script))
   return existsSync(shim) ? { execPath, script: shim } : undefined
-}
-
-function textOf(file: string): string | undefined {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return undefined
-  }
 }

@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { asFields } from '../../base/json-of.ts'
+import { readableText } from '../../base/readable-text.ts'
 import { withAllMessages } from '../all-messages.ts'
 
 /**
@@ -13,8 +14,8 @@ export function prepareProfile(folder: string, firstZoom?: number): void {
   const profile = join(folder, 'Default')
   const file = join(profile, 'Preferences')
   try {
-    const preferences = asFields(JSON.parse(read(file) ?? '{}'))
-    const zoom = Number(read(join(folder, 'zoom'))) || firstZoom
+    const preferences = asFields(JSON.parse(readableText(file) ?? '{}'))
+    const zoom = Number(readableText(join(folder, 'zoom'))) || firstZoom
     if (zoom) {
       // The browser counts zoom in steps of a fifth, for each kind of storage; "x" is the usual one.
       const { per_host_zoom_levels: _, ...partition } = asFields(preferences.partition)
@@ -32,13 +33,5 @@ export function prepareProfile(folder: string, firstZoom?: number): void {
 
 export function keepZoom(folder: string, factor: number): void {
   const file = join(folder, 'zoom')
-  if (read(file) !== String(factor)) writeFileSync(file, String(factor))
-}
-
-function read(file: string): string | undefined {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return undefined
-  }
+  if (readableText(file) !== String(factor)) writeFileSync(file, String(factor))
 }

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
+import { readableText } from '../../base/readable-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { lastOutputLine } from '../engine/last-output-line.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -46,7 +47,7 @@ async function isUsableAgain(
   folder: string,
   rules: string,
 ): Promise<boolean> {
-  if (!hasDot(folder) || textIn(besideRunFolder(folder, 'view')) !== rules) return false
+  if (!hasDot(folder) || readableText(besideRunFolder(folder, 'view')) !== rules) return false
   const synced = await host.kelm(folder, ['sync', '--reset'], { timeoutMs: HOUR_MS, repoHint: repository })
   if (!synced.ok) return false
   const place = await placeOf(host, folder)
@@ -103,12 +104,4 @@ async function placeOf(host: RunnerHost, folder: string): Promise<{ branch: stri
   const plain = out.replace(/\u001b\[[\d;]*m/g, '')
   const found = /^\s*On branch\s*(.*?)\s*revision\s*\d+\s*->\s*([0-9a-f]{64})\b/im.exec(plain)
   return found ? { branch: found[1]!, save: found[2]!.toLowerCase() } : null
-}
-
-function textIn(file: string): string | null {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return null
-  }
 }

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { arch, hostname, networkInterfaces } from 'node:os'
+import { readableText } from '../../base/readable-text.ts'
 import { systemProgram } from '../../base/system-program.ts'
 
 const QUERY_MS = 3000
@@ -39,7 +39,7 @@ async function systemId(platform: NodeJS.Platform): Promise<string | undefined> 
     const uuid = /"IOPlatformUUID"\s*=\s*"([^"]+)"/.exec(listing)?.[1]
     return uuid && `mac:${uuid.toLowerCase()}`
   }
-  const id = textOf('/etc/machine-id') || textOf('/var/lib/dbus/machine-id')
+  const id = machineIdIn('/etc/machine-id') || machineIdIn('/var/lib/dbus/machine-id')
   return id ? `linux:${id}` : undefined
 }
 
@@ -55,10 +55,4 @@ function outputOf(program: string, args: string[]): Promise<string> {
   })
 }
 
-function textOf(file: string): string {
-  try {
-    return readFileSync(file, 'utf8').trim()
-  } catch {
-    return ''
-  }
-}
+const machineIdIn = (file: string) => readableText(file)?.trim()

@@ -1,5 +1,6 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readableText } from '../../base/readable-text.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import type { EngineRun } from '../engine/around-runs.ts'
@@ -71,7 +72,7 @@ export async function indexCopyPieces(index: string, root: string): Promise<void
   const save = (await readPosition(root))?.revision.toLowerCase() ?? ''
   if (!/^[0-9a-f]{64}$/.test(save)) return
   const marker = join(root, DOT, 'velloran-pieces-at')
-  const indexedAt = markedSave(marker)
+  const indexedAt = readableText(marker)?.trim().toLowerCase() || undefined
   if (indexedAt === save) return
   const view = viewRulesOf(root)
   if (!view.ok) return
@@ -156,12 +157,4 @@ async function changesSince(
 async function unsavedPaths(root: string): Promise<Set<string> | undefined> {
   const status = await projectStatusQuiet(root)
   return status.ok && !status.partial ? new Set(status.files.map(file => file.rel)) : undefined
-}
-
-function markedSave(marker: string): string | undefined {
-  try {
-    return readFileSync(marker, 'utf8').trim().toLowerCase() || undefined
-  } catch {
-    return undefined
-  }
 }

@@ -1,5 +1,6 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { QUARN_DIR } from '../rules/never-share-rules.ts'
 import { keyHeadAt } from './key-head.ts'
@@ -21,13 +22,7 @@ function pathIn(line: string): string[] {
   }
 }
 
-function heldKeysText(root: string): string {
-  try {
-    return readFileSync(heldKeysFile(root), 'utf8')
-  } catch {
-    return ''
-  }
-}
+const heldKeysText = (root: string) => readableText(heldKeysFile(root)) ?? ''
 
 export function writeHeldKeys(root: string, paths: readonly string[]): void {
   const lines = [...new Set(paths)].sort().map(path => `${JSON.stringify(path)}\n`)

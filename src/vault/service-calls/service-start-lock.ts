@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { constants, copyFileSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readableText } from '../../base/readable-text.ts'
 import { isRecent } from '../../base/recent.ts'
 import { runsService } from './runs-service.ts'
 import { readServiceFile, serviceAlive } from './service-file.ts'
@@ -24,7 +25,7 @@ export function takeStartLock(folder: string): StartLock {
     writeFileSync(own, JSON.stringify({ pid: process.pid, token, at: Date.now() }), { mode: 0o600, flag: 'wx' })
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       if (placeLock(own, file)) return { file, token }
-      const found = textOf(file)
+      const found = readableText(file)
       refuseWhenHeld(folder, holderIn(found))
       removeStale(file, found, `${own}.stale`)
     }
@@ -71,7 +72,7 @@ function refuseWhenHeld(folder: string, holder: Holder | undefined): void {
 function removeStale(file: string, judged: string | undefined, aside: string): void {
   try {
     renameSync(file, aside)
-    if (textOf(aside) === judged) rmSync(aside, { force: true })
+    if (readableText(aside) === judged) rmSync(aside, { force: true })
     else renameSync(aside, file)
   } catch {}
 }
@@ -80,14 +81,6 @@ function holderIn(text: string | undefined): Holder | undefined {
   try {
     const { pid, at } = JSON.parse(text ?? '') as { pid?: unknown; at?: unknown }
     return Number.isInteger(pid) && Number(pid) > 0 ? { pid: Number(pid), at: Number(at) || 0 } : undefined
-  } catch {
-    return undefined
-  }
-}
-
-function textOf(file: string): string | undefined {
-  try {
-    return readFileSync(file, 'utf8')
   } catch {
     return undefined
   }

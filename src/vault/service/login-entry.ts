@@ -1,7 +1,8 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { posix, resolve } from 'node:path'
+import { readableText } from '../../base/readable-text.ts'
 import { writeFileAtomic } from '../../base/replace-file.ts'
 import { sleepSync } from '../../base/sleep-sync.ts'
 import { systemProgram } from '../../base/system-program.ts'
@@ -100,7 +101,7 @@ function setLaunchAgent(entry: LoginEntry | null, run: RunSync, home: string, us
   const logs = posix.join(home, 'Library/Logs/Velloran')
   mkdirSync(logs, { recursive: true })
   const text = launchAgentPlist(entry, label, posix.join(logs, 'engine-service.log'))
-  if (textOf(where) === text && launchctl('print', target)) {
+  if (readableText(where) === text && launchctl('print', target)) {
     launchctl('kickstart', target)
     return { ok: true, where, loaded: true }
   }
@@ -150,12 +151,4 @@ function setAutostart(entry: LoginEntry | null, run: RunSync, home: string): Log
 function runHidden(command: string, args: string[]): ReturnType<RunSync> {
   const { status, stderr } = spawnSync(command, args, { encoding: 'utf8', windowsHide: true })
   return { status, stderr: stderr ?? '' }
-}
-
-function textOf(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return ''
-  }
 }

@@ -1,8 +1,9 @@
-import { closeSync, mkdirSync, openSync, readFileSync, statSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fieldsOf } from '../../base/json-of.ts'
 import { dataFolder } from '../../base/program-folders.ts'
+import { readableText } from '../../base/readable-text.ts'
 import { isRecent } from '../../base/recent.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { keyOf, withoutEnd } from './protected-places.ts'
@@ -32,7 +33,7 @@ export function currentAccess(file = accessFile()): SearchAccess {
 }
 
 export function readAccess(file = accessFile()): SearchAccess {
-  const { mode, folders } = fieldsOf(textOf(file))
+  const { mode, folders } = fieldsOf(readableText(file) ?? '')
   return {
     mode: MODES.find(word => word === mode) ?? 'ask',
     folders: Array.isArray(folders) ? folders.filter(folder => typeof folder === 'string' && folder !== '') : [],
@@ -100,13 +101,5 @@ function opens(file: string): boolean {
     return true
   } catch {
     return false
-  }
-}
-
-function textOf(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return ''
   }
 }

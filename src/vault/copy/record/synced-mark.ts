@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { readableText } from '../../../base/readable-text.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import type { EngineRun } from '../../engine/around-runs.ts'
 import { positionRecord } from '../../engine/position-record.ts'
@@ -16,11 +16,7 @@ export async function localRevision(root: string): Promise<string | null> {
 
 /** The newest save of the branch after the last sync that only followed the vault, or null. */
 export function syncedAt(root: string): string | null {
-  try {
-    return readFileSync(join(root, MARK), 'utf8').trim() || null
-  } catch {
-    return null
-  }
+  return readableText(join(root, MARK))?.trim() || null
 }
 
 export function markFollowing(root: string): void {
