@@ -1,10 +1,9 @@
 import { statfsSync } from 'node:fs'
 import { replaceFile } from '../base/replace-file.ts'
+import { GIB } from '../base/sizes.ts'
 import type { KeyStore } from '../desktop/desktop.ts'
 import { velloranPaths } from '../install/base-data-folder.ts'
 import { mainSettingsOf, nodeIo, readSettingsFile, type SettingsIo } from './settings-file.ts'
-
-const GB = 1024 ** 3
 
 export type AppSettings = {
   /** Start at login, hidden. */
@@ -25,7 +24,7 @@ export const DEFAULT_SETTINGS: Omit<AppSettings, 'captureBlobCapBytes'> = {
   captureShortcuts: {},
   zoomFactor: 1.2,
   captureQualityPreset: 'balanced',
-  captureDbCapBytes: 2 * GB,
+  captureDbCapBytes: 2 * GIB,
   captureCapPolicy: 'warn',
   hasRecoveryPassphrase: false,
 }
@@ -78,9 +77,9 @@ export function writePageStore(name: unknown, text: string | undefined): void {
 export function defaultBlobCapBytes(folder = 'C:\\ProgramData'): number {
   try {
     const { bsize, bavail } = statfsSync(folder)
-    return Math.min(20 * GB, Math.max(GB, Math.floor((bsize * bavail) / 10)))
+    return Math.min(20 * GIB, Math.max(GIB, Math.floor((bsize * bavail) / 10)))
   } catch {
-    return 20 * GB
+    return 20 * GIB
   }
 }
 

@@ -1,6 +1,6 @@
-const KIB = 1024
-const MIB = 1024 ** 2
-const GIB = 1024 ** 3
+export const KIB = 1024
+export const MIB = 1024 ** 2
+export const GIB = 1024 ** 3
 const UNITS = { b: 1, kb: KIB, mb: MIB, gb: GIB, tb: 1024 ** 4 }
 
 /** A size in the words used for free space and downloads: whole KB and MB, GB with one decimal. */

@@ -6,12 +6,11 @@ import { LRUCache } from 'lru-cache'
 import { pictureAddress } from '../../base/data-address.ts'
 import { every } from '../../base/every.ts'
 import { fewAtATime } from '../../base/few-at-a-time.ts'
+import { GIB, MIB } from '../../base/sizes.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { freeBytesFor } from '../../vault/engine/free-space.ts'
 import { thumbCacheFolder } from './thumb-cache-folder.ts'
 
-const GIB = 2 ** 30
-const MIB = 2 ** 20
 export const THUMBNAIL_CACHE_MAX = Math.max(600, 20 * Math.floor(totalmem() / GIB))
 const THUMBCACHE_MAX_AGE_MS = 2160 * 3_600_000
 

@@ -2,11 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { removeWhole } from '../../base/remove-whole.ts'
+import { GIB, MIB } from '../../base/sizes.ts'
 import { velloranPaths } from '../../install/base-data-folder.ts'
 import { freeBytesFor } from '../../vault/engine/free-space.ts'
 
-const MIB = 2 ** 20
-const GIB = 2 ** 30
 /** Cloud files are kept in blocks of this size; the last one of a file is shorter. */
 export const BLOCK = 4 * MIB
 /** So much of the drive is left to the person. */

@@ -1,6 +1,5 @@
+import { GIB } from '../../base/sizes.ts'
 import { keepEngineSetting, readEngineSettings } from '../../install/engine-settings.ts'
-
-const GIB = 1024 ** 3
 
 export const DOWNLOAD_LIMIT_DEFAULT = 100 * GIB
 

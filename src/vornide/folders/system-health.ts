@@ -3,13 +3,13 @@ import { freemem, totalmem } from 'node:os'
 import { join } from 'node:path'
 import { powerShell } from '../../base/power-shell.ts'
 import { isRecent } from '../../base/recent.ts'
+import { MIB } from '../../base/sizes.ts'
 import type { Facts } from '../../desktop/desktop.ts'
 import { engineDataDir, engineSystemDir } from '../../install/identity.ts'
 import { getHobnarlStatus } from '../service/content-index.ts'
 import { surroundings } from '../service/surroundings.ts'
 import { ownProcesses } from './own-processes.ts'
 
-const MIB = 1024 ** 2
 const MOST_FILES = 20_000
 const PRIVATE_TTL_MS = 4000
 
