@@ -6,7 +6,7 @@ import { BROKEN_OFF } from '../ask-service.ts'
 export async function savedByService(root: string, result: SaveResult): Promise<SaveResult> {
   const began = Number(process.env[BROKEN_OFF])
   if (result.saved || !began) return result
-  const { rows } = await readSaves(root, { count: 1 }, { offline: true, timeoutMs: 30_000 })
+  const { rows } = await readSaves(root, { count: 1 }, { offline: true })
   const [newest] = rows
   // Its time is in whole seconds.
   if (!newest || Date.parse(newest.date) < began - 1000) return result

@@ -1,4 +1,4 @@
-import { kelm } from './kelm.ts'
+import { type KelmOptions, kelm } from './kelm.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { stagedEntries } from './staged-status.ts'
 
@@ -19,8 +19,8 @@ export type CopyStatus = KelmResult & {
   clashing: string[]
 }
 
-export async function copyStatus(root: string, { offline = true, timeoutMs = 30_000 } = {}): Promise<CopyStatus> {
-  return statusIn(await kelm(root, ['status'], { offline, timeoutMs }))
+export async function copyStatus(root: string, options: KelmOptions = {}): Promise<CopyStatus> {
+  return statusIn(await kelm(root, ['status'], { offline: true, ...options }))
 }
 
 export function statusIn(run: KelmResult): CopyStatus {

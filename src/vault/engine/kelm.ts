@@ -7,9 +7,9 @@ import { markOlder } from './read-context.ts'
 import { residentCall, residentTakesOffline, residentTakesOnline } from './resident-call.ts'
 import { residentsStopped } from './resident-pool.ts'
 import { switches } from './switches.ts'
+import { timeLimit } from './time-limits.ts'
 import { verbOf } from './verbs.ts'
 
-const TIMEOUT_MS = 120_000
 /**
  * The time-out of work that goes through a whole folder. A stage or commit given this long is made as a long working
  * run, which only 30 minutes of silence end.
@@ -19,7 +19,7 @@ const WORKING_VERBS = new Set(['stage', 'commit'])
 const ENDING: KelmResult = { ok: false, out: 'kelm not started: the process is ending\n' }
 
 export type KelmOptions = InvocationOptions & {
-  /** The whole time the run may take; 120 s when absent. */
+  /** The whole time the run may take, when it is another than such runs usually have. */
   timeoutMs?: number
 }
 
@@ -29,7 +29,7 @@ export async function kelm(root: string, args: readonly string[], options: KelmO
   return markOlder(await engineRun(root, args, options, onceWay(root, options)))
 }
 
-function isLongWork(args: readonly string[], { timeoutMs = TIMEOUT_MS, repoHint, alsoRepos }: KelmOptions): boolean {
+function isLongWork(args: readonly string[], { timeoutMs = 0, repoHint, alsoRepos }: KelmOptions): boolean {
   return timeoutMs >= LONG_WORK_MS && !repoHint && !alsoRepos && WORKING_VERBS.has(verbOf(args).verb)
 }
 
@@ -38,8 +38,9 @@ export function kelmRunOnce(root: string, args: readonly string[], options: Kelm
   return bareEngineRun(root, args, options, onceWay(root, options))
 }
 
-function onceWay(root: string, { timeoutMs = TIMEOUT_MS, offline = false }: KelmOptions): Way {
+function onceWay(root: string, { offline = false, ...options }: KelmOptions): Way {
   return async invocation => {
+    const timeoutMs = options.timeoutMs ?? timeLimit(invocation.args)
     if (residentsStopped()) return ENDING
     const result = await throughResident(root, invocation, timeoutMs, offline)
     if (!result && residentsStopped()) return ENDING

@@ -1,14 +1,11 @@
 import type { Position, PositionRecord } from './history-records.ts'
-import { kelm } from './kelm.ts'
+import { type KelmOptions, kelm } from './kelm.ts'
 import { kelmRows } from './kelm-rows.ts'
 
 const NO_SAVE = /^0*$/
 
-export async function positionRecord(
-  root: string,
-  { offline = true, timeoutMs = 30_000 } = {},
-): Promise<PositionRecord> {
-  const run = await kelm(root, ['--json', 'status'], { offline, timeoutMs })
+export async function positionRecord(root: string, options: KelmOptions = {}): Promise<PositionRecord> {
+  const run = await kelm(root, ['--json', 'status'], { offline: true, ...options })
   const [status = {}] = kelmRows(run.out, 'repositoryStatusRevision')
   const text = (field: string) => (typeof status[field] === 'string' ? status[field] : '')
   const save = (field: string) => (NO_SAVE.test(text(field)) ? undefined : text(field))

@@ -32,7 +32,6 @@ import { startWatcher, type WatchSpec } from '../watching/folder-watch.ts'
 import { adoptByRepositoryId } from './adopt.ts'
 import { hasOwnFiles } from './root-clash.ts'
 
-const CREATE_MS = 120_000
 const AGAIN_MS = 5000
 
 /** Why a project has no save of this process's own: another one is making them. */
@@ -114,7 +113,7 @@ async function giveIgnoreRules(root: string): Promise<void> {
 async function createRepository(root: string): Promise<string | undefined> {
   forgetRepoIdMemo(root)
   const address = `${keptOrigins().vault}/${slugFor(root)}`
-  const { ok, out } = await kelm(root, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
+  const { ok, out } = await kelm(root, ['repository', 'create', address], { offline: true })
   if (!ok && !engineSaid(out, 'already exists')) return scrubKelm(out).slice(0, 200)
   // The address that was only kept for the folder is recorded for its repository now.
   slugFor(root)
@@ -132,7 +131,7 @@ async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<st
   // A folder that was a project before may show another version of a clashing file than everybody has.
   await holdSwapped(root)
   const message = takeFirstVersionMessage(root) ?? 'initial version'
-  const saved = await commitMaybeInParts(root, message, staged.out, LONG_WORK_MS, (part, of) => {
+  const saved = await commitMaybeInParts(root, message, staged.out, (part, of) => {
     entry.detail = `saving first version, part ${part} of ${of}`
   })
   if (saved.ok) return undefined

@@ -40,8 +40,7 @@ export async function branchSaves(read: HistoryRead, branch: string): Promise<Sa
 async function readBranch(root: string, branch: string, count: number, start?: string): Promise<SaveRow[]> {
   const asked = { count, branch }
   let { rows } = await readSaves(root, asked, { offline: true, timeoutMs: 60_000 })
-  if (rows.length === 0 && (await canAskVault(root)))
-    rows = (await readSaves(root, asked, { offline: false, timeoutMs: 30_000 })).rows
+  if (rows.length === 0 && (await canAskVault(root))) rows = (await readSaves(root, asked, { offline: false })).rows
   await pause()
   if (chainBrokenAbove(rows, start, rows.length >= count) && (await canAskVault(root))) {
     const online = await readSaves(root, asked, { offline: false, timeoutMs: 8000 })

@@ -7,7 +7,6 @@ import { canAskVault, readSaves } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 
 const READS_AT_ONCE = 4
-const READ_MS = 30_000
 
 type CloudSaves = { window: number; rows: SaveRow[]; more: boolean }
 
@@ -31,7 +30,7 @@ export async function cloudBranchSaves(root: string, window: number, note: MoreN
 
 async function readBranches(root: string, names: string[], window: number): Promise<Omit<CloudSaves, 'window'>> {
   const lists = await fewAtATime(names, READS_AT_ONCE, async branch => {
-    const { rows } = await readSaves(root, { count: window, branch }, { offline: false, timeoutMs: READ_MS })
+    const { rows } = await readSaves(root, { count: window, branch }, { offline: false })
     return chain(rows).map(row => ({ ...row, branch }))
   })
   return { rows: lists.flat(), more: lists.some(rows => rows.length >= window) }

@@ -7,8 +7,6 @@ import { hasDot } from '../engine/vault-paths.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { branchNameRefusal } from './branch-name.ts'
 
-const TIMEOUT_MS = 600_000
-
 export async function createBranch(
   root: string,
   name: string,
@@ -19,9 +17,8 @@ export async function createBranch(
   if (refusal) return { ok: false, error: refusal }
   if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
   const args = ['branch', 'create', branch]
-  let run = await kelm(root, args, { offline: true, timeoutMs: TIMEOUT_MS })
-  if (engineSaid(run.out, 'knows no vault') && isPublished(root))
-    run = await kelm(root, args, { timeoutMs: TIMEOUT_MS })
+  let run = await kelm(root, args, { offline: true })
+  if (engineSaid(run.out, 'knows no vault') && isPublished(root)) run = await kelm(root, args)
   if (!run.ok || engineSaid(run.out, 'an error inside')) {
     return { ok: false, error: scrubKelm(run.out).slice(0, 300) || 'it could not be created' }
   }

@@ -15,7 +15,7 @@ export async function readCurrentBranch(root: string, window: number): Promise<{
   if (broken() && (await canAskVault(root)))
     keepLonger(await readSaves(root, { count: HISTORY_PAGE }, { offline: false, timeoutMs: 8000 }))
   if ((rows.length === 0 || broken()) && (await canAskVault(root)))
-    keepLonger(await readSaves(root, { count: HISTORY_PAGE, remote: true }, { offline: false, timeoutMs: 30_000 }))
+    keepLonger(await readSaves(root, { count: HISTORY_PAGE, remote: true }, { offline: false }))
   if (rows.length > window) {
     rows = rows.slice(0, window)
     more = true

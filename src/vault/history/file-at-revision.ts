@@ -57,7 +57,7 @@ async function writeShadow(
     mkdirSync(shadowRoot(), { recursive: true })
     // A run that answers in records goes to an engine that runs already.
     const args = ['--json', 'file', 'write', '--path', rel, '--revision', save, '--output', temporary]
-    const run = await hereElseOnVault(root, args, 120_000)
+    const run = await hereElseOnVault(root, args)
     if (run.ok && existsSync(temporary)) {
       mkdirSync(dirname(target), { recursive: true })
       renameSync(temporary, target)

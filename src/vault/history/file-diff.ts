@@ -4,8 +4,6 @@ import { readVerb } from '../engine/read-context.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
 
-const RUN_MS = 120_000
-
 export type FileDiff = { ok: true; diff: string } | { ok: false; error: string }
 
 /** The unified diff of one file between two saves, or against the file on disk. */
@@ -27,8 +25,8 @@ export async function fileDiffQuiet(
   if (source) args.push('--source', source)
   if (target) args.push('--target', target)
   if (context !== undefined && Number.isFinite(context)) args.push('-U', String(Math.max(0, Math.trunc(context))))
-  let run = await kelm(place.root, args, { offline: true, timeoutMs: RUN_MS })
-  if (!run.ok) run = await kelm(place.root, args, { timeoutMs: RUN_MS })
+  let run = await kelm(place.root, args, { offline: true })
+  if (!run.ok) run = await kelm(place.root, args)
   return run.ok ? { ok: true, diff: run.out } : { ok: false, error: run.out.slice(0, 400) }
 }
 

@@ -79,9 +79,7 @@ async function readPage(
   const args = ['--json', 'file', 'history', join(root, place.rel), String(most + 1)]
   if (before !== undefined) args.push('--revision', String(before - 1))
   const read = (more: string[]) =>
-    local
-      ? kelm(root, [...args, ...more], { offline: true, timeoutMs: 60_000 })
-      : hereElseOnVault(root, [...args, ...more], 60_000)
+    local ? kelm(root, [...args, ...more], { offline: true }) : hereElseOnVault(root, [...args, ...more])
   const [run, line] = await Promise.all([read(merged ? ['--merged'] : []), merged && most > 1 ? read([]) : undefined])
   if (!run.ok) return { failed: run.out.trim().slice(0, 200) || 'the history of that file could not be read' }
   const entries = parseEntries(run.out)

@@ -17,7 +17,7 @@ export async function fileInCurrentSave(root: string, file: string): Promise<'he
   const place = rootFor(root, file, false)
   if (!place) return 'absent'
   // As records, which a resident engine answers without a new process.
-  const run = await kelm(root, ['--json', 'file', 'info', pathArg(place.rel)], { offline: true, timeoutMs: 60_000 })
+  const run = await kelm(root, ['--json', 'file', 'info', pathArg(place.rel)], { offline: true })
   const hash = kelmRows<{ hash?: string }>(run.out, 'fileInfo')[0]?.hash
   if (hash && !ZERO_HASH.test(hash)) return 'held'
   return run.ok ? 'absent' : 'unread'

@@ -12,7 +12,7 @@ export async function fileSizeAt(
   const place = rootFor(root, file, false)
   if (!place) return { ok: false, error: NOT_IN_PROJECT }
   const args = ['file', 'info', '--revision', save, pathArg(place.rel)]
-  const { out } = await kelm(root, args, { offline: true, timeoutMs: 60_000 })
+  const { out } = await kelm(root, args, { offline: true })
   const size = /^\s*Size:\s*(\d+)/im.exec(out)?.[1]
   return size === undefined
     ? { ok: false, error: out.trim().slice(0, 160) || 'no size' }

@@ -65,7 +65,7 @@ async function checkVault(root: string, entry: ProjectRuntime): Promise<Incoming
   const askedAt = Date.now()
   if (!(await vaultReachable(root)))
     return refuse(UNREACHABLE_CHECK, { code: UNREACHABLE, detail: unreachableWhy(root) ?? '' })
-  const vault = await readSaves(root, { count: PAGE, remote: true }, { offline: false, timeoutMs: 30_000 })
+  const vault = await readSaves(root, { count: PAGE, remote: true }, { offline: false })
   if (vault.rows.length === 0) {
     if (remoteGoneWords(vault.out) || (await remoteBranchGone(root))) {
       markRemoteGone(root, askedAt)
@@ -73,7 +73,7 @@ async function checkVault(root: string, entry: ProjectRuntime): Promise<Incoming
     }
     return refuse(besideRows(vault.out).split('\n', 1)[0]?.trim().slice(0, 200) || 'no answer from the vault')
   }
-  const here = await readSaves(root, { count: PAGE }, { offline: true, timeoutMs: 30_000 })
+  const here = await readSaves(root, { count: PAGE }, { offline: true })
   const incoming = await savesBeyond(root, vault.rows, new Set(here.rows.map(row => row.signature)))
   const checkedAt = Date.now()
   Object.assign(entry, { incoming, incomingAt: checkedAt })

@@ -82,7 +82,7 @@ const linesOfIndexes = new WeakMap<KeptIndex, string>()
 async function isOfLine(root: string, { tip }: Position, index: KeptIndex): Promise<boolean> {
   if (index.hiSig === tip.toLowerCase() || linesOfIndexes.get(index) === tip) return true
   const asked = { count: 1, revision: index.hi }
-  const [there] = (await readSaves(root, asked, { offline: true, timeoutMs: 30_000 })).rows
+  const [there] = (await readSaves(root, asked, { offline: true })).rows
   if (there?.version !== index.hi || there.signature !== index.hiSig) return false
   linesOfIndexes.set(index, tip)
   return true

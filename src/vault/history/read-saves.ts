@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import { kelm } from '../engine/kelm.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
+import { timeLimit } from '../engine/time-limits.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { vaultReachable } from '../projects/reachability.ts'
 import { parseHistoryJson, type SaveRow, saveReader } from './save-row.ts'
@@ -24,7 +25,7 @@ const STREAM_FROM = 100
 export async function readSaves(
   root: string,
   asked: SavesAsked,
-  run: { offline: boolean; timeoutMs: number },
+  run: { offline: boolean; timeoutMs?: number },
 ): Promise<SavesRead> {
   const args = ['--json', ...(asked.remote ? ['--remote'] : []), 'history', String(asked.count)]
   if (asked.branch !== undefined) args.push('--branch', asked.branch, '--only-branch')
@@ -36,7 +37,7 @@ export async function readSaves(
   const reader = saveReader(root, basename(root))
   const { ok, out } = await kelmStream(root, args, {
     offline: run.offline,
-    ceilingMs: run.timeoutMs,
+    ceilingMs: run.timeoutMs ?? timeLimit(args),
     onLine: line => reader.take(line),
     viaResident: true,
   })

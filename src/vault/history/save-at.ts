@@ -17,9 +17,9 @@ export async function saveAt(
   const known = memoisedSave(root, id)
   if (known) return known
   const asked = { count: 1, revision: id }
-  let read = await readSaves(root, asked, { offline: true, timeoutMs: 30_000 })
+  let read = await readSaves(root, asked, { offline: true })
   if (read.rows.length === 0 && !options.localOnly && (await canAskVault(root)))
-    read = await readSaves(root, asked, { offline: false, timeoutMs: 30_000 })
+    read = await readSaves(root, asked, { offline: false })
   const [row] = read.rows
   if (row?.signature !== id) return null
   return (await withRowLayer('tags', root, [row]))[0] ?? null

@@ -19,6 +19,6 @@ export async function saveNamed(root: string, text: string): Promise<string | nu
 /** Somebody's branch may have newer saves on the vault, or be only there. */
 async function newestOf(root: string, branch: string): Promise<string | null> {
   const asked = { count: 1, branch }
-  const online = (await canAskVault(root)) ? await readSaves(root, asked, { offline: false, timeoutMs: 30_000 }) : null
+  const online = (await canAskVault(root)) ? await readSaves(root, asked, { offline: false }) : null
   return online?.rows[0]?.signature ?? (await branchGraph(root)).get(branch)?.latest ?? null
 }

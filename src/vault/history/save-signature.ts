@@ -14,7 +14,7 @@ export async function saveSignature(root: string, named: string): Promise<string
     if (save) return save.signature.toLowerCase()
   } else if (!/^[0-9a-f]{6,63}$/.test(name)) return null
   for (const offline of [true, false]) {
-    const { rows } = await readSaves(root, { count: 1, revision: name }, { offline, timeoutMs: 30_000 })
+    const { rows } = await readSaves(root, { count: 1, revision: name }, { offline })
     if (rows[0]) return rows[0].signature.toLowerCase()
   }
   const unread = await unreadHistory(root)

@@ -78,7 +78,7 @@ function saveRows(root: string, localOnly: boolean): (id: string) => Promise<Sav
     const count = Math.min(2 * (goesOn.get(id) ?? FIRST_ROWS / 2), MOST_ROWS)
     for (const offline of localOnly ? [true] : [true, false]) {
       if (known.has(id) || (!offline && !(await canAskVault(root)))) break
-      const { rows } = await readSaves(root, { count, revision: id }, { offline, timeoutMs: 30_000 })
+      const { rows } = await readSaves(root, { count, revision: id }, { offline })
       for (const row of rows) known.set(row.signature, row)
       const next = rows.at(-1)?.parents[0]
       if (next) goesOn.set(next, count)

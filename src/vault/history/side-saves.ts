@@ -37,7 +37,7 @@ type Reads = { left: number }
 
 async function savesBelow(root: string, { signature, version }: SaveRow): Promise<string[]> {
   if (version === 1) return []
-  const read = await readSaves(root, { count: BELOW, revision: signature }, { offline: true, timeoutMs: 30_000 })
+  const read = await readSaves(root, { count: BELOW, revision: signature }, { offline: true })
   return read.rows.map(row => row.signature)
 }
 
@@ -68,9 +68,8 @@ async function readSides(root: string, rows: SaveRow[], seen: Set<string>, reads
   await Promise.all(
     unread.map(async revision => {
       const asked = { count: DEPTH, revision }
-      let read = await readSaves(root, asked, { offline: true, timeoutMs: 30_000 })
-      if (read.rows.length === 0 && (await vault))
-        read = await readSaves(root, asked, { offline: false, timeoutMs: 30_000 })
+      let read = await readSaves(root, asked, { offline: true })
+      if (read.rows.length === 0 && (await vault)) read = await readSaves(root, asked, { offline: false })
       keep(key(root, revision), read.rows)
     }),
   )

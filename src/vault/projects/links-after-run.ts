@@ -39,7 +39,7 @@ export async function afterLinkedPush(root: string): Promise<void> {
 
 async function fillLink(root: string, link: ProjectLink): Promise<boolean> {
   if (looksLikeOption(link.path)) return false
-  return (await kelm(root, ['reset', link.path], { timeoutMs: 600_000 })).ok
+  return (await kelm(root, ['reset', link.path])).ok
 }
 
 function writeLocked(root: string, locked: LockedLink[]): void {

@@ -45,7 +45,7 @@ export async function linksListed(root: string): Promise<LinksListed> {
 
 /** Whether another project fills the folder that a path lies in, as far as the copy knows. */
 export async function filledTest(root: string): Promise<(path: string) => boolean> {
-  const { ok, out } = await kelm(root, ['--json', 'link', 'list'], { offline: true, timeoutMs: 30_000 })
+  const { ok, out } = await kelm(root, ['--json', 'link', 'list'], { offline: true })
   const folders = ok ? linkEvents(out).map(link => linkOf(link).path) : []
   return path => folders.some(folder => path === folder || path.startsWith(`${folder}/`))
 }
@@ -58,7 +58,7 @@ export function filledWords(paths: string[]): string {
 /** The ids of the projects linked into a copy, which a push must cover with its token. */
 export async function linkedHere(root: string): Promise<string[]> {
   if (!hasDot(root)) return []
-  const { ok, out } = await kelmRunOnce(root, ['--json', 'link', 'list'], { offline: true, timeoutMs: 30_000 })
+  const { ok, out } = await kelmRunOnce(root, ['--json', 'link', 'list'], { offline: true })
   const ids = ok ? linkEvents(out).map(link => textOf(link.link).toLowerCase()) : []
   return [...new Set(ids)].filter(isProjectId)
 }
@@ -80,7 +80,6 @@ export async function addProjectLink(
   if (typeof project !== 'string') return project
   const pinned = pin ? ['--pin', pin] : []
   const { ok, out } = await kelm(root, ['link', 'add', at, project, from, ...pinned], {
-    timeoutMs: 180_000,
     // The cloud gives no token for a project that it doesn't have yet.
     ...(isPublished(root) ? { alsoRepos: [project] } : { repoHint: project }),
   })
@@ -101,7 +100,7 @@ export async function removeProjectLink(root: string, folder: string): Promise<{
       ok: false,
       error: `${at} is a locked link: you have no access to its project, so it is not yours to remove`,
     }
-  const { ok, out } = await kelm(root, ['link', 'remove', at], { timeoutMs: 120_000 })
+  const { ok, out } = await kelm(root, ['link', 'remove', at])
   return ok ? { ok: true } : { ok: false, error: lastLine(out) || 'the link could not be removed' }
 }
 

@@ -105,7 +105,7 @@ async function cloneInto(
   if (!unpacked.ok) return unpacked
   const { manifest } = unpacked
   const id = randomBytes(16).toString('hex')
-  const rekeyed = await kelm(folder, ['repository', 'rekey', id], { offline: true, timeoutMs: REKEY_MS })
+  const rekeyed = await kelm(folder, ['repository', 'rekey', id], { offline: true })
   forgetRepoId(folder)
   if (!rekeyed.ok || repoIdAt(folder) !== id) {
     return refused(`the copy could not be given an id of its own: ${shown(rekeyed.out)}`)

@@ -8,8 +8,6 @@ import { DOT } from '../engine/vault-paths.ts'
 import { addProjectLink } from '../projects/links.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
 
-const STAGE_MS = 120_000
-
 /** The files of the folder that the subproject holds, and where it lies. */
 type Taken = { folder: string; files: readonly string[] }
 
@@ -37,7 +35,7 @@ async function placeHeld(project: string, at: string, id: string, taken: Taken):
       mkdirSync(dirname(aside), { recursive: true })
       moveFolder(place, aside)
     }
-    const stage = await kelm(project, ['stage', at, '--scan'], { offline: true, timeoutMs: STAGE_MS })
+    const stage = await kelm(project, ['stage', at, '--scan'], { offline: true })
     staged = stage.ok
     if (!stage.ok && !engineSaid(stage.out, 'no such place')) {
       throw new Error(`the move could not be staged: ${stage.out.trim().slice(-200) || 'kelm refused'}`)
@@ -48,7 +46,7 @@ async function placeHeld(project: string, at: string, id: string, taken: Taken):
     return { ok: true }
   } catch (error) {
     const where = isBack() ? BACK : `this project's folder is kept at ${aside}`
-    if (where === BACK && staged) await kelm(project, ['stage', at, '--scan'], { offline: true, timeoutMs: STAGE_MS })
+    if (where === BACK && staged) await kelm(project, ['stage', at, '--scan'], { offline: true })
     return { ok: false, error: (error as Error).message, where }
   } finally {
     process.off('exit', isBack)

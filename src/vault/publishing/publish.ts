@@ -35,7 +35,6 @@ import { startDoorbell } from '../watching/project-notifications.ts'
 import { chooseAddress, declareIntent } from './placement.ts'
 import { tellPublish } from './publish-progress.ts'
 
-const CREATE_MS = 120_000
 /** A first push sends everything: the engine need not ask the vault what it has. */
 const FIRST_PUSH_ENV = { KELM_UNCHECKED_MAX: '0' }
 
@@ -136,7 +135,7 @@ async function saveAll(root: string): Promise<string | null> {
   tellPublish({ path: root, phase: 'saving' })
   const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
   await holdSwapped(root)
-  const saved = await commitMaybeInParts(root, 'initial version', staged.out, LONG_WORK_MS)
+  const saved = await commitMaybeInParts(root, 'initial version', staged.out)
   if (saved.ok) return null
   if (!engineSaid(saved.out, 'nothing to save')) return commitRefusal(saved.out)
   // Nothing to save is fine, unless the engine never got to look.
@@ -163,7 +162,7 @@ async function createOnVault(
   rmSync(desk, { recursive: true, force: true })
   mkdirSync(desk, { recursive: true })
   const address = `${vaultBaseFor(root)}/${slug}`
-  const made = await kelm(desk, ['repository', 'create', address, '--id', repository], { timeoutMs: CREATE_MS })
+  const made = await kelm(desk, ['repository', 'create', address, '--id', repository])
   if (!made.ok && !(registered && engineSaid(made.out, 'already exists'))) return refused(createRefusal(made.out))
   const found = await resolveHostedAddress(slug)
   if (!found.ok || found.repository !== repository) {

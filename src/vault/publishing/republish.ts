@@ -42,7 +42,6 @@ import { holdingFolder, TAKEN } from './new-folder.ts'
 import { type Hosted, publishToHosted } from './publish-hosted.ts'
 import { takeUpAgain } from './take-up-again.ts'
 
-const CREATE_MS = 120_000
 const LOCK_MS = 15_000
 const BUSY: Refused = { ok: false, error: 'busy, try again in a moment' }
 
@@ -242,7 +241,7 @@ function forgetCloudCopy(root: string, previousId: string | null): ProjectsSaved
 
 async function newHistory(root: string): Promise<{ ok: true } | Refused> {
   const address = `${keptOrigins().vault}/${slugFor(root)}`
-  const made = await kelm(root, ['repository', 'create', address], { offline: true, timeoutMs: CREATE_MS })
+  const made = await kelm(root, ['repository', 'create', address], { offline: true })
   return made.ok || engineSaid(made.out, 'already exists')
     ? { ok: true }
     : { ok: false, error: scrubKelm(made.out).slice(0, 200) }

@@ -55,6 +55,6 @@ async function lastMet(root: string, position: Position): Promise<{ revision: st
   let revision: string | undefined = remote.revision
   while (revision && lacking.has(revision)) revision = lacking.get(revision)
   if (!revision || revision === remote.revision) return remote
-  const { rows } = await readSaves(root, { count: 1, revision }, { offline: true, timeoutMs: 30_000 })
+  const { rows } = await readSaves(root, { count: 1, revision }, { offline: true })
   return rows[0] ? { revision, number: rows[0].version } : remote
 }

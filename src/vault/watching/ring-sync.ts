@@ -83,7 +83,7 @@ export async function followOnOpen(root: string, tries = 1): Promise<boolean> {
  * it also knows saves that it only read of on the vault.
  */
 async function isInHistory(root: string, tip: string, save: string): Promise<boolean> {
-  const { rows } = await readSaves(root, { count: UNSENT_MOST, revision: tip }, { offline: true, timeoutMs: 30_000 })
+  const { rows } = await readSaves(root, { count: UNSENT_MOST, revision: tip }, { offline: true })
   return rows.some(row => row.signature === save)
 }
 

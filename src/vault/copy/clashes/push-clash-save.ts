@@ -7,7 +7,7 @@ import { pushFailDetail } from '../transfer/push-words.ts'
 
 /** Pushes a save that ended a clash. One that does not go through is owed, and the project's status says why. */
 export async function pushClashSave(root: string, runtime: ProjectRuntime): Promise<PushResult> {
-  const { rows } = await readSaves(root, { count: 1 }, { offline: true, timeoutMs: 30_000 })
+  const { rows } = await readSaves(root, { count: 1 }, { offline: true })
   const push = await pushMade(root, runtime, Date.parse(rows[0]?.date ?? '') || Date.now())
   runtime.pushPending = !push.ok
   // A clash that the push ran into has set the status and its words already.

@@ -59,7 +59,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
       removeSidecars(sidecarsOf(root, file))
       dropEmptyFolders(root, dirname(join(root, file.path)))
     }
-    const commit = await commitVersion(root, MESSAGES[choice], { offline: true, timeoutMs: 600_000 })
+    const commit = await commitVersion(root, MESSAGES[choice], { offline: true })
     if (!commit.ok && !engineSaid(commit.out, 'nothing to save')) throw new Error(commitRefusal(commit.out))
 
     noteEnded(runtime)
@@ -81,7 +81,9 @@ export function abortMerge(root: string): Promise<Resolved> {
     const edited = (await editedAfterMerge(root)).filter(path => !clashing.has(path))
     for (const file of files) await keepEdits(root, file)
     for (const path of edited) keepAsOwnFile(root, path)
-    const run = await onlineWhenElsewhere(root, true, offline => kelm(root, ['branch', 'merge', 'abort'], { offline }))
+    const run = await onlineWhenElsewhere(root, true, offline =>
+      kelm(root, ['branch', 'merge', 'abort'], { offline, timeoutMs: 120_000 }),
+    )
     if (!run.ok) throw new Error(scrubKelm(run.out).slice(0, 200) || 'could not undo the merge')
     removeSidecars(sidecars)
     noteEnded(runtime)

@@ -144,7 +144,7 @@ async function saveSettling(root: string, staged: string[], message: string): Pr
     stageByName(root, staged, { timeoutMs: 600_000, offline }),
   )
   await holdSwapped(root)
-  const commit = await commitVersion(root, message, { offline: true, timeoutMs: 600_000 })
+  const commit = await commitVersion(root, message, { offline: true })
   if (commit.ok) return
   if (!engineSaid(commit.out, 'nothing to save')) throw new Refusal(commitRefusal(commit.out))
   const detail = scrubKelm(stage.out.slice(-200)).trim() || 'nothing was staged'

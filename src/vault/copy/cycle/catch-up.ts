@@ -10,7 +10,7 @@ import { saveNow } from './save-cycle.ts'
 export async function catchUp(folder: string): Promise<{ ok: boolean; error?: string; saved?: boolean }> {
   const root = resolve(folder)
   const moved = await holdingCopy(root, async project => {
-    await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: 120_000 })
+    await kelm(root, ['unstage', '.'], { offline: true })
     const secret = await secretInTheWay(root, 'tip')
     if (secret) return { ok: false, out: secret }
     const run = await kelmTransfer(root, ['sync', '--forward-changes'])

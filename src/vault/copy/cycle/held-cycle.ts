@@ -39,9 +39,6 @@ import { type CycleOutcome, isAllSaved, noteOutcome } from './cycle-outcome.ts'
 import { massDelete } from './mass-delete.ts'
 import { noteReadWhole, nothingWaits } from './quiet-time.ts'
 
-const RESTAGE_MS = 120_000
-const COMMIT_MS = 600_000
-
 /** The words of a save, or what makes them of the number of files in it, as far as that is known. */
 export type SaveMessage = string | ((files: number | undefined) => string)
 
@@ -138,7 +135,7 @@ async function refuseMassDelete(root: string, { namedPaths }: Cycle, staged: Kel
 }
 
 async function unstageAll(root: string): Promise<void> {
-  await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: RESTAGE_MS })
+  await kelm(root, ['unstage', '.'], { offline: true })
 }
 
 async function withFormerPlaces(root: string, cycle: Cycle): Promise<Cycle> {
@@ -158,7 +155,7 @@ async function commitOnce(
 ): Promise<Commit> {
   if (merged || cycle.namedPaths) return commitStaged(root, cycle, staged)
   const message = await messageFor(root, cycle, staged)
-  return commitMaybeInParts(root, message, staged.out, LONG_WORK_MS, (part, of) => {
+  return commitMaybeInParts(root, message, staged.out, (part, of) => {
     project.detail = `saving part ${part} of ${of}`
     tellTreeChanged(root)
   })
@@ -166,7 +163,7 @@ async function commitOnce(
 
 async function commitStaged(root: string, cycle: Cycle, staged: KelmResult): Promise<Commit> {
   const message = await messageFor(root, cycle, staged)
-  return commitVersion(root, message, { timeoutMs: COMMIT_MS, offline: true, paths: cycle.namedPaths })
+  return commitVersion(root, message, { offline: true, paths: cycle.namedPaths })
 }
 
 async function messageFor(root: string, { message }: Cycle, staged: KelmResult): Promise<string> {
@@ -207,7 +204,7 @@ async function commitPastClash(root: string, project: ProjectRuntime, cycle: Cyc
 
 async function restage(root: string, { namedPaths }: Cycle): Promise<KelmResult> {
   if (namedPaths) return { ok: true, out: '' }
-  return kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: RESTAGE_MS })
+  return kelm(root, ['stage', '.', '--scan'], { offline: true })
 }
 
 /**

@@ -241,7 +241,7 @@ function leftOutOfSaves(root: string, plan: Plan, clashing: string[]): string | 
 
 async function saveSuperposition(root: string, clashing: string[], plan: Plan, sides: Sides): Promise<void> {
   // The engine takes a file off its list only when it was unstaged and then staged by name.
-  await unstageByName(root, clashing, { timeoutMs: 120_000, unread: true })
+  await unstageByName(root, clashing, { unread: true })
   const written = [...plan.writes.map(write => write.to), ...plan.ownFiles.keys()]
   // Without a clash to keep there may be no record.
   const hasRecord = existsSync(join(root, SUPERPOSED_FILE)) || clashing.includes(SUPERPOSED_FILE)
@@ -251,7 +251,7 @@ async function saveSuperposition(root: string, clashing: string[], plan: Plan, s
   if (left.length > 0) throw new Error(`still clashing after superposing: ${left.slice(0, 5).join(', ')}`)
 
   const message = messageFor(plan, sides, written)
-  const commit = await commitVersion(root, message, { offline: true, timeoutMs: 600_000 })
+  const commit = await commitVersion(root, message, { offline: true })
   if (!commit.ok) throw new Error(`the superposition was not saved: ${commitRefusal(commit.out)}`)
 }
 

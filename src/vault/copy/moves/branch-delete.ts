@@ -15,8 +15,6 @@ import { changeProject, isPublished } from '../../projects/projects-file.ts'
 import { type Unreached, unreachedRefusal } from '../../projects/reachability.ts'
 import { branchNamed } from './branch-named.ts'
 
-const ARCHIVE_MS = 600_000
-
 export type BranchDeleted =
   | {
       ok: true
@@ -52,7 +50,7 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
   const onVault = repository ? await deleteOnVault(repository, branch) : { ok: true as const, vault: false }
   if (!onVault.ok) return onVault
   const { vault } = onVault
-  const run = await kelm(root, ['branch', 'archive', branch], { offline: true, timeoutMs: ARCHIVE_MS })
+  const run = await kelm(root, ['branch', 'archive', branch], { offline: true })
   const failed = !run.ok || engineSaid(run.out, 'an error inside')
   if (failed && !(vault && engineSaid(run.out, 'not found'))) {
     const said = scrubKelm(run.out).slice(0, 300) || 'it could not be archived'

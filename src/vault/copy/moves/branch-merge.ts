@@ -15,8 +15,6 @@ import { saveFirstWords } from '../transfer/save-first.ts'
 import { tipsOnVault } from '../transfer/tips-on-vault.ts'
 import { switchBranch } from './branch-switch.ts'
 
-const MERGE_MS = 600_000
-
 export type MergeAnswer =
   /** `target` is the branch the copy stands on. */
   | { ok: true; target: string; superposed?: string[]; detail?: string }
@@ -70,7 +68,7 @@ async function pushBoth(root: string, target: string, name: string): Promise<str
 async function mergeHere(root: string, target: string, name: string, message: string): Promise<MergeAnswer> {
   const merged = await holdingCopy<MergeAnswer>(root, async runtime => {
     const args = ['--identity', commitIdentity(), 'branch', 'merge', name, '--message', message]
-    const run = await kelm(root, args, { timeoutMs: MERGE_MS })
+    const run = await kelm(root, args)
     const mayClash = engineSaid(run.out, run.ok ? 'files clash' : 'may have clashed')
     const clash: Clash = mayClash ? await detectConflict(root, runtime) : { found: 'none' }
     if (clash.found === 'kept') return { ok: true, target, ...superposedWords(clash.paths) }

@@ -35,7 +35,6 @@ import {
 import { vaultJob } from './vault-job.ts'
 
 const POLL = { everyMs: 2000, atMostMs: 30 * 60_000 }
-const ENGINE_MS = 600_000
 const VERSIONS_MOST = 5000
 const SHARED_TEXT = 'another file has the same text, so earlier saves keep it: obliterate that file too'
 
@@ -222,7 +221,7 @@ async function obliterateIn(
   what: string,
 ): Promise<{ done: boolean; out: string }> {
   const args = ['--json', 'file', 'obliterate', how, what]
-  const { out } = await kelm(root, args, { offline: true, timeoutMs: ENGINE_MS })
+  const { out } = await kelm(root, args, { offline: true })
   return { done: engineSaid(out, 'erased'), out }
 }
 
@@ -240,7 +239,6 @@ async function saveDeletion(
   await kelm(root, ['unstage', '.'], { offline: true })
   const save = await commitVersion(root, `obliterate ${paths.join(', ')}`, {
     offline: true,
-    timeoutMs: ENGINE_MS,
     paths,
   })
   if (save.ok || engineSaid(save.out, 'nothing to save')) return { ok: true, made: save.ok }

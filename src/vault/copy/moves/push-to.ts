@@ -40,7 +40,6 @@ import { everyChange, pushToFiles } from './push-to-files.ts'
 import { restoreFile } from './restore-file.ts'
 
 const TRANSFER_MS = 1_800_000
-const ENGINE_MS = 600_000
 const LEFT_BEHIND_MS = 24 * 60 * 60_000
 
 export type PushToOptions = {
@@ -174,9 +173,9 @@ async function saveInClone(job: Job): Promise<Refused | undefined> {
   const got = await makeClone(job)
   if (!hasDot(clone)) return refused(`the line of work could not be read from the vault: ${said(got)}`)
   if (job.base !== null) {
-    const made = await kelm(clone, ['branch', 'create', job.branch], { timeoutMs: ENGINE_MS })
+    const made = await kelm(clone, ['branch', 'create', job.branch])
     if (hasFailed(made)) return refused(`the line of work could not be made: ${said(made)}`)
-    const taken = await kelm(clone, ['branch', 'switch', job.branch], { offline: true, timeoutMs: ENGINE_MS })
+    const taken = await kelm(clone, ['branch', 'switch', job.branch], { offline: true })
     if (hasFailed(taken)) return refused(`the new line of work could not be taken: ${said(taken)}`)
   } else if (!got.ok) return refused(`the line of work could not be read from the vault: ${said(got)}`)
 
@@ -185,7 +184,7 @@ async function saveInClone(job: Job): Promise<Refused | undefined> {
   if (!job.files.includes(DOT_IGNORE)) bring(job, DOT_IGNORE)
   const staged = await withPathList(job.files, list => stageTargets(clone, list))
   if (hasFailed(staged)) return refused(`the files could not be staged: ${said(staged)}`)
-  const saved = await commitVersion(clone, job.message, { timeoutMs: ENGINE_MS })
+  const saved = await commitVersion(clone, job.message)
   if (engineSaid(saved.out, 'nothing to save')) {
     const error = `${job.branch} already holds those files as this copy has them: nothing to save`
     return { ok: false, code: 'nothing', error }

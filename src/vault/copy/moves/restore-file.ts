@@ -150,7 +150,7 @@ async function resetFile(root: string, file: string, save: string, known: string
 async function saveRestored(root: string, project: ProjectRuntime, file: string): Promise<FileRestored> {
   const startedAt = Date.now()
   const staged = await kelm(root, ['stage', pathArg(file)], { offline: true, timeoutMs: COMMIT_MS })
-  const saved = await commitVersion(root, `restored ${file}`, { offline: true, timeoutMs: COMMIT_MS })
+  const saved = await commitVersion(root, `restored ${file}`, { offline: true })
   if (!saved.ok && !engineSaid(saved.out, 'nothing to save')) {
     // What is staged would keep the copy from moving on, which may be what it needs.
     await unstageByName(root, [file])

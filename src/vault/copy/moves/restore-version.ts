@@ -27,7 +27,6 @@ import { movingCopy } from './moving-copy.ts'
 import { pastAddedRules } from './past-added-rules.ts'
 import { undoEdits } from './undo-edits.ts'
 
-const GO_MS = 600_000
 /** Deleted files come back by a run each, up to this many. */
 const MOST_ONE_BY_ONE = 100
 
@@ -80,11 +79,7 @@ async function goBack(root: string, project: ProjectRuntime, save: string): Prom
 
 /** The engine's own reset writes over what a person changes while it runs. A pull stops there. */
 function goAsPulled(root: string, save: string): Promise<KelmResult> {
-  return pastAddedRules(root, () => kelm(root, ['sync', save], goOptions(root)))
-}
-
-function goOptions(root: string) {
-  return { offline: !isPublished(root), timeoutMs: GO_MS }
+  return pastAddedRules(root, () => kelm(root, ['sync', save], { offline: !isPublished(root) }))
 }
 
 async function goPastEdits(
@@ -95,12 +90,12 @@ async function goPastEdits(
 ): Promise<VersionRestored> {
   const { here, deleted } = await onDisk(root, unsaved)
   const aside = await undoEdits(root, here)
+  const online = { offline: !isPublished(root) }
   const areMany = deleted.length > MOST_ONE_BY_ONE
-  if (!areMany) for (const path of deleted) await kelm(root, ['reset', pathArg(path)], goOptions(root))
+  if (!areMany) for (const path of deleted) await kelm(root, ['reset', pathArg(path)], online)
   let run: KelmResult = isThere || areMany ? { ok: true, out: '' } : await goAsPulled(root, save)
   // What is staged or waits for a merge ends with the engine's reset, which also brings many files back in one run.
-  if (areMany || (!run.ok && !editsInTheWay(run.out)))
-    run = await kelm(root, ['sync', save, '--reset'], goOptions(root))
+  if (areMany || (!run.ok && !editsInTheWay(run.out))) run = await kelm(root, ['sync', save, '--reset'], online)
   const setAside = run.ok ? await keepEditsAside(root, aside.run) : aside.putBack()
   return {
     ok: run.ok,

@@ -249,7 +249,6 @@ async function saveSettled(
     const what = settled.length === 1 ? settled[0] : `${settled.length} files`
     const save = await commitVersion(root, `settled ${what} before pushing`, {
       offline: true,
-      timeoutMs: 600_000,
       paths: changed.length > 0 ? changed : [writeNote(root, newest, settled)],
       metadata: { 'velloran.settled': JSON.stringify({ against: newest, paths: settled }) },
     })

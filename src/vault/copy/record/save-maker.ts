@@ -10,7 +10,7 @@ type Metadata = { key?: unknown; value?: { data?: unknown } }
 
 /** Who made a save, as the short word and identity id that the superposition record carries. */
 export async function makerOf(root: string, save: string): Promise<Maker> {
-  const run = await kelm(root, ['--json', 'history', '1', '--revision', save], { offline: true, timeoutMs: 30_000 })
+  const run = await kelm(root, ['--json', 'history', '1', '--revision', save], { offline: true })
   return makerIn(run.out) ?? unknownMaker(save)
 }
 

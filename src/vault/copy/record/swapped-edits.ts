@@ -38,9 +38,9 @@ export function carrySwappedEdits(root: string, only?: string): CarriedEdits {
  */
 export async function holdSwapped(root: string, options: { stage?: boolean } = {}): Promise<void> {
   const { places } = carrySwappedEdits(root)
-  if (places.length > 0 && options.stage !== false) await stageByName(root, places, { timeoutMs: 120_000 })
+  if (places.length > 0 && options.stage !== false) await stageByName(root, places)
   const held = await heldOutOfSaves(root)
-  if (held.length > 0) await unstageByName(root, held, { timeoutMs: 120_000 })
+  if (held.length > 0) await unstageByName(root, held)
   endOldSettleFirst(root)
 }
 

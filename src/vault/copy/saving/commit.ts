@@ -16,8 +16,6 @@ import { isPublished, recordAt } from '../../projects/projects-file.ts'
 import { holdPrivateKeys } from './private-keys.ts'
 import { saveTag } from './save-tag.ts'
 
-const COMMIT_MS = 600_000
-
 export type CommitOptions = {
   timeoutMs?: number
   offline?: boolean
@@ -82,7 +80,7 @@ async function commitNamed(
     const saved = staged.ok
       ? await commitHoldingKeys(root, holdId, message, options)
       : notMade(`the files named could not be staged (${lastLine(staged.out, 200)})`)
-    if (!saved.ok) await kelm(root, ['unstage', '--targets', list], { offline: true, timeoutMs: 120_000 })
+    if (!saved.ok) await kelm(root, ['unstage', '--targets', list], { offline: true })
     return saved
   })
 }
@@ -111,7 +109,7 @@ function notMade(why: string): KelmResult {
 
 /** Makes the save of what is staged now, with its author and its metadata. */
 async function commitStaged(root: string, message: string, options: CommitOptions): Promise<KelmResult> {
-  const { timeoutMs = COMMIT_MS, offline = false } = options
+  const { offline = false, timeoutMs } = options
   const marks = Object.entries({ ...saveTag(), ...options.metadata })
   const commit = (flags: string[]) => {
     const args = ['--identity', commitIdentity(), 'commit', message, '--non-interactive', ...flags]
@@ -121,7 +119,7 @@ async function commitStaged(root: string, message: string, options: CommitOption
   if (!saved.ok && engineSaid(saved.out, 'metadata unknown')) {
     // An older engine takes the marks before the save.
     const args = ['revision', 'metadata', 'set', ...marks.flat()]
-    const marked = await kelm(root, args, { offline, timeoutMs: 30_000 })
+    const marked = await kelm(root, args, { offline })
     if (!marked.ok) {
       const why = lastLine(marked.out, 200)
       return { ok: false, out: `The save was not made: its AI tag could not be recorded (${why}). Try again.` }
@@ -133,7 +131,7 @@ async function commitStaged(root: string, message: string, options: CommitOption
 }
 
 async function clearMarks(root: string, offline: boolean): Promise<void> {
-  const cleared = await kelm(root, ['revision', 'metadata', 'clear'], { offline, timeoutMs: 30_000 })
+  const cleared = await kelm(root, ['revision', 'metadata', 'clear'], { offline })
   if (cleared.ok) return
   console.warn(`[ai-tag] the staged AI tag of a failed save was not cleared: ${lastLine(cleared.out, 200)}`)
 }

@@ -70,7 +70,7 @@ async function wasSaved(root: string, path: string): Promise<boolean | undefined
 
 /** Whether the copy's save has files in a folder, which has no history of its own. */
 async function holdsFolder(root: string, path: string): Promise<boolean | undefined> {
-  const run = await kelm(root, ['--json', 'file', 'info', pathArg(path)], { offline: true, timeoutMs: 60_000 })
+  const run = await kelm(root, ['--json', 'file', 'info', pathArg(path)], { offline: true })
   return run.ok ? kelmRows(run.out, 'fileInfo').length > 0 : undefined
 }
 

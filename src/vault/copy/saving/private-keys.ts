@@ -44,7 +44,7 @@ export async function holdPrivateKeys(root: string, holdId: string): Promise<Key
     return notSaved(`a private key it would have taken could not be locked out (${(error as Error).message})`)
   }
   const held = [...keys, ...unread]
-  const run = await unstageByName(root, held, { timeoutMs: 120_000 })
+  const run = await unstageByName(root, held)
   if (run.ok) return { ok: true }
   const why = lastLine(run.out, 200) || 'unstage failed'
   return notSaved(`a private key it would have taken (${held.join(', ')}) could not be unstaged (${why})`)
@@ -53,7 +53,7 @@ export async function holdPrivateKeys(root: string, holdId: string): Promise<Key
 /** What was staged of these may have been a key that a program made for a moment: they are staged as they are now. */
 async function lookedAtAgain(root: string, paths: string[]): Promise<KeysHeld> {
   if (paths.length === 0) return { ok: true }
-  const run = await stageByName(root, paths, { timeoutMs: 120_000 })
+  const run = await stageByName(root, paths)
   if (run.ok) return { ok: true }
   const why = lastLine(run.out, 200) || 'stage failed'
   return notSaved(`files that may hold a private key (${paths.join(', ')}) could not be looked at again (${why})`)

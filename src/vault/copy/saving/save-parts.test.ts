@@ -37,7 +37,7 @@ test('a very large save is made in parts, and the rest takes what is deleted', a
   copy.save('first', { 'old.txt': 'old' })
   copy.write({ 'old.txt': null, 'a/1': '1', 'a/2': '2', 'b/1': '3', 'b/2': '4', 'c.txt': 'c' })
   const told: string[] = []
-  const run = await commitMaybeInParts(copy.root, 'much', copy.kelm('stage', '.', '--scan'), 60_000, (part, of) =>
+  const run = await commitMaybeInParts(copy.root, 'much', copy.kelm('stage', '.', '--scan'), (part, of) =>
     told.push(`${part} of ${of}`),
   )
   expect(run).toMatchObject({ ok: true, parts: 3 })

@@ -30,11 +30,10 @@ export async function commitMaybeInParts(
   root: string,
   message: string,
   stageOutput: string,
-  timeoutMs: number,
   progress?: PartsProgress,
 ): Promise<PartsRun> {
   const inOne = async () => {
-    const saved = await commitVersion(root, message, { timeoutMs, offline: true })
+    const saved = await commitVersion(root, message, { offline: true, timeoutMs: LONG_WORK_MS })
     return { ...saved, parts: saved.ok ? 1 : 0 }
   }
   if ((stagedFileCount(stageOutput) ?? 0) <= FILES_PER_SAVE) return inOne()
@@ -44,7 +43,7 @@ export async function commitMaybeInParts(
     return { ok: false, out: `the staged files could not be read to save them in parts: ${why}`, parts: 0 }
   }
   const plan = planSaveParts(staged.tree, FILES_PER_SAVE, BYTES_PER_SAVE)
-  return plan.length < 2 ? inOne() : commitParts(root, message, plan, timeoutMs, progress)
+  return plan.length < 2 ? inOne() : commitParts(root, message, plan, progress)
 }
 
 async function readStagedTree(root: string): Promise<KelmResult & { tree: StagedTree }> {
@@ -57,13 +56,12 @@ async function commitParts(
   root: string,
   message: string,
   plan: readonly string[][],
-  timeoutMs: number,
   progress?: PartsProgress,
 ): Promise<PartsRun> {
   await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: LONG_WORK_MS })
   const commit = async (words: string) => {
     await holdSwapped(root)
-    return commitVersion(root, words, { timeoutMs, offline: true })
+    return commitVersion(root, words, { offline: true, timeoutMs: LONG_WORK_MS })
   }
   let last: PartsRun = { ok: false, out: 'Nothing staged', parts: 0 }
   for (const [index, paths] of plan.entries()) {

@@ -32,7 +32,7 @@ export async function pendingLanded(root: string): Promise<boolean> {
   const mark = markOf(root)
   if (!mark || (mark.at !== 0 && Date.now() - mark.at > GIVE_UP_MS)) return true
   if (!mark.save) return false
-  const run = await kelm(root, ['--json', 'history', '512', '--remote'], { timeoutMs: 30_000 })
+  const run = await kelm(root, ['--json', 'history', '512', '--remote'])
   const rows = kelmRows<{ revision?: unknown; parent?: unknown }>(run.out, 'revisionHistoryEntry')
   return rows.some(({ revision, parent }) => [revision, parent].flat().includes(mark.save))
 }

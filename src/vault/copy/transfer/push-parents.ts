@@ -24,7 +24,6 @@ export async function pushParents(root: string, branch?: string, depth = 0): Pro
   if (depth >= DEEPEST) return NOT_PUSHED
   const info = await kelm(root, ['--json', 'branch', 'info', ...(branch ? [branch] : [])], {
     offline: true,
-    timeoutMs: 60_000,
   })
   const parent = String(kelmRows<{ parent?: unknown }>(info.out, 'branchInfo')[0]?.parent ?? '')
   if (!/^[0-9a-f]+$/i.test(parent) || /^0+$/.test(parent)) {

@@ -49,7 +49,7 @@ export async function keepEveryRecord(root: string, before: string | null): Prom
   if (!before) return
   try {
     if ((await copyStatus(root)).mergeWaits) return
-    const { rows } = await readSaves(root, { count: 1 }, { offline: true, timeoutMs: 30_000 })
+    const { rows } = await readSaves(root, { count: 1 }, { offline: true })
     const [one, other] = rows[0]?.parents ?? []
     if (!one || !other || ![one, other].includes(before)) return
     const now = readSuperposed(root)
@@ -106,7 +106,7 @@ async function saveRecord(root: string, record: SuperpositionRecord): Promise<vo
     return
   }
   console.warn(`[superposition] ${root}: the merged record was not saved: ${commitRefusal(commit.out)}`)
-  await unstageByName(root, [SUPERPOSED_FILE], { timeoutMs: 120_000 })
+  await unstageByName(root, [SUPERPOSED_FILE])
   if (earlier === null) rmSync(join(root, SUPERPOSED_FILE), { force: true })
   else writeFileSync(join(root, SUPERPOSED_FILE), earlier)
 }

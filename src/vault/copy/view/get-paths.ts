@@ -114,7 +114,7 @@ async function unsavedAmong(root: string, paths: string[]): Promise<string[]> {
 async function bringBack(root: string, path: string): Promise<string | undefined> {
   const inTheWay = fileOnTheWay(root, path)
   if (inTheWay) return inTheWay
-  const run = await kelm(root, ['reset', pathArg(path)], { offline: !isPublished(root), timeoutMs: 600_000 })
+  const run = await kelm(root, ['reset', pathArg(path)], { offline: !isPublished(root) })
   if (run.ok) return undefined
   if ((await pathKinds(root, [path]))?.size === 0) return 'not in the save'
   return run.out.trim().split('\n').at(-1)?.trim().slice(0, 300) || `${path} could not be fetched`

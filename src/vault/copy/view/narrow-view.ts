@@ -13,7 +13,6 @@ import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-dry-run.
 import { stillWorking, widenView } from './widen-view.ts'
 
 const ROUNDS = 3
-const SYNC_MS = 600_000
 
 /** Narrows the view when the engine confirms that the change leaves things out only, else widens it. */
 export async function narrowOrWiden(
@@ -73,6 +72,6 @@ async function narrowView(
   if (save) recordNarrowed(root, save)
   // What a pattern let in may lie here already, so that it looked like a narrowing: the engine takes it up with its next sync.
   const isPlain = [...oldMeaning, ...viewMeaning(lines)].every(explicitRule)
-  if (save && !isPlain) await kelm(root, ['sync', save], { offline: true, timeoutMs: SYNC_MS })
+  if (save && !isPlain) await kelm(root, ['sync', save], { offline: true })
   return { ok: true, unsavedLeaving: [...new Set(leaving)].sort() }
 }

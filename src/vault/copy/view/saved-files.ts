@@ -58,7 +58,7 @@ export async function pathKinds(root: string, paths: string[], save?: string): P
   for (let at = 0; at < paths.length; at += PATHS_A_RUN) {
     const named = paths.slice(at, at + PATHS_A_RUN).map(path => join(root, path))
     const args = ['--json', 'file', 'info', ...(save ? ['--revision', save] : []), ...named]
-    const run = await kelm(root, args, { offline: true, timeoutMs: 60_000 })
+    const run = await kelm(root, args, { offline: true })
     if (!run.ok) return null
     for (const info of kelmRows<FileInfo>(run.out, 'fileInfo'))
       if (info.isDir || info.isFile) kinds.set(normalViewPath(String(info.path ?? '')), info.isDir === true)

@@ -20,9 +20,8 @@ export const CHANGED_MEANWHILE = {
 /** Asks the engine what syncing the copy's save again under the view in this file would do. */
 export async function viewSyncDry(root: string, save: string, viewFile: string): Promise<ViewSyncReading> {
   const args = ['--json', '--dry-run', 'sync', save, '--view', viewFile]
-  let run = await kelm(root, args, { offline: true, timeoutMs: 600_000 })
-  if (engineSaid(run.out, 'cannot read without a piece') && isPublished(root))
-    run = await kelm(root, args, { timeoutMs: 600_000 })
+  let run = await kelm(root, args, { offline: true })
+  if (engineSaid(run.out, 'cannot read without a piece') && isPublished(root)) run = await kelm(root, args)
   return readViewSync(run.out)
 }
 

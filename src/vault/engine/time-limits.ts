@@ -1,0 +1,32 @@
+import { verbOf } from './verbs.ts'
+
+const USUAL_MS = 120_000
+/** By the engine's verb, or by its first two words. */
+const LIMITS_MS: Readonly<Record<string, number>> = {
+  status: 30_000,
+  history: 30_000,
+  'revision metadata': 30_000,
+  'link list': 30_000,
+  'branch info': 60_000,
+  'file info': 60_000,
+  'file history': 60_000,
+  'link add': 180_000,
+  commit: 600_000,
+  sync: 600_000,
+  reset: 600_000,
+  'branch create': 600_000,
+  'branch switch': 600_000,
+  'branch merge': 600_000,
+  'branch archive': 600_000,
+  'file obliterate': 600_000,
+  'repository rekey': 600_000,
+}
+
+/**
+ * How long a one-shot run may take. A call names a limit of its own only where somebody waits who can't wait that long,
+ * or where the run goes through more than such runs do.
+ */
+export function timeLimit(args: readonly string[]): number {
+  const { verb, sub } = verbOf(args)
+  return LIMITS_MS[`${verb} ${sub}`] ?? LIMITS_MS[verb] ?? USUAL_MS
+}
