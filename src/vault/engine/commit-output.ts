@@ -1,3 +1,16 @@
+import type { KelmResult } from './kelm-result.ts'
+import { engineSaid } from './said.ts'
+
+/** What a commit answers, and why there is no save where the copy itself is the reason. */
+export type CommitRun = KelmResult & { noSave?: 'nothing new' | 'branch moved on' | 'files clash' }
+
+export function commitRun(run: KelmResult): CommitRun {
+  if (run.ok) return run
+  if (engineSaid(run.out, 'branch moved on meanwhile')) return { ...run, noSave: 'branch moved on' }
+  if (engineSaid(run.out, 'still in conflict')) return { ...run, noSave: 'files clash' }
+  return engineSaid(run.out, 'nothing to save') ? { ...run, noSave: 'nothing new' } : run
+}
+
 export type SaveMade = { number: number; signature: string }
 
 /** The last save that a commit's output names. */

@@ -135,6 +135,6 @@ async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<st
     entry.detail = `saving first version, part ${part} of ${of}`
   })
   if (saved.ok) return undefined
-  if (!engineSaid(saved.out, 'nothing to save')) return commitFailDetail(root, saved.out)
+  if (saved.noSave !== 'nothing new') return commitFailDetail(root, saved)
   return staged.ok ? undefined : `could not save: ${lastLine(staged.out, 200)}`
 }

@@ -137,7 +137,7 @@ async function saveAll(root: string): Promise<string | null> {
   await holdSwapped(root)
   const saved = await commitMaybeInParts(root, 'initial version', staged.out)
   if (saved.ok) return null
-  if (!engineSaid(saved.out, 'nothing to save')) return commitRefusal(saved.out)
+  if (saved.noSave !== 'nothing new') return commitRefusal(saved.out)
   // Nothing to save is fine, unless the engine never got to look.
   return staged.ok ? null : commitRefusal(staged.out)
 }

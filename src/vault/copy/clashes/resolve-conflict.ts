@@ -3,7 +3,6 @@ import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { kelm } from '../../engine/kelm.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -60,7 +59,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
       dropEmptyFolders(root, dirname(join(root, file.path)))
     }
     const commit = await commitVersion(root, MESSAGES[choice], { offline: true })
-    if (!commit.ok && !engineSaid(commit.out, 'nothing to save')) throw new Error(commitRefusal(commit.out))
+    if (!commit.ok && commit.noSave !== 'nothing new') throw new Error(commitRefusal(commit.out))
 
     noteEnded(runtime)
     if (isPublished(root)) {

@@ -2,7 +2,6 @@ import { Refusal, refusedBy } from '../../../base/refused.ts'
 import { myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { needRoom } from '../../engine/free-space.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
@@ -146,7 +145,7 @@ async function saveSettling(root: string, staged: string[], message: string): Pr
   await holdSwapped(root)
   const commit = await commitVersion(root, message, { offline: true })
   if (commit.ok) return
-  if (!engineSaid(commit.out, 'nothing to save')) throw new Refusal(commitRefusal(commit.out))
+  if (commit.noSave !== 'nothing new') throw new Refusal(commitRefusal(commit.out))
   const detail = scrubKelm(stage.out.slice(-200)).trim() || 'nothing was staged'
   throw new Refusal(`settled here, but the save did not take: ${detail}`)
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { lastLine } from '../../../base/last-line.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
-import { saveMadeIn } from '../../engine/commit-output.ts'
+import { type CommitRun, saveMadeIn } from '../../engine/commit-output.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
@@ -100,7 +100,7 @@ async function syncStageAndSave(root: string, project: ProjectRuntime, asked: Cy
   if ('outcome' in commit) return commit
   const unheld = unheldIn(staged.out)
   if (commit.ok) return { outcome: 'saved', unheld, ...(await afterSave(root, project, vault, startedAt, commit)) }
-  if (!engineSaid(commit.out, 'nothing to save')) return failed(await commitFailDetail(root, commit.out))
+  if (commit.noSave !== 'nothing new') return failed(await commitFailDetail(root, commit))
   // Nothing was staged because staging failed: that is no "nothing to save".
   return staged.ok ? { outcome: 'nothing', unheld } : failed(couldNotSave(staged))
 }
@@ -144,7 +144,7 @@ async function withFormerPlaces(root: string, cycle: Cycle): Promise<Cycle> {
 }
 
 /** The answer of a commit that may have been made in parts. */
-type Commit = KelmResult & { parts?: number }
+type Commit = CommitRun & { parts?: number }
 
 async function commitOnce(
   root: string,
@@ -181,11 +181,12 @@ async function commitPast(
   first: Commit,
 ): Promise<Commit | CycleOutcome> {
   if (first.ok) return first
-  const past = engineSaid(first.out, 'branch moved on meanwhile')
-    ? await commitOverTip(root, project, cycle, first)
-    : engineSaid(first.out, 'still in conflict')
-      ? await commitPastClash(root, project, cycle)
-      : first
+  const past =
+    first.noSave === 'branch moved on'
+      ? await commitOverTip(root, project, cycle, first)
+      : first.noSave === 'files clash'
+        ? await commitPastClash(root, project, cycle)
+        : first
   return past === first || 'outcome' in past ? past : { ...past, parts: (first.parts ?? 0) + 1 }
 }
 
@@ -196,7 +197,7 @@ async function commitPastClash(root: string, project: ProjectRuntime, cycle: Cyc
   const staged = await restage(root, cycle)
   await holdSwapped(root, { stage: !cycle.namedPaths })
   const rest = await commitStaged(root, cycle, staged)
-  const isMade = clash.found === 'kept' && engineSaid(rest.out, 'nothing to save')
+  const isMade = clash.found === 'kept' && rest.noSave === 'nothing new'
   const position = isMade ? await readPositionNow(root) : null
   if (!position) return rest
   return { ok: true, out: `Revision : ${position.revisionNumber}\nSignature : ${position.revision}` }

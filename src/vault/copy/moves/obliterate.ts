@@ -241,7 +241,7 @@ async function saveDeletion(
     offline: true,
     paths,
   })
-  if (save.ok || engineSaid(save.out, 'nothing to save')) return { ok: true, made: save.ok }
+  if (save.ok || save.noSave === 'nothing new') return { ok: true, made: save.ok }
   return { ok: false, error: `obliterated, but the save of the delete failed: ${oneLine(save.out)}` }
 }
 

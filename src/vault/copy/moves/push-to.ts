@@ -185,7 +185,7 @@ async function saveInClone(job: Job): Promise<Refused | undefined> {
   const staged = await withPathList(job.files, list => stageTargets(clone, list))
   if (hasFailed(staged)) return refused(`the files could not be staged: ${said(staged)}`)
   const saved = await commitVersion(clone, job.message)
-  if (engineSaid(saved.out, 'nothing to save')) {
+  if (saved.noSave === 'nothing new') {
     const error = `${job.branch} already holds those files as this copy has them: nothing to save`
     return { ok: false, code: 'nothing', error }
   }

@@ -6,7 +6,6 @@ import { savedPlace } from '../../../base/stored-path.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { pathArg } from '../../engine/path-arg.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-id-text.ts'
@@ -151,10 +150,10 @@ async function saveRestored(root: string, project: ProjectRuntime, file: string)
   const startedAt = Date.now()
   const staged = await kelm(root, ['stage', pathArg(file)], { offline: true, timeoutMs: COMMIT_MS })
   const saved = await commitVersion(root, `restored ${file}`, { offline: true })
-  if (!saved.ok && !engineSaid(saved.out, 'nothing to save')) {
+  if (!saved.ok && saved.noSave !== 'nothing new') {
     // What is staged would keep the copy from moving on, which may be what it needs.
     await unstageByName(root, [file])
-    return { ok: false, error: await commitFailDetail(root, saved.out) }
+    return { ok: false, error: await commitFailDetail(root, saved) }
   }
   if (!saved.ok)
     return staged.ok ? { ok: true } : { ok: false, error: refusalLine(staged.out, 'the save of the restore') }

@@ -1,15 +1,14 @@
 import { localTime } from '../../../base/local-time.ts'
-import { commitRefusedFor } from '../../engine/commit-output.ts'
+import { type CommitRun, commitRefusedFor } from '../../engine/commit-output.ts'
 import { refusalLineOf } from '../../engine/held-open.ts'
 import { detailSaid, OLDER_FORMAT_WORDS } from '../../engine/older-saves.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { saveAt } from '../../history/save-at.ts'
 
 /** A failed commit in words for the person. */
-export async function commitFailDetail(root: string, out: string): Promise<string> {
-  return engineSaid(out, 'branch moved on meanwhile') ? behindWords(root) : commitRefusal(out)
+export async function commitFailDetail(root: string, { noSave, out }: CommitRun): Promise<string> {
+  return noSave === 'branch moved on' ? behindWords(root) : commitRefusal(out)
 }
 
 /** Why a copy that stands behind its branch can't save. */

@@ -2,6 +2,7 @@ import { afterEach, expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { scriptedKelm } from '../../../../test/support/scripted-kelm.ts'
+import { commitRun } from '../../engine/commit-output.ts'
 import { commitVersion } from './commit.ts'
 import { commitFailDetail, commitRefusal } from './commit-words.ts'
 
@@ -64,7 +65,8 @@ test('a copy behind its branch is told which save to catch up to', async () => {
   const first = copy.save('first', { 'a.md': '1' })
   copy.save('second', { 'a.md': '2' })
   copy.kelm('sync', first, '--reset')
-  expect(await commitFailDetail(copy.root, 'Branch has been advanced by another instance')).toMatch(
+  const run = commitRun({ ok: false, out: 'Branch has been advanced by another instance' })
+  expect(await commitFailDetail(copy.root, run)).toMatch(
     /^Can't save yet: this folder is on v1 of main, and main has moved on to v2 \(saved by Ann, .+\)\. Catch up to v2 first/,
   )
 })

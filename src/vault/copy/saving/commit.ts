@@ -3,6 +3,7 @@ import { sep } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
 import { lastLine } from '../../../base/last-line.ts'
 import { commitIdentity } from '../../../install/author.ts'
+import { type CommitRun, commitRun } from '../../engine/commit-output.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
@@ -26,14 +27,15 @@ export type CommitOptions = {
 }
 
 /** One save of everything staged, or of the named paths only. Private keys stay out of it. */
-export async function commitVersion(root: string, message: string, options: CommitOptions = {}): Promise<KelmResult> {
+export async function commitVersion(root: string, message: string, options: CommitOptions = {}): Promise<CommitRun> {
   const unlinked = recordAt(root)?.linksToPutBack
   if (unlinked && unlinked.of !== repoIdAt(root))
     return notMade('its subprojects are not linked to its new history yet (`quarn republish` goes on with that)')
   const holdId = `${process.pid}-${randomBytes(6).toString('hex')}`
   try {
-    if (options.paths) return await commitNamed(root, holdId, message, options, options.paths)
-    return await commitHoldingKeys(root, holdId, message, options)
+    const { paths } = options
+    if (paths) return commitRun(await commitNamed(root, holdId, message, options, paths))
+    return commitRun(await commitHoldingKeys(root, holdId, message, options))
   } finally {
     await releaseUnread(root, holdId)
   }

@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import { fileSize } from '../../../base/file-size.ts'
+import type { CommitRun } from '../../engine/commit-output.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { stagedFileCount } from '../../engine/stage-summary.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
 import { commitVersion, stageTargets } from './commit.ts'
@@ -20,7 +20,7 @@ function limitFrom(variable: string, otherwise: number): number {
 }
 
 /** How many saves were made, with the answer of the last that counts. */
-export type PartsRun = KelmResult & { parts: number }
+export type PartsRun = CommitRun & { parts: number }
 
 /** Told before each part is saved. */
 export type PartsProgress = (part: number, of: number) => void
@@ -63,21 +63,21 @@ async function commitParts(
     await holdSwapped(root)
     return commitVersion(root, words, { offline: true, timeoutMs: LONG_WORK_MS })
   }
-  let last: PartsRun = { ok: false, out: 'Nothing staged', parts: 0 }
+  let last: PartsRun = { ok: false, out: 'Nothing staged', noSave: 'nothing new', parts: 0 }
   for (const [index, paths] of plan.entries()) {
     progress?.(index + 1, plan.length)
     const staged = await withPathList(paths, list => stageTargets(root, list))
     if (!staged.ok) return { ...staged, parts: last.parts }
     const saved = await commit(`${message} (part ${index + 1} of ${plan.length})`)
     if (saved.ok) last = { ...saved, parts: last.parts + 1 }
-    else if (!engineSaid(saved.out, 'nothing to save')) return { ...saved, parts: last.parts }
+    else if (saved.noSave !== 'nothing new') return { ...saved, parts: last.parts }
   }
   // What no part held: deletions and moves among them.
   const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
   if (!staged.ok) return { ...staged, parts: last.parts }
   const rest = await commit(`${message} (the rest)`)
   if (rest.ok) return { ...rest, parts: last.parts + 1 }
-  return engineSaid(rest.out, 'nothing to save') ? last : { ...rest, parts: last.parts }
+  return rest.noSave === 'nothing new' ? last : { ...rest, parts: last.parts }
 }
 
 /** The paths of each part: whole folders where they fit, single files where they don't. */
