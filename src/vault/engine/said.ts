@@ -1,3 +1,5 @@
+import type { KelmResult } from './kelm-result.ts'
+
 /**
  * What the engine's output means. Its words stand here only: whoever has to know asks `engineSaid(output, 'behind the
  * branch')`, and a change of the engine's words changes one line.
@@ -77,4 +79,9 @@ export type Meaning = keyof typeof WORDS
 
 export function engineSaid(output: string, meaning: Meaning): boolean {
   return WORDS[meaning].test(output)
+}
+
+/** Whether a run failed: the engine may end well although something inside it did not. */
+export function hasFailed({ ok, out }: KelmResult): boolean {
+  return !ok || engineSaid(out, 'an error inside')
 }

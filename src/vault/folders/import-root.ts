@@ -9,9 +9,8 @@ import { commitFailDetail } from '../copy/saving/commit-words.ts'
 import { takeFirstVersionMessage } from '../copy/saving/first-save-message.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { asTransfer } from '../engine/buses.ts'
+import { createRepository } from '../engine/create-repository.ts'
 import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
-import { engineSaid } from '../engine/said.ts'
-import { scrubKelm } from '../engine/scrub.ts'
 import { stagedDeletions } from '../engine/stage-summary.ts'
 import { stopSignal } from '../engine/stopping.ts'
 import { unheldIn } from '../engine/unheld.ts'
@@ -76,7 +75,7 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
     const adopted = await adoptByRepositoryId(root)
     if (adopted) entry.detail = adopted
   } else {
-    const refusal = await createRepository(root)
+    const refusal = await makeCopy(root)
     if (refusal) return stop(refusal)
   }
   if (hasOwnFiles(root)) {
@@ -110,14 +109,13 @@ async function giveIgnoreRules(root: string): Promise<void> {
 }
 
 /** Makes the folder a copy under the address it will have in the cloud; answers why it could not. */
-async function createRepository(root: string): Promise<string | undefined> {
+async function makeCopy(root: string): Promise<string | undefined> {
   forgetRepoIdMemo(root)
   const address = `${keptOrigins().vault}/${slugFor(root)}`
-  const { ok, out } = await kelm(root, ['repository', 'create', address], { offline: true })
-  if (!ok && !engineSaid(out, 'already exists')) return scrubKelm(out).slice(0, 200)
+  const refused = await createRepository(root, address)
   // The address that was only kept for the folder is recorded for its repository now.
-  slugFor(root)
-  return undefined
+  if (refused === undefined) slugFor(root)
+  return refused
 }
 
 async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<string | undefined> {

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { branchMemo } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
-import { engineSaid } from '../engine/said.ts'
+import { engineSaid, hasFailed } from '../engine/said.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { isPublished } from '../projects/projects-file.ts'
@@ -19,7 +19,7 @@ export async function createBranch(
   const args = ['branch', 'create', branch]
   let run = await kelm(root, args, { offline: true })
   if (engineSaid(run.out, 'knows no vault') && isPublished(root)) run = await kelm(root, args)
-  if (!run.ok || engineSaid(run.out, 'an error inside')) {
+  if (hasFailed(run)) {
     return { ok: false, error: scrubKelm(run.out).slice(0, 300) || 'it could not be created' }
   }
   branchMemo.delete(resolve(root))

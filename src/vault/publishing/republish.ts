@@ -11,11 +11,9 @@ import type { PublishIntent } from '../cloud/publish-intent.ts'
 import { checkSignIn, clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { liftSwaps } from '../copy/record/lift-swaps.ts'
 import { movePartials } from '../downloads/partial-downloads.ts'
+import { createRepository } from '../engine/create-repository.ts'
 import { fullDriveRefusal } from '../engine/free-space.ts'
-import { kelm } from '../engine/kelm.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { engineSaid } from '../engine/said.ts'
-import { scrubKelm } from '../engine/scrub.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
 import { renewProjectCaches } from '../folders/forget-project.ts'
 import { hasOwnFiles, rootReachable } from '../folders/root-clash.ts'
@@ -240,9 +238,6 @@ function forgetCloudCopy(root: string, previousId: string | null): ProjectsSaved
 }
 
 async function newHistory(root: string): Promise<{ ok: true } | Refused> {
-  const address = `${keptOrigins().vault}/${slugFor(root)}`
-  const made = await kelm(root, ['repository', 'create', address], { offline: true })
-  return made.ok || engineSaid(made.out, 'already exists')
-    ? { ok: true }
-    : { ok: false, error: scrubKelm(made.out).slice(0, 200) }
+  const error = await createRepository(root, `${keptOrigins().vault}/${slugFor(root)}`)
+  return error === undefined ? { ok: true } : { ok: false, error }
 }

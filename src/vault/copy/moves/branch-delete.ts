@@ -6,7 +6,7 @@ import { vaultSend } from '../../cloud/vault-requests.ts'
 import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid } from '../../engine/said.ts'
+import { engineSaid, hasFailed } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchNameRefusal } from '../../history/branch-name.ts'
@@ -51,8 +51,7 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
   if (!onVault.ok) return onVault
   const { vault } = onVault
   const run = await kelm(root, ['branch', 'archive', branch], { offline: true })
-  const failed = !run.ok || engineSaid(run.out, 'an error inside')
-  if (failed && !(vault && engineSaid(run.out, 'not found'))) {
+  if (hasFailed(run) && !(vault && engineSaid(run.out, 'not found'))) {
     const said = scrubKelm(run.out).slice(0, 300) || 'it could not be archived'
     return { ok: false, vault, error: vault ? `deleted on the vault, but this copy kept it: ${said}` : said }
   }

@@ -22,7 +22,7 @@ import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid } from '../../engine/said.ts'
+import { hasFailed } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchNameRefusal } from '../../history/branch-name.ts'
@@ -208,10 +208,6 @@ function makeClone(job: Job): Promise<KelmResult> {
     timeoutMs: TRANSFER_MS,
     repoHint: repository,
   })
-}
-
-function hasFailed({ ok, out }: KelmResult): boolean {
-  return !ok || engineSaid(out, 'an error inside')
 }
 
 function said({ out }: KelmResult): string {
