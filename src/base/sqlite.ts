@@ -2,22 +2,28 @@ import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import type Database from 'better-sqlite3-multiple-ciphers'
-import CompiledHere from 'better-sqlite3-multiple-ciphers'
-import BuiltForAll from 'better-sqlite3-node-api'
 
 /**
  * The same package twice. The newer has one built form for each system, which serves whatever speaks Node-API 10: newer
- * Node.js, and Electron. Node.js 20 would crash on it, and has the older one, which is made for each Node.js.
+ * Node.js, and Electron. Node.js 20 would crash on it, and has the older one, which is made for each Node.js; elsewhere that
+ * one may be missing, for want of a compiler.
  */
 const isForAll = Number(process.versions.napi) >= 10
 
-let native: string | undefined
+let found: { Sqlite: typeof Database; native: string } | undefined
 
 /** Opens a database, or makes it. */
 export function openSqlite(file: string | Buffer, options: Database.Options = {}): Database.Database {
-  // Named, so that it is not searched for, which takes a good part of a short run.
-  native ??= isForAll ? builtPart() : createRequire(import.meta.url).resolve(COMPILED_PART)
-  return new (isForAll ? BuiltForAll : CompiledHere)(file, { ...options, nativeBinding: native })
+  found ??= findSqlite()
+  return new found.Sqlite(file, { ...options, nativeBinding: found.native })
+}
+
+/** The native part is named, so that it is not searched for, which takes a good part of a short run. */
+function findSqlite() {
+  const load = createRequire(import.meta.url)
+  return isForAll
+    ? { Sqlite: load('better-sqlite3-node-api'), native: builtPart() }
+    : { Sqlite: load('better-sqlite3-multiple-ciphers'), native: load.resolve(COMPILED_PART) }
 }
 
 const COMPILED_PART = 'better-sqlite3-multiple-ciphers/build/Release/better_sqlite3.node'
