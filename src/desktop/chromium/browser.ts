@@ -33,6 +33,7 @@ export const isStart = (address: string): boolean => address.startsWith(START)
 /** For the first moments of its life the browser opens no page without a window. */
 const HIDDEN_TRIES = 500
 const HIDDEN_WAIT_MS = 20
+const SCRIPT_MS = 1000
 
 export class Browser {
   readonly session: Session
@@ -64,7 +65,7 @@ export class Browser {
       this.#process.once('exit', code => resolve({ code }))
       this.#process.once('error', () => resolve({ code: null }))
     })
-    this.#pipe = new Pipe(this.#process.stdio[3] as Writable, this.#process.stdio[4] as Readable)
+    this.#pipe = new Pipe(this.#process.stdio[3] as Writable, this.#process.stdio[4] as Readable, this.ended)
     this.session = this.#pipe.browser
     this.keeper = new Keeper(this.#whileItRuns(this.#worker()), told)
     // New pages stand still until somebody has prepared them.
@@ -163,9 +164,17 @@ export class Browser {
         if (take) return take({ id: targetId, session })
         if (type === 'page' && !url.startsWith('devtools:')) this.#refuse(session, targetId)
         else session.tell('Runtime.runIfWaitingForDebugger')
-        if (type === 'service_worker' && url.startsWith('chrome-extension:')) resolve(session)
+        if (type === 'service_worker' && url.startsWith('chrome-extension:')) this.#onceLoaded(session, resolve)
       })
     })
+  }
+
+  /** Whoever talks to the worker before its script was read may crash it, and then no window can be opened any more. */
+  #onceLoaded(worker: Session, loaded: (worker: Session) => void): void {
+    worker.on('Inspector.workerScriptLoaded', () => loaded(worker))
+    // Not every browser tells that.
+    setTimeout(loaded, SCRIPT_MS, worker).unref()
+    worker.on('Inspector.targetCrashed', () => this.#process.kill('SIGKILL'))
   }
 
   /**

@@ -63,7 +63,8 @@ export class Pipe {
   #last = 0
   #closed = false
 
-  constructor(write: Writable, read: Readable) {
+  /** `ended`: the browser's process is gone. The pipes may close before that, when nobody knows yet what comes of it. */
+  constructor(write: Writable, read: Readable, ended: Promise<unknown>) {
     this.#write = write
     let parts: Buffer[] = []
     read.on('data', (chunk: Buffer) => {
@@ -77,9 +78,9 @@ export class Pipe {
       }
       if (start < chunk.length) parts.push(chunk.subarray(start))
     })
-    read.on('close', () => this.#end())
-    read.on('error', () => this.#end())
-    write.on('error', () => this.#end())
+    void ended.then(() => this.#end())
+    read.on('error', () => {})
+    write.on('error', () => {})
   }
 
   session(id: string): Session {

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { pictureAddress } from '../../base/data-address.ts'
 import type { Bounds, Change, Window, WindowAct, WindowOptions } from '../desktop.ts'
 import type { Browser } from './browser.ts'
@@ -42,6 +43,7 @@ export class ChromiumWindow implements Window {
   /** Whether the browser has a real window for the page, which stands there before it is said to be shown. */
   #real = false
   #seen: SeenWindow | undefined
+  #opening: Promise<Tab> | undefined
   /** What was asked of the window before the browser had told its number. */
   readonly #late: WindowChange[] = []
 
@@ -121,9 +123,9 @@ export class ChromiumWindow implements Window {
     else this.#close()
   }
 
-  /** The browser is another one now. */
-  openAgain(): void {
-    this.#open(this.#real)
+  /** The browser is another one now, or will be after a moment. What the page was about to load waits for that. */
+  openAgain(afterMs: number): void {
+    this.#open(this.#real, afterMs)
   }
 
   /** No browser could be had for it. */
@@ -165,12 +167,14 @@ export class ChromiumWindow implements Window {
     else if ('state' in change && change.state) this.#state = change.state
   }
 
-  #open(real: boolean): void {
+  #open(real: boolean, afterMs = 0): void {
     this.#real = real
     this.#seen = undefined
-    const opening = this.#newTab(real)
+    const opening = this.#newTab(real, afterMs)
+    this.#opening = opening
     this.page.moveTo(opening)
-    opening.catch(error => this.#ground.notOpened(this, error))
+    // One that was lost with its browser is opened again already.
+    opening.catch(error => this.#there && opening === this.#opening && this.#ground.notOpened(this, error))
   }
 
   async #meet(seen: SeenWindow, browser: Browser): Promise<void> {
@@ -181,7 +185,9 @@ export class ChromiumWindow implements Window {
     this.told({ focused: await browser.keeper.isFocused(seen) })
   }
 
-  async #newTab(real: boolean): Promise<Tab> {
+  async #newTab(real: boolean, afterMs: number): Promise<Tab> {
+    if (afterMs > 0) await wait(afterMs)
+    if (!this.#there) throw new Error('the window is closed')
     const { rules = {}, keys = [] } = this.#options
     const browser = this.#ground.browser()
     const target = real

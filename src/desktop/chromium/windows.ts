@@ -114,7 +114,7 @@ export class Windows {
     this.#browser = undefined
     this.#failedStarts = wasUp ? 0 : this.#failedStarts + 1
     // The one before it may need a moment to leave the folder of its data.
-    if (!wasUp && this.#failedStarts < STARTS) setTimeout(() => this.#openAgain(), START_AGAIN_MS)
+    if (!wasUp && this.#failedStarts < STARTS) this.#openAgain(START_AGAIN_MS)
     // The person ended it, with all of its windows.
     else if (wasUp && code === 0) for (const window of this.all()) window.closedByPerson()
     else {
@@ -126,9 +126,8 @@ export class Windows {
     }
   }
 
-  #openAgain(): void {
-    if (this.#ending) return
-    for (const window of this.all()) window.openAgain()
+  #openAgain(afterMs = 0): void {
+    for (const window of this.all()) window.openAgain(afterMs)
   }
 
   #ground(calls: Calls): Ground {
@@ -158,7 +157,6 @@ export class Windows {
       },
       closed: window => void this.#open.delete(window),
       notOpened: (window, error) => {
-        // A browser that is lost meanwhile has its windows opened again.
         if (this.#ending || !this.#browser) return
         log(`no window: ${error.message}`)
         window.failed()
