@@ -24,29 +24,20 @@ test('a page plays a file, goes to any place in it, and may draw what it shows',
   serveApp(() => new Response('<video crossorigin muted></video>', { headers: { 'content-type': 'text/html' } }))
   const { page } = openWindow({ bounds: { width: 400, height: 300 }, look: 'plain', shown: true })
   await page.load('app://local/')
-  const shown = await page.run(
-    'eval',
-    `(async () => {
-      const film = document.querySelector('video')
-      const canvas = new OffscreenCanvas(1, 1).getContext('2d')
-      const colours = []
-      film.src = ${JSON.stringify(await fileAddress(film))}
-      // A frame is there to be drawn only a moment after the place was found.
-      const frameOf = place => new Promise((there, failed) => {
-        film.onerror = () => failed(film.error)
-        const look = (_now, { mediaTime }) =>
-          Math.abs(mediaTime - place) < 0.5 ? there() : film.requestVideoFrameCallback(look)
-        film.requestVideoFrameCallback(look)
-        film.currentTime = place
-      })
-      for (const place of [15, 5, 18]) {
-        await frameOf(place)
-        canvas.drawImage(film, 0, 0)
-        const [red, , blue] = canvas.getImageData(0, 0, 1, 1).data
-        colours.push(red > blue ? 'red' : 'blue')
-      }
-      return colours
-    })()`,
-  )
-  expect(shown).toEqual(['blue', 'red', 'blue'])
+  await page.run('eval', `document.querySelector('video').src = ${JSON.stringify(await fileAddress(film))}`)
+  for (const [place, colour] of [
+    [15, 'blue'],
+    [5, 'red'],
+    [18, 'blue'],
+  ]) {
+    await page.run('eval', `document.querySelector('video').currentTime = ${place}`)
+    await expect.poll(() => page.run('eval', COLOUR)).toBe(colour)
+  }
 })
+
+const COLOUR = `(() => {
+  const canvas = new OffscreenCanvas(1, 1).getContext('2d')
+  canvas.drawImage(document.querySelector('video'), 0, 0)
+  const [red, , blue] = canvas.getImageData(0, 0, 1, 1).data
+  return red === blue ? 'nothing' : red > blue ? 'red' : 'blue'
+})()`
