@@ -1,3 +1,5 @@
+import { RUNNING_AGENTS } from './agents/agents.ts'
+
 /** The metadata keys under which a save says that an AI agent or a person made it. */
 export const AI_KEYS = {
   by: 'velloran.by',
@@ -41,16 +43,15 @@ export function aiTag(
 /** Which AI agent runs this command, if any. */
 export function detectedAgent(env: Environment = process.env): string | null {
   if (isSet(env.VELLORAN_MCP_CLIENT)) return env.VELLORAN_MCP_CLIENT.trim().slice(0, 80)
-  if (isSet(env.CLAUDECODE)) return 'claude-code'
-  if (isSet(env.GEMINI_CLI)) return 'gemini-cli'
-  if (isSet(env.CODEX_SANDBOX)) return 'codex'
-  if (isSet(env.CURSOR_AGENT)) return 'cursor'
+  const runner = RUNNING_AGENTS.find(({ runs }) => isSet(env[runs.sign]))
+  if (runner) return runner.id
   if (isSet(env.AI_AGENT)) return env.AI_AGENT.trim().slice(0, 80)
   return null
 }
 
 export function sessionOf(env: Environment = process.env): string | null {
-  const ids = [env.CLAUDE_CODE_SESSION_ID, env.VELLORAN_MCP_SESSION].map(id => id?.trim() ?? '')
+  const named = RUNNING_AGENTS.flatMap(({ runs }) => runs.session ?? [])
+  const ids = [...named, 'VELLORAN_MCP_SESSION'].map(name => env[name]?.trim() ?? '')
   return ids.find(id => SESSION_ID.test(id)) ?? null
 }
 
@@ -75,15 +76,10 @@ export function tagSession(env: Environment = process.env): TagSession | null {
 }
 
 function modelOf(env: Environment): string | undefined {
-  const named = isSet(env.CLAUDECODE)
-    ? [env.CLAUDE_CODE_MODEL, env.ANTHROPIC_MODEL]
-    : isSet(env.GEMINI_CLI)
-      ? [env.GEMINI_MODEL]
-      : isSet(env.AI_AGENT)
-        ? [env.AI_AGENT_MODEL]
-        : []
+  const runner = RUNNING_AGENTS.find(({ runs }) => runs.models && isSet(env[runs.sign]))
+  const named = runner?.runs.models ?? (isSet(env.AI_AGENT) ? ['AI_AGENT_MODEL'] : [])
   return named
-    .map(model => model?.trim())
+    .map(name => env[name]?.trim())
     .find(Boolean)
     ?.slice(0, 120)
 }

@@ -1,6 +1,6 @@
+export type { McpEntry } from '../install/agents/mcp-entry.ts'
 export { AGENT_IDS, agents, type McpAgent } from './agents.ts'
 export { ConfigUnreadable } from './config-unreadable.ts'
-export type { McpEntry } from './entry-forms.ts'
 export { autoConnectOn, ledgerPath, setAutoConnect } from './ledger.ts'
 export {
   type AgentResult,

@@ -2,11 +2,11 @@ import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { flushToDiskSync } from '../base/flush-to-disk.ts'
+import type { ConfigFormat } from '../install/agents/agent.ts'
+import { applicationData, defaultContext, type HarnessContext } from '../install/agents/harness-context.ts'
 import { identity } from '../install/identity.ts'
 import { readText } from '../vault/plovertack/agent-file.ts'
-import { defaultContext, type HarnessContext } from '../vault/plovertack/harness-context.ts'
 import { isObj } from '../vault/plovertack/json-file.ts'
-import { applicationData, type ConfigFormat } from './agents.ts'
 import { renameOver } from './rename-over.ts'
 
 /** What became of our entry in an agent's file, by us or by the person's choice. */

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
-import { defaultContext, type HarnessContext } from '../vault/plovertack/harness-context.ts'
+import { defaultContext, type HarnessContext } from '../install/agents/harness-context.ts'
+import type { McpEntry } from '../install/agents/mcp-entry.ts'
 import { isObj, type JsonRecord } from '../vault/plovertack/json-file.ts'
 import { agentById, agents, type McpAgent } from './agents.ts'
 import {
@@ -11,8 +12,8 @@ import {
   writeConfig,
 } from './config-rw.ts'
 import { ConfigUnreadable } from './config-unreadable.ts'
-import { type McpEntry, normalizeServerConfig } from './entry-forms.ts'
 import { autoConnectOn, type ClientRow, clientRow, isOurs, setClient } from './ledger.ts'
+import { normalizeServerConfig } from './normalize-server-config.ts'
 
 export const SERVER_NAME = 'velloran'
 

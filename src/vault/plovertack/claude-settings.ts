@@ -1,24 +1,13 @@
+import type { HookWriter } from '../../install/agents/agent.ts'
+import type { HarnessContext } from '../../install/agents/harness-context.ts'
 import { lineFor } from './command-line.ts'
 import { addToEventLists, type Entry, type EventLists, takeFromEventLists } from './event-lists.ts'
 import type { Shell } from './harness.ts'
 import { type HarnessEvent, type HarnessTraits, type HookOutcome, type HookTarget, timeoutFor } from './harness.ts'
-import type { HarnessContext } from './harness-context.ts'
 import { isObj, type JsonRecord, readJson } from './json-file.ts'
 import { holds, holdsAddress, type Marks, markOf } from './marks.ts'
 
-/** What sets an agent's settings apart from those of Claude Code, whose layout they have. */
-export type ClaudeWriter = {
-  /** Where the lists of events lie: "hooks", or empty for the file's top level. */
-  key?: string
-  /** What a new file begins with. */
-  top?: JsonRecord
-  /** What the agent wants in each command entry besides, or otherwise. */
-  extra?(event: HarnessEvent, context: HarnessContext, line: (shell: Shell) => string): JsonRecord
-  /** Unless it reads time-outs in seconds. */
-  timeoutUnit?: 'ms'
-}
-
-export type ClaudeOptions = Pick<HarnessTraits, 'id' | 'name' | 'windowsShell' | 'events' | 'http'> & ClaudeWriter
+export type ClaudeOptions = Pick<HarnessTraits, 'id' | 'name' | 'windowsShell' | 'events' | 'http'> & HookWriter
 
 export function claudeSettingsInstall(
   file: string,
@@ -46,7 +35,7 @@ export function holdsMark(file: string, mark: string, urlMark?: string): boolean
   return holds(text, mark) || (!!urlMark && holdsAddress(text, urlMark))
 }
 
-function claudeLists({ key = 'hooks', top }: ClaudeWriter): EventLists {
+function claudeLists({ key = 'hooks', top }: HookWriter): EventLists {
   return { key, without: groupWithoutOurs, keepsPlace: true, top }
 }
 

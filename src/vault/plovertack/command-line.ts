@@ -1,5 +1,5 @@
+import type { HarnessContext } from '../../install/agents/harness-context.ts'
 import type { HookTarget, Shell } from './harness.ts'
-import type { HarnessContext } from './harness-context.ts'
 import { markOf } from './marks.ts'
 
 /** The line that an agent runs at one of its events, quoted for what will read it. */

@@ -1,43 +1,12 @@
-import type { HarnessContext } from './harness-context.ts'
+import type { Agent, AgentHooks, HarnessEvent, HookKind, Shell } from '../../install/agents/agent.ts'
+import type { HarnessContext } from '../../install/agents/harness-context.ts'
 import type { Marks } from './marks.ts'
 
-/** What happens in an agent, in the words of this library. */
-export type HookKind = 'start' | 'prompt' | 'tool' | 'edit' | 'notify' | 'stop' | 'end' | 'model'
-
-/** One event of an agent. The matcher is a pattern of tool names that is written with the entry. */
-export type HarnessEvent = { theirs: string; ours: HookKind; matcher?: string }
-
-/** The form in which an agent reads a hook's answer. */
-export type AnswerStyle = 'claude' | 'claude-json' | 'copilot' | 'cursor' | 'hermes' | 'antigravity' | 'stdout' | 'none'
-
-/** What reads a command line: a shell, either of two, or the agent itself, which splits it into words. */
-export type Shell = 'bash' | 'cmd' | 'powershell' | 'split' | 'win-any'
+export type { HarnessEvent, HookKind, Shell }
 
 /** What there is to know of an agent without touching its files. */
-export type HarnessTraits = {
-  id: string
-  name: string
-  docs: string
-  /** In the order in which their entries are written. */
-  events: readonly HarnessEvent[]
-  /** The kinds of event at which the agent passes an answer on to its model. */
-  carries: readonly HookKind[]
-  /** Whether the agent shows an answer's message to the person. */
-  messages: boolean
-  answer: AnswerStyle
-  /** Which payloads tell the model's name. */
-  model: 'every' | 'start' | 'switch' | 'none'
-  /** How the agent runs a hook on Windows. */
-  windowsShell: Shell
-  /** How long a hook may take when the session ends, where the agent waits for it less than at other times. */
-  endMs?: number
-  /** The agent says when its work is done, and mostly nothing when it ends. */
-  leavesUnsaid?: true
-  /** Whether the agent's settings take addresses in place of commands. */
-  http?: true
-  /** When the row was last checked, and against what. */
-  verified: string
-}
+export type HarnessTraits = Pick<Agent, 'id' | 'name'> &
+  Omit<AgentHooks, 'events' | 'matchers'> & { events: readonly HarnessEvent[] }
 
 /** An AI agent, and how our hooks come into its own configuration and out of it again. */
 export type Harness = HarnessTraits & {

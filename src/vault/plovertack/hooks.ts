@@ -1,7 +1,7 @@
+import { defaultContext, type HarnessContext } from '../../install/agents/harness-context.ts'
 import { editAgentFiles } from './agent-file.ts'
 import type { Approval, Harness, HookOutcome, HookTarget } from './harness.ts'
 import { outcomeOf } from './harness.ts'
-import { defaultContext, type HarnessContext } from './harness-context.ts'
 import { HARNESSES } from './harnesses.ts'
 import { checkMark, type Marks, markOf } from './marks.ts'
 

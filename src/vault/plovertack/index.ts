@@ -1,7 +1,7 @@
+export { defaultContext, type HarnessContext } from '../../install/agents/harness-context.ts'
 export { readText } from './agent-file.ts'
 export { commandLine, quoteArg } from './command-line.ts'
 export { DEFAULT_TIMEOUT, type HookKind, type HookOutcome, type HookTarget } from './harness.ts'
-export { defaultContext, type HarnessContext } from './harness-context.ts'
 export { harnessTable } from './harness-table.ts'
 export { isHarnessId } from './harness-traits.ts'
 export { HARNESSES, harnessById } from './harnesses.ts'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
+import { type HarnessContext, inHome } from '../../../install/agents/harness-context.ts'
 import { lineFor } from '../command-line.ts'
 import { type Harness, type HookTarget, NOTHING_OF_OURS, outcomeOf, timeoutFor } from '../harness.ts'
-import { type HarnessContext, inHome } from '../harness-context.ts'
 import { traitsOf } from '../harness-traits.ts'
 import { isObj, type JsonRecord, readJson, same, writeJson } from '../json-file.ts'
 import { holds, markName, markOf } from '../marks.ts'

@@ -1,31 +1,15 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
+import { codex as agent } from '../../../install/agents/codex.ts'
+import type { HarnessContext } from '../../../install/agents/harness-context.ts'
 import { readText, writeAtomic } from '../agent-file.ts'
 import type { Approval, Harness } from '../harness.ts'
-import { type HarnessContext, homeOr } from '../harness-context.ts'
 import { isObj, type JsonRecord } from '../json-file.ts'
 import { holds, markOf } from '../marks.ts'
 import { claudeShaped } from './claude-shaped.ts'
 
-const dir = (context: HarnessContext) => homeOr(context, 'CODEX_HOME', '.codex')
-
-/** The events whose answers never reach the model: Codex warns of a limit for them at each run. */
-const SILENT = ['Stop', 'SessionEnd']
-/** What Codex gives a hook when a session ends; it warns of any other number. */
-const SESSION_END_SECONDS = 3
-
-const shaped = claudeShaped({
-  id: 'codex',
-  dir,
-  fileName: 'hooks.json',
-  writer: {
-    extra: (event, context, line) => ({
-      ...(event.theirs === 'SessionEnd' && { timeout: SESSION_END_SECONDS }),
-      ...(!SILENT.includes(event.theirs) && { additionalContextLimit: 3000 }),
-      ...(context.platform === 'win32' && { commandWindows: line('cmd') }),
-    }),
-  },
-})
+const { dir } = agent.hookFile
+const shaped = claudeShaped(agent.id, agent.hookFile)
 
 const NOTIFY_REMOVED = 'our old notify line removed from config.toml'
 

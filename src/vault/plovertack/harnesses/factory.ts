@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
+import { type HarnessContext, inHome } from '../../../install/agents/harness-context.ts'
 import { claudeSettingsInstall, claudeSettingsRemove, holdsMark } from '../claude-settings.ts'
 import type { Harness } from '../harness.ts'
-import { type HarnessContext, inHome } from '../harness-context.ts'
 import { traitsOf } from '../harness-traits.ts'
 
 const traits = traitsOf('factory')

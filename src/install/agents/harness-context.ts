@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { settingsFolder } from '../../base/program-folders.ts'
 
 /** Where agents' configuration files are looked for. */
 export type HarnessContext = { home: string; platform: string; env: Record<string, string | undefined> }
@@ -28,4 +29,13 @@ export function appData(context: HarnessContext): string {
 
 export function localAppData(context: HarnessContext): string {
   return homeOr(context, 'LOCALAPPDATA', 'AppData', 'Local')
+}
+
+/** Where programs of this system keep a person's settings. */
+export function applicationData({ home, platform, env }: HarnessContext): string {
+  return settingsFolder(platform, env, home)
+}
+
+export function localApplicationData(context: HarnessContext): string {
+  return context.platform === 'win32' ? localAppData(context) : applicationData(context)
 }

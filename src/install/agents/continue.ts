@@ -1,0 +1,24 @@
+import type { Agent } from './agent.ts'
+import { inHome } from './harness-context.ts'
+import { filled, isRemote } from './mcp-entry.ts'
+
+export const continueDev = {
+  id: 'continue',
+  name: 'Continue',
+  mcp: {
+    places: context => ({
+      globalConfigPath: inHome(context, '.continue', 'config.yaml'),
+      detectPaths: [inHome(context, '.continue')],
+    }),
+    format: 'yaml-list',
+    transformConfig: (name, entry) =>
+      isRemote(entry)
+        ? {
+            name,
+            type: entry.type === 'sse' ? 'sse' : 'streamable-http',
+            url: entry.url,
+            ...(entry.headers && { requestOptions: { headers: entry.headers } }),
+          }
+        : { name, command: entry.command, args: entry.args ?? [], ...filled('env', entry.env) },
+  },
+} satisfies Agent

@@ -1,0 +1,13 @@
+import type { Agent } from './agent.ts'
+import { inHome } from './harness-context.ts'
+
+export const windsurf = {
+  id: 'windsurf',
+  name: 'Windsurf',
+  mcp: {
+    places: context => ({
+      globalConfigPath: inHome(context, '.codeium', 'windsurf', 'mcp_config.json'),
+      detectPaths: [inHome(context, '.codeium', 'windsurf')],
+    }),
+  },
+} satisfies Agent
