@@ -10,12 +10,16 @@ import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
 import { SendButton } from './send-button.tsx'
 
+const onMac = frame?.platform === 'darwin'
+/** A browser's window comes with a title bar and buttons of the system's; Electron's has none. */
+const isFramed = matchMedia('(display-mode: standalone)').matches && !navigator.userAgent.includes('Electron')
+
 /** The window's frame: its empty parts move the window. */
 export function Bar({ children }: { children: ComponentChildren }) {
   return (
-    <header class={frame.platform === 'darwin' ? 'bar mac' : 'bar'}>
+    <header class={isFramed ? 'bar framed' : onMac ? 'bar mac' : 'bar'}>
       {children}
-      {frame.platform !== 'darwin' && <WindowButtons />}
+      {!isFramed && !onMac && <WindowButtons />}
     </header>
   )
 }
