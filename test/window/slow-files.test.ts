@@ -20,7 +20,9 @@ test('a file that takes a browser for ever does not take the window with it', as
   writeFileSync(join(path, 'drawing.svg'), DRAWING)
   writeFileSync(join(path, 'broken.png'), '\x89PNG\r\n\x1a\n\0', 'latin1')
   writeFileSync(join(path, 'line.txt'), 'x'.repeat(4_000_000))
-  await page.run(`sessionStorage.place = JSON.stringify({ screen: 'files', project: ${JSON.stringify(path)} })`)
+  await page.run(
+    `location.hash = encodeURIComponent(JSON.stringify({ screen: 'files', project: ${JSON.stringify(path)} }))`,
+  )
   await page.run('void setTimeout(() => location.reload())')
   const open = async (name: string) => {
     await page.click('Files')

@@ -24,7 +24,9 @@ test('the window shows what a terminal does, also with projects that this makes,
   await page.sees('Everything is saved.')
 
   await terminal.quarn('move plans pumps')
-  await expect.poll(() => page.run('JSON.parse(sessionStorage.place).project')).toBe(join(terminal.home, 'pumps'))
+  await expect
+    .poll(() => page.run('JSON.parse(decodeURIComponent(location.hash.slice(1))).project'))
+    .toBe(join(terminal.home, 'pumps'))
   writeAt(join(terminal.home, 'pumps/a.txt'), 'three\n')
   await page.sees('Save 1 file')
   await terminal.quarn('forget pumps')

@@ -74,7 +74,7 @@ test('sends the project, and somebody else takes it by its link', async () => {
   await page.sees('Get a copy')
   await page.press('Enter')
   await page.sees('Everything is saved.')
-  marsh.bob = String(await page.run('JSON.parse(sessionStorage.place).project'))
+  marsh.bob = String(await page.run('JSON.parse(decodeURIComponent(location.hash.slice(1))).project'))
   await expect.poll(() => readdirSync(marsh.bob)).toContain('birds.md')
 })
 

@@ -3,11 +3,13 @@ import { computed, effect, signal } from '@preact/signals'
 export type Screen = 'start' | 'projects' | 'changes' | 'files' | 'talk' | 'search' | 'settings'
 export type Place = { screen: Screen; project?: string; file?: string }
 
-const KEPT = 'place'
 /** So long a file must have been open before a reload comes back to it: another one may have hung the window. */
 const LIVED_MS = 3000
 
-/** Where the person is. A reload of the window comes back to it. */
+/**
+ * Where the person is. It stands in the page's address, too: a reload comes back to it, and so does a window that is opened
+ * again after it was hidden or its browser crashed.
+ */
 export const place = signal<Place | undefined>(kept())
 export const project = computed(() => place.value?.project)
 export const screen = computed(() => place.value?.screen)
@@ -48,10 +50,10 @@ export function leave(): void {
 export const isAside = (name: Screen | undefined): boolean => name === 'search' || name === 'settings'
 
 function keep(at: Place): void {
-  sessionStorage.setItem(KEPT, JSON.stringify(at))
+  history.replaceState(null, '', `#${encodeURIComponent(JSON.stringify(at))}`)
 }
 
 function kept(): Place | undefined {
-  const text = sessionStorage.getItem(KEPT)
+  const text = decodeURIComponent(location.hash.slice(1))
   return text ? (JSON.parse(text) as Place) : undefined
 }
