@@ -5,6 +5,7 @@ import { order } from '../state/order.ts'
 import { settledLately } from '../state/past-clashes.ts'
 import { file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
+import { message } from '../state/saving.ts'
 import { get, send } from '../state/sending.ts'
 import { newest, timeOf } from '../state/time.ts'
 import { count, when } from '../words.ts'
@@ -58,7 +59,7 @@ export function NowList() {
         </Rows>
       )}
       <Sending />
-      {!!many && <SaveForm />}
+      {(!!many || (many === 0 && message.value !== '')) && <SaveForm />}
     </section>
   )
 }

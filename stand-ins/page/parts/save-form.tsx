@@ -1,5 +1,5 @@
 import { keyName } from '../keys.ts'
-import { ticked } from '../state/changes.ts'
+import { changed, ticked } from '../state/changes.ts'
 import { message, save } from '../state/saving.ts'
 import { count } from '../words.ts'
 import { showGone } from './list-rows.tsx'
@@ -36,15 +36,19 @@ export function SaveForm() {
         value={message.value}
         onInput={event => (message.value = event.currentTarget.value)}
       />
-      <button type="submit" class="main" disabled={many === 0 || save.busy.value} aria-busy={save.busy.value}>
-        {save.busy.value ? (
-          'Saving'
-        ) : (
-          <>
-            Save {count(many, 'file')} <kbd>{keyName('S')}</kbd>
-          </>
-        )}
-      </button>
+      {changed.value?.length === 0 ? (
+        <small role="status">Velloran has just saved by itself. These words wait for your next save.</small>
+      ) : (
+        <button type="submit" class="main" disabled={many === 0 || save.busy.value} aria-busy={save.busy.value}>
+          {save.busy.value ? (
+            'Saving'
+          ) : (
+            <>
+              Save {count(many, 'file')} <kbd>{keyName('S')}</kbd>
+            </>
+          )}
+        </button>
+      )}
     </form>
   )
 }

@@ -25,12 +25,14 @@ export const save = action(async (yes?: boolean) => {
     )
     if (!staged.ok) return staged
   }
-  const { saved, ...state } = await velloran.vaultSaveNow(at, message.peek().trim() || undefined, {
+  const said = message.peek()
+  const { saved, ...state } = await velloran.vaultSaveNow(at, said.trim() || undefined, {
     all,
     yes: yes === true,
   })
   take(state)
-  if (saved.ok) message.value = ''
+  // Where Velloran had just saved these files by itself, the words wait for the next save.
+  if (saved.saved && message.peek() === said) message.value = ''
   if (saved.saved) noteSaved()
   if (saved.heldBack) tell(sentence(saved.heldBack))
   void checkCloud()

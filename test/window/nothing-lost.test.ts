@@ -1,0 +1,55 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { newPerson } from '../support/person.ts'
+import { personAtWindow } from '../support/person-at-window.ts'
+
+let ann: AtVelloran
+let plans: string
+
+beforeAll(async () => {
+  ann = await openVelloran(newPerson('ann'))
+  await ann.page.sees('history')
+  const made = await ann.page.run(`velloranAPI.vaultCreateProject('Plans', '')`)
+  plans = (made as { path: string }).path
+  await ann.page.run(`velloranAPI.vaultCreateProject('Other plans', '')`)
+  await ann.page.press('Ctrl+p')
+  await ann.page.click('Plans')
+  await ann.page.sees('Everything is saved.')
+  writeFileSync(join(plans, 'pump.txt'), 'brass\n')
+  await ann.page.sees('Save 1 file')
+})
+afterAll(() => ann.close())
+
+test('what somebody wrote about their changes waits for the next save when Velloran saves them first', async () => {
+  const { page } = ann
+  const field = `document.querySelector('.save input')?.value`
+  await page.click('.save input')
+  await page.type('brass, not steel')
+  await page.run(`velloranAPI.vaultSaveNow(${JSON.stringify(plans)}, undefined, { all: true })`)
+  await page.sees('These words wait for your next save.')
+  expect(await page.run(field)).toBe('brass, not steel')
+
+  writeFileSync(join(plans, 'pump.txt'), 'brass, 2 inches\n')
+  await page.sees('Save 1 file')
+  await page.press('Ctrl+s')
+  await page.sees('Everything is saved.')
+  const { rows } = (await page.run(`velloranAPI.vaultHistoryPage(${JSON.stringify(plans)}, null, 1)`)) as {
+    rows: { message: string }[]
+  }
+  expect(rows[0]!.message).toBe('brass, not steel')
+})
+
+test('the window comes back to the same file after its browser crashed', async () => {
+  writeFileSync(join(plans, 'pump.txt'), 'steel\n')
+  await ann.page.click('.file [title="pump.txt"]')
+  await ann.page.sees('Only pump.txt')
+  // A file that was open for a moment only may be what crashed it.
+  await expect.poll(() => ann.page.run('location.hash'), { timeout: 10_000 }).toContain('pump.txt')
+  const before = await personAtWindow(ann.userData)
+  await before.crashBrowser()
+  const after = await vi.waitFor(() => personAtWindow(ann.userData), 20_000)
+  await (await after.window('/app/')).sees('Only pump.txt')
+  after.leave()
+})
