@@ -1,12 +1,16 @@
-import { useState } from 'preact/hooks'
+import { useEffect, useRef, useState } from 'preact/hooks'
 import { lookAtLink, preview, takeLink } from '../state/add.ts'
 import { account, signIn } from '../state/sign-in.ts'
 import { count, size } from '../words.ts'
 import { Refusal } from './note.tsx'
 
 /** Takes a project that somebody sent a link to; first it shows what that holds. */
-export function FromLink() {
+export function FromLink({ asked }: { asked?: true }) {
   const [link, setLink] = useState('')
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    if (asked) field.current?.focus()
+  }, [])
   const seen = preview.value?.link === link ? preview.value : undefined
   const isBusy = lookAtLink.busy.value || takeLink.busy.value
   const verb = takeLink.busy.value ? 'Getting it' : seen ? 'Get a copy' : 'Get it'
@@ -22,6 +26,7 @@ export function FromLink() {
       <div class="row">
         <input
           id="link"
+          ref={field}
           type="text"
           placeholder="Paste it here"
           value={link}

@@ -74,7 +74,7 @@ export function Projects() {
               {addFolder.busy.value ? 'Adding it' : 'Add a folder'}
             </button>
           </form>
-          {isLink.value && <FromLink />}
+          {isLink.value && <FromLink asked />}
           <Refusal of={addFolder} />
           <Refusal of={install} />
         </div>

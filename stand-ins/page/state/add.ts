@@ -27,19 +27,28 @@ export const lookAtLink = action(async (link: string) => {
   preview.value = undefined
   takeLink.forget()
   const answer = await velloran.vaultPreviewLink(link.trim())
-  if (!answer.ok) return takeLink(link)
+  if (!answer.ok) return isAddress(link) ? takeLink(link) : answer
   preview.value = { link, name: answer.name, files: answer.leaves.length, bytes: answer.bytes }
   return answer
 })
 
 export const takeLink = action(async (link: string) => {
   const answer = await velloran.vaultAddFromLink(link.trim(), undefined)
-  if (!answer.ok) return answer
+  if (!answer.ok) return { ...answer, error: ofOtherCloud(link, answer.error) ?? answer.error }
   preview.value = undefined
   await refreshProjects()
   await openCopy(answer)
   return answer
 })
+
+const isAddress = (link: string) => /^\s*\w+:\/\//.test(link)
+
+/** A link made on somebody's own computer leads to the cloud there, which others only reach once they were invited. */
+function ofOtherCloud(link: string, refusal: string): string | undefined {
+  if (!/ is not (the cloud that|one of Velloran's hosts)/.test(refusal)) return undefined
+  const { host } = new URL(link.trim())
+  return `this link leads to ${host}, and this computer uses another cloud. Ask whoever sent it to invite you: their invitation connects this computer with theirs`
+}
 
 /** Shows a copy that was just made. It came without files. */
 export async function openCopy({ path, accessOnly }: { path: string; accessOnly?: true }): Promise<void> {
