@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals'
 import type { ChangedFile, Clash, PastClash } from '../bridge.ts'
-import { folderOf, formerly } from '../paths.ts'
+import { byFolder, type Group } from '../by-folder.ts'
+import { formerly } from '../paths.ts'
 import { changed, leftOut, tick } from '../state/changes.ts'
 import { peopleIn } from '../state/clash.ts'
 import { choose } from '../state/place.ts'
@@ -15,36 +16,26 @@ export type Row =
   | { file: ChangedFile }
   | { settled: PastClash }
   /** Very many files of a folder with the same change. */
-  | { folder: string; files: ChangedFile[]; isOpen: boolean }
-
-/** From how many equal changes on a folder is one row. */
-const MANY = 100
+  | { group: Group; isOpen: boolean }
 
 /** The folders whose many equal changes are listed one by one. */
 export const open = signal<ReadonlySet<string>>(new Set())
 
-const groupOf = ({ rel, change }: ChangedFile) => `${folderOf(rel)}\n${change}`
+const keyOfGroup = ({ folder, change }: Group) => `${folder}\n${change}`
 
 /** The files in two versions, those settled lately, and the changed ones; very many of a folder come as one row. */
 export function rowsOf(inTwo: Clash[], settled: PastClash[], files: ChangedFile[]): Row[] {
-  const groups = new Map<string, ChangedFile[]>()
-  for (const file of files) {
-    const key = groupOf(file)
-    const some = groups.get(key)
-    if (some) some.push(file)
-    else groups.set(key, [file])
-  }
-  const large = new Map([...groups].filter(([, some]) => some.length > MANY))
+  const groups = byFolder(files)
   const rows: Row[] = inTwo.map(clash => ({ clash }))
   if (rows.length > 0 && settled.length > 0) {
     rows.push({ part: 'Settled this week' }, ...settled.map(one => ({ settled: one })))
   }
   if (rows.length > 0 && files.length > 0) rows.push({ part: 'Not saved yet' })
-  for (const [key, some] of large) {
-    const isOpen = open.value.has(key)
-    rows.push({ folder: key, files: some, isOpen }, ...(isOpen ? some.map(file => ({ file })) : []))
+  for (const group of groups.filter(({ isLarge }) => isLarge)) {
+    const isOpen = open.value.has(keyOfGroup(group))
+    rows.push({ group, isOpen }, ...(isOpen ? group.files.map(file => ({ file })) : []))
   }
-  for (const [key, some] of groups) if (!large.has(key)) rows.push(...some.map(file => ({ file })))
+  for (const { files: some, isLarge } of groups) if (!isLarge) rows.push(...some.map(file => ({ file })))
   return rows
 }
 
@@ -53,15 +44,15 @@ export const pathIn = (row: Row): string | undefined =>
 export const keyOf = (row: Row): string | undefined =>
   'settled' in row
     ? `${row.settled.path} ${row.settled.settled?.save}`
-    : 'folder' in row
-      ? row.folder
+    : 'group' in row
+      ? keyOfGroup(row.group)
       : 'part' in row
         ? row.part
         : pathIn(row)
 
 export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
   if ('part' in row) return <li class="file part">{row.part}</li>
-  if ('folder' in row) return <FolderRow {...row} />
+  if ('group' in row) return <FolderRow {...row} />
   if ('clash' in row) {
     const { path } = row.clash
     const who = peopleIn(row.clash)
@@ -89,21 +80,21 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
   )
 }
 
-function turn(folder: string): void {
+function turn(key: string): void {
   const next = new Set(open.value)
-  if (!next.delete(folder)) next.add(folder)
+  if (!next.delete(key)) next.add(key)
   open.value = next
 }
 
-function FolderRow({ folder, files, isOpen }: Extract<Row, { folder: string }>) {
-  const [name = '', change] = folder.split('\n')
-  const all = { A: 'new', M: 'changed', D: 'gone' }[change ?? ''] ?? 'changed'
+function FolderRow({ group, isOpen }: Extract<Row, { group: Group }>) {
+  const { folder, change, files } = group
+  const all = { A: 'new', M: 'changed', D: 'gone' }[change] ?? 'changed'
   return (
     <li class="file">
-      <Tick label={`Save ${name}`} paths={files.map(({ rel }) => rel)} isDoor />
+      <Tick label={`Save ${folder}`} paths={files.map(({ rel }) => rel)} isDoor />
       <Icon name={isOpen ? 'open folder' : 'folder'} />
-      <button type="button" class="name" aria-expanded={isOpen} onClick={() => turn(folder)}>
-        <b class="cut">{name || 'The project’s own folder'}</b>
+      <button type="button" class="name" aria-expanded={isOpen} onClick={() => turn(keyOfGroup(group))}>
+        <b class="cut">{folder || 'The project’s own folder'}</b>
         <small class="cut">
           {count(files.length, 'file')}, all {all}
         </small>
@@ -131,7 +122,8 @@ function Tick({ label, paths, isDoor }: { label: string; paths: string[]; isDoor
 
 /** Shows the files that are gone. */
 export function showGone(): void {
-  const gone = changed.value?.find(({ change }) => change === 'D')
-  if (gone) open.value = new Set([...open.value, groupOf(gone)])
-  if (gone) choose(gone.rel)
+  const gone = byFolder(changed.value ?? []).filter(({ change }) => change === 'D')
+  open.value = new Set([...open.value, ...gone.map(keyOfGroup)])
+  const first = gone.find(({ isLarge }) => isLarge) ?? gone[0]
+  if (first) choose(first.files[0]!.rel)
 }

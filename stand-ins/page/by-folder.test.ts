@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { byFolder } from './by-folder.ts'
+
+const files = (change: string, folder: string, many: number) =>
+  Array.from({ length: many }, (_, at) => ({ rel: `${folder}${at}.jpg`, change }) as never)
+
+test.each([
+  [
+    'a folder that is gone with those in it',
+    [...files('D', 'old/may/', 15), ...files('D', 'old/june/', 15), ...files('D', '', 2)],
+    ['old: 30', '2 single'],
+  ],
+  ['the innermost folder that holds them all', files('A', 'photos/2027/raw/', 120), ['photos/2027/raw: 120']],
+  ['a few files that are gone', files('D', 'old/', 20), ['20 single']],
+  [
+    'other changes in the same folder',
+    [...files('D', 'old/', 30), ...files('M', 'old/x', 30)],
+    ['old: 30', '30 single'],
+  ],
+])('%s', (_, changed, expected) => {
+  const told = byFolder(changed).map(({ folder, files, isLarge }) =>
+    isLarge ? `${folder}: ${files.length}` : `${files.length} single`,
+  )
+  expect(told).toEqual(expected)
+})
