@@ -104,7 +104,18 @@ function Changed({ pair, inOne }: { pair: Pair; inOne: boolean }) {
 }
 
 function Marked({ pieces = [], as: Tag }: { pieces?: Piece[] | undefined; as: 'del' | 'ins' }) {
-  return pieces.map(({ text, marked }, at) => (marked ? <Tag key={at}>{short(text)}</Tag> : short(text)))
+  return pieces.map(({ text, marked }, at) => (marked ? <Mark key={at} as={Tag} text={text} /> : short(text)))
+}
+
+/** The blank after a word is no part of what catches the eye, unless it is all that changed. */
+function Mark({ as: Tag, text }: { as: 'del' | 'ins'; text: string }) {
+  const words = text.trimEnd() || text
+  return (
+    <>
+      <Tag>{short(words)}</Tag>
+      {text.slice(words.length)}
+    </>
+  )
 }
 
 const short = (text: string): string =>
@@ -116,6 +127,6 @@ const short = (text: string): string =>
 export function Both({ pair }: { pair: Pair }) {
   return inOne(pair).map(({ text, only }, at) => {
     if (!only) return text
-    return only === 'was' ? <del key={at}>{text}</del> : <ins key={at}>{text}</ins>
+    return <Mark key={at} as={only === 'was' ? 'del' : 'ins'} text={text} />
   })
 }
