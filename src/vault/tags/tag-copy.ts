@@ -119,13 +119,15 @@ function markOf(file: string): string | null {
   return found ? `${found.mtimeMs}:${found.size}:${found.ino}` : null
 }
 
+/** Of many thousand files and their places most stay as they were, and so do their texts. */
 function textOf({ v, etag, version, fetchedAt, saves, colours, files, here, ...rest }: TagCopy): string {
-  const first = JSON.stringify({ v, etag, version, fetchedAt, saves, colours })
-  const last = JSON.stringify({ ...rest, here: { ...here, local: {} } })
-  // Of many thousand files and their places most stay as they were.
+  const { local, ...place } = here
+  const first = fieldsText({ v, etag, version, fetchedAt, saves, colours })
   const kept = `${FILES_BEGIN}${files.map(keptText).join()}]`
-  return `${first.slice(0, -1)}${kept},${last.slice(1, -3)}${keptText(here.local)}}}`
+  return `{${first}${kept},${fieldsText(rest)},"here":{${fieldsText(place)},"local":${keptText(local)}}}`
 }
+
+const fieldsText = (fields: object) => JSON.stringify(fields).slice(1, -1)
 
 const texts = new WeakMap<object, string>()
 
