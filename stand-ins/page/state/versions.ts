@@ -59,17 +59,24 @@ const isOf = (signature: string | undefined) => (one: Past) => one.signature ===
 
 /** One version of the file earlier or later, beside the one that stands. */
 export function stepAlone(by: 'earlier' | 'later'): void {
-  const saves = past.peek() ?? []
-  const here = saves.findIndex(isOf(compared.peek().earlier?.signature))
-  const next = saves[here + (by === 'earlier' ? 1 : -1)]
+  const next = nextAlone(by)
   if (next) pair.value = { ...pair.peek(), earlier: next.signature }
+}
+
+export function nextAlone(by: 'earlier' | 'later'): Past | undefined {
+  const saves = past.value ?? []
+  const here = saves.findIndex(isOf(compared.value.earlier?.signature))
+  return saves[here + (by === 'earlier' ? 1 : -1)]
 }
 
 /** The version of the chosen file before the one that the save looked at made. */
 export const before = computed(() => {
   const saves = changes.value ?? []
   const save = shown.value
-  return save ? saves[saves.findIndex(isOf(save.signature)) + 1] : saves[0]
+  if (!save) return saves[0]
+  const here = saves.findIndex(isOf(save.signature))
+  // Of a file with very many versions only the latest are told.
+  return here < 0 ? undefined : saves[here + 1]
 })
 
 function withPaths(saves: readonly Told[], now: string): Past[] {

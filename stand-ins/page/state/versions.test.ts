@@ -1,0 +1,16 @@
+import { expect, test, vi } from 'vitest'
+
+test('a save older than the versions that are told is compared with nothing newer', async () => {
+  const versions = [9, 8, 7].map(version => ({ version, signature: `s${version}`, parents: [], date: '' }))
+  const place = JSON.stringify({ screen: 'changes', project: '/marsh', file: 'birds.md' })
+  vi.stubGlobal('sessionStorage', { getItem: () => place, setItem() {} })
+  vi.stubGlobal('localStorage', { getItem: () => null })
+  vi.stubGlobal('velloranAPI', { vaultFileHistory: async () => versions })
+  const [{ before, changes }, { at }] = await Promise.all([import('./versions.ts'), import('./time.ts')])
+  await vi.waitFor(() => expect(changes.value).toHaveLength(3))
+  const beforeSave = (version: number) => {
+    at.value = { signature: `s${version}` } as typeof at.value
+    return before.value?.version
+  }
+  expect([beforeSave(8), beforeSave(2)]).toEqual([7, undefined])
+})
