@@ -35,6 +35,15 @@ test('lists 50,000 changed files, with only those in sight in the document', asy
   await page.sees('9999.txt')
 })
 
+test('shows a folder of 50,000 files to its end', async () => {
+  const { page } = ann
+  await page.click('Files')
+  await page.click('photos')
+  await page.sees('50,000 files')
+  await page.run(`document.querySelector('.stage .scroll').scrollTop = 1e9`)
+  await page.sees('9999.txt')
+})
+
 /** Goes through the whole list; answers how many rows there were at most, and how long a frame took at worst. */
 const scrolled = `async () => {
   const list = document.querySelector('.list .scroll')

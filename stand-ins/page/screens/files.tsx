@@ -1,5 +1,5 @@
 import { useSignal } from '@preact/signals'
-import { useEffect } from 'preact/hooks'
+import { useEffect, useMemo } from 'preact/hooks'
 import { type FolderEntry, velloran } from '../bridge.ts'
 import { Filter } from '../parts/filter.tsx'
 import { FolderPicture } from '../parts/folder-picture.tsx'
@@ -16,6 +16,7 @@ import { file, go, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { count, day, size } from '../words.ts'
 
+/** So many are told at once. */
 const MOST = 5000
 
 type Entry = Pick<FolderEntry, 'name' | 'isDir' | 'size' | 'mtime'> & { inside: string; isFar?: boolean }
@@ -30,11 +31,13 @@ export function Files() {
     [root, folder.value, changed.value],
   )
   useEffect(() => velloran.watchDir(root, again), [root])
+  const { answer: rest } = useAnswer(async () => answer?.isCut && restOf(root, answer), [answer])
 
   const wanted = filter.value.trim().toLowerCase()
-  const entries = (answer?.entries ?? []).filter(({ name }) => name.toLowerCase().includes(wanted))
+  const all = useMemo(() => (answer ? withRest(answer, rest || undefined) : []), [answer, rest])
+  const entries = all.filter(({ name }) => name.toLowerCase().includes(wanted))
   const files = entries.filter(({ isDir }) => !isDir)
-  const folders = (answer?.entries ?? []).filter(({ isDir }) => isDir)
+  const folders = all.filter(({ isDir }) => isDir)
   useEffect(() => {
     order.value = files.map(({ inside }) => inside)
   }, [answer, wanted])
@@ -82,7 +85,6 @@ export function Files() {
         {answer && entries.length === 0 && (
           <Empty title={wanted ? 'No file here has that name.' : 'This folder is empty.'} />
         )}
-        {answer?.isCut && <p class="soft cut more">Only the first {MOST.toLocaleString('en')} are shown.</p>}
         <Rows
           class="found"
           label="Files"
@@ -160,7 +162,9 @@ const fetchHere = action((path: string) => velloran.vaultGetPaths(project.peek()
 
 const OWN = new Set(['.quarn', '.velloran', '.kelm', '.quarnignore', '.kelmignore', '.velloran.json'])
 
-async function entriesOf(root: string, folder: string): Promise<{ entries: Entry[]; isCut: boolean }> {
+type Listed = { folder: string; entries: Entry[]; isCut: boolean }
+
+async function entriesOf(root: string, folder: string): Promise<Listed> {
   const [disk, saved] = await Promise.all([
     velloran.browseDir(onDisk(root, folder), MOST, {}),
     current.peek()?.vaultAt ? velloran.vaultSaveFolder(root, folder).catch(() => undefined) : undefined,
@@ -174,5 +178,23 @@ async function entriesOf(root: string, folder: string): Promise<{ entries: Entry
         .filter(entry => !entry.here && !OWN.has(entry.name))
         .map(({ name, rel, isDir, size: bytes }) => ({ name, inside: rel, isDir, size: bytes, isFar: true }))
     : []
-  return { entries: [...here, ...far], isCut: disk.truncated }
+  return { folder, entries: [...here, ...far], isCut: disk.truncated }
+}
+
+/** What a very large folder holds beyond the first ones, asked for in parts, so that nothing else has to wait. */
+async function restOf(root: string, { folder }: Listed): Promise<Listed> {
+  const entries: Entry[] = []
+  for (let [at, total] = [0, 1]; at < total; at += MOST) {
+    const part = await velloran.listDir(onDisk(root, folder), at, MOST)
+    entries.push(...part.entries.map(entry => ({ ...entry, inside: insideOf(root, entry.path) ?? entry.name })))
+    total = part.totalChildren
+  }
+  return { folder, entries, isCut: false }
+}
+
+/** While a folder is read again, the rest is as it was before. */
+function withRest({ folder, entries }: Listed, rest: Listed | undefined): Entry[] {
+  if (rest?.folder !== folder) return entries
+  const told = new Set(entries.map(({ inside }) => inside))
+  return [...entries, ...rest.entries.filter(({ name, inside }) => !OWN.has(name) && !told.has(inside))]
 }
