@@ -28,6 +28,7 @@ export function FromLink({ asked }: { asked?: true }) {
           id="link"
           ref={field}
           type="text"
+          required
           placeholder="Paste it here"
           value={link}
           onInput={event => setLink(event.currentTarget.value)}

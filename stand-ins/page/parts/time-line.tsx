@@ -1,8 +1,20 @@
 import { useMemo, useRef } from 'preact/hooks'
 import { nameOf } from '../paths.ts'
 import { file } from '../state/place.ts'
-import { at, isDragging, newest, step, tally, timeOf, titleOf, toMoment, toNow, toNumber } from '../state/time.ts'
-import { changes, compared, isAlone, stepAlone } from '../state/versions.ts'
+import {
+  at,
+  isDragging,
+  isSeeking,
+  newest,
+  step,
+  tally,
+  timeOf,
+  titleOf,
+  toMoment,
+  toNow,
+  toNumber,
+} from '../state/time.ts'
+import { changes, compared, isAlone, nextAlone, stepAlone } from '../state/versions.ts'
 import { scaleOf } from '../time-scale.ts'
 import { nameIn, when } from '../words.ts'
 import { FilmStrip } from './film-strip.tsx'
@@ -14,17 +26,40 @@ export function TimeLine() {
   if (!tally.value || !newest.value) return null
   const alone = isAlone.value && file.value !== undefined
   const move = alone ? stepAlone : step
+  const goes = (by: 'earlier' | 'later') =>
+    alone ? nextAlone(by) !== undefined : by === 'later' ? at.value !== undefined : at.value?.parents.length !== 0
   return (
     <footer class={alone ? 'time film' : 'time'}>
       <div class="row">
-        <button type="button" class="bare" aria-label="Earlier" title="Earlier (←)" onClick={() => move('earlier')}>
+        <button
+          type="button"
+          class="bare"
+          aria-label="Earlier"
+          title="Earlier (←)"
+          disabled={!goes('earlier')}
+          onClick={() => move('earlier')}
+        >
           <Icon name="earlier" />
         </button>
-        <button type="button" class="bare" aria-label="Later" title="Later (→)" onClick={() => move('later')}>
+        <button
+          type="button"
+          class="bare"
+          aria-label="Later"
+          title="Later (→)"
+          disabled={!goes('later')}
+          onClick={() => move('later')}
+        >
           <Icon name="later" />
         </button>
         <div class="grow cut">
-          <b>{at.value ? `Save ${at.value.version}` : 'Now'}</b> <span class="soft">{alone ? besides() : about()}</span>
+          {isSeeking.value && !alone ? (
+            'Looking for the save'
+          ) : (
+            <>
+              <b>{at.value ? `Save ${at.value.version}` : 'Now'}</b>{' '}
+              <span class="soft">{alone ? besides() : about()}</span>
+            </>
+          )}
         </div>
         {at.value && !alone && (
           <button type="button" onClick={toNow}>

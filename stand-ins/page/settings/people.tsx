@@ -82,6 +82,7 @@ function LetIn({ done }: { done(): void }) {
         <input
           type="text"
           name="email"
+          required
           placeholder="Somebody's e-mail address"
           aria-label="Somebody's e-mail address"
         />

@@ -40,8 +40,9 @@ export function isNowhere(): boolean {
 
 export function refreshProject(): void {
   if (isImporting()) return
-  void refreshChanges()
+  // Its saves are known at once, while many files take their time.
   void refreshTime()
+  void refreshChanges()
   void checkCloud()
   void refreshHoldings()
   void refreshTalk()

@@ -13,7 +13,11 @@ export const tally = signal<Tally | undefined>()
 /** Saves around the one looked at, newest first, without a gap. */
 export const near = signal<Save[]>([])
 
+/** Whether it takes so long to find a save that something should show it. */
+export const isSeeking = signal(false)
+
 const AROUND = 50
+const SOON_MS = 60
 const REST_MS = 120
 
 let rest: ReturnType<typeof setTimeout> | undefined
@@ -45,13 +49,23 @@ export const refreshTime = (): Promise<unknown> => Promise.all([refreshNewest(),
 
 export const toNow = (): void => void (at.value = undefined)
 
-export const toFirst = (): Promise<void> => toNumber(1)
+export const toFirst = (): Promise<void> => seeking(() => toNumber(1))
 
 let steps: Promise<void> = Promise.resolve()
 
 /** One save earlier or later; quick steps follow each other. Later than the newest is Now. */
 export function step(by: 'earlier' | 'later'): void {
-  steps = steps.then(() => stepOnce(by)).catch(() => {})
+  steps = steps.then(() => seeking(() => stepOnce(by))).catch(() => {})
+}
+
+async function seeking(look: () => Promise<void>): Promise<void> {
+  const late = setTimeout(() => (isSeeking.value = true), SOON_MS)
+  try {
+    await look()
+  } finally {
+    clearTimeout(late)
+    isSeeking.value = false
+  }
 }
 
 async function stepOnce(by: 'earlier' | 'later'): Promise<void> {
