@@ -28,7 +28,10 @@ beforeAll(async () => {
 })
 afterAll(() => ann.close())
 
-test('the first start', () => isSound())
+test('the first start', async () => {
+  await page.sees("Which folder's history do you want to keep?")
+  await isSound()
+})
 
 test('a project with changes', async () => {
   await page.click('Keep its history')
