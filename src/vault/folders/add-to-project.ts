@@ -3,13 +3,12 @@ import { rename } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
 import { isFolder } from '../../base/is-folder.ts'
 import { refused } from '../../base/refused.ts'
-import { removeWhole } from '../../base/remove-whole.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { asTransfer } from '../engine/buses.ts'
 import { neverSharedByName } from '../never-share/never-shared-test.ts'
 import { freeName } from '../projects/project-names.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
-import { copyForGood, copyWhole } from './copy-whole.ts'
+import { copyForGood, copyWhole, deleteCopied } from './copy-whole.ts'
 
 export type Added = { ok: true; at: string; copied?: true; from?: string } | { ok: false; error: string }
 
@@ -61,7 +60,7 @@ async function moveTo(target: string, from: string): Promise<void> {
   try {
     await rename(from, target)
   } catch {
-    await copyForGood(from, target)
-    await removeWhole(from).catch(() => {})
+    const since = await copyForGood(from, target)
+    await deleteCopied(from, target, since).catch(() => {})
   }
 }

@@ -1,31 +1,64 @@
 import { lstatSync, rmSync } from 'node:fs'
-import { cp, readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { cp, readdir, rename } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { flushToDisk } from '../../base/flush-to-disk.ts'
+import { isFolder } from '../../base/is-folder.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
+import { DOT } from '../engine/vault-paths.ts'
 
 const COPYING = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true }
+/** So far the times of files may lie behind the clock: some drives keep every second one. */
+const CLOCK_MS = 2000
 
-/** As `copyWhole`, for a caller that deletes the original next: a power cut may not take the copy then. */
-export async function copyForGood(from: string, target: string): Promise<void> {
-  await copyWhole(from, target)
+/**
+ * As `copyWhole`, for a caller that deletes the original next: a power cut may not take the copy then. Answers since when
+ * something may have been written there that the copy lacks.
+ */
+export async function copyForGood(from: string, target: string): Promise<number> {
+  const since = await copyWhole(from, target)
   const below = lstatSync(target).isDirectory() ? await readdir(target, { recursive: true, withFileTypes: true }) : []
   const inside = below.filter(entry => entry.isFile() || entry.isDirectory())
   await flushToDisk([target, ...inside.map(({ parentPath, name }) => join(parentPath, name))])
+  return since
+}
+
+/**
+ * Deletes what `copyForGood` copied. It gives up its name first, so that no program writes there any more, and what was
+ * written until then comes along.
+ */
+export async function deleteCopied(from: string, target: string, since: number): Promise<void> {
+  const away = join(dirname(from), `.velloran-moved-${basename(from)}`)
+  const isAway = await rename(from, away).then(
+    () => true,
+    () => false,
+  )
+  const old = isAway ? away : from
+  const history = join(old, DOT)
+  try {
+    await cp(old, target, { ...COPYING, filter: path => path !== history && isFolderOrNew(path, since) })
+    // What is left when this is cut short must not pass for a project whose files were deleted.
+    if (isFolder(old)) await removeWhole(history)
+    await removeWhole(old)
+  } catch (error) {
+    if (isAway) await rename(away, from).catch(() => {})
+    throw error
+  }
 }
 
 /**
  * Copies a file or folder to where nothing is yet; nothing stays of a copy that failed, or that the process was stopped
  * in. Two names that are one on the other drive end it, as only one of the texts would arrive.
  */
-export async function copyWhole(from: string, target: string): Promise<void> {
-  const startedAt = Date.now()
+export async function copyWhole(from: string, target: string): Promise<number> {
+  const startedAt = Date.now() - CLOCK_MS
   const drop = () => rmSync(target, { recursive: true, force: true, maxRetries: 5 })
   process.once('exit', drop)
   try {
     await cp(from, target, { ...COPYING, force: false, errorOnExist: true }).catch(tellNamesakes)
     // The original is often deleted next: what was written there while its copy was made comes along.
+    const again = Date.now() - CLOCK_MS
     await cp(from, target, { ...COPYING, filter: path => isFolderOrNew(path, startedAt) })
+    return again
   } catch (error) {
     await removeWhole(target).catch(() => {})
     throw error

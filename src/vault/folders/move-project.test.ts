@@ -38,19 +38,27 @@ test('a project that moves to another drive is listed there before its old folde
   const aside = '.quarn/velloran-set-aside/a1-b2'
   rememberPartial({ path: join(from, aside), kind: 'set-aside', project: from, repository: '', bytes: 1, at: 1 })
 
+  // Somebody goes on writing there until the folder has left its place.
+  const copy = vi.mocked(cp).getMockImplementation()!
+  const copyThenWrite: typeof copy = async (...args) => {
+    await copy(...args)
+    writeFileSync(join(from, 'a.txt'), 'two')
+  }
+  vi.mocked(cp).mockImplementationOnce(copyThenWrite).mockImplementationOnce(copyThenWrite)
+  const away = join(dirname(from), '.velloran-moved-plans')
   const listed: string[] = []
   const remove = vi.mocked(rm).getMockImplementation()!
   vi.mocked(rm).mockImplementation(async (path, options) => {
-    if (path === from) {
+    if (path === away) {
       listed.push(...loadProjects().projects.map(record => record.path))
       // Half a folder with its history would be a project whose files were deleted.
-      expect(existsSync(join(from, '.quarn'))).toBe(false)
+      expect(existsSync(join(away, '.quarn'))).toBe(false)
     }
     await remove(path, options)
   })
   expect(await relocateProject(from, to)).toEqual({ ok: true, path: to })
   expect(listed).toEqual([to])
-  expect([existsSync(from), readFileSync(join(to, 'a.txt'), 'utf8')]).toEqual([false, 'one'])
+  expect([existsSync(from), existsSync(away), readFileSync(join(to, 'a.txt'), 'utf8')]).toEqual([false, false, 'two'])
   expect(projectPins(to).pins).toHaveLength(1)
   expect(readPartials()).toMatchObject([{ path: join(to, aside), project: to }])
 })

@@ -15,7 +15,7 @@ import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
 import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
-import { copyForGood } from './copy-whole.ts'
+import { copyForGood, deleteCopied } from './copy-whole.ts'
 import { renewProjectCaches } from './forget-project.ts'
 import { movedInRegistry } from './moved-in-registry.ts'
 import { isInside } from './root-clash.ts'
@@ -99,24 +99,18 @@ async function moveProject(path: string, to: string): Promise<Relocated> {
     return why
   }
   const renamed = isRenamed(from, to)
-  const notThere = renamed ? undefined : await copyTo(from, to)
-  if (notThere) return leaveTarget(notThere)
+  const copied = renamed ? undefined : await copyTo(from, to)
+  if (copied?.ok === false) return leaveTarget(copied)
   // At once, and before the old folder goes: whoever stops the process here must not lose the project.
   const saved = movedInRegistry(path, to)
   if (!saved.ok) {
     const undone = renamed ? isRenamed(to, from) : await succeeds(removeWhole(to))
     return undone ? leaveTarget(saved) : refused(`${saved.error}. The project's folder is at ${to} now`)
   }
+  const gone = !copied || (await succeeds(deleteCopied(from, to, copied.since)))
   // The lock came along with the folder.
   await rm(join(to, DOT, 'velloran-save.lock'), { force: true })
-  const gone = renamed || (await succeeds(deleteOld(from)))
   return { ok: true, path: to, ...(!gone && { leftover: from }) }
-}
-
-/** Its history goes first: what is left when this is cut short must not pass for a project whose files were deleted. */
-async function deleteOld(from: string): Promise<void> {
-  await removeWhole(join(from, DOT))
-  await removeWhole(from)
 }
 
 function isRenamed(from: string, to: string): boolean {
@@ -136,19 +130,19 @@ function succeeds(work: Promise<void>): Promise<boolean> {
 }
 
 /**
- * Copies the project where its folder cannot be renamed to, as on another drive; answers why it could not. It has its name
- * there once it is whole. What lies there of a copy that was cut short, as by a power cut, goes with the next try.
+ * Copies the project where its folder cannot be renamed to, as on another drive; answers why it could not, or what
+ * `copyForGood` does. It has its name there once it is whole. What lies there of a copy that was cut short, as by a power cut, goes with the next try.
  */
-async function copyTo(from: string, to: string): Promise<Refused | undefined> {
+async function copyTo(from: string, to: string): Promise<{ ok: true; since: number } | Refused> {
   const name = createHash('sha256').update(from).digest('hex').slice(0, 16)
   const coming = join(dirname(to), `.velloran-moving-${name}`)
   try {
     await removeWhole(coming)
-    await copyForGood(from, coming)
+    const since = await copyForGood(from, coming)
     // Fails when somebody has put something there meanwhile.
     moveFolder(coming, to)
     await flushToDisk([dirname(to), join(to, DOT, 'id')])
-    return undefined
+    return { ok: true, since }
   } catch (error) {
     await removeWhole(coming).catch(() => {})
     return targetRefusal(to) ?? notCopied(error)

@@ -1,7 +1,6 @@
 import { rename } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { removeWhole } from '../../base/remove-whole.ts'
-import { copyForGood } from '../folders/copy-whole.ts'
+import { copyForGood, deleteCopied } from '../folders/copy-whole.ts'
 
 const TRIES = 20
 const WAIT_MS = 150
@@ -19,6 +18,5 @@ export async function moveOut(from: string, to: string): Promise<void> {
       if (!BUSY.has(code)) throw error
     }
   }
-  await copyForGood(from, to)
-  await removeWhole(from)
+  await deleteCopied(from, to, await copyForGood(from, to))
 }
