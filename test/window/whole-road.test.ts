@@ -87,6 +87,7 @@ test('gets what the other one changed, and settles three files in two versions, 
   await bob.page.sees('Send 1 save')
   await bob.page.press('Ctrl+Shift+S')
   await bob.page.sees('Everything sent')
+  await ann.page.sees('Get 1 save from Bob')
 
   writeAt(join(marsh.ann, 'birds.md'), "Ann's heron.\n")
   writeAt(join(marsh.ann, 'plan.txt'), 'Print in July, says Ann.\n')

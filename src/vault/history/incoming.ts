@@ -2,6 +2,7 @@ import { atMost } from '../../base/at-most.ts'
 import { isRecent } from '../../base/recent.ts'
 import { REMOTE_GONE } from '../cloud/gone-words.ts'
 import { UNREACHABLE, UNREACHABLE_CHECK } from '../cloud/vault-words.ts'
+import { tellLiveChanged } from '../engine/buses.ts'
 import { remoteGoneWords } from '../engine/gone-from-vault.ts'
 import { besideRows } from '../engine/kelm-rows.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -76,7 +77,10 @@ async function checkVault(root: string, entry: ProjectRuntime): Promise<Incoming
   const here = await readSaves(root, { count: PAGE }, { offline: true })
   const incoming = await savesBeyond(root, vault.rows, new Set(here.rows.map(row => row.signature)))
   const checkedAt = Date.now()
+  const isNews =
+    incoming.length !== (entry.incoming?.length ?? 0) || incoming[0]?.signature !== entry.incoming?.[0]?.signature
   Object.assign(entry, { incoming, incomingAt: checkedAt })
+  if (isNews) tellLiveChanged(root)
   delete entry.incomingError
   clearRemoteGone(root)
   if (!incoming[0]) delete entry.behindAt

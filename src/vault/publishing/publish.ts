@@ -29,6 +29,7 @@ import { slugFor } from '../projects/cloud-address.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
 import { folderNameFor } from '../projects/project-names.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
+import { serviceRescan } from '../service-calls/service-rescan.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../turns/runtime.ts'
 import { startDoorbell } from '../watching/project-notifications.ts'
@@ -127,6 +128,8 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
   if (record.name !== folderNameFor(slugFor(root))) await renameProject(root, record.name).catch(() => {})
   void ensureRepoId(root).catch(() => {})
   startDoorbell(root)
+  // It would hear of the project within half a minute only.
+  await serviceRescan().catch(() => {})
   return { ok: true, region }
 }
 

@@ -11,6 +11,7 @@ import { MANIFEST_FILE, manifestName, manifestNameIn } from '../projects/manifes
 import { uniqueNameIn } from '../projects/project-names.ts'
 import { loadProjects, type ProjectRecord, saveProjects } from '../projects/projects-file.ts'
 import { unlessSilent } from '../projects/reachability.ts'
+import { serviceRescan } from '../service-calls/service-rescan.ts'
 import { runtime } from '../turns/runtime.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
 
@@ -54,6 +55,8 @@ export async function registerCopy({
   if (!saved.ok) return { ok: false, error: `the copy is at ${folder}, but not among your projects: ${saved.error}` }
   runtime.set(folder, { status: 'ready', lastVersionAt: now })
   startWatcher({ path: folder, autoVersion: record.autoVersion === true, idleMs: record.idleMs })
+  // It would hear of the project within half a minute only.
+  await serviceRescan().catch(() => {})
   const branches = fetchAllBranches(folder, repository)
   void branches.then(list => keepBranches(folder, list)).catch(() => {})
   void refreshVersionCount(folder).catch(() => {})

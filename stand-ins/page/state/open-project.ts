@@ -2,6 +2,7 @@ import { computed, effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { forgetChanges, refreshChanges } from './changes.ts'
 import { refreshHoldings } from './holdings.ts'
+import { onceMore } from './of-project.ts'
 import { refreshPastClashes } from './past-clashes.ts'
 import { isAside, place, project, screen } from './place.ts'
 import { current, projects, refreshProjects } from './projects.ts'
@@ -9,6 +10,7 @@ import { forgetSaving } from './saving.ts'
 import { checkCloud, forgetSending } from './sending.ts'
 import { forgetTalk, refreshTalk } from './talk.ts'
 import { forgetTime, newest, refreshTime } from './time.ts'
+import { tell } from './told.ts'
 
 /** Shows a project, as it is now. */
 export function openProject(path: string): void {
@@ -53,14 +55,25 @@ export function refreshProject(): void {
 const isImporting = () => current.value?.status === 'importing'
 
 const CHECK_MS = 60_000
+const TALK_MS = 3000
 const IMPORT_MS = 400
 
 /** Follows what happens on the disk and in the cloud for as long as the page lives. */
 export function followProjects(): void {
   void velloran.vaultTreeSubscribe()
+  followPlace()
+  const refreshList = onceMore(refreshProjects)
+  // Words of others are told like changed files, of which there may be many: the board is not asked for each.
+  const hearTalk = onceMore(async () => {
+    await refreshTalk()
+    await new Promise(later => setTimeout(later, TALK_MS))
+  })
   velloran.onVaultTreeChanged(changed => {
     if (changed === '') void followList()
+    // What others sent, and what was sent from a terminal, stands in the list.
+    else void refreshList()
     if (changed !== project.peek()) return
+    void hearTalk()
     void refreshChanges()
     void refreshTime()
   })
@@ -71,10 +84,13 @@ export function followProjects(): void {
     else if (wasImporting) refreshProject()
     wasImporting = now
   })
-  // Velloran makes saves by itself, too.
-  const last = computed(() => newest.value?.signature)
+  // Velloran makes saves by itself, others send theirs, and a terminal may do both.
+  const moved = computed(() => {
+    const { incoming, unpushedAt, lastPush } = current.value ?? {}
+    return [newest.value?.signature, incoming?.[0]?.sha, incoming?.length, unpushedAt, lastPush?.at].join()
+  })
   effect(() => {
-    if (last.value) void checkCloud()
+    if (moved.value && newest.peek()) void checkCloud()
   })
   const look = () => {
     if (document.hidden) return
@@ -91,4 +107,22 @@ async function followList(): Promise<void> {
   await refreshProjects()
   if (isNowhere() && !isAside(screen.peek())) enter()
   void refreshTalk()
+}
+
+/** Goes on with the open project where another program moved it, and leaves it when that took it off the list. */
+function followPlace(): void {
+  let last = current.peek()
+  let before = new Set<string>()
+  effect(() => {
+    const all = projects.value?.projects ?? []
+    const was = last
+    last = current.value
+    if (was && !last && was.path === project.peek()) {
+      const moved = all.find(({ path, repoId }) => repoId && repoId === was.repoId && !before.has(path))
+      if (moved) openProject(moved.path)
+      else if (!isAside(screen.peek())) enter()
+      if (moved) tell(`${was.name} was moved: it is in ${moved.path} now.`)
+    }
+    before = new Set(all.map(({ path }) => path))
+  })
 }
