@@ -14,6 +14,7 @@ import { diffBlocks } from '../../src/vault/copy/saving/block-listing.ts'
 import { stagePick } from '../../src/vault/copy/saving/stage-pick.ts'
 import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
+import { editorAt } from './editor.ts'
 import { killed } from './killed.ts'
 import { MOVES } from './moves.ts'
 import { type Deed, everyFile, filesHere, linesIn, pick, SECRET, type World } from './world.ts'
@@ -105,6 +106,15 @@ export const DEEDS = {
     await wait(world.random() ** 2 * 1500)
     return [name, WRITING.edit(world, copy), await running]
   },
+  /** An editor saves again and again while something else runs. */
+  async editor(world, copy): Promise<unknown> {
+    const name = pick(world, keysOf(SINGLE))
+    const path = openPath(world, copy) ?? pick(world, filesOf(copy))
+    const first = `${copy.name.toLowerCase()} ${++world.lines}`
+    const { lines, answer } = await editorAt(copy, path, first, () => SINGLE[name](world, copy))
+    for (const line of lines) world.written.set(line, { line, by: copy, path })
+    return [name, path, lines.length, lines[0], answer]
+  },
   killed,
   /** A command in a terminal, and something else in the application at the same time. */
   async besides(world, copy): Promise<unknown> {
@@ -122,6 +132,7 @@ const OFTEN: Partial<Record<DeedName, number>> = {
   pull: 8,
   show: 4,
   typing: 8,
+  editor: 8,
   settle: 6,
   view: 3,
   editSeveral: 4,
