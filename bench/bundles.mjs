@@ -1,32 +1,26 @@
 // The memory and time that a bundle takes to make, check and clone. VELLORAN_BENCH_BUNDLE_MIB sets the project's size.
 import { execFileSync } from 'node:child_process'
 import { randomFillSync } from 'node:crypto'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { bundleText } from '../tasks/bundle-text.mjs'
-import { cloudIn, personAt } from './support/people.mjs'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { HOUSE } from './support/in-folder.mjs'
+import { personAt, withCloud } from './support/people.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const MIB = 1024 * 1024
 const FILE_MIB = 64
 const MOST_MIB = 200
 
 export default async function bundles() {
   const size = Number(process.env.VELLORAN_BENCH_BUNDLE_MIB) || 256
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  // A program this deep in the house knows itself for a development build, which may name its engine.
-  const place = join(HOUSE, 'dist', 'bench', `bundles-${process.pid}`)
-  const cloud = await cloudIn(folder)
-  try {
+  await withCloud(async (cloud, compile) => {
+    const { folder } = cloud
     const env = {
       ...personAt(cloud, 'Ann').env,
       VELLORAN_KELM_DIR: join(HOUSE, 'bin'),
       VELLORAN_KELM_PIPE: '0',
       VELLORAN_KELM_DAEMON: '0',
     }
-    const program = await compiled(place)
+    const program = await compile(STEP)
     const run = (...args) => JSON.parse(execFileSync(process.execPath, [program, ...args], { env, encoding: 'utf8' }))
     const project = projectOf(folder, size)
     run('publish', project)
@@ -41,11 +35,7 @@ export default async function bundles() {
       console.log(`  ${what.padEnd(14)} ${(ms / 1000).toFixed(1).padStart(6)} s  ${memory.toFixed(0).padStart(4)} MiB`)
     }
     if (steps.some(([, { memory }]) => memory > MOST_MIB)) throw new Error('a bundle took more memory than wanted')
-  } finally {
-    cloud.end()
-    rmSync(place, { recursive: true, force: true })
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
+  })
 }
 
 /** A project of random bytes, which neither the engine nor the cloud can make smaller. */
@@ -60,26 +50,22 @@ function projectOf(folder, size) {
 }
 
 /** One step in a process of its own, which prints how long it took and the most memory it held. */
-async function compiled(place) {
-  const outfile = join(place, 'program.mjs')
-  const contents = `
-    import { addFolder, bundleClone, bundleCreate, bundleVerify, publishToHosted, startVault } from './src/vault/index.ts'
-    const steps = {
-      publish: async project => {
-        const added = await addFolder(project, { awaitImport: true })
-        return added.ok ? publishToHosted(project) : added
-      },
-      create: (project, out) => bundleCreate(project, { out, split: 512 * ${MIB} }),
-      verify: bundle => bundleVerify(bundle),
-      clone: bundle => bundleClone(bundle),
-    }
-    startVault()
-    const [step, ...args] = process.argv.slice(2)
-    const start = performance.now()
-    const answer = await steps[step](...args)
-    if (!answer.ok) throw new Error(JSON.stringify(answer))
-    const memory = process.resourceUsage().maxRSS / 1024
-    console.log(JSON.stringify({ ms: performance.now() - start, memory }))
-    process.exit()`
-  return bundleText(contents, outfile)
-}
+const STEP = `
+  import { addFolder, bundleClone, bundleCreate, bundleVerify, publishToHosted, startVault } from './src/vault/index.ts'
+  const steps = {
+    publish: async project => {
+      const added = await addFolder(project, { awaitImport: true })
+      return added.ok ? publishToHosted(project) : added
+    },
+    create: (project, out) => bundleCreate(project, { out, split: 512 * ${MIB} }),
+    verify: bundle => bundleVerify(bundle),
+    clone: bundle => bundleClone(bundle),
+  }
+  startVault()
+  const [step, ...args] = process.argv.slice(2)
+  const start = performance.now()
+  const answer = await steps[step](...args)
+  if (!answer.ok) throw new Error(JSON.stringify(answer))
+  const memory = process.resourceUsage().maxRSS / 1024
+  console.log(JSON.stringify({ ms: performance.now() - start, memory }))
+  process.exit()`

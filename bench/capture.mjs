@@ -1,16 +1,10 @@
 // A picture of a bright 4K screen brought to ordinary colours, beside a plain copy of the same frame.
 import { spawnSync } from 'node:child_process'
-import { rmSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { bundleText } from '../tasks/bundle-text.mjs'
-
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+import { inFolder } from './support/in-folder.mjs'
 
 export default async function capture() {
-  const place = join(HOUSE, 'dist', 'bench', `capture-${process.pid}`)
-  try {
-    const program = await bundleText(OURS, join(place, 'ours.mjs'))
+  await inFolder(async (_folder, compile) => {
+    const program = await compile(OURS)
     console.log('3840 x 2160 pixels, median of 5 (aim: 1.1 times the copy):')
     for (const picture of ['even', 'film', 'noise']) {
       const done = spawnSync(process.execPath, [program, picture], {
@@ -21,9 +15,7 @@ export default async function capture() {
       const times = (ours / copy).toFixed(2)
       console.log(`  ${picture.padEnd(5)}  ${ours.toFixed(1)} ms, a copy ${copy.toFixed(1)} ms: ${times} times`)
     }
-  } finally {
-    rmSync(place, { recursive: true, force: true })
-  }
+  })
 }
 
 const OURS = `

@@ -1,19 +1,13 @@
 // The library of captures: a page and the calendar among many, beside SQLite without a lock, and what 200 kills leave.
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath, pathToFileURL } from 'node:url'
-import { bundleText } from '../tasks/bundle-text.mjs'
-
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { inFolder } from './support/in-folder.mjs'
 
 export default async function captures(kills = 200) {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  const place = join(HOUSE, 'dist', 'bench', `captures-${process.pid}`)
-  const program = (name, text) => bundleText(text, join(place, `${name}.mjs`))
-  try {
-    const reading = await program('reading', READING)
+  await inFolder(async (folder, compile) => {
+    const reading = await compile(READING)
     const done = spawnSync(process.execPath, [reading, folder], {
       encoding: 'utf8',
       stdio: ['ignore', 'pipe', 'inherit'],
@@ -25,17 +19,14 @@ export default async function captures(kills = 200) {
     )
     console.log(`  calendar  ${days.toFixed(1)} ms for a year, in which the process does nothing else`)
 
-    const storing = await program('storing', `import './test/support/storing-captures.ts'`)
-    const loop = await program('loop', `export { captureKills } from './test/support/capture-kills.ts'`)
+    const storing = await compile(`import './test/support/storing-captures.ts'`)
+    const loop = await compile(`export { captureKills } from './test/support/capture-kills.ts'`)
     const { captureKills } = await import(pathToFileURL(loop).href)
     const killed = join(folder, 'killed')
     mkdirSync(killed)
     const steps = await captureKills(storing, killed, kills)
     console.log(`killed ${kills} times at work: none of ${steps} steps that were told is lost`)
-  } finally {
-    rmSync(place, { recursive: true, force: true })
-    rmSync(folder, { recursive: true, force: true })
-  }
+  })
 }
 
 const READING = `

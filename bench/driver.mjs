@@ -1,59 +1,52 @@
 // What a small engine read costs through a resident engine and through the pipe, beside the engine's own answer.
 import { execFileSync, spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { fileURLToPath } from 'node:url'
-import { bundleText } from '../tasks/bundle-text.mjs'
+import { inFolder, KELM } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
-const KELM = join(HOUSE, 'bin', 'kelm')
 const RUNS = 300
 const WARM_UPS = 50
 const MOST_LOCKED_MS = 20
 
 export default async function driver() {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  // A program this deep in the house knows itself for a development build, which may name its engine.
-  const place = join(HOUSE, 'dist', 'bench', `driver-${process.pid}`)
-  const env = {
-    ...process.env,
-    HOME: folder,
-    XDG_DATA_HOME: folder,
-    XDG_RUNTIME_DIR: folder,
-    VELLORAN_KELM_DIR: dirname(KELM),
-    VELLORAN_KELM_PIPE_NAME: `bench-${process.pid}`,
-    VELLORAN_KELM_DAEMON: '0',
-  }
-  const asServer = { ...env, VELLORAN_KELM_RESIDENT: '1' }
-  let server
-  try {
-    const project = smallProject(folder, env)
-    const program = await compiled(place)
-    const own = usual(await engineAlone(project, env))
-    const resident = usual(await timesOf([program, 'read', project], { ...asServer, VELLORAN_KELM_PIPE: '0' }))
-    server = spawn(process.execPath, [program, 'serve'], { env: asServer, stdio: ['ignore', 'pipe', 'inherit'] })
-    await new Promise(serving => server.stdout.once('data', serving))
-    const overPipe = async () =>
-      usual(await timesOf([program, 'read', project], { ...env, VELLORAN_KELM_RESIDENT: '0' }))
-    const pipe = await overPipe()
-    const links = [{ path: 'library', project: 'ab'.repeat(16) }]
-    writeFileSync(join(project, '.quarn', 'velloran-locked'), JSON.stringify(links))
-    const locked = await overPipe()
+  await inFolder(async (folder, compile) => {
+    const env = {
+      ...process.env,
+      HOME: folder,
+      XDG_DATA_HOME: folder,
+      XDG_RUNTIME_DIR: folder,
+      VELLORAN_KELM_DIR: dirname(KELM),
+      VELLORAN_KELM_PIPE_NAME: `bench-${process.pid}`,
+      VELLORAN_KELM_DAEMON: '0',
+    }
+    const asServer = { ...env, VELLORAN_KELM_RESIDENT: '1' }
+    let server
+    try {
+      const project = smallProject(folder, env)
+      const program = await compile(READING)
+      const own = usual(await engineAlone(project, env))
+      const resident = usual(await timesOf([program, 'read', project], { ...asServer, VELLORAN_KELM_PIPE: '0' }))
+      server = spawn(process.execPath, [program, 'serve'], { env: asServer, stdio: ['ignore', 'pipe', 'inherit'] })
+      await new Promise(serving => server.stdout.once('data', serving))
+      const overPipe = async () =>
+        usual(await timesOf([program, 'read', project], { ...env, VELLORAN_KELM_RESIDENT: '0' }))
+      const pipe = await overPipe()
+      const links = [{ path: 'library', project: 'ab'.repeat(16) }]
+      writeFileSync(join(project, '.quarn', 'velloran-locked'), JSON.stringify(links))
+      const locked = await overPipe()
 
-    console.log(`a small status, median of ${RUNS} (aim: at most 3 ms more for each step):`)
-    console.log(`  the engine's own answer  ${own.toFixed(2)} ms`)
-    console.log(`  through a resident       ${resident.toFixed(2)} ms, ${(resident - own).toFixed(2)} ms more`)
-    console.log(`  through the pipe         ${pipe.toFixed(2)} ms, ${(pipe - resident).toFixed(2)} ms more`)
-    console.log(`  with a locked link       ${locked.toFixed(2)} ms (aim: under ${MOST_LOCKED_MS} ms)`)
-    if (locked > MOST_LOCKED_MS) throw new Error('a read in a copy with a locked link is slower than wanted')
-  } finally {
-    server?.kill()
-    rmSync(place, { recursive: true, force: true })
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
+      console.log(`a small status, median of ${RUNS} (aim: at most 3 ms more for each step):`)
+      console.log(`  the engine's own answer  ${own.toFixed(2)} ms`)
+      console.log(`  through a resident       ${resident.toFixed(2)} ms, ${(resident - own).toFixed(2)} ms more`)
+      console.log(`  through the pipe         ${pipe.toFixed(2)} ms, ${(pipe - resident).toFixed(2)} ms more`)
+      console.log(`  with a locked link       ${locked.toFixed(2)} ms (aim: under ${MOST_LOCKED_MS} ms)`)
+      if (locked > MOST_LOCKED_MS) throw new Error('a read in a copy with a locked link is slower than wanted')
+    } finally {
+      server?.kill()
+    }
+  })
 }
 
 function smallProject(folder, env) {
@@ -87,30 +80,26 @@ async function engineAlone(project, env) {
   return times
 }
 
-async function compiled(place) {
-  const outfile = join(place, 'program.mjs')
-  const contents = `
-    import { startVault } from './src/vault/start.ts'
-    import { kelm } from './src/vault/engine/kelm.ts'
-    import { startPipeServer } from './src/vault/engine/pipe-server.ts'
-    const [role, project] = process.argv.slice(2)
-    startVault()
-    if (role === 'serve') {
-      console.log(await startPipeServer())
-      setInterval(() => {}, 60_000)
-    } else {
-      const times = []
-      for (let n = 0; n < ${WARM_UPS + RUNS}; n++) {
-        const start = performance.now()
-        const run = await kelm(project, ['--json', 'status'], { offline: true })
-        times.push(performance.now() - start)
-        if (!run.ok) throw new Error(run.out)
-      }
-      console.log(JSON.stringify(times))
-      process.exit()
-    }`
-  return bundleText(contents, outfile)
-}
+const READING = `
+  import { startVault } from './src/vault/start.ts'
+  import { kelm } from './src/vault/engine/kelm.ts'
+  import { startPipeServer } from './src/vault/engine/pipe-server.ts'
+  const [role, project] = process.argv.slice(2)
+  startVault()
+  if (role === 'serve') {
+    console.log(await startPipeServer())
+    setInterval(() => {}, 60_000)
+  } else {
+    const times = []
+    for (let n = 0; n < ${WARM_UPS + RUNS}; n++) {
+      const start = performance.now()
+      const run = await kelm(project, ['--json', 'status'], { offline: true })
+      times.push(performance.now() - start)
+      if (!run.ok) throw new Error(run.out)
+    }
+    console.log(JSON.stringify(times))
+    process.exit()
+  }`
 
 async function timesOf(args, env) {
   const program = spawn(process.execPath, args, { env, stdio: ['ignore', 'pipe', 'inherit'] })

@@ -1,25 +1,18 @@
 // What the media server adds to reading a film: from this disk, and from a cloud at the end of a usual line.
 import { execFileSync, spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { bundleText } from '../tasks/bundle-text.mjs'
+import { join } from 'node:path'
+import { HOUSE, inFolder } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
-
 export default async function films() {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  const place = join(HOUSE, 'dist', 'bench', `films-${process.pid}`)
-  const film = join(folder, 'film.mp4')
-  try {
+  await inFolder(async (folder, compile) => {
+    const film = join(folder, 'film.mp4')
     const picture = 'av://lavfi:testsrc2=duration=240:size=1280x720:rate=24'
     const form = ['--ovc=libx264', '--ovcopts=b=6000k,preset=ultrafast,g=120']
     execFileSync('mpv', ['--no-config', '--msg-level=all=no', picture, `--o=${film}`, ...form])
     const env = { ...process.env, HOME: folder, XDG_DATA_HOME: folder }
     const run = async (text, ...words) => {
-      const program = await bundleText(text, join(place, 'program.mjs'))
+      const program = await compile(text)
       return JSON.parse(
         spawnSync(process.execPath, [program, film, ...words], { env, stdio: ['ignore', 'pipe', 'inherit'] }).stdout,
       )
@@ -38,10 +31,7 @@ export default async function films() {
       `  through the relay           ${relayed.toFixed(0)} ms, ${(relayed / direct).toFixed(2)} times (aim: 1.1)`,
     )
     console.log(`  the same places once more   ${again.toFixed(0)} ms`)
-  } finally {
-    rmSync(place, { recursive: true, force: true })
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
+  })
 }
 
 const READING = `

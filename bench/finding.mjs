@@ -1,25 +1,21 @@
 // Finding files by name in a home with many: our search beside `find`, and the search service's client beside a bare socket.
 import { fork, spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { userInfo } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { bundleText } from '../tasks/bundle-text.mjs'
+import { join } from 'node:path'
+import { HOUSE, inFolder } from './support/in-folder.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const IN_A_FOLDER = 100
 
 export default async function finding(count = 200_000) {
   // Not in the temporary folder, where no search looks.
-  const home = mkdtempSync(join(userInfo().homedir, 'velloran-bench-'))
-  const place = join(HOUSE, 'dist', 'bench', `finding-${process.pid}`)
-  try {
+  await inFolder(async (home, compile) => {
     for (let n = 0; n < count; n += IN_A_FOLDER) {
       const folder = join(home, `year-${n % 50}`, `project-${n}`)
       mkdirSync(folder, { recursive: true })
       for (let file = n; file < n + IN_A_FOLDER; file++) writeFileSync(join(folder, `file-${file}.txt`), '')
     }
-    const names = run(await bundleText(NAMES, join(place, 'names.mjs')), home)
+    const names = run(await compile(NAMES), home)
     console.log(`${count} files in the home, median ms:`)
     console.log(`  find             ${names.find.toFixed(1)}`)
     for (const what of ['found', 'absent', 'everywhere'])
@@ -30,13 +26,10 @@ export default async function finding(count = 200_000) {
     const service = join(home, 'service')
     const vornide = fork(join(HOUSE, 'bin', 'vornide'), [home, '--pipe', service, '--data', join(home, 'kept')])
     await new Promise(listening => vornide.once('message', listening))
-    const { bare, client } = run(await bundleText(REQUESTS, join(place, 'requests.mjs')), home, service)
+    const { bare, client } = run(await compile(REQUESTS), home, service)
     vornide.kill()
     console.log(`a request to the search service: ${bare.toFixed(3)} ms bare, ${client.toFixed(3)} ms with our client`)
-  } finally {
-    rmSync(place, { recursive: true, force: true })
-    rmSync(home, { recursive: true, force: true })
-  }
+  }, userInfo().homedir)
 }
 
 const MEDIAN = `

@@ -9,7 +9,7 @@ const MOST_MS = {
 }
 
 export default function history() {
-  return withProgram('history', PROGRAM, measure)
+  return withProgram(PROGRAM, measure)
 }
 
 function measure(run) {

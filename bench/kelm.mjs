@@ -1,17 +1,13 @@
 // The engine beside git on the same files, and beside the bare runtime's start.
 import { execFileSync, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { cpSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { fileURLToPath } from 'node:url'
-
-const KELM = join(resolve(dirname(fileURLToPath(import.meta.url)), '..'), 'bin', 'kelm')
+import { inFolder, KELM } from './support/in-folder.mjs'
 
 export default async function kelm() {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-kelm-'))
-  try {
+  await inFolder(async folder => {
     const [ours, git, small] = ['kelm', 'git', 'small'].map(name => join(folder, name))
     fill(ours, 100, 100)
     fill(small, 2, 10)
@@ -36,9 +32,7 @@ export default async function kelm() {
     const bare = best(10, () => timed(() => run(small, process.execPath, '-e', '0')))
     const start = best(10, () => timed(() => run(small, KELM, '--offline', 'status')))
     compare('20 files: a status of its own process', start, 'an empty program', bare, 1.5)
-  } finally {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
+  })
 }
 
 function fill(folder, folders, files) {

@@ -1,10 +1,9 @@
 // A project of very many small files beside Git: a clone, and one edit seen and saved. `npm run bench -- large-project=100000`
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { appendFileSync, cpSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { median } from './support/median.mjs'
-import { cloudIn, personAt, share } from './support/people.mjs'
+import { personAt, share, withCloud } from './support/people.mjs'
 
 const MOST_TIMES = { clone: 2, status: 3, commit: 3 }
 /** For these many files the aims are meant: with fewer, the start of Node.js weighs more than they do. */
@@ -12,9 +11,8 @@ const AIMED_FILES = 100_000
 const ROUNDS = 3
 
 export default async function largeProject(files = 10_000) {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  const cloud = await cloudIn(folder)
-  try {
+  await withCloud(async cloud => {
+    const { folder } = cloud
     const [ann, bob] = ['Ann', 'Bob'].map(name => personAt(cloud, name))
     const git = join(folder, 'git')
     const big = join(ann.home, 'big')
@@ -60,10 +58,7 @@ export default async function largeProject(files = 10_000) {
       return share > MOST_TIMES[what]
     })
     if (files >= AIMED_FILES && slow.length > 0) throw new Error(`slower than wanted: ${slow.join(', ')}`)
-  } finally {
-    cloud.end()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
+  })
 }
 
 function fileOf(n) {

@@ -1,18 +1,15 @@
 // What many changed files at once cost a person: a folder taken back, and a push that meets as many clashes.
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { cloudIn, personAt, share } from './support/people.mjs'
+import { personAt, share, withCloud } from './support/people.mjs'
 
 const RESTORED = 200
 const CLASHES = 150
 const MOST_MS = { restored: 1000, clashes: 3000 }
 
 export default async function manyChanges() {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  const cloud = await cloudIn(folder)
-  try {
+  await withCloud(async cloud => {
     const [ann, bob] = ['Ann', 'Bob'].map(name => personAt(cloud, name))
     write(ann, RESTORED, n => `the first text of file ${n}\n`)
     ann.quarn('init', 'plans')
@@ -40,10 +37,7 @@ export default async function manyChanges() {
     console.log(`  a push that meets ${CLASHES} clashes           ${said(clashes, MOST_MS.clashes)}`)
     const slow = Object.keys(times).filter(what => times[what] > MOST_MS[what])
     if (slow.length > 0) throw new Error(`slower than wanted: ${slow.join(', ')}`)
-  } finally {
-    cloud.end()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
+  })
 }
 
 function fileOf({ home }, n) {

@@ -1,23 +1,18 @@
 // Thumbnails of photographs through the picture decoder, beside the same work asked of the image library itself.
 import { spawnSync } from 'node:child_process'
-import { linkSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { linkSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import sharp from 'sharp'
-import { bundleText } from '../tasks/bundle-text.mjs'
+import { inFolder } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const ROUNDS = 5
 
 export default async function pictures(count = 1000) {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  const place = join(HOUSE, 'dist', 'bench', `pictures-${process.pid}`)
-  try {
+  await inFolder(async (folder, compile) => {
     const photographs = await taken(folder, count)
-    const ours = await bundleText(OURS, join(place, 'ours.mjs'))
-    const direct = await bundleText(DIRECT, join(place, 'direct.mjs'))
+    const ours = await compile(OURS)
+    const direct = await compile(DIRECT)
     const times = { ours: [], direct: [], again: [] }
     for (let round = 0; round < ROUNDS; round++) {
       times.direct.push(run(direct, photographs, folder, round).all)
@@ -32,10 +27,7 @@ export default async function pictures(count = 1000) {
     console.log(`  the image library alone  ${(plain / 1000).toFixed(1)} s`)
     console.log(`  through the decoder      ${(own / 1000).toFixed(1)} s, ${ratio.toFixed(2)} times (aim: 1.1)`)
     console.log(`  a second look            ${(again / count).toFixed(2)} ms each (aim: under 2)`)
-  } finally {
-    rmSync(place, { recursive: true, force: true })
-    rmSync(folder, { recursive: true, force: true })
-  }
+  })
 }
 
 /** A few pictures with the grain of real ones, under many names. */

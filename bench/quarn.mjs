@@ -1,22 +1,18 @@
 // How soon `bin/quarn log` answers in a small project, the start of Node.js included.
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { inFolder, QUARN } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
-const QUARN = join(HOUSE, 'bin', 'quarn')
 const RUNS = 30
 const AIM_MS = 150
 
 export default async function quarn() {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  const project = join(folder, 'project')
-  const env = { ...process.env, HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: folder }
-  const run = (...args) => execFileSync(process.execPath, args, { cwd: project, env, stdio: 'ignore' })
-  try {
+  await inFolder(async folder => {
+    const project = join(folder, 'project')
+    const env = { ...process.env, HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: folder }
+    const run = (...args) => execFileSync(process.execPath, args, { cwd: project, env, stdio: 'ignore' })
     mkdirSync(project)
     for (let n = 0; n < 20; n++) writeFileSync(join(project, `f${n}.txt`), `file ${n}\n`)
     run(QUARN, 'init')
@@ -26,9 +22,7 @@ export default async function quarn() {
     console.log(`median of ${RUNS}, beside ${node.toFixed(0)} ms for Node.js alone:`)
     console.log(`  quarn log     ${medianOf(() => run(QUARN, 'log')).toFixed(0)} ms (aim: under ${AIM_MS} ms)`)
     console.log(`  quarn status  ${medianOf(() => run(QUARN, 'status')).toFixed(0)} ms`)
-  } finally {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
+  })
 }
 
 function medianOf(work) {

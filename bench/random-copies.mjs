@@ -1,10 +1,9 @@
 // The long form of test/random-copies/: whatever people do at random, no text of theirs is lost. `VELLORAN_TEST_SEED`
 // sets the first seed, so that a failure can be run again.
 import { spawn } from 'node:child_process'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { join } from 'node:path'
+import { HOUSE } from './support/in-folder.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const RUNS = 4
 const AT_ONCE = 4
 

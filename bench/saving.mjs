@@ -1,30 +1,20 @@
 // What saving costs beside the plain tools: the engine by hand, `git merge-file`, and the npm package `ignore`.
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath, pathToFileURL } from 'node:url'
-import { bundleText } from '../tasks/bundle-text.mjs'
+import { dirname, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { inFolder, KELM } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
-const KELM = join(HOUSE, 'bin', 'kelm')
-
 export default async function saving() {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  // A program this deep in the house knows itself for a development build, which may name its engine.
-  const place = join(HOUSE, 'dist', 'bench', `saving-${process.pid}`)
-  try {
-    const program = await compiled(place)
+  await inFolder(async (folder, compile) => {
+    const program = await compile(SAVING)
     const { diff3Merge, ignoreTest } = await import(pathToFileURL(program))
     const costs = [await merging(folder, diff3Merge), await testingPaths(ignoreTest), savingFiles(folder, program)]
     const tooMuch = costs.filter(cost => cost && cost.ours > cost.other * cost.most)
     if (tooMuch.length > 0) throw new Error(`slower than wanted: ${tooMuch.map(cost => cost.what).join(', ')}`)
-  } finally {
-    rmSync(place, { recursive: true, force: true })
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
+  })
 }
 
 /** Two texts of 20,000 lines with 200 changes each, merged over their base. */
@@ -172,21 +162,17 @@ function seeded(seed) {
 }
 
 /** The functions under measure as one module; called with a project's folder it saves it and prints how long that took. */
-async function compiled(place) {
-  const outfile = join(place, 'program.mjs')
-  const contents = `
-    export { diff3Merge } from './src/vault/rules/three-way-merge.ts'
-    export { ignoreTest } from './src/vault/rules/never-share-rules.ts'
-    import { saveNow } from './src/vault/copy/cycle/save-cycle.ts'
-    import { startVault } from './src/vault/start.ts'
-    const project = process.argv[1] === import.meta.filename && process.argv[2]
-    if (project) {
-      startVault()
-      const start = performance.now()
-      const result = await saveNow(project)
-      if (!result.saved) throw new Error(JSON.stringify(result))
-      console.log(performance.now() - start)
-      process.exit()
-    }`
-  return bundleText(contents, outfile)
-}
+const SAVING = `
+  export { diff3Merge } from './src/vault/rules/three-way-merge.ts'
+  export { ignoreTest } from './src/vault/rules/never-share-rules.ts'
+  import { saveNow } from './src/vault/copy/cycle/save-cycle.ts'
+  import { startVault } from './src/vault/start.ts'
+  const project = process.argv[1] === import.meta.filename && process.argv[2]
+  if (project) {
+    startVault()
+    const start = performance.now()
+    const result = await saveNow(project)
+    if (!result.saved) throw new Error(JSON.stringify(result))
+    console.log(performance.now() - start)
+    process.exit()
+  }`

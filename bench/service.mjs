@@ -1,14 +1,11 @@
 // What the background service gives and costs: short commands through it, and how little it does while nothing happens.
 import { execFileSync } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { fileURLToPath } from 'node:url'
-import { cloudIn } from './support/people.mjs'
+import { QUARN } from './support/in-folder.mjs'
+import { withCloud } from './support/people.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
-const QUARN = join(HOUSE, 'bin', 'quarn')
 const RUNS = 20
 /** Between two commands of a person the service gets ready for the next. */
 const PAUSE_MS = 300
@@ -20,9 +17,8 @@ const IDLE_MS = 120_000
 const TICK_MS = 10
 
 export default async function service() {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  const cloud = await cloudIn(folder)
-  try {
+  await withCloud(async cloud => {
+    const { folder } = cloud
     const env = {
       ...process.env,
       ...cloud.addresses,
@@ -36,10 +32,7 @@ export default async function service() {
     } finally {
       run(folder, QUARN, 'service', 'stop')
     }
-  } finally {
-    cloud.end()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
+  })
 }
 
 async function shortCommands(folder, run) {

@@ -16,7 +16,7 @@ await doPart(makeSaves)`
 export default async function stalls() {
   const long = []
   for (const part of PARTS) {
-    await withProgram('stalls', PROGRAM, run => {
+    await withProgram(PROGRAM, run => {
       for (const [what, ms] of Object.entries(run(part))) {
         console.log(`  ${what.padEnd(52)} ${ms.toFixed(0).padStart(6)} ms`)
         if (ms > (IN_ONE_PIECE[part] ?? MOST_MS)) long.push(what)

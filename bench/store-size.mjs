@@ -1,20 +1,15 @@
 // The room that the saves of a real project take, this one's own, beside Git before it packs. `npm run bench -- store-size=400`
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
-
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
-const KELM = join(HOUSE, 'bin', 'kelm')
+import { existsSync, mkdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { HOUSE, inFolder, KELM } from './support/in-folder.mjs'
 
 export default async function storeSize(saves = 60) {
   if (!existsSync(join(HOUSE, '.git'))) {
     console.log('this house has no history of its own here: nothing to measure')
     return
   }
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  try {
+  await inFolder(async folder => {
     const project = join(folder, 'project')
     const [source, loose] = [join(folder, 'source.git'), join(folder, 'loose.git')]
     mkdirSync(project)
@@ -41,9 +36,7 @@ export default async function storeSize(saves = 60) {
     const theirs = Number(/^size: (\d+)/m.exec(to('count-objects', '-v'))[1])
     console.log(`${all.length} saves: ${megabytes(ours)}; git before packing: ${megabytes(theirs)} (aim: no more)`)
     if (ours > theirs) throw new Error('the store takes more room than wanted')
-  } finally {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
+  })
 }
 
 function megabytes(kilobytes) {

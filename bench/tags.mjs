@@ -9,7 +9,7 @@ const MOST_MORE = 0.1
 const STARTS = 9
 
 export default function tags() {
-  return withProgram('tags', PROGRAM, measure)
+  return withProgram(PROGRAM, measure)
 }
 
 function measure(run) {
@@ -120,8 +120,7 @@ if (part === 'make') {
   const local = Object.fromEntries(files.map(({ id, path }) => [id, path]))
   const here = { revision: newest, version: 1, local }
   const colours = { tag: { tested: '#22c55e' }, parent: {} }
-  const year = 31_536_000_000
-  changeCopy(project, () => ({ ...emptyCopy(), version: 1, fetchedAt: Date.now() + year, files, folders, saves, colours, here }))
+  changeCopy(project, () => ({ ...emptyCopy(), version: 1, fetchedAt: Date.now(), files, folders, saves, colours, here }))
   console.log('{}')
 } else if (part === 'ask') {
   const needs = (answer, wanted) => {

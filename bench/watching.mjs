@@ -1,56 +1,55 @@
 // What it costs to watch a project of 50,000 files of which 40,000 lie in folders that are skipped.
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath, pathToFileURL } from 'node:url'
-import { build } from 'esbuild'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { inFolder } from './support/in-folder.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const FILES_PER_FOLDER = 100
 const OWN_FOLDERS = 100
 const SKIPPED_FOLDERS = 400
 
 export default async function watching() {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  // The watch itself does not keep a process alive.
-  const alive = setInterval(() => {}, 1000)
-  try {
-    const project = join(folder, 'project')
-    fill(join(project, 'src'), OWN_FOLDERS)
-    fill(join(project, 'node_modules'), SKIPPED_FOLDERS)
-    const { watchTree } = await compiled(join(folder, 'watch-tree.mjs'))
+  await inFolder(async (folder, compile) => {
+    // The watch itself does not keep a process alive.
+    const alive = setInterval(() => {}, 1000)
+    try {
+      const project = join(folder, 'project')
+      fill(join(project, 'src'), OWN_FOLDERS)
+      fill(join(project, 'node_modules'), SKIPPED_FOLDERS)
+      const program = await compile(`export { watchTree } from './src/vault/watching/watch-tree.ts'`)
+      const { watchTree } = await import(pathToFileURL(program))
 
-    const before = { watches: inotifyWatches(), memory: process.memoryUsage().rss }
-    const startedAt = performance.now()
-    let heard = () => {}
-    const watch = watchTree(
-      project,
-      name => name === 'node_modules',
-      path => heard(path),
-    )
-    await settled()
-    const took = performance.now() - startedAt
-    const watches = inotifyWatches() - before.watches
-    const memory = (process.memoryUsage().rss - before.memory) / 1024 ** 2
+      const before = { watches: inotifyWatches(), memory: process.memoryUsage().rss }
+      const startedAt = performance.now()
+      let heard = () => {}
+      const watch = watchTree(
+        project,
+        name => name === 'node_modules',
+        path => heard(path),
+      )
+      await settled()
+      const took = performance.now() - startedAt
+      const watches = inotifyWatches() - before.watches
+      const memory = (process.memoryUsage().rss - before.memory) / 1024 ** 2
 
-    const changed = join(project, 'src', 'd7', 'f7')
-    const latency = await new Promise(done => {
-      const writtenAt = performance.now()
-      heard = () => done(performance.now() - writtenAt)
-      writeFileSync(changed, 'changed')
-    })
-    watch.close()
+      const changed = join(project, 'src', 'd7', 'f7')
+      const latency = await new Promise(done => {
+        const writtenAt = performance.now()
+        heard = () => done(performance.now() - writtenAt)
+        writeFileSync(changed, 'changed')
+      })
+      watch.close()
 
-    const folders = OWN_FOLDERS + 2
-    console.log(`watching 50,000 files, 40,000 of them skipped: ${watches} system watches for ${folders} folders`)
-    console.log(
-      `  ready within ${Math.round(took)} ms, ${Math.round(memory)} MB; a change is heard after ${latency.toFixed(1)} ms`,
-    )
-    if (process.platform === 'linux' && watches > folders) throw new Error('skipped folders cost watches')
-  } finally {
-    clearInterval(alive)
-    rmSync(folder, { recursive: true, force: true })
-  }
+      const folders = OWN_FOLDERS + 2
+      console.log(`watching 50,000 files, 40,000 of them skipped: ${watches} system watches for ${folders} folders`)
+      console.log(
+        `  ready within ${Math.round(took)} ms, ${Math.round(memory)} MB; a change is heard after ${latency.toFixed(1)} ms`,
+      )
+      if (process.platform === 'linux' && watches > folders) throw new Error('skipped folders cost watches')
+    } finally {
+      clearInterval(alive)
+    }
+  })
 }
 
 function fill(folder, folders) {
@@ -58,17 +57,6 @@ function fill(folder, folders) {
     mkdirSync(join(folder, `d${d}`), { recursive: true })
     for (let f = 0; f < FILES_PER_FOLDER; f++) writeFileSync(join(folder, `d${d}`, `f${f}`), '')
   }
-}
-
-async function compiled(outfile) {
-  await build({
-    entryPoints: [join(HOUSE, 'src/vault/watching/watch-tree.ts')],
-    outfile,
-    bundle: true,
-    format: 'esm',
-    platform: 'node',
-  })
-  return import(pathToFileURL(outfile).href)
 }
 
 /** Waits until the number of watches has stayed the same for a while. */

@@ -1,16 +1,14 @@
 // How soon the window comes, beside the bare browser with an empty page; what a call of the page takes; and what Velloran
 // does while nobody sees it. Linux alone tells the last one.
 import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
-import { fileURLToPath } from 'node:url'
+import { HOUSE, inFolder } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const BROWSER = process.env.VELLORAN_CHROMIUM ?? 'chromium'
 const ROUNDS = 9
 const CALLS = 1000
@@ -108,15 +106,6 @@ function application(folder, words, address) {
   }
   const program = join(HOUSE, 'bin', 'velloran')
   return spawn(process.execPath, [program, ...words], { env, stdio: 'ignore', detached: true })
-}
-
-async function inFolder(work) {
-  const folder = mkdtempSync(join(tmpdir(), 'velloran-bench-'))
-  try {
-    return await work(folder)
-  } finally {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
-  }
 }
 
 /** Ends a process with all that it started, which would still write into its folder. */

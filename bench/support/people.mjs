@@ -1,15 +1,25 @@
 // A cloud of its own for a measurement, and people at terminals who have accounts there.
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { fileURLToPath } from 'node:url'
+import { HOUSE, inFolder, QUARN } from './in-folder.mjs'
 
-const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '../..')
-const [QUARN, CLOUD] = ['quarn', 'cloud'].map(name => join(HOUSE, 'bin', name))
+const CLOUD = join(HOUSE, 'bin', 'cloud')
 
-/** Starts the cloud below a folder; `end` stops it. */
-export async function cloudIn(folder) {
+/** Hands `work` a cloud in a folder, and `compile` as `inFolder` does. */
+export function withCloud(work) {
+  return inFolder(async (folder, compile) => {
+    const cloud = await cloudIn(folder)
+    try {
+      return await work(cloud, compile)
+    } finally {
+      cloud.end()
+    }
+  })
+}
+
+async function cloudIn(folder) {
   const data = join(folder, 'cloud')
   const file = join(folder, 'env')
   const running = spawn(process.execPath, [CLOUD, '--data', data, '--env', file], {
