@@ -5,6 +5,7 @@ import { cpSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { inFolder, KELM } from './support/in-folder.mjs'
+import { timed } from './support/timed.mjs'
 
 export default async function kelm() {
   await inFolder(async folder => {
@@ -68,12 +69,6 @@ async function resident(copy, verb) {
 
 function run(cwd, program, ...args) {
   execFileSync(program, args, { cwd, stdio: ['ignore', 'pipe', 'inherit'] })
-}
-
-function timed(work) {
-  const started = performance.now()
-  work()
-  return performance.now() - started
 }
 
 function best(times, measure) {

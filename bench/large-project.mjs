@@ -4,6 +4,7 @@ import { appendFileSync, cpSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { median } from './support/median.mjs'
 import { personAt, share, withCloud } from './support/people.mjs'
+import { timed } from './support/timed.mjs'
 
 const MOST_TIMES = { clone: 2, status: 3, commit: 3 }
 /** For these many files the aims are meant: with fewer, the start of Node.js weighs more than they do. */
@@ -71,12 +72,6 @@ function fill(folder, files) {
     if (n % 50 === 0) mkdirSync(join(file, '..'), { recursive: true })
     writeFileSync(file, `file number ${n}\n`.repeat(1 + (n % 20)))
   }
-}
-
-function timed(work) {
-  const start = performance.now()
-  work()
-  return performance.now() - start
 }
 
 function seconds(ms) {

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { personAt, share, withCloud } from './support/people.mjs'
+import { timed } from './support/timed.mjs'
 
 const RESTORED = 200
 const CLASHES = 150
@@ -51,12 +52,6 @@ function read(person, n) {
 function write(person, files, textOf) {
   mkdirSync(dirname(fileOf(person, 0)), { recursive: true })
   for (let n = 0; n < files; n++) writeFileSync(fileOf(person, n), textOf(n))
-}
-
-function timed(work) {
-  const start = performance.now()
-  work()
-  return performance.now() - start
 }
 
 function said(ms, most) {

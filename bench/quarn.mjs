@@ -4,6 +4,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { inFolder, QUARN } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
+import { timed } from './support/timed.mjs'
 
 const RUNS = 30
 const AIM_MS = 150
@@ -25,12 +26,4 @@ export default async function quarn() {
   })
 }
 
-function medianOf(work) {
-  const times = []
-  for (let n = 0; n < RUNS; n++) {
-    const start = performance.now()
-    work()
-    times.push(performance.now() - start)
-  }
-  return median(times)
-}
+const medianOf = work => median(Array.from({ length: RUNS }, () => timed(work)))

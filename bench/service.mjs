@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { QUARN } from './support/in-folder.mjs'
 import { withCloud } from './support/people.mjs'
+import { timed } from './support/timed.mjs'
 
 const RUNS = 20
 /** Between two commands of a person the service gets ready for the next. */
@@ -82,12 +83,6 @@ async function inTurns(works) {
 function shuffled(list) {
   const places = list.map(one => ({ one, at: Math.random() }))
   return places.sort((a, b) => a.at - b.at).map(({ one }) => one)
-}
-
-function timed(work) {
-  const start = performance.now()
-  work()
-  return performance.now() - start
 }
 
 function makeProject(folder, run, name, files) {

@@ -81,7 +81,7 @@ export async function runSingleBranch(
   options: FindInFilesOptions = {},
   onPartial?: PartialSink,
 ): Promise<FindInFilesResult> {
-  const request = searchRequest(query, options)
+  const request = contentRequest(query, options)
   const answer = (await onContentPipe(request, onPartial)) ?? (await onRequestPipe(request))
   if (answer.skipped) return { queryTimeMs: 0, totalCandidates: 0, totalVerified: 0, results: [], superseded: true }
   if (answer.error) throw new Error(String(answer.error))
@@ -115,7 +115,7 @@ async function onRequestPipe(request: Request): Promise<Answer> {
   return vornideSend(request, 30_000)
 }
 
-function searchRequest(query: string, options: FindInFilesOptions): Request {
+function contentRequest(query: string, options: FindInFilesOptions): Request {
   const { limit, context, fileLimit, glob, docFilter, scope, excludeScope } = options
   const fields = {
     limit,
