@@ -27,6 +27,7 @@ test.each([
 test.each([
   ['ben-1e03', ['ana-d342', 'ben-1e03'], 'Ben'],
   ['ben-1e03', ['ben-d342', 'ben-1e03'], 'Ben-1e03'],
+  ['zoeode', ['anaruiz', 'zoeode'], 'Zoë Ode'],
 ])('%s among %j is called %s', (label, all, name) => {
-  expect(called(label, all)).toBe(name)
+  expect(called(label, all, ['Ana Ruiz', 'Zoë Ode'])).toBe(name)
 })

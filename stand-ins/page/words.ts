@@ -68,13 +68,23 @@ export function nameIn(author: string | undefined): string {
   return (author ?? '').split('<', 1)[0]!.trim() || 'somebody'
 }
 
-/** A name, or the word of somebody's that file names have in its place. Its mark only tells people of one name apart. */
-export function called(label: string, all: string[] = [label]): string {
+/**
+ * A name, or the word of somebody's that file names have in its place: "benode" for Ben Ode, if he is among the people. Its
+ * mark only tells people of one name apart.
+ */
+export function called(label: string, all: string[] = [label], people: Iterable<string> = []): string {
   const bare = (word: string) => word.replace(/-[0-9a-f]{4}$/, '')
+  const plain = (word: string) =>
+    word
+      .normalize('NFD')
+      .replace(/[^\p{L}\p{N}]/gu, '')
+      .toLowerCase()
   const name = bare(label)
-  const shown = all.some(other => other !== label && bare(other) === name) ? label : name
-  return shown.charAt(0).toUpperCase() + shown.slice(1)
+  if (all.some(other => other !== label && bare(other) === name)) return capital(label)
+  return [...people].find(person => plain(person) === plain(name)) ?? capital(name)
 }
+
+const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1)
 
 /** "Ben", "Ben and Iva", "Ben, Iva and Tom", "5 people" */
 export function listed(names: string[], most = 3): string {

@@ -10,7 +10,7 @@ import { refreshPastClashes } from './past-clashes.ts'
 import { choose, file, project } from './place.ts'
 import { refreshProjects } from './projects.ts'
 import { checkCloud } from './sending.ts'
-import { newest, refreshTime } from './time.ts'
+import { authors, newest, refreshTime } from './time.ts'
 
 /** One version of a file in two, whose it is, and what keeps it. */
 export type Choice = { who: string; isMine: boolean; of: Version | undefined; word: 'kept' | 'other'; by?: string }
@@ -21,10 +21,15 @@ export function choicesOf({ path, kept, versions }: Clash): Choice[] {
   const saved: Version = { path, save: newest.value?.signature ?? kept.save }
   const labels = [kept, ...versions].map(({ label }) => label)
   const all: Choice[] = [
-    { who: called(kept.label, labels), isMine: false, word: 'kept', of: kept.deleted ? undefined : saved },
+    {
+      who: called(kept.label, labels, authors.value),
+      isMine: false,
+      word: 'kept',
+      of: kept.deleted ? undefined : saved,
+    },
     ...versions.map(
       ({ label, at, deleted }): Choice => ({
-        who: called(label, labels),
+        who: called(label, labels, authors.value),
         isMine: false,
         word: 'other',
         of: deleted || at === null ? undefined : { path: at },

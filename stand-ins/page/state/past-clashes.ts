@@ -2,7 +2,7 @@ import { computed, signal } from '@preact/signals'
 import { type PastClash, velloran } from '../bridge.ts'
 import { called } from '../words.ts'
 import { ofProject, onceMore } from './of-project.ts'
-import { timeOf } from './time.ts'
+import { authors, timeOf } from './time.ts'
 
 const WEEK = 7 * 86_400_000
 
@@ -33,7 +33,7 @@ export function setAside(path: string) {
               date: opened.date,
               change: 'M',
               path,
-              whose: called(label),
+              whose: called(label, [label], authors.value),
             }))
         : [],
     )

@@ -1,5 +1,6 @@
 import { effect, signal } from '@preact/signals'
 import { type Save, type Tally, velloran } from '../bridge.ts'
+import { nameIn } from '../words.ts'
 import { ofProject, onceMore } from './of-project.ts'
 
 /** The save that the person stands at; none is Now. */
@@ -15,6 +16,11 @@ export const near = signal<Save[]>([])
 
 /** Whether it takes so long to find a save that something should show it. */
 export const isSeeking = signal(false)
+/** Whoever made saves that were seen, as they write their names. */
+export const authors = signal<ReadonlySet<string>>(new Set())
+effect(() => {
+  authors.value = new Set([...authors.peek(), ...near.value.map(({ author }) => nameIn(author))])
+})
 
 const AROUND = 50
 const SOON_MS = 60
