@@ -11,6 +11,7 @@ import { StageHead } from '../parts/stage-head.tsx'
 import { NotSent, nameOfClaim, TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
 import { nameOf } from '../paths.ts'
+import { isNarrow } from '../state/narrow.ts'
 import { order } from '../state/order.ts'
 import { choose, file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
@@ -39,6 +40,11 @@ export function Talk() {
   useEffect(() => {
     order.value = said.flatMap(({ thread }) => pathOf(thread) ?? [])
   }, [talks.value, wanted])
+  // Where there is room for it, the file that was talked about last is there at once.
+  const latest = said.map(({ thread }) => pathOf(thread)).find(Boolean)
+  useEffect(() => {
+    if (file.peek() === undefined && latest && !isNarrow.peek()) choose(latest)
+  }, [latest !== undefined])
   // An empty path is the whole project.
   const path = file.value || undefined
   if (!current.value?.vaultAt) {

@@ -1,9 +1,10 @@
 import { signal } from '@preact/signals'
 import { type Claim, type Entry, type Thread, velloran } from '../bridge.ts'
 import { action } from './action.ts'
+import { inTurn } from './in-turn.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { oneByOne } from './one-by-one.ts'
-import { project } from './place.ts'
+import { project, screen } from './place.ts'
 import { current } from './projects.ts'
 import { tell } from './told.ts'
 
@@ -49,10 +50,27 @@ export const refreshTalk = onceMore(async () => {
       silent.value = listed.ok || talks.peek() ? undefined : listed.error
       if (held.ok) claims.value = [...held.claims]
       if (marks.ok) tags.value = new Map([...marks.files, ...marks.folders].map(one => [one.path, one.tags]))
+      if (listed.ok && screen.peek() === 'talk') void refreshEntries()
       if (counted.ok) counts.value = counted.tags.map(({ tag }) => tag)
     },
   )
 })
+
+const READ_MOST = 30
+
+/** The list of threads tells none of their posts. */
+async function refreshEntries(): Promise<void> {
+  const at = project.peek()!
+  const isStill = () => at === project.peek()
+  const read = (talks.peek() ?? []).slice(0, READ_MOST).map(({ thread }) =>
+    inTurn(isStill, async () => {
+      const answer = await velloran.vaultThreadRead(at, targetOf(pathOf(thread)), {})
+      return answer.ok ? { thread, entries: answer.entries } : undefined
+    }).catch(() => undefined),
+  )
+  const found = new Map((await Promise.all(read)).flatMap(one => (one ? [[one.thread.tk, one] as const] : [])))
+  if (isStill()) talks.value = talks.peek()?.map(one => found.get(one.thread.tk) ?? one)
+}
 
 function ours(all: readonly Talk[]): Talk[] {
   const repository = current.peek()?.repoId ?? ''
