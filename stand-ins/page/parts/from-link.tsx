@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'preact/hooks'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { lookAtLink, preview, takeLink } from '../state/add.ts'
 import { account, signIn } from '../state/sign-in.ts'
 import { count, size } from '../words.ts'
@@ -8,7 +8,7 @@ import { Refusal } from './note.tsx'
 export function FromLink({ asked }: { asked?: true }) {
   const [link, setLink] = useState('')
   const field = useRef<HTMLInputElement>(null)
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (asked) field.current?.focus()
   }, [])
   const seen = preview.value?.link === link ? preview.value : undefined

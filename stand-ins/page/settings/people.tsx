@@ -90,7 +90,7 @@ function LetIn({ done }: { done(): void }) {
           {letIn.busy.value ? 'Letting them in' : 'Let them in'}
         </button>
       </form>
-      <small>They can read and write all projects of your team.</small>
+      <small class="under">They can read and write all projects of your team.</small>
       <Refusal of={letIn} />
     </>
   )
