@@ -1,5 +1,4 @@
 import type { Box, Choice } from '../desktop/desktop.ts'
-import type { Reply } from './table.ts'
 
 /** Whoever sits before the page that asked. Handlers meet people only through this, never through a window. */
 export type Person = {
@@ -20,3 +19,6 @@ export type Person = {
  * that of the page (else the focused, else the first), or the main window.
  */
 export type Over = 'focused' | 'caller' | 'caller-focused' | 'main'
+
+/** A push that only the page which asked is told. */
+export type Reply<Payload extends unknown[]> = { kind: 'reply'; channel: string; payload?: Payload }

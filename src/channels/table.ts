@@ -1,12 +1,10 @@
 import type { Mark, TakenBy } from './marks.ts'
-import type { Person } from './person.ts'
+import type { Person, Reply } from './person.ts'
 
 export type Marks = readonly Mark<unknown>[]
 export type Request<M extends Marks = Marks> = { kind: 'request'; channel: string; marks: M }
 export type Send<M extends Marks = Marks> = { kind: 'send'; channel: string; marks: M }
 export type Push = { kind: 'push'; channel: string; to: 'main window' | 'every window'; armedBy?: string }
-/** A push that only the page which asked is told. */
-export type Reply<Payload extends unknown[]> = { kind: 'reply'; channel: string; payload?: Payload }
 export type Entry = Request | Send | Push | Reply<unknown[]>
 export type Table = Record<string, Entry>
 
