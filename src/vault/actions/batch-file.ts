@@ -2,10 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, win32 } from 'node:path'
-import type { StepPlace } from './run-step.ts'
 
 /** The text of a step as a file that cmd runs. */
-export function makeBatchFile(text: string, { folder, env }: StepPlace): string {
+export function makeBatchFile(text: string, { folder, env }: { folder: string; env: Record<string, string> }): string {
   const file = join(tmpdir(), `vello-run-step-${randomBytes(6).toString('hex')}.cmd`)
   const folders = [folder, ...(env.Path ?? env.PATH ?? '').split(';')]
   writeFileSync(

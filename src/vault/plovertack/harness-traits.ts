@@ -1,5 +1,9 @@
+import type { Agent, AgentHooks, HarnessEvent } from '../../install/agents/agent.ts'
 import { HOOKED_AGENTS } from '../../install/agents/agents.ts'
-import type { HarnessEvent, HarnessTraits } from './harness.ts'
+
+/** What there is to know of an agent without touching its files. */
+export type HarnessTraits = Pick<Agent, 'id' | 'name'> &
+  Omit<AgentHooks, 'events' | 'matchers'> & { events: readonly HarnessEvent[] }
 
 /** Every agent in the order in which operations visit them. */
 export const HARNESS_TRAITS: readonly HarnessTraits[] = HOOKED_AGENTS.map(({ id, name, hooks }) => {

@@ -1,12 +1,9 @@
-import type { Agent, AgentHooks, HarnessEvent, HookKind, Shell } from '../../install/agents/agent.ts'
+import type { HarnessEvent, HookKind, Shell } from '../../install/agents/agent.ts'
 import type { HarnessContext } from '../../install/agents/harness-context.ts'
+import type { HarnessTraits } from './harness-traits.ts'
 import type { Marks } from './marks.ts'
 
-export type { HarnessEvent, HookKind, Shell }
-
-/** What there is to know of an agent without touching its files. */
-export type HarnessTraits = Pick<Agent, 'id' | 'name'> &
-  Omit<AgentHooks, 'events' | 'matchers'> & { events: readonly HarnessEvent[] }
+export type { HarnessEvent, HarnessTraits, HookKind, Shell }
 
 /** An AI agent, and how our hooks come into its own configuration and out of it again. */
 export type Harness = HarnessTraits & {
