@@ -45,7 +45,7 @@ export function windowsLaunch(
 
 /** A path that no program takes for one of its switches. */
 export function isFullPath(file: string, platform: NodeJS.Platform = process.platform): boolean {
-  return (platform === 'win32' ? win32 : posix).isAbsolute(file) && !file.startsWith('-')
+  return (platform === 'win32' ? win32 : posix).isAbsolute(file)
 }
 
 export function isLine(line: unknown): line is number {

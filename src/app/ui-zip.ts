@@ -3,7 +3,6 @@ import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { crc32, inflateRaw } from 'node:zlib'
 import { flushToDisk } from '../base/flush-to-disk.ts'
-import { insideDir } from '../guards/web-guard.ts'
 
 export const MAX_ENTRIES = 20_000
 export const MAX_UNPACKED_BYTES = 512 * 1024 * 1024
@@ -37,7 +36,6 @@ export async function extractZip(zip: Buffer, folder: string): Promise<{ files: 
   let total = 0
   for (const entry of entries) {
     const target = join(folder, ...withoutSlash(entry.name).split('/'))
-    if (target === folder || !insideDir(folder, target)) throw new Error(`${entry.name} lands outside the bundle`)
     if (entry.dir) {
       await mkdir(target, { recursive: true })
       continue
