@@ -167,9 +167,11 @@ test('a file that others let through the never-share list stays here until its p
   const [ann, bob] = (await sharedProject(cloud, 'Opened', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
   ann.write('offer.txt', 'hers')
   ann.write('drafts/b.txt', 'hers')
-  bob.write(list, 'offer*\n!offer.txt\n')
-  await save(bob, 'a shorter list')
-  await sync(ann)
+  for (const shorter of ['offer*\n', 'offer*\n!offer.txt\n']) {
+    bob.write(list, shorter)
+    await save(bob, 'a shorter list')
+    await sync(ann)
+  }
   ann.write('a.txt', 'aa')
   await save(ann, 'an edit')
   await sync(bob)
@@ -188,12 +190,14 @@ test.each(['this copy', 'the vault'])(
     expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'kept'))).toMatchObject({ ok: true, open: 0 })
     const more = `${BOBS}a page more\n`
     bob.write('a.txt', more)
+    bob.write('a~bob.txt', 'notes of his own')
     if (merger === 'the vault') await cloud.switches({ pushes: { times: 1, whenBehind: 'later' } })
     await save(bob, 'a page more')
     await vi.waitFor(async () => {
       for (const copy of [ann, bob]) {
         await sync(copy)
-        expect([copy.read('a.txt'), copy.read('a~bob.txt')]).toEqual([ANNS, more])
+        const texts = ['a.txt', 'a~bob.txt', 'a~bob-2.txt'].map(copy.read)
+        expect(texts).toEqual([ANNS, 'notes of his own', more])
       }
     }, 60_000)
     expect(bob.does(superpositionsOf).open).toEqual([])

@@ -63,9 +63,16 @@ test('nobody changes the link of a project that is closed to them', async () => 
   const his = await cloned(await token(ben), plans.id)
   await his.save('an edit', { 'a.txt': 'his' })
   expect(await his.online(await token(ben), 'push')).toMatchObject(DONE)
-  await his.run('link', 'remove', 'keys')
-  await his.save('without keys', { 'a.txt': 'his again' })
-  expect((await his.online(await token(ben), 'push')).out).toContain('closed to you')
+  for (const change of [
+    ['remove', 'keys'],
+    ['add', 'mine', keys.id],
+  ]) {
+    const copy = await cloned(await token(ben), plans.id)
+    // His own engine would not add it.
+    expect(await copy.online(await token(ann), 'link', ...change)).toMatchObject(DONE)
+    await copy.save('other links', { 'a.txt': 'his again' })
+    expect((await copy.online(await token(ben), 'push')).out).toContain('closed to you')
+  }
 })
 
 test('a credential and a token open nothing but their own', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type EngineCopy, engineCopy, kelm, newProject } from '../../test/support/engine.ts'
@@ -110,6 +110,24 @@ test('content set aside is put back from its own folder only', async () => {
   closeStore(store)
   await copy.run('stage', '.')
   expect(copy.names()).toEqual(['a.txt'])
+})
+
+/** What SQLite takes for a change that was broken off, and ends by deleting the file that it names. */
+function journalAgainst(file: string, pages: number): Buffer {
+  const magic = Buffer.from('d9d505f920a163d7', 'hex')
+  const numbers = (...all: number[]) => Buffer.from(Uint32Array.from(all).buffer).swap32()
+  const name = Buffer.from(file)
+  const head = Buffer.concat([magic, numbers(0, 0, pages, 512, 8192)], 512)
+  const sum = name.reduce((sum, byte) => sum + byte, 0)
+  return Buffer.concat([head, numbers(0x20001), name, numbers(name.length, sum), magic])
+}
+
+test('a journal that came with a store deletes nothing', async () => {
+  const copy = await forged('delete from undo')
+  const [file, precious] = [join(copy.root, '.quarn/store.db'), join(copy.root, '../precious.txt')]
+  writeFileSync(`${file}-journal`, journalAgainst(precious, statSync(file).size / 8192))
+  expect((await kelm(copy.root, ['status'], { env: {} })).status).toBe(0)
+  expect(existsSync(precious)).toBe(true)
 })
 
 test('of a store that becomes another project, the history alone is kept', async () => {

@@ -298,7 +298,8 @@ test.each(['a link', 'another project'])('what lies where %s begins now is not t
     renameSync(join(copy.root, 'big'), join(tempFolder('drive'), 'big'))
     symlinkSync(tempFolder('drive'), join(copy.root, 'big'))
   } else copy.write({ 'big/.quarn/id': 'its own', 'big/a.psd': null })
-  for (const place of ['.', 'big/deep/b.psd', 'big/a.psd']) await copy.run('stage', place)
+  for (const place of ['.', 'big', 'big/deep/b.psd', 'big/a.psd'])
+    expect((await copy.run('stage', place)).out, place).toContain(' 0 deleted')
   const [one, two] = ['1', await copy.save('two', { 'c.txt': '2' })]
   const changes = await copy.records('revisionDiffFile', 'revision', 'diff', one, '--target', two)
   expect(changes.map(({ path }) => path)).toEqual(['c.txt'])

@@ -25,6 +25,7 @@ import {
   TAGS_FRESH_MS,
 } from './project-tag-reads.ts'
 import { setProjectTags } from './project-tags.ts'
+import { takeRefusedCalls } from './refused-calls.ts'
 import { projectSaveTags } from './save-tags.ts'
 import { sendWaitingTags } from './send-waiting-tags.ts'
 import { changeCopy, readCopy } from './tag-copy.ts'
@@ -180,11 +181,16 @@ test('an answer about something else takes no words away', async () => {
 test('words that waited reach their file where it was renamed meanwhile, and no other in its place', async () => {
   await cloud.rule({ path: '/tags', status: 500 })
   writeAt(join(root, 'docs/before.txt'), 'a text to know it by')
+  writeAt(join(root, 'docs/replaced.txt'), 'replaced')
+  writeAt(join(root, 'docs/gone.txt'), 'gone')
   await saveNow(root)
   await pushNow(root)
-  expect(await setProjectTags(root, ['docs/before.txt'], ['waited'], [])).toMatchObject({ ok: true, queued: true })
+  const paths = ['before', 'replaced', 'gone'].map(name => `docs/${name}.txt`)
+  expect(await setProjectTags(root, paths, ['waited'], [])).toMatchObject({ ok: true, queued: true })
   renameSync(join(root, 'docs/before.txt'), join(root, 'docs/after.txt'))
+  for (const path of paths.slice(1)) rmSync(join(root, path))
   await saveNow(root)
+  writeAt(join(root, 'docs/replaced.txt'), 'another file, too')
   writeAt(join(root, 'docs/before.txt'), 'another file')
   await saveNow(root)
   await pushNow(root)
@@ -192,4 +198,7 @@ test('words that waited reach their file where it was renamed meanwhile, and no 
   await sendWaitingTags(root)
   const found = await filterProjectTags(root, { all: ['waited'] }, { fresh: true })
   expect(found).toMatchObject({ ok: true, answer: { files: [{ path: 'docs/after.txt' }] } })
+  expect(takeRefusedCalls(root)).toContainEqual(
+    expect.objectContaining({ paths: ['docs/gone.txt'], error: 'deleted meanwhile' }),
+  )
 })

@@ -1,15 +1,18 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
 import { partialDownloads } from '../../downloads/partial-downloads.ts'
 import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
 import { changeView } from './change-view.ts'
 import { getPaths } from './get-paths.ts'
+import { sameSinceNarrowing } from './leftovers.ts'
 import { readNarrowed } from './narrowed-record.ts'
 import { pruneOutOfView, viewDrift } from './out-of-view.ts'
 import { type SparseOptions, sparseSet } from './sparse-set.ts'
+
+vi.mock('./leftovers.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
@@ -94,6 +97,18 @@ test('widening brings files back, keeps what was edited in their place, and sets
   expect(readFileSync(join(folder, 'app/[slug].tsx'), 'utf8')).toBe('my page')
   expect(partialDownloads().map(entry => entry.path)).toContain(folder)
   expect(readNarrowed(copy.root)).toEqual([])
+})
+
+test('what is typed while a file comes into view is not replaced by the edit from before', async () => {
+  await changeView(copy.root, ['**', '!/docs/'])
+  copy.write({ 'art/a.psd': 'my own' })
+  const real = await vi.importActual<{ sameSinceNarrowing: typeof sameSinceNarrowing }>('./leftovers.ts')
+  vi.mocked(sameSinceNarrowing).mockImplementationOnce((...asked) => {
+    copy.write({ 'art/a.psd': 'typed meanwhile' })
+    return real.sameSinceNarrowing(...asked)
+  })
+  expect(await changeView(copy.root, [])).toMatchObject({ ok: true, setAside: { files: ['art/a.psd'] } })
+  expect(textOf('art/a.psd')).toBe('typed meanwhile')
 })
 
 test('a file left by a narrowing and removed in the project since is set aside before anything is asked', async () => {
