@@ -72,8 +72,10 @@ test.each([
   ['{"a":', keys(), 'it is not JSON'],
   [' {}', keys(1, false), "it is encrypted and this system's key store is not available"],
   [' {}', keys(), "this system's key does not open it (another key)"],
+  [undefined, keys(), 'it could not be read'],
 ])('settings that read %j are kept aside: %#', (text, store, why) => {
-  writeFileSync(join(data, 'settings.json'), text)
+  if (text === undefined) mkdirSync(join(data, 'settings.json'))
+  else writeFileSync(join(data, 'settings.json'), text)
   loadSettings(store)
   expect(appSettings().autoStart).toBe(true)
   const [kept] = readdirSync(data)

@@ -77,7 +77,8 @@ function start(comesUp = true): string | null {
   return folder && readFileSync(join(folder, 'app/index.html'), 'utf8')
 }
 
-test('a new interface is served from the next start on, and the one before goes', async () => {
+test('a new interface is served from the next start on, and the one before goes, but nothing else', async () => {
+  mkdirSync(join(data, 'vault'))
   publish('one', 1)
   expect(await checkForUiUpdate(trust)).toEqual({ updated: true, build: 'one' })
   expect(await checkForUiUpdate(trust)).toEqual({ updated: false })
@@ -88,6 +89,7 @@ test('a new interface is served from the next start on, and the one before goes'
   expect(await checkForUiUpdate(trust)).toEqual({ updated: true, build: 'two' })
   expect(start()).toBe('page 2')
   await expect.poll(() => existsSync(join(data, folderOf('one')))).toBe(false)
+  expect(existsSync(join(data, 'vault'))).toBe(true)
 })
 
 const others = {
@@ -133,10 +135,9 @@ test('an interface that fails to come up twice is given up, and not fetched agai
 })
 
 test('a damaged pointer means the copy that came with the application', () => {
-  writeFileSync(
-    join(data, 'ui-current.json'),
-    JSON.stringify({ v: 1, dir: '../vault', build: 'x', appVersion: '1.0.0' }),
-  )
+  mkdirSync(join(data, 'vault'))
+  writeFileSync(join(data, 'vault/index.html'), '')
+  writeFileSync(join(data, 'ui-current.json'), JSON.stringify({ v: 1, dir: 'vault', build: 'x', appVersion: '1.0.0' }))
   expect(chooseUiAtLaunch()).toBe(null)
 })
 
@@ -172,5 +173,8 @@ test('the local cloud publishes interfaces, and takes back a key', async () => {
   cloud.retireInterfaceKey()
   expect(await checkForUiUpdate(before)).toEqual({ updated: false })
   expect(said.join('\n')).toContain('(one is retired)')
+  // Whoever has the key may keep the list of those taken back from us.
+  await cloud.rule({ path: '/ui/ui-retired.json', status: 404 })
+  expect(await checkForUiUpdate(before)).toEqual({ updated: false })
   expect(newer).not.toBe(build)
 })

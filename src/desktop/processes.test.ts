@@ -3,12 +3,15 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { pageScripts } from '../../tasks/page-scripts.mjs'
 import { compileModule } from '../../test/support/module-process.ts'
 import { personAtWindow } from '../../test/support/person-at-window.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { ownPidAlive } from '../base/process-alive.ts'
+import { withHeldFileLock } from '../base/file-lock.ts'
+import { ownPidAlive, thisComputer } from '../base/process-alive.ts'
+import { claimFolder } from './chromium/single-instance.ts'
 
 const PROGRAM = `
 import { openDesktop } from './src/desktop/open.ts'
@@ -85,6 +88,33 @@ test('a second start hands its words to the first, which ends in its order', asy
   expect(await once(first.process, 'exit')).toEqual([0, null])
   expect(first.said).toEqual(['before quit', 'may it close', 'closed', 'will quit', 'process ends'])
 }, 60_000)
+
+test('of two that start at one moment, one leaves', async () => {
+  const both = await withHeldFileLock(
+    join(folder, 'running.json'),
+    async () => {
+      const both = [start(), start()]
+      // Until each has found that nobody runs.
+      await wait(1500)
+      return both
+    },
+    5000,
+  )
+  await expect.poll(() => both.map(run => run.process.exitCode).sort()).toEqual([0, null])
+  const first = both.find(run => run.process.exitCode === null)!
+  await expect.poll(() => first.said).toContain('loaded')
+  first.tell('quit')
+  await once(first.process, 'exit')
+}, 60_000)
+
+test('one that was killed holds no start up', () => {
+  const folder = tempFolder('killed')
+  const killed = { pid: 4_194_999, at: Date.now(), on: thisComputer() }
+  writeFileSync(join(folder, 'running.json'), JSON.stringify(killed))
+  const begun = performance.now()
+  claimFolder(folder, [], () => {}, 20_000).release()
+  expect(performance.now() - begun).toBeLessThan(15_000)
+})
 
 test('a window that somebody closed comes back when it is shown, and one whose browser died by itself', async () => {
   const first = start()

@@ -60,6 +60,8 @@ test.each<[GuardOp, string, string]>([
   ['move-to', '.config', PROGRAMS],
   ['write', 'data/projects.json', OWN],
   ['trash', '.', OWN],
+  ['move-from', '.', OWN],
+  ['write', './data/projects.json', OWN],
   ['write', 'data/pasted/note.md', 'silent'],
 ])('%s at %s: %s', (op, path, expected) => {
   const { deps, at } = home()
@@ -145,7 +147,7 @@ test('a no ends the questions, and a refusal comes before any', async () => {
   expect(asked).toHaveLength(1)
 })
 
-test('a saved file keeps its rights, and nothing is left beside it', async () => {
+test('a saved file keeps its rights and the links to it, and nothing is left beside it', async () => {
   const { deps, at } = home()
   writeFileSync(at('project/run.sh'), 'old')
   chmodSync(at('project/run.sh'), 0o775)
@@ -153,7 +155,10 @@ test('a saved file keeps its rights, and nothing is left beside it', async () =>
   expect(await Promise.all(saves)).toEqual([{ ok: true }, { ok: true }])
   expect(readFileSync(at('project/run.sh'), 'utf8')).toMatch(/one|two/)
   expect(statSync(at('project/run.sh')).mode & 0o7777).toBe(0o775)
-  expect(readdirSync(at('project'))).toEqual(['run.sh'])
+  symlinkSync('run.sh', at('project/link'))
+  expect(await writeChecked(at('project/link'), 'three', deps)).toEqual({ ok: true })
+  expect(readFileSync(at('project/run.sh'), 'utf8')).toBe('three')
+  expect(readdirSync(at('project'))).toEqual(['link', 'run.sh'])
 })
 
 test('a folder is not written over, and a file whose name is as long as can be is saved', async () => {

@@ -30,6 +30,7 @@ test('an action’s script is written, and the action run, only when the person 
   const script = { path: '.velloran/actions/build.mjs', text: 'console.log(1)' }
   const save = (more?: object) => page.ask('vault:action-save', folder, 'build', definition, more)
   const notSaved = 'Not saved: you did not allow the script to be written.'
+  expect(await page.ask('vault:action-save', tempFolder(), 'build', definition)).toMatchObject({ ok: false })
   expect(await save(script)).toEqual({ ok: false, error: notSaved, code: 'not_confirmed' })
   expect(existsSync(join(folder, '.velloran'))).toBe(false)
   expect(page.asked).toMatchObject([

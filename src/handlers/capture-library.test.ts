@@ -150,16 +150,19 @@ test('a full library refuses, warns or makes room, as the person has set it', as
   changeSettings({ captureCapPolicy: 'warn' })
   await snap('capture-3', 1000, { createdAt: 3 })
   expect(warned).toEqual(['3 KB of its 2.9 KB limit'])
+  expect(await page.runEviction()).toMatchObject({ deleted: 0 })
 
   changeSettings({ captureCapPolicy: 'evict' })
   await page.capturesInsert({ uuid: 'old-pick', type: 'pick', createdAt: 1 })
+  await page.capturesInsert({ uuid: 'pinned-pick', type: 'pick', createdAt: 0, pinned: 1 })
+  await page.capturesInsert({ uuid: 'new-pick', type: 'pick' })
   await snap('capture-4', 900, { createdAt: 4 })
   const { items } = await page.capturesPaginate({ cursor: 9e15, limit: 9 })
-  expect(items.map(({ uuid }) => uuid)).toEqual(['capture-4', 'capture-3', 'capture-1'])
+  expect(items.map(({ uuid }) => uuid)).toEqual(['new-pick', 'capture-4', 'capture-3', 'capture-1', 'pinned-pick'])
   expect([await page.blobsGet('capture-2'), warned.length]).toEqual([null, 1])
 
   changeSettings({ captureBlobCapBytes: 0 })
-  expect(await page.runEviction()).toMatchObject({ deleted: 2, finalStats: { totalEntries: 1 } })
+  expect(await page.runEviction()).toMatchObject({ deleted: 2, finalStats: { totalEntries: 3 } })
   // What is left is pinned, and still too much.
   expect(await page.runEviction()).toMatchObject({ deleted: 0, reason: '' })
 })
@@ -198,8 +201,10 @@ test('what was exported comes back into another library, and pictures come from 
   const fields = { type: 'snap', createdAt: 5, label: 'first', width: 30 }
   await page.capturesInsert({ uuid: 'capture-1', blobPath: 'x', thumbnail: image(9), ...fields })
   await page.capturesInsert({ uuid: 'capture-2', type: 'pick', colorHex: '#ff0000', createdAt: 6 })
-  const { folder, exported, colors } = await page.exportImages()
-  expect([exported, colors, shown]).toEqual([1, 1, [folder]])
+  await snap('capture-3', 1, { createdAt: 4 })
+  writeFileSync(blobPathFor('capture-3'), 'damaged, and long enough for an image')
+  const { folder, ...counts } = await page.exportImages()
+  expect([counts, shown]).toEqual([{ exported: 1, colors: 1, failed: 1 }, [folder]])
   expect((await page.exportImages()).folder).not.toBe(folder)
 
   endRun()
@@ -210,8 +215,8 @@ test('what was exported comes back into another library, and pictures come from 
   expect(readFileSync(join(folder, png)).equals(picture)).toBe(true)
   writeFileSync(join(folder, 'broken.png'), 'no picture')
   const from = (...names: string[]) => page.importImages(choosing(...names.map(name => join(folder, name))))
-  expect(await from(png, 'manifest.json')).toEqual({ imported: 2, failed: 0, alreadyThere: 0 })
-  expect(await from('manifest.json')).toEqual({ imported: 0, failed: 0, alreadyThere: 2 })
+  expect(await from(png, 'manifest.json')).toEqual({ imported: 3, failed: 0, alreadyThere: 0 })
+  expect(await from('manifest.json')).toEqual({ imported: 0, failed: 0, alreadyThere: 3 })
   expect(await page.capturesGet('capture-1')).toMatchObject({ ...fields, thumbnail: Buffer.from(image(9)) })
   expect(await page.blobsGet('capture-1')).toEqual(picture)
   expect(await from(png, 'broken.png')).toMatchObject({

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
@@ -10,6 +11,7 @@ import {
 } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { smallDisk } from '../../test/support/small-disk.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { resetForTests as forgetGranted } from '../app/granted-folders.ts'
 import { resetForTests as forgetApproved } from '../app/guarded-ops.ts'
@@ -19,6 +21,7 @@ import { noteTitle } from '../app/pasted-note.ts'
 import type { Person } from '../channels/person.ts'
 import type { Box, Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
+import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { filesHandlers } from './files.ts'
 
 let home: string
@@ -47,7 +50,8 @@ const files = filesHandlers({
   facts: { folder: () => at('Pictures') } as unknown as Desktop['facts'],
 })
 const person = {
-  ask: async ({ text }: Box) => {
+  ask: async ({ text, standard, cancel }: Box) => {
+    expect(standard, 'Enter means no').toBe(cancel)
     said.push(text)
     return pressed
   },
@@ -77,11 +81,25 @@ test('the page works freely in projects and opened folders, and elsewhere only w
   pressed = 1
   await expect(files.writeFile(person, at('documents/a.txt'), 'two')).rejects.toThrow('not done: you cancelled it')
   expect(await files.makeDir(person, at('documents/new'))).toMatchObject({ ok: false })
-  expect(said).toEqual([`Save changes to ${at('documents/a.txt')}?`])
+  writeFileSync(at('documents/b.txt'), '')
+  expect(await files.trashPath(person, at('documents/b.txt'))).toMatchObject({ ok: false })
+  expect(await files.movePath(person, at('documents/b.txt'), at('project/b.txt'))).toMatchObject({ ok: false })
+  expect(await files.movePath(person, at('project/new/b.txt'), at('documents/c.txt'))).toMatchObject({ ok: false })
+  expect(said).toEqual([
+    `Save changes to ${at('documents/a.txt')}?`,
+    `Move to the bin ${at('documents/b.txt')}?`,
+    `Move ${at('documents/b.txt')}?`,
+    `Move a file to ${at('documents/c.txt')}?`,
+  ])
   chosen = [at('documents')]
   expect(await files.pickFolder(person)).toBe(at('documents'))
   expect(await files.makeDir(person, at('documents/new'))).toEqual({ ok: true })
-  expect(said).toHaveLength(1)
+  const own = at('.data/velloran/vault/projects.json')
+  await expect(files.writeFile(person, own, '{}')).rejects.toThrow("the app's own files")
+  setDesktopPlatform({ userDataDir: () => '', trash: async () => {}, isPackaged: true, resourcesPath: at('installed') })
+  await expect(files.writeFile(person, at('installed/ui/a.js'), '')).rejects.toThrow("the app's own files")
+  setDesktopPlatform(undefined)
+  expect(said).toHaveLength(4)
 })
 
 test('nothing is moved onto something else, and failures are told', async () => {
@@ -91,7 +109,10 @@ test('nothing is moved onto something else, and failures are told', async () => 
   expect(await files.movePath(person, at('project/a'), at('project/b'))).toEqual({ ok: false, error })
   expect(await files.movePath(person, '', at('project/b'))).toEqual({ ok: false, error: 'nothing to move' })
   expect(await files.trashPath(person, at('project/none'))).toMatchObject({ ok: false, error: /ENOENT/ })
-  expect(await files.trashPath(person, at('project/a'))).toEqual({ ok: true })
+  symlinkSync(at('documents'), at('project/link'))
+  // For the system, this leads to where the link's folder lies.
+  expect(await files.movePath(person, `${at('project/link')}/../a`, at('project/c'))).toEqual({ ok: true })
+  expect(await files.trashPath(person, at('project/c'))).toEqual({ ok: true })
   await expect(files.writeFile(person, at('project/a'), undefined)).rejects.toThrow("the editor's text did not arrive")
 })
 
@@ -104,7 +125,8 @@ test('files are read in parts, and what is no file is refused at once', async ()
     { size: 6, isDir: false },
     null,
   ])
-  await expect(files.readFile(at('project'))).rejects.toThrow('is not a file')
+  execFileSync('mkfifo', [at('pipe')])
+  for (const odd of ['project', 'pipe']) await expect(files.readFile(at(odd))).rejects.toThrow('is not a file')
 })
 
 test.each([
@@ -131,7 +153,7 @@ test('a pasted text becomes a note of its own, which can be moved into a project
 const png = `data:image/png;base64,${Buffer.from(new Picture(2, 1, new Uint8Array(8)).png()).toString('base64')}`
 
 test('images are saved under free names, where the page may write', async () => {
-  expect(await files.saveImageToFolder(person, png, at('project'), 'up/../shot.png')).toEqual({
+  expect(await files.saveImageToFolder(person, png, at('project'), '../shot.png')).toEqual({
     savedPath: at('project/shot.png'),
   })
   const { savedPath } = await files.saveImageToFolder(person, png, at('project'), 'shot.png')
@@ -149,6 +171,19 @@ test('images are saved under free names, where the page may write', async () => 
   expect(existsSync(at('documents/x.png'))).toBe(true)
 })
 
+const disk = smallDisk('1m')
+test.runIf(disk)('on a full disk no half text or picture is left', async () => {
+  const { folder, fill } = disk!
+  chosen = [folder]
+  await files.pickFolder(person)
+  fill(8192)
+  const much = 'A'.repeat(100_000)
+  await expect(files.writeFile(person, join(folder, 'a.txt'), much)).rejects.toThrow('ENOSPC')
+  const image = `data:image/png;base64,${much}`
+  await expect(files.saveImageToFolder(person, image, folder, 'a.png')).rejects.toThrow('ENOSPC')
+  expect(readdirSync(folder)).toEqual(['filling'])
+})
+
 test('the person is asked once before a program runs, also behind a harmless name', async () => {
   writeFileSync(at('project/run.sh'), '')
   symlinkSync('run.sh', at('project/notes'))
@@ -157,6 +192,7 @@ test('the person is asked once before a program runs, also behind a harmless nam
   pressed = 0
   await files.openFile(person, at('project/notes'))
   await files.openFile(person, at('project/run.sh'))
+  await files.openFile(person, at('project/other.sh'))
   await files.openFile(person, at('project/a.txt'))
   await files.openFile(person, '')
   expect(said).toEqual([
@@ -164,6 +200,8 @@ test('the person is asked once before a program runs, also behind a harmless nam
     'Run notes?',
     `open ${at('project/notes')}`,
     `open ${at('project/run.sh')}`,
+    'Run other.sh?',
+    `open ${at('project/other.sh')}`,
     `open ${at('project/a.txt')}`,
   ])
 })

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { get } from 'node:http'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -79,7 +79,7 @@ test('the server answers nobody who was not given an address', async () => {
   const { origin, pathname } = new URL((await mediaUrl(file))!)
   const status = (path: string, host = '127.0.0.1') =>
     new Promise(answered => get(origin + path, { headers: { host } }, ({ statusCode }) => answered(statusCode)))
-  expect(await status(pathname)).toBe(200)
+  expect((await fetch(origin + pathname)).headers.get('access-control-allow-origin')).toBe('app://local')
   expect(await status(pathname, 'localhost:80')).toBe(200)
   expect(await status(pathname, '127.0.0.1.example.com')).toBe(403)
   expect(await status(pathname.replace(/^\/../, '/xx'))).toBe(403)
@@ -130,7 +130,8 @@ test('a film that lies only in the cloud streams from any place, and a second lo
 test('what is damaged in the cache comes anew, and an address that no longer holds is signed again', async () => {
   const address = (await mediaUrl(join(project.folder, 'film.mp4')))!
   const kept = join(velloranPaths().dataDir, 'stream-cache')
-  writeFileSync(join(kept, readdirSync(kept)[0]!, '3'), 'short')
+  const film = readdirSync(kept).find(stream => existsSync(join(kept, stream, '3')))!
+  writeFileSync(join(kept, film, '3'), 'short')
   await cloud.rule({ path: '/signed/', status: 403, times: 1, json: {} })
   expect((await load(address, `bytes=${3 * BLOCK}-${3 * BLOCK + 9}`)).bytes).toEqual(
     FILM.read(3 * BLOCK, 3 * BLOCK + 10),

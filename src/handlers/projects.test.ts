@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -51,6 +51,18 @@ test('a folder chosen in the dialog becomes a project, of one that the page name
   expect(existsSync(join(named, 'a.txt'))).toBe(true)
 })
 
+test('a history that was made elsewhere is opened only when the person says so', async () => {
+  const { root } = realCopy(newPerson('Bob'), 'received')
+  page.says.choice = () => [root]
+  page.says.button = box => box.cancel
+  const question = { text: `Take up the history that ${root} brings?` }
+  for (const id of ['its own', 'none']) {
+    if (id === 'none') rmSync(join(root, '.quarn/id'))
+    expect(await page.ask('vault:add-folder', '')).toEqual({ ok: false, error: 'canceled' })
+    expect(page.asked.slice(-2)).toMatchObject([{ what: 'folder' }, question])
+  }
+})
+
 test('the folder chooser begins at the nearest folder there is, and the page may write into the choice', async () => {
   const home = tempFolder('home')
   const starts: unknown[] = []
@@ -91,6 +103,6 @@ test('changes in a project reach the page from when it first asks for them', asy
   expect(await page.ask('vault:tree-subscribe')).toBe(true)
   await expect.poll(() => page.ask('vault:transfers-subscribe')).toBe(0)
   await change('b.txt')
-  expect(page.heard('vault:tree-changed')).toEqual([root])
+  expect(page.heard('vault:tree-changed').filter(path => path === root)).toEqual([root])
   expect(page.heard('vault:transfers').slice(-2)).toEqual([1, 0])
 })

@@ -21,7 +21,12 @@ test('quitting takes away first what people see, once, and ends the process when
   const desktop = {
     facts: { applicationFolder: '/none' },
     on: (event: string, act: () => void) => void (heard[event] ??= []).push(act),
-    shortcuts: { dropAll: () => void done.push('shortcuts') },
+    shortcuts: {
+      dropAll() {
+        done.push('shortcuts')
+        throw new Error('the keys are stuck')
+      },
+    },
     tray: () => ({ destroy: () => void done.push('tray') }),
     exit: (code: number) => void done.push(`exit ${code}`),
   }

@@ -46,8 +46,12 @@ function talk(socket: Socket, service: Service, heard: (line: string) => void): 
     write(known ? ready : JSON.stringify({ error: 'auth_denied', reason: 'not one of ours' }))
   })
   const answer = async (asked: Asked, isReplaced: () => boolean) => {
-    const { late, silent, instead, dropAt } = forced()
-    if (dropAt === asked.cmd) return void socket.destroy()
+    const switches = forced()
+    const { late, silent, instead } = switches
+    if (switches.dropAt === asked.cmd) {
+      delete switches.dropAt
+      return void socket.destroy()
+    }
     if (silent?.includes(asked.cmd)) return
     if (late?.[asked.cmd]) await wait(late[asked.cmd])
     const other = instead?.[asked.cmd]

@@ -11,7 +11,7 @@ export type Switches = {
   silent?: string[]
   /** What stands in place of the next answer to a verb, whatever it is. */
   instead?: Record<string, string>
-  /** Ends the connection when a verb comes in. */
+  /** Ends the connection when a verb comes in, once. */
   dropAt?: string
   /** Bytes that go out at a time. */
   pieces?: number

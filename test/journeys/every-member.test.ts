@@ -18,6 +18,7 @@ become({ ...ann, env: { ...ann.env, ...alone } })
 
 let folder = ''
 let close = async () => {}
+let load: (address: string) => Promise<void>
 /** Runs code in the page of the whole application, whose person closes every box. */
 let inPage: <Value>(code: string) => Promise<Value>
 
@@ -39,6 +40,7 @@ beforeAll(async () => {
   }
   await start({ desktop, install: { isPackaged: false, version: '0.1.0', applicationFolder: HOUSE, resourcesFolder } })
   inPage = async code => (await open.desktop.windows()[0]!.page.run('eval', code)) as never
+  load = address => open.desktop.windows()[0]!.page.load(address)
   await vi.waitFor(async () => expect(await inPage('document.title')).toBe('page'), 30_000)
 })
 afterAll(() => close())
@@ -99,4 +101,12 @@ test('every member answers what a page would ask of a project', async () => {
     [texts, ['a.txt']],
   ])
   expect(await surprises(mark => JSON.stringify(plausible.get(mark)) ?? 'undefined')).toEqual([])
+})
+
+test('no other page in the window calls the application, and none learns where the person is', async () => {
+  const place = `navigator.permissions.query({ name: 'geolocation' }).then(({ state }) => state)`
+  expect(await inPage(place)).toBe('denied')
+  await load('data:text/html,another')
+  const refused = 'refused: that page may not call the app'
+  expect(await inPage('velloranAPI.vaultWhoAmI().catch(({ message }) => message)')).toBe(refused)
 })

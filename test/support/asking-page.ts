@@ -1,3 +1,4 @@
+import { expect } from 'vitest'
 import type { Person } from '../../src/channels/person.ts'
 import { register, type Windows } from '../../src/channels/register.ts'
 import type { HandlersOf, Table } from '../../src/channels/table.ts'
@@ -16,6 +17,7 @@ export function askingPage() {
   const person: Person = {
     page: 1,
     async ask(box) {
+      expect(box.standard, 'Enter means no').toBe(box.cancel)
       asked.push(box)
       return says.button(box)
     },

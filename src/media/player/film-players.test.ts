@@ -208,7 +208,8 @@ test('a page steers its own film with the commands of its buttons alone', async 
 test.each([
   'https://example.com/film.mkv',
   'file:///etc/passwd',
-  '//server/share/film.mkv',
+  // On another computer, as Windows reads it.
+  `/${film}`,
   '\\\\server\\share\\film.mkv',
   '/missing.mkv',
   'http://127.0.0.1:80/film.mkv',

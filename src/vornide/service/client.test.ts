@@ -98,6 +98,13 @@ describe('the start', () => {
     expect([windows.registered, isVornideReady()]).toEqual([program, true])
   })
 
+  test('where it may not be replaced, it goes on', async () => {
+    await vornide.start()
+    windows.registered = 'C:\\Old\\VelloranFiles.exe'
+    windows.allows = false
+    expect((await started()).isReady).toBe(true)
+  })
+
   test('whoever wants no service is asked as often as they say "try again"', async () => {
     windows.registered = undefined
     windows.allows = false
@@ -263,20 +270,23 @@ describe('searching in files', () => {
 
   test('rows of an older search never come under a newer one', async () => {
     await ready()
-    await vornide.force({ late: { find_in_files: 100 } })
+    const early = '{"partial":true,"results":[]}\n{"skipped":true}'
+    await vornide.force({ late: { find_in_files: 100 }, instead: { find_in_files: early } })
     const [older, newer] = [vi.fn(), vi.fn()]
     const first = findInFiles('needle', {}, older)
     await vi.waitFor(() => expect(vornide.asked('find_in_files')).toHaveLength(1))
     const second = findInFiles('one', {}, newer)
     expect((await first).superseded).toBe(true)
+    expect(older).toHaveBeenCalledTimes(1)
     expect((await second).results).toHaveLength(1)
     expect(newer).not.toHaveBeenCalled()
   })
 
   test('its own connection is left alone after three failures, and the other one does', async () => {
     await ready()
-    for (let i = 0; i < 3; i++) {
-      await vornide.force({ instead: { find_in_files: 'no JSON' } })
+    const noAnswer = { instead: { find_in_files: 'no JSON' } }
+    for (const fault of [{ dropAt: 'find_in_files' }, noAnswer, noAnswer]) {
+      await vornide.force(fault)
       expect((await findInFiles('two', {}, vi.fn())).results).toHaveLength(1)
     }
     vornide.lines.length = 0
