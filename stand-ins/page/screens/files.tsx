@@ -1,11 +1,12 @@
 import { useSignal } from '@preact/signals'
-import { useEffect, useMemo } from 'preact/hooks'
+import { useEffect, useMemo, useRef } from 'preact/hooks'
 import { type FolderEntry, velloran } from '../bridge.ts'
 import { Filter } from '../parts/filter.tsx'
 import { FolderPicture } from '../parts/folder-picture.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
+import { TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
 import { folderOf, insideOf, nameOf, onDisk } from '../paths.ts'
 import { action } from '../state/action.ts'
@@ -14,6 +15,7 @@ import { changed } from '../state/changes.ts'
 import { order } from '../state/order.ts'
 import { file, go, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
+import { isTalkOpen } from '../state/talk.ts'
 import { count, day, size } from '../words.ts'
 
 /** So many are told at once. */
@@ -37,7 +39,12 @@ export function Files() {
   const all = useMemo(() => (answer ? withRest(answer, rest || undefined) : []), [answer, rest])
   const entries = all.filter(({ name }) => name.toLowerCase().includes(wanted))
   const files = entries.filter(({ isDir }) => !isDir)
-  const folders = all.filter(({ isDir }) => isDir)
+  const folders = answer?.folder === folder.value ? all.filter(({ isDir }) => isDir) : []
+  // A folder without others in it stays in sight among those beside it.
+  const last = useRef<Level | undefined>(undefined)
+  if (folders.length > 0) last.current = { of: folder.value, folders }
+  const isBeside = folder.value !== '' && last.current?.of === folderOf(folder.value)
+  const level = folders.length === 0 && isBeside ? last.current! : { of: folder.value, folders }
   useEffect(() => {
     order.value = files.map(({ inside }) => inside)
   }, [answer, wanted])
@@ -53,11 +60,18 @@ export function Files() {
           <Filter words={filter} />
         </div>
         <ul class="scroll">
-          {[...upTo(folder.value)].map((path, depth) => (
+          {upTo(level.of).map((path, depth) => (
             <FolderRow key={path} path={path} depth={depth} isOpen={path === folder.value} enter={enter} />
           ))}
-          {folders.map(({ inside, isFar }) => (
-            <FolderRow key={inside} path={inside} depth={upTo(folder.value).length} isFar={isFar} enter={enter} />
+          {level.folders.map(({ inside, isFar }) => (
+            <FolderRow
+              key={inside}
+              path={inside}
+              depth={upTo(level.of).length}
+              isOpen={inside === folder.value}
+              isFar={isFar}
+              enter={enter}
+            />
           ))}
         </ul>
       </section>
@@ -97,9 +111,12 @@ export function Files() {
           {entry => <Tile key={entry.inside} entry={entry} change={changes.get(entry.inside)} enter={enter} />}
         </Rows>
       </section>
+      {isTalkOpen.value && <TalkPanel path={file.value} />}
     </main>
   )
 }
+
+type Level = { of: string; folders: Entry[] }
 
 /** The folders above this one, and itself. */
 function upTo(folder: string): string[] {
