@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
@@ -55,6 +55,17 @@ test('what is written while the copy moves to the newest save stays, with the te
   // What has no place any more is not thrown away.
   const { kept } = aside!.files.find(({ rel }) => rel === 'gone.md')!
   expect(readFileSync(kept!, 'utf8')).toBe('g')
+})
+
+test('what a program writes just as the newest save takes the place of its file is put back, too', async () => {
+  const copy = copyGoneBack('typed-last')
+  const aside = await keepRewound(copy.root)
+  const opened = openSync(join(copy.root, 'a.md'), 'a')
+  copy.kelm('sync', '--forward-changes')
+  writeSync(opened, ' and more')
+  closeSync(opened)
+  await putBackRewound(copy.root, aside, true)
+  expect(copy.text('a.md')).toBe('old and more')
 })
 
 test('a save after going back leaves the clashes open that came since', async () => {

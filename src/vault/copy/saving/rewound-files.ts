@@ -1,7 +1,7 @@
-import { copyFileSync, existsSync, mkdirSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, linkSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
-import { lstatAt } from '../../../base/stat-at.ts'
+import { lstatAt, statAt } from '../../../base/stat-at.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
@@ -49,7 +49,22 @@ function copyAside(root: string, rel: string, kept: string): RewoundFile[] {
   copyFileSync(join(root, rel), kept)
   // Until it is put back it may be the only copy of an edit.
   flushToDiskSync(kept)
+  try {
+    linkSync(join(root, rel), replacedOf(kept))
+  } catch {
+    // This disk knows no second names.
+  }
   return [{ rel, kept }]
+}
+
+/** A second name for the file itself: what is typed there until the engine puts another in its place can be read here. */
+const replacedOf = (kept: string) => `${kept}-replaced`
+
+/** The text to put back: the copy, or what was typed since that was made. */
+function lastText(file: string, kept: string): string {
+  const replaced = statAt(replacedOf(kept))
+  const isReplaced = replaced !== undefined && replaced.ino !== statAt(file)?.ino
+  return isReplaced && !sameBytes(replacedOf(kept), kept) ? replacedOf(kept) : kept
 }
 
 /**
@@ -79,8 +94,8 @@ function putBack(root: string, { rel, kept }: RewoundFile, differs: boolean): bo
     const editedMeanwhile = differs && existsSync(file)
     if (kept === null) {
       if (!editedMeanwhile) rmSync(file, { force: true })
-    } else if (!sameBytes(kept, file)) {
-      moveInto(kept, editedMeanwhile ? join(root, placeForTextBefore(root, rel, 'catching-up')) : file)
+    } else if (!sameBytes(lastText(file, kept), file)) {
+      moveInto(lastText(file, kept), editedMeanwhile ? join(root, placeForTextBefore(root, rel, 'catching-up')) : file)
     }
     return true
   } catch (error) {
