@@ -5,7 +5,19 @@ const MOST_MS = 50
 /** The tags of a project are one file, read and written in one piece, and the system may tell of thousands of changes at once. */
 const IN_ONE_PIECE = { tags: 100, unpacked: 100 }
 /** Each begins in an empty folder of its own. */
-const PARTS = ['history', 'tokens', 'tags', 'restore', 'clashes', 'large', 'unpacked', 'saved', 'changed', 'widened']
+const PARTS = [
+  'projects',
+  'history',
+  'tokens',
+  'tags',
+  'restore',
+  'clashes',
+  'large',
+  'unpacked',
+  'saved',
+  'changed',
+  'widened',
+]
 
 /** Only a program that is no module of the house may use the engine's store. */
 const PROGRAM = `

@@ -14,11 +14,13 @@ import { diffBlocks } from '../../src/vault/copy/saving/block-listing.ts'
 import { stagedChanges, stagePaths } from '../../src/vault/copy/saving/staging-list.ts'
 import { changeView } from '../../src/vault/copy/view/change-view.ts'
 import { kelm } from '../../src/vault/engine/kelm.ts'
+import { addFolder } from '../../src/vault/folders/add-folder.ts'
 import { registerProject } from '../../src/vault/folders/register.ts'
 import { getHistory } from '../../src/vault/history/history-window.ts'
 import { readPosition } from '../../src/vault/history/position.ts'
 import { projectStatus } from '../../src/vault/history/project-status.ts'
 import { changeProject } from '../../src/vault/projects/projects-file.ts'
+import { resumeProjects } from '../../src/vault/resume-projects.ts'
 import { startVault } from '../../src/vault/start.ts'
 import { filterProjectTags } from '../../src/vault/tags/project-tag-reads.ts'
 import { refreshTags } from '../../src/vault/tags/refresh-tags.ts'
@@ -26,8 +28,8 @@ import { setTags } from '../../src/vault/tags/set-tags.ts'
 import { changeCopy, emptyCopy } from '../../src/vault/tags/tag-copy.ts'
 import { expandTagTargets } from '../../src/vault/tags/tag-paths.ts'
 import type { TagIO } from '../../src/vault/tags/tag-records.ts'
-import { runtimeOf } from '../../src/vault/turns/runtime.ts'
-import { startWatcher } from '../../src/vault/watching/folder-watch.ts'
+import { runtime, runtimeOf } from '../../src/vault/turns/runtime.ts'
+import { startWatcher, stopWatcher } from '../../src/vault/watching/folder-watch.ts'
 
 const [part = '', project = ''] = process.argv.slice(2)
 let makeSaves: (project: string, count: number) => void
@@ -64,11 +66,11 @@ async function engine(...args: string[]): Promise<void> {
   if (!run.ok) throw new Error(run.out)
 }
 
-function write(files: number, textOf: (n: number) => string): string[] {
+function write(files: number, textOf: (n: number) => string, folder = project): string[] {
   const names = Array.from({ length: files }, (_, n) => `area${n % 100}/folder${n % 1000}/${n}.txt`)
   for (const [n, name] of names.entries()) {
-    if (n < 1000) mkdirSync(dirname(join(project, name)), { recursive: true })
-    writeFileSync(join(project, name), textOf(n))
+    if (n < 1000) mkdirSync(dirname(join(folder, name)), { recursive: true })
+    writeFileSync(join(folder, name), textOf(n))
   }
   return names
 }
@@ -112,6 +114,20 @@ function largeText(side: string): string {
 }
 
 const PARTS: Record<string, () => Promise<void>> = {
+  async projects() {
+    for (let n = 0; n < 50; n++) {
+      const folder = join(dirname(project), `project${n}`)
+      write(2000, String, folder)
+      needs(await addFolder(folder, { awaitImport: true }))
+      stopWatcher(folder)
+      runtime.delete(folder)
+    }
+    await noted('50 projects with 100,000 files taken up', async () => {
+      await resumeProjects()
+      await wait(5000)
+    })
+  },
+
   async history() {
     write(1, () => 'a')
     await save('first')

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { atMost } from '../base/at-most.ts'
+import { pause } from '../base/pause.ts'
 import { takeUpRunners } from './actions/runner.ts'
 import { saveChangesWhileAway } from './copy/cycle/changes-while-away.ts'
 import { restorePartialBackups } from './copy/cycle/partial-save.ts'
@@ -40,6 +41,7 @@ export async function resumeProjects(): Promise<void> {
   inBackground('[vault] the list of projects is not followed', followList(listed))
   for (const record of loadProjects().projects) {
     const { path } = record
+    await pause()
     if (existsSync(signOf(record))) {
       await resumeProject(record).catch(notTakenUp(path))
     } else {

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { loginEntryFor, type RunSync, setLoginEntry } from './login-entry.ts'
+import { loginEntryFor, type RunToEnd, setLoginEntry } from './login-entry.ts'
 
 beforeEach(() => {
   for (const name of ['VELLORAN_SERVICE_NO_LOGIN', 'VELLORAN_USER_DATA', 'XDG_CONFIG_HOME']) vi.stubEnv(name, '')
@@ -10,9 +10,9 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllEnvs())
 
 /** Stands in for the system's commands, which would change this person's own sign-in. */
-function system(answer: (line: string) => Partial<ReturnType<RunSync>> = () => ({})) {
+function system(answer: (line: string) => Partial<Awaited<ReturnType<RunToEnd>>> = () => ({})) {
   const ran: string[] = []
-  const run: RunSync = (command, args) => {
+  const run: RunToEnd = async (command, args) => {
     const line = [command, ...args].join(' ')
     ran.push(line)
     return { status: 0, stderr: '', ...answer(line) }
@@ -20,18 +20,18 @@ function system(answer: (line: string) => Partial<ReturnType<RunSync>> = () => (
   return { ran, run }
 }
 
-test("another data folder's service leaves the entry of the usual one alone", () => {
+test("another data folder's service leaves the entry of the usual one alone", async () => {
   vi.stubEnv('VELLORAN_USER_DATA', '/trial')
   const { ran, run } = system()
-  expect(setLoginEntry(null, run, tempFolder(), 'linux')).toMatchObject({ ok: false })
+  expect(await setLoginEntry(null, run, tempFolder(), 'linux')).toMatchObject({ ok: false })
   expect(ran).toEqual([])
 })
 
-test('on Linux the entries name the program, quoted for each, and go when it is stopped', () => {
+test('on Linux the entries name the program, quoted for each, and go when it is stopped', async () => {
   const home = tempFolder()
   const { ran, run } = system()
   const entry = { command: '/opt/my 100%/node', args: ['/x/$a.js', 'service', 'run'] }
-  const set = setLoginEntry(entry, run, home, 'linux')
+  const set = await setLoginEntry(entry, run, home, 'linux')
   const autostart = join(home, '.config/autostart/velloran-engine.desktop')
   const unit = join(home, '.config/systemd/user/velloran-engine.service')
   expect(set).toEqual({ ok: true, where: `${autostart}; ${unit} (enabled)` })
@@ -49,7 +49,7 @@ test('on Linux the entries name the program, quoted for each, and go when it is 
   expect(readFileSync(unit, 'utf8')).toContain(
     'ExecStart="/opt/my 100%%/node" "/x/$$a.js" service run\nRestart=on-fail',
   )
-  expect(setLoginEntry(null, run, home, 'linux')).toEqual({ ok: true, where: autostart })
+  expect(await setLoginEntry(null, run, home, 'linux')).toEqual({ ok: true, where: autostart })
   expect([existsSync(autostart), existsSync(unit)]).toEqual([false, false])
   expect(ran.map(line => line.replace('systemctl --user ', ''))).toEqual([
     'daemon-reload',
@@ -59,31 +59,31 @@ test('on Linux the entries name the program, quoted for each, and go when it is 
   ])
 })
 
-test('on macOS an agent that is loaded as it is only gets a push, and a passing place gets none', () => {
+test('on macOS an agent that is loaded as it is only gets a push, and a passing place gets none', async () => {
   const home = tempFolder()
   const { ran, run } = system()
   const program = '/Applications/Velloran.app/Contents/MacOS/Velloran'
   const entry = loginEntryFor(program, '/a&b.js', true, null, 'darwin')
-  expect(setLoginEntry(entry, run, home, 'darwin', 502)).toMatchObject({ ok: true, loaded: true })
+  expect(await setLoginEntry(entry, run, home, 'darwin', 502)).toMatchObject({ ok: true, loaded: true })
   expect(ran.map(line => line.split(' ')[1])).toEqual(['bootout', 'bootstrap'])
   const text = readFileSync(join(home, 'Library/LaunchAgents/com.velloran.desktop.engine.plist'), 'utf8')
   expect(text).toContain('    <string>/a&amp;b.js</string>\n    <string>service</string>')
   ran.length = 0
-  expect(setLoginEntry(entry, run, home, 'darwin', 502)).toMatchObject({ loaded: true })
+  expect(await setLoginEntry(entry, run, home, 'darwin', 502)).toMatchObject({ loaded: true })
   expect(ran).toEqual([
     'launchctl print gui/502/com.velloran.desktop.engine',
     'launchctl kickstart gui/502/com.velloran.desktop.engine',
   ])
   const fromImage = { ...entry, command: `/Volumes/Velloran${program}` }
-  expect(setLoginEntry(fromImage, run, home, 'darwin')).toMatchObject({ ok: false, error: /disk image/ })
+  expect(await setLoginEntry(fromImage, run, home, 'darwin')).toMatchObject({ ok: false, error: /disk image/ })
 })
 
-test('on Windows a value that was not there is as good as removed', () => {
+test('on Windows a value that was not there is as good as removed', async () => {
   const { run } = system(line => (line.includes('delete') ? { status: 1, stderr: 'ERROR: unable to find it' } : {}))
-  expect(setLoginEntry(null, run, '', 'win32')).toMatchObject({ ok: true })
+  expect(await setLoginEntry(null, run, '', 'win32')).toMatchObject({ ok: true })
   const refusing = system(() => ({ status: 5 })).run
   const entry = loginEntryFor('C:\\n.exe', 'C:\\a b.js', false, null, 'win32', 'C:\\Windows')
-  expect(setLoginEntry(entry, refusing, '', 'win32')).toEqual({ ok: false, error: 'reg exited 5' })
+  expect(await setLoginEntry(entry, refusing, '', 'win32')).toEqual({ ok: false, error: 'reg exited 5' })
 })
 
 test.each([

@@ -1,10 +1,10 @@
-import { spawnSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import { mkdirSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { posix, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { readableText } from '../../base/readable-text.ts'
 import { writeFileAtomic } from '../../base/replace-file.ts'
-import { sleepSync } from '../../base/sleep-sync.ts'
 import { systemProgram } from '../../base/system-program.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { identity } from '../../install/identity.ts'
@@ -12,7 +12,7 @@ import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
 import { autostartEntry, type LoginEntry, launchAgentPlist, runValue, userUnit } from './login-texts.ts'
 
 /** Runs a command of the operating system to its end. */
-export type RunSync = (command: string, args: string[]) => { status: number | null; stderr: string }
+export type RunToEnd = (command: string, args: string[]) => Promise<{ status: number | null; stderr: string }>
 
 /** What became of the entry: where it is or was, and on macOS whether it is loaded. */
 export type LoginEntrySet = { ok: true; where: string; loaded?: boolean } | { ok: false; error: string }
@@ -51,13 +51,13 @@ export function loginEntryFor(
 }
 
 /** Writes the entry that starts the service at sign-in, or with null removes it. */
-export function setLoginEntry(
+export async function setLoginEntry(
   entry: LoginEntry | null,
-  run: RunSync = runHidden,
+  run: RunToEnd = runHidden,
   home = homedir(),
   platform: NodeJS.Platform = process.platform,
   userId = process.getuid?.() ?? FIRST_USER,
-): LoginEntrySet {
+): Promise<LoginEntrySet> {
   if (process.env.VELLORAN_SERVICE_NO_LOGIN === '1') {
     return { ok: true, where: 'left alone (VELLORAN_SERVICE_NO_LOGIN)' }
   }
@@ -69,30 +69,35 @@ export function setLoginEntry(
   }
   if (platform === 'win32') return setRunValue(entry, run)
   try {
-    return platform === 'darwin' ? setLaunchAgent(entry, run, home, userId) : setAutostart(entry, run, home)
+    return await (platform === 'darwin' ? setLaunchAgent(entry, run, home, userId) : setAutostart(entry, run, home))
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   }
 }
 
-function setRunValue(entry: LoginEntry | null, run: RunSync): LoginEntrySet {
+async function setRunValue(entry: LoginEntry | null, run: RunToEnd): Promise<LoginEntrySet> {
   const name = process.env.VELLORAN_SERVICE_LOGIN_NAME || identity().engineRunValue
-  const { status, stderr } = entry
+  const { status, stderr } = await (entry
     ? run(systemProgram('reg', 'win32'), ['add', RUN_KEY, '/v', name, '/t', 'REG_SZ', '/d', runValue(entry), '/f'])
-    : run(systemProgram('reg', 'win32'), ['delete', RUN_KEY, '/v', name, '/f'])
+    : run(systemProgram('reg', 'win32'), ['delete', RUN_KEY, '/v', name, '/f']))
   const wasNotThere = !entry && /unable to find/i.test(stderr)
   if (status === 0 || wasNotThere) return { ok: true, where: `${RUN_KEY}\\${name}` }
   return { ok: false, error: stderr.trim() || `reg exited ${status}` }
 }
 
-function setLaunchAgent(entry: LoginEntry | null, run: RunSync, home: string, userId: number): LoginEntrySet {
+async function setLaunchAgent(
+  entry: LoginEntry | null,
+  run: RunToEnd,
+  home: string,
+  userId: number,
+): Promise<LoginEntrySet> {
   const label = `${identity().appId}.engine`
   const where = posix.join(home, 'Library/LaunchAgents', `${label}.plist`)
   const person = `gui/${userId}`
   const target = `${person}/${label}`
-  const launchctl = (...args: string[]) => run('launchctl', args).status === 0
+  const launchctl = async (...args: string[]) => (await run('launchctl', args)).status === 0
   if (!entry) {
-    launchctl('bootout', target)
+    await launchctl('bootout', target)
     rmSync(where, { force: true })
     return { ok: true, where }
   }
@@ -101,18 +106,18 @@ function setLaunchAgent(entry: LoginEntry | null, run: RunSync, home: string, us
   const logs = posix.join(home, 'Library/Logs/Velloran')
   mkdirSync(logs, { recursive: true })
   const text = launchAgentPlist(entry, label, posix.join(logs, 'engine-service.log'))
-  if (readableText(where) === text && launchctl('print', target)) {
-    launchctl('kickstart', target)
+  if (readableText(where) === text && (await launchctl('print', target))) {
+    await launchctl('kickstart', target)
     return { ok: true, where, loaded: true }
   }
-  launchctl('bootout', target)
+  await launchctl('bootout', target)
   writeFileAtomic(where, text)
   const load = () => launchctl('bootstrap', person, where)
-  let loaded = load()
+  let loaded = await load()
   if (!loaded) {
     // The old one may still be on its way out.
-    sleepSync(BOOTSTRAP_AGAIN_MS)
-    loaded = load()
+    await wait(BOOTSTRAP_AGAIN_MS)
+    loaded = await load()
   }
   return { ok: true, where, loaded }
 }
@@ -127,28 +132,32 @@ export function macAppTransient(program: string): string | null {
   return null
 }
 
-function setAutostart(entry: LoginEntry | null, run: RunSync, home: string): LoginEntrySet {
+async function setAutostart(entry: LoginEntry | null, run: RunToEnd, home: string): Promise<LoginEntrySet> {
   const config = process.env.XDG_CONFIG_HOME || posix.join(home, '.config')
   const autostart = posix.join(config, 'autostart/velloran-engine.desktop')
   const unit = posix.join(config, 'systemd/user', UNIT)
-  const systemctl = (...args: string[]) => run('systemctl', ['--user', ...args]).status === 0
+  const systemctl = async (...args: string[]) => (await run('systemctl', ['--user', ...args])).status === 0
   if (!entry) {
     rmSync(autostart, { force: true })
-    systemctl('disable', UNIT)
+    await systemctl('disable', UNIT)
     rmSync(unit, { force: true })
-    systemctl('daemon-reload')
+    await systemctl('daemon-reload')
     return { ok: true, where: autostart }
   }
   const { command, args } = entry
   const program = command === '/usr/bin/env' ? (args.find(word => word.startsWith('/')) ?? command) : command
   writeFileAtomic(autostart, autostartEntry(entry, program))
   writeFileAtomic(unit, userUnit(entry, program))
-  const enabled = systemctl('daemon-reload') && systemctl('enable', UNIT)
+  const enabled = (await systemctl('daemon-reload')) && (await systemctl('enable', UNIT))
   const how = enabled ? 'enabled' : 'systemd --user not reachable: written, not enabled'
   return { ok: true, where: `${autostart}; ${unit} (${how})` }
 }
 
-function runHidden(command: string, args: string[]): ReturnType<RunSync> {
-  const { status, stderr } = spawnSync(command, args, { encoding: 'utf8', windowsHide: true })
-  return { status, stderr: stderr ?? '' }
+function runHidden(command: string, args: string[]): ReturnType<RunToEnd> {
+  return new Promise(resolve => {
+    execFile(command, args, { windowsHide: true }, (error, _, stderr) => {
+      const code = error?.code ?? null
+      resolve({ status: error ? (typeof code === 'number' ? code : null) : 0, stderr })
+    })
+  })
 }

@@ -38,7 +38,7 @@ export async function serviceStart(cliScript: string): Promise<ServiceStarted> {
   const enterLogin = () => setLoginEntry(loginEntryFor(execPath, script, needsRunAsScript(), installedQuarn()))
   const found = await findService(folder)
   if (found && serviceAge(found.file, engineStamp()) !== 'older') {
-    return { ok: true, running: true, status: found.status, started: false, login: enterLogin() }
+    return { ok: true, running: true, status: found.status, started: false, login: await enterLogin() }
   }
   if (found) {
     const why = await stopProcess(found.file)
@@ -48,13 +48,13 @@ export async function serviceStart(cliScript: string): Promise<ServiceStarted> {
     return { ok: true, running: true, status, started: true, login }
   }
   if (process.platform === 'darwin' && process.env.VELLORAN_SERVICE_NO_LOGIN !== '1') {
-    const login = enterLogin()
+    const login = await enterLogin()
     const service = login.ok && login.loaded ? await appears(folder) : null
     if (service) return started(service.status, login)
   }
   const begun = startDetached(folder, execPath, script)
   const service = await appears(folder, begun.failure)
-  if (service) return started(service.status, enterLogin())
+  if (service) return started(service.status, await enterLogin())
   const failure = begun.failure()
   if (failure !== undefined) return refused(`the service did not start: ${failure || `its log is ${begun.log}`}`)
   const hanging = readServiceFile(folder)
@@ -68,7 +68,7 @@ export async function serviceStart(cliScript: string): Promise<ServiceStarted> {
 
 /** Stops the background service, which then stays stopped until something starts it again. */
 export async function serviceStop(): Promise<ServiceStopped> {
-  const login = setLoginEntry(null)
+  const login = await setLoginEntry(null)
   const service = readServiceFile(vaultHost().userDataDir())
   if (!service || !serviceAlive(service)) return { ok: true, running: false, stopped: false, login }
   const why = await stopProcess(service)
