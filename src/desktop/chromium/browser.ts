@@ -88,7 +88,11 @@ export class Browser {
     if (first) return this.#claimFirst(await this.#whileItRuns(first), bounds)
     const url = startOf(++this.#opened, this.#name, background)
     const target = new Promise<Target>(resolve => this.#awaited.set(url, resolve))
-    const window = this.keeper.open(url, bounds, state)
+    const window = this.keeper.open(url, bounds, state).catch(async error => {
+      // What is lost with the worker is opened again with the next browser.
+      if (this.#process.killed) await this.ended
+      throw error
+    })
     window.catch(() => {})
     return { ...(await Promise.race([target, window.then(() => target)])), window }
   }
