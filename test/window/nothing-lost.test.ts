@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
@@ -39,6 +39,21 @@ test('what somebody wrote about their changes waits for the next save when Vello
     rows: { message: string }[]
   }
   expect(rows[0]!.message).toBe('brass, not steel')
+})
+
+test('a file that a save renamed is shown beside what it was under its old name', async () => {
+  const { page } = ann
+  renameSync(join(plans, 'pump.txt'), join(plans, 'valve.txt'))
+  await page.sees('valve.txt')
+  await page.press('Ctrl+s')
+  await page.sees('Everything is saved.')
+  await page.press('ArrowLeft')
+  await page.sees('Bring all of it back')
+  await page.click('.file [title="valve.txt"]')
+  await page.sees('Side by side')
+  await page.press('Escape')
+  await page.press('End')
+  renameSync(join(plans, 'valve.txt'), join(plans, 'pump.txt'))
 })
 
 test('the window comes back to the same file after its browser crashed', async () => {

@@ -68,8 +68,9 @@ type Sides = { earlier?: Side | undefined; later?: Side | undefined }
 function useSides(path: string, change: Change | undefined, save: Save | undefined): Sides {
   const last = before.value
   const author = useAuthor(last)
+  // What a save changed comes without former names: the file's own history knows them.
   const versions = change
-    ? versionsOf(change, save)
+    ? versionsOf(save && last ? { ...change, from: last.path } : change, save)
     : { earlier: undefined, later: { path, ...(save && { save: save.signature }) } }
   return {
     earlier: versions.earlier && {
