@@ -3,7 +3,8 @@ import { expect, test, vi } from 'vitest'
 test('a save older than the versions that are told is compared with nothing newer', async () => {
   const versions = [9, 8, 7].map(version => ({ version, signature: `s${version}`, parents: [], date: '' }))
   const place = JSON.stringify({ screen: 'changes', project: '/marsh', file: 'birds.md' })
-  vi.stubGlobal('sessionStorage', { getItem: () => place, setItem() {} })
+  vi.stubGlobal('location', { hash: `#${encodeURIComponent(place)}` })
+  vi.stubGlobal('history', { replaceState() {} })
   vi.stubGlobal('localStorage', { getItem: () => null })
   vi.stubGlobal('velloranAPI', { vaultFileHistory: async () => versions })
   const [{ before, changes }, { at }] = await Promise.all([import('./versions.ts'), import('./time.ts')])
