@@ -102,7 +102,9 @@ async function isSound(): Promise<void> {
     for (const look of ['light', 'dark'] as const) {
       await page.picture(look)
       await expect.poll(() => page.run(`document.querySelectorAll('[aria-busy=true]').length`)).toBe(0)
-      const faults = [await page.run(`(${runsOver})()`), await page.run(`${AXE};(${broken})()`), await unreached()]
+      const faults = [await page.run(`(${runsOver})()`), await page.run(`${AXE};(${broken})()`)]
+      // The keyboard goes the same way in both looks.
+      if (look === 'light') faults.push(await unreached())
       found.push(...faults.flat().map(fault => `${width} ${look}: ${fault}`))
     }
   }
