@@ -44,8 +44,10 @@ const work = {
 async function opened(file: string, size?: number): Promise<Sharp> {
   if (/\.bmp$/i.test(file)) return bitmap(file)
   if (!size || !/\.svg$/i.test(file)) return sharp(file, LENIENT)
-  const { width, height, density = 72 } = await sharp(file).metadata()
-  return sharp(file, { density: Math.min(10_000, Math.max(1, (density * size) / Math.max(width, height))) })
+  // By its name, it would share its pixels with others who ask for it: of one that can't be drawn, they would get an empty picture.
+  const drawing = await readFile(file)
+  const { width, height, density = 72 } = await sharp(drawing).metadata()
+  return sharp(drawing, { density: Math.min(10_000, Math.max(1, (density * size) / Math.max(width, height))) })
 }
 
 async function bitmap(file: string): Promise<Sharp> {
