@@ -19,5 +19,5 @@ export function isTaken(event: KeyboardEvent): boolean {
   const target = event.target as HTMLElement
   if (event.altKey || target.closest('dialog, [role=menu]')) return true
   if (target.closest('.track')) return false
-  return target.matches('textarea, input:not([type=checkbox])')
+  return target.matches('textarea, input:not([type=checkbox]), video')
 }

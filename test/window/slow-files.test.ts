@@ -12,6 +12,14 @@ const groups = Array.from({ length: 9 }, (_, n) => `<g id="g${n + 1}">${`<use hr
 const DRAWING = `<svg xmlns="http://www.w3.org/2000/svg" width="99" height="99"><defs>
   <g id="g0"><rect width="1" height="1"/></g>${groups.join('')}</defs><use href="#g9"/></svg>`
 
+/** A second of it. */
+const SILENCE = Buffer.concat([
+  Buffer.from(
+    Uint32Array.of(0x46464952, 8036, 0x45564157, 0x20746d66, 16, 0x10001, 8000, 8000, 0x80001, 0x61746164, 8000).buffer,
+  ),
+  Buffer.alloc(8000, 128),
+])
+
 test('a file that takes a browser for ever does not take the window with it', async () => {
   ann = await openVelloran(newPerson('ann'))
   const { page } = ann
@@ -20,6 +28,7 @@ test('a file that takes a browser for ever does not take the window with it', as
   writeFileSync(join(path, 'drawing.svg'), DRAWING)
   writeFileSync(join(path, 'broken.png'), '\x89PNG\r\n\x1a\n\0', 'latin1')
   writeFileSync(join(path, 'line.txt'), 'x'.repeat(4_000_000))
+  writeFileSync(join(path, 'silence.wav'), SILENCE)
   await page.run(
     `location.hash = encodeURIComponent(JSON.stringify({ screen: 'files', project: ${JSON.stringify(path)} }))`,
   )
@@ -32,6 +41,8 @@ test('a file that takes a browser for ever does not take the window with it', as
   await expect.poll(() => page.run(`document.querySelector('.doc')?.textContent.length`)).toBe(4_000_000)
   await open('broken.png')
   await page.sees('Its own program shows what is in it.')
+  await open('silence.wav')
+  await expect.poll(() => page.run(`document.querySelector('video')?.duration`)).toBe(1)
   await open('drawing.svg')
   // No picture of it can be had: its text stands there.
   const beginning = () => page.run(`document.querySelector('.doc')?.textContent.slice(0, 4)`)

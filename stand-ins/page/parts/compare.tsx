@@ -1,4 +1,4 @@
-import { useEffect } from 'preact/hooks'
+import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
@@ -65,8 +65,25 @@ function Two({ one, other, earlier, later }: { one: Content; other: Content; ear
 
 function One({ content, side, hue }: { content: Content; side: Side; hue: Hue }) {
   const name = nameOf(side.of.path)
+  const [unplayed, setUnplayed] = useState<string>()
   if (content.kind === 'picture') {
     return <PictureSide src={content.src} side={side} name={name} hue={hue} />
+  }
+  if (content.kind === 'film' && content.src !== unplayed) {
+    return (
+      <div class="side">
+        <SideName side={side} hue={hue} />
+        <div class="view pic">
+          {/* biome-ignore lint/a11y/useMediaCaption: a person's own film brings its captions, if it has any */}
+          <video
+            src={content.src}
+            controls
+            aria-label={`${name}, ${side.title}`}
+            onError={() => setUnplayed(content.src)}
+          />
+        </div>
+      </div>
+    )
   }
   return (
     <div class="side">
@@ -78,7 +95,7 @@ function One({ content, side, hue }: { content: Content; side: Side; hue: Hue })
         </article>
       ) : (
         <div class="view closed">
-          {content.src ? <img src={content.src} alt="" /> : <Icon name="file" />}
+          {content.kind === 'other' && content.src ? <img src={content.src} alt="" /> : <Icon name="file" />}
           <p>Its own program shows what is in it.</p>
           <button type="button" onClick={() => velloran.openFile(content.place)}>
             Open

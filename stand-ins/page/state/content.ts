@@ -1,5 +1,5 @@
 import { velloran } from '../bridge.ts'
-import { isDrawn, isPicture, onDisk } from '../paths.ts'
+import { isDrawn, isFilm, isPicture, onDisk } from '../paths.ts'
 import { project } from './place.ts'
 
 /** A file as a save holds it, or without one as it lies on this computer. */
@@ -7,6 +7,7 @@ export type Version = { path: string; save?: string }
 
 export type Content =
   | { kind: 'picture'; src: string; place: string }
+  | { kind: 'film'; src: string; place: string }
   | { kind: 'text'; text: string; place: string }
   /** Something that only its own program shows. */
   | { kind: 'other'; src?: string; place: string }
@@ -63,6 +64,8 @@ export async function contentOf(version: Version): Promise<Content> {
     const src = address && (await isWhole(address)) ? address : await velloran.getThumbnail(place, PICTURE_SIDE)
     if (src) return { kind: 'picture', src, place }
   }
+  const film = isFilm(version.path) && (await addressOf(place, version))
+  if (film) return { kind: 'film', src: film, place }
   const text = await textAt(place)
   if (text !== undefined) return { kind: 'text', text, place }
   const src = await velloran.getShellThumbnail(place, 512)
