@@ -24,7 +24,7 @@ import { startWatcher, stopWatcher } from './watching/folder-watch.ts'
 import { armFollow } from './watching/follow-tick.ts'
 
 const LOOK_MS = 5000
-const LIST_MS = 500
+const LIST_MS = 1000
 const NO_HISTORY = 'its history is not in this folder now: if it lies on a drive that was taken out, connect that again'
 
 /** Each starts engines: with all projects at once, whoever has many could not use the computer meanwhile. */
