@@ -1,4 +1,5 @@
 import { keyName } from '../keys.ts'
+import { progress } from '../state/progress.ts'
 import { current } from '../state/projects.ts'
 import { get, incoming, send, standing } from '../state/sending.ts'
 import { newest } from '../state/time.ts'
@@ -42,7 +43,7 @@ export const sync = (): void => nextStep()?.act?.()
 
 function nextStep(): Next | undefined {
   if (get.busy.value) return { icon: 'get', text: 'Getting', act: get, busy: true }
-  if (send.busy.value) return { icon: 'send', text: 'Sending', act: send, busy: true }
+  if (send.busy.value || progress.value) return { icon: 'send', text: 'Sending', act: send, busy: true }
   const found = standing.value
   if (!found) return undefined
   const { state, ahead, behind } = found

@@ -1,19 +1,39 @@
-import { signal } from '@preact/signals'
+import { computed, effect, signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { project } from './place.ts'
+import { checkCloud } from './sending.ts'
 
 /** How far sending is; the sizes are texts of the engine's. */
 type Progress = { phase: string; complete?: number; count?: number; bytesDone?: string; bytesTotal?: string }
 
-/** Set while saves of the open project are on their way, whoever sends them. */
-export const progress = signal<Progress | undefined>()
-
 const ENDS = ['sent', 'done', 'failed']
+const KEPT = 'sending'
+
+/** The saves on their way, by project. A page that is loaded anew goes on with them. */
+const onTheWay = signal<Record<string, Progress>>(JSON.parse(localStorage.getItem(KEPT) ?? '{}'))
+
+/** Set while saves of the open project are on their way, whoever sends them. */
+export const progress = computed(() => onTheWay.value[project.value ?? ''])
 
 export function followProgress(): void {
   const take = (event: Progress & { path: string }) => {
-    if (event.path === project.peek()) progress.value = ENDS.includes(event.phase) ? undefined : event
+    const { [event.path]: _, ...others } = onTheWay.peek()
+    const hasEnded = ENDS.includes(event.phase)
+    onTheWay.value = hasEnded ? others : { ...others, [event.path]: event }
+    if (hasEnded && event.path === project.peek()) void checkCloud()
   }
   velloran.onPushProgress(take)
   velloran.onPublishProgress(take)
+  effect(() => localStorage.setItem(KEPT, JSON.stringify(onTheWay.value)))
+  dropEnded(onTheWay.peek())
+}
+
+/** What ended while there was no page was told to nobody. */
+function dropEnded(before: Record<string, Progress>): void {
+  const stop = velloran.onVaultTransfers(running => {
+    if (running > 0) return
+    stop()
+    const now = Object.entries(onTheWay.peek())
+    onTheWay.value = Object.fromEntries(now.filter(([path, event]) => event !== before[path]))
+  })
 }

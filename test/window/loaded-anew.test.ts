@@ -1,0 +1,53 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { startCloud } from '../support/cloud.ts'
+import { hostedProject } from '../support/hosted-project.ts'
+import { member } from '../support/member.ts'
+import { personAtWindow } from '../support/person-at-window.ts'
+import { atTerminal } from '../support/quarn.ts'
+
+let ann: AtVelloran
+afterAll(() => ann.close())
+
+test('a page that is loaded anew goes on telling of what is sent, and a new window hears the verdict that comes later', async () => {
+  const cloud = await startCloud()
+  const person = member(cloud, 'Ann')
+  const { folder } = await hostedProject(cloud, person, 'plans', { 'a.txt': 'a' })
+  ann = await openVelloran(person)
+  await ann.page.sees('Everything sent')
+
+  writeFileSync(join(folder, 'b.txt'), 'b')
+  await ann.page.sees('Save 1 file')
+  await ann.page.press('Ctrl+s')
+  await ann.page.sees('Send 1 save')
+  await cloud.rule({ service: 'vault', path: 'engine/land', delayMs: 60_000 })
+  await ann.page.click('.sync')
+  await ann.page.sees('1 bytes of 1 bytes')
+  await ann.page.run('void setTimeout(() => location.reload())')
+  await expect.poll(() => ann.page.run('performance.now() < 5000 && document.body?.innerText')).toContain('Sending')
+  expect(await ann.page.text()).not.toContain('Send 1 save')
+  await cloud.goOn()
+  await ann.page.sees('Everything sent')
+
+  const elsewhere = atTerminal('Ann-elsewhere', cloud.account('Ann').env)
+  await elsewhere.quarn('clone plans --into . --all')
+  writeFileSync(join(elsewhere.home, 'plans/c.txt'), 'c')
+  await elsewhere.quarn('commit -m c', 'plans')
+  await elsewhere.quarn('push', 'plans')
+  await cloud.switches({ pushes: { times: 1, whenBehind: 'later' }, landAfterMs: null })
+  writeFileSync(join(folder, 'd.txt'), 'd')
+  const sent = ann.page.run(`(async () => {
+    await velloranAPI.vaultSaveNow('${folder}', 'd', { all: true })
+    return (await velloranAPI.vaultPushNow('${folder}')).pushed.accepted
+  })()`)
+  expect(await sent).toBe(true)
+  // Hidden, it is another window.
+  await ann.page.run('void setTimeout(electronAPI.close)')
+  await ann.page.gone()
+  const page = await (await personAtWindow(ann.userData)).window('/app/')
+  await page.run('window.verdicts = []; velloranAPI.onPushVerdict(({ verdict }) => verdicts.push(verdict)); 1')
+  await cloud.change('land', {})
+  await expect.poll(() => page.run('verdicts'), { timeout: 20_000 }).toEqual(['merged'])
+})
