@@ -103,6 +103,8 @@ test('gets what the other one changed, and settles three files in two versions, 
   await page.click('.file [title="birds.md"]')
   await page.click("Keep Bob's")
   await page.sees('2 files')
+  // Tab comes to the list, though the chosen file is no longer in it.
+  expect(await page.run(`document.querySelectorAll('.list .name[tabindex="0"]').length`)).toBe(1)
   await page.click('.file [title="cover.png"]')
   await shows(page, '.two .pic img', 2)
   await page.click('Keep yours')

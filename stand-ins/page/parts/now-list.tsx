@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'preact/hooks'
 import { changed, clashes, unknown } from '../state/changes.ts'
 import { toGet } from '../state/holdings.ts'
-import { order } from '../state/order.ts'
+import { doorTo, order } from '../state/order.ts'
 import { settledLately } from '../state/past-clashes.ts'
 import { file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
@@ -33,6 +33,7 @@ export function NowList() {
     order.value = paths
   }, [paths])
 
+  const door = useMemo(() => doorTo(paths), [paths, file.value])
   const many = changed.value?.length
   const onlyClashes = clashes.value.length > 0 && !many
   return (
@@ -55,7 +56,7 @@ export function NowList() {
           height={46}
           shown={rows.findIndex(row => pathIn(row) === file.value && file.value !== undefined)}
         >
-          {row => <ListRow key={keyOf(row)} row={row} door={file.value ?? paths[0]} />}
+          {row => <ListRow key={keyOf(row)} row={row} door={door} />}
         </Rows>
       )}
       <Sending />

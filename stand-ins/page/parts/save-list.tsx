@@ -1,10 +1,10 @@
-import { useEffect } from 'preact/hooks'
+import { useEffect, useMemo } from 'preact/hooks'
 import { type Save, velloran } from '../bridge.ts'
 import { formerly } from '../paths.ts'
 import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
 import { refreshChanges } from '../state/changes.ts'
-import { order } from '../state/order.ts'
+import { doorTo, order } from '../state/order.ts'
 import { file, project } from '../state/place.ts'
 import { filesOf, versionsOf } from '../state/sides.ts'
 import { refreshTime, timeOf, titleOf, toNow } from '../state/time.ts'
@@ -18,10 +18,11 @@ import { Rows } from './rows.tsx'
 /** The files that one save changed. */
 export function SaveList({ save }: { save: Save }) {
   const { answer, failed, slow, again } = useAnswer(() => filesOf(save), [save.signature])
+  const paths = useMemo(() => (answer ?? []).map(({ path }) => path), [answer])
   useEffect(() => {
-    order.value = (answer ?? []).map(({ path }) => path)
-  }, [answer])
-  const door = file.value ?? answer?.[0]?.path
+    order.value = paths
+  }, [paths])
+  const door = useMemo(() => doorTo(paths), [paths, file.value])
   const title = titleOf(save)
   return (
     <section class="list" aria-label={`Save ${save.version}`}>

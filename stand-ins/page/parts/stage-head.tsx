@@ -44,7 +44,7 @@ function TalkButton({ path }: { path: string }) {
     <button
       type="button"
       class="bare"
-      aria-label="Talk and tags"
+      aria-label={said > 0 ? `Talk and tags, ${said}` : 'Talk and tags'}
       title="Talk and tags (T)"
       aria-pressed={isTalkOpen.value}
       onClick={() => (isTalkOpen.value = !isTalkOpen.value)}

@@ -51,7 +51,7 @@ export function TimeLine() {
         >
           <Icon name="later" />
         </button>
-        <div class="grow cut">
+        <div class="grow cut" role="status">
           {isSeeking.value && !alone ? (
             'Looking for the save'
           ) : (
