@@ -1,5 +1,6 @@
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { withheldNote } from '../answer-texts.ts'
@@ -56,6 +57,23 @@ test("the tools get a person's words as texts, and walk only where they may", ()
     "find '/Users/ann' '/Users/ann/Documents/my plans' \\( -path '/Users/ann/Documents' \\) -prune -o " +
       "\\( -type f -o -type d \\) -iname '*it'\\''s\\[1\\]*' -print 2>/dev/null | head -n 9",
   )
+})
+
+test('the walk goes once through each allowed folder, one that is a protected place itself among them', () => {
+  const home = tempFolder()
+  for (const folder of ['Documents', 'Desktop', 'Downloads/plans', 'code']) {
+    mkdirSync(join(home, folder), { recursive: true })
+    writeFileSync(join(home, folder, 'plan.txt'), '')
+  }
+  const folders = [join(home, 'Documents'), join(home, 'Downloads', 'plans')]
+  const gate = makeGate({ platform: 'darwin', home, access: { mode: 'folders', folders }, fullDisk: false })
+  const found = execFileSync('sh', ['-c', macHomeWalk('plan', 9, home, gate)], { encoding: 'utf8' })
+  const places = found
+    .trim()
+    .split('\n')
+    .map(path => relative(home, path))
+    .sort()
+  expect(places).toEqual(['Documents/plan.txt', 'Downloads/plans/plan.txt', 'code/plan.txt'])
 })
 
 test('a choice is kept, and read again by whoever searches', async () => {

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { isInside, placeOf, protectedPlaces } from './protected-places.ts'
+import { isInside, keyOf, placeOf, protectedPlaces } from './protected-places.ts'
 import { currentAccess, currentFullDisk, type SearchAccess } from './search-access.ts'
 
 /** What searching and unasked browsing may read. */
@@ -32,15 +32,19 @@ export function makeGate(now: {
     return { mayRead: () => true, prune: [], extraRoots: [], withholds: false, home }
 
   const allowed = now.access.folders.filter(folder => folder.startsWith('/'))
+  // One that is allowed whole is walked with the home folder.
+  const prune = protectedPlaces(home)
+    .map(place => place.root)
+    .filter(root => isInside(root, home) && !allowed.some(folder => keyOf(folder) === keyOf(root)))
   return {
     mayRead(path) {
       const place = placeOf(path, home)
       return !place || allowed.some(folder => isInside(folder, place.root) && isInside(path, folder))
     },
-    prune: protectedPlaces(home)
-      .map(place => place.root)
-      .filter(root => isInside(root, home)),
-    extraRoots: allowed.filter(folder => placeOf(folder, home)),
+    prune,
+    extraRoots: allowed
+      .filter(folder => placeOf(folder, home))
+      .filter(folder => !isInside(folder, home) || prune.some(root => isInside(folder, root))),
     withholds: true,
     home,
   }
