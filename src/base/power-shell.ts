@@ -7,8 +7,10 @@ export function powerShellText(text: string): string {
 
 /** A command for PowerShell as a program with its arguments. What comes from outside goes in by the environment. */
 export function powerShell(command: string): { program: string; args: string[] } {
+  // It would answer in the console's old letters, where a drive named "Données" comes out wrong.
+  const script = `[Console]::OutputEncoding = [Text.Encoding]::UTF8; ${command}`
   return {
     program: systemProgram('WindowsPowerShell\\v1.0\\powershell', 'win32'),
-    args: ['-NoProfile', '-NonInteractive', '-WindowStyle', 'Hidden', '-Command', command],
+    args: ['-NoProfile', '-NonInteractive', '-WindowStyle', 'Hidden', '-Command', script],
   }
 }
