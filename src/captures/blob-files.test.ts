@@ -1,9 +1,17 @@
-import { existsSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { closesLibraries, newLibrary, openWith } from '../../test/support/capture-library.ts'
 import { smallDisk } from '../../test/support/small-disk.ts'
-import { blobPathFor, blobsTotalBytes, deleteBlob, gcOrphanedBlobs, getBlob, putBlob } from './blob-files.ts'
+import {
+  blobPathFor,
+  blobsTotalBytes,
+  countBlobsAnew,
+  deleteBlob,
+  gcOrphanedBlobs,
+  getBlob,
+  putBlob,
+} from './blob-files.ts'
 import { getCaptureByUuid, insertCapture, paginateCaptures } from './captures.ts'
 
 const disk = smallDisk('24m')
@@ -60,6 +68,16 @@ test('the files are counted as they come and go, and what a cut-off write left i
   putBlob('orphan-1', Buffer.alloc(2))
   expect(await gcOrphanedBlobs(uuid => uuid === 'before-1')).toEqual({ removed: 1, bytes: 30 })
   expect([await blobsTotalBytes(), existsSync(join(blobsDir, 'notes.txt'))]).toEqual([83, true])
+})
+
+test('the folder of the images may be deleted by hand: it counts as empty, and takes the next one', async () => {
+  putBlob('capture-1', Buffer.alloc(100))
+  rmSync(blobsDir, { recursive: true })
+  putBlob('capture-2', Buffer.alloc(10))
+  expect(await blobsTotalBytes()).toBe(38)
+  rmSync(blobsDir, { recursive: true })
+  await countBlobsAnew()
+  expect(await blobsTotalBytes()).toBe(0)
 })
 
 test.runIf(disk)('on a full disk the library refuses what has no place, and keeps all else', async () => {

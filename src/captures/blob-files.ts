@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { inSteps } from '../base/pause.ts'
@@ -36,6 +36,7 @@ export function putBlob(uuid: string, image: Uint8Array): void {
   const cipher = createCipheriv('aes-256-gcm', masterKey(), nonce)
   const sealed = Buffer.concat([cipher.update(image), cipher.final()])
   const content = Buffer.concat([nonce, cipher.getAuthTag(), sealed])
+  ensureBlobsDir()
   replaceFile(file, content, { temporary: `${file}.tmp`, mode: 0o600 })
   note(uuid + END, content.length)
   storedNow.add(uuid)
@@ -106,7 +107,7 @@ function counted(): Promise<void> {
 
 /** Looks at all files, and removes what writes left that were cut off. */
 async function count(): Promise<void> {
-  const { blobsDir } = vaultPaths()
+  const blobsDir = ensureBlobsDir()
   const names = new Set([...(await readdir(blobsDir)), ...sizes.keys()])
   await inSteps(names, name => {
     const file = join(blobsDir, name)
@@ -114,6 +115,13 @@ async function count(): Promise<void> {
     const found = name.endsWith('.tmp') ? undefined : statSync(file, { throwIfNoEntry: false })
     note(name, found?.isFile() ? found.size : undefined)
   })
+}
+
+/** Whoever wants their room back may have deleted the folder whole. */
+function ensureBlobsDir(): string {
+  const { blobsDir } = vaultPaths()
+  mkdirSync(blobsDir, { recursive: true })
+  return blobsDir
 }
 
 function note(name: string, size: number | undefined): void {
