@@ -180,6 +180,21 @@ describe('answers', () => {
     expect(vornide.isRunning).toBe(true)
   })
 
+  test('who asks while a lost connection is looked into has it connected anew, and once is enough', async () => {
+    await ready()
+    const slowly: typeof windows.run = async (command, limitMs) => {
+      if (command.program.endsWith('tasklist.exe')) await new Promise(resolve => setTimeout(resolve, 300))
+      return windows.run(command, limitMs)
+    }
+    setSurroundings({ platform: 'win32', pipe: vornide.pipe, run: slowly })
+    log = []
+    await vornide.force({ dropAt: 'type_census' })
+    expect(await vornideSend({ cmd: 'type_census' })).toEqual({ error: 'Vornide pipe lost' })
+    expect(await vornideSend({ cmd: 'content_state' })).toEqual({ state: 'installed' })
+    await vi.waitFor(() => expect(log.join()).toContain('RECOVERED'), 5000)
+    expect(log.filter(line => line.includes('Connected to pipe'))).toHaveLength(1)
+  })
+
   test('a service that hangs loses its connection, and is connected with anew', async () => {
     await ready()
     await vornide.force({ silent: ['type_census'] })

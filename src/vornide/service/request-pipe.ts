@@ -47,8 +47,9 @@ export function getVornideFileCount(): number {
   return fileCount
 }
 
-/** Connects with so many attempts, half a second apart. */
+/** Connects with so many attempts, half a second apart, unless somebody has done so meanwhile. */
 export function connectVornidePipe(most = 60): Promise<boolean> {
+  if (isVornideReady()) return Promise.resolve(true)
   connecting ??= attempts(most).finally(() => {
     connecting = undefined
   })
