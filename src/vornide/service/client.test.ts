@@ -98,6 +98,16 @@ describe('the start', () => {
     expect([windows.registered, isVornideReady()]).toEqual([program, true])
   })
 
+  test("a service in the folder of somebody named Jürgen is ours, though Windows' tools write the name in old letters", async () => {
+    const own = join(tempFolder('Jürgen'), 'VelloranFiles.exe')
+    writeFileSync(own, '')
+    vi.stubEnv('VELLORAN_VORNIDE_EXE', own)
+    windows.registered = own.replace('ü', '\ufffd')
+    await vornide.start()
+    expect((await started()).isReady).toBe(true)
+    expect(windows.elevated).toEqual([])
+  })
+
   test('where it may not be replaced, it goes on', async () => {
     await vornide.start()
     windows.registered = 'C:\\Old\\VelloranFiles.exe'

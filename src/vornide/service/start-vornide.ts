@@ -196,9 +196,16 @@ const RETRY_BOX: Box = {
 
 async function runsAnother(program: string, word: string): Promise<boolean> {
   const registered = await getVornideServiceExePath()
-  if (!registered || registered.toLowerCase() === program.toLowerCase()) return false
+  if (!registered || isPrintedAs(program, registered)) return false
   console.log(`[Vornide] Service exe ${word}, service: ${registered}, expected: ${program}`)
   return true
+}
+
+/** Windows' tools print letters beyond ASCII as the computer's language has it: anything may stand in their place. */
+function isPrintedAs(program: string, printed: string): boolean {
+  const pieces = program.toLowerCase().split(/[^ -~]+/)
+  const text = printed.toLowerCase()
+  return pieces.length === 1 ? text === pieces[0] : text.startsWith(pieces[0]!) && text.endsWith(pieces.at(-1)!)
 }
 
 /** Tries without end, more slowly after five minutes, and starts the service now and then when it is gone. */
