@@ -3,7 +3,6 @@ import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
 import { repoIdAt } from '../../src/vault/engine/repo-id-at.ts'
-import { engineSaid } from '../../src/vault/engine/said.ts'
 import {
   addProjectLink,
   createSubproject,
@@ -28,7 +27,7 @@ const ACTIONS: Record<string, Work> = {
     const added = await addProjectLink(root, folder, address, source, pin?.replace(/^#/, ''))
     answer(added, () => `${shown(folder)} holds that project now${saveWords(project.name)}`)
     if (added.ok) advise(await ownFilesWords(root, folder))
-    else if (engineSaid(added.error, 'edits in the way'))
+    else if (added.code === 'files_in_the_way')
       advise(`  files in ${shown(folder)} differ from those of that project: move them out of it first`)
   },
   async make({ root }, folder) {

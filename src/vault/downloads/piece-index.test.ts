@@ -6,8 +6,9 @@ import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
+import { piecesFromDump } from '../engine/file-pieces.ts'
 import { setViewRules } from '../history/view-rules-file.ts'
-import { indexCopyPieces, piecesFromDump } from './piece-index.ts'
+import { indexCopyPieces } from './piece-index.ts'
 import { pieceIndexDir, readShard, updatePieceIndex } from './piece-shards.ts'
 
 const ann = newPerson('Ann')

@@ -4,10 +4,8 @@ import { readableText } from '../../base/readable-text.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import type { EngineRun } from '../engine/around-runs.ts'
-import { kelm } from '../engine/kelm.ts'
-import { kelmRows } from '../engine/kelm-rows.ts'
+import { filePieces, type Piece } from '../engine/file-pieces.ts'
 import { residentsStopped } from '../engine/resident-pool.ts'
-import { engineSaid } from '../engine/said.ts'
 import { insideDesktop } from '../engine/switches.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { readPosition } from '../history/position.ts'
@@ -18,14 +16,7 @@ import { localWalk } from '../never-share/local-walk.ts'
 import { compileView, inViewUnder } from '../rules/view-matcher.ts'
 import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
 import { isServiceProcess } from '../service-calls/service-process.ts'
-import {
-  fileStamp,
-  type IndexedFile,
-  type Piece,
-  pieceIndexDir,
-  staleInCopy,
-  updatePieceIndex,
-} from './piece-shards.ts'
+import { fileStamp, type IndexedFile, pieceIndexDir, staleInCopy, updatePieceIndex } from './piece-shards.ts'
 
 /** How many files are read before what was found is written. */
 const FILES_A_STEP = 5000
@@ -98,22 +89,6 @@ export async function indexCopyPieces(index: string, root: string): Promise<void
   writeFileSync(marker, save)
 }
 
-/** The pieces in a file dump; nothing when a record of it is malformed. */
-export function piecesFromDump(out: string): Piece[] | undefined {
-  const pieces = kelmRows(out, 'fileDump').map(({ address, offset, sizeContent }) => ({
-    hash: String(address ?? '')
-      .split('-', 1)[0]!
-      .toLowerCase(),
-    offset: Number(offset),
-    length: Number(sizeContent),
-  }))
-  const isSize = (size: number) => Number.isFinite(size) && size >= 0
-  const sound = pieces.every(
-    ({ hash, offset, length }) => /^[0-9a-f]{64}$/.test(hash) && isSize(offset) && isSize(length),
-  )
-  return sound ? pieces : undefined
-}
-
 type StampedFile = Omit<IndexedFile, 'pieces'>
 
 function stampedFile(root: string, rel: string): StampedFile[] {
@@ -128,14 +103,13 @@ function isUnchanged({ path, size, mtime }: StampedFile): boolean {
 }
 
 async function readPieces(root: string, rel: string): Promise<Piece[] | undefined> {
-  const run = await kelm(root, ['--json', 'file', 'dump', '--path', rel, '--pieces'], { offline: true })
-  if (run.ok) return piecesFromDump(run.out)
-  if (engineSaid(run.out, 'flag unknown') && !engineCannot) {
-    engineCannot = true
+  const pieces = await filePieces(root, rel)
+  if (pieces !== 'cannot list') return pieces
+  if (!engineCannot)
     console.warn(
       "[pieces] this kelm cannot list a file's pieces (fork patch 91): the piece index is not kept in this process",
     )
-  }
+  engineCannot = true
   return undefined
 }
 

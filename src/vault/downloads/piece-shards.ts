@@ -4,14 +4,12 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { readFields, readJsonOr } from '../../base/json-file.ts'
 import { pause } from '../../base/pause.ts'
 import { replaceFile } from '../../base/replace-file.ts'
+import type { Piece } from '../engine/file-pieces.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 
 const LOCK_STALE_MS = 30_000
 const LOCK_WAIT_MS = 10_000
 const LOCK_POLL_MS = 25
-
-/** A stored run of a file's bytes. */
-export type Piece = { hash: string; offset: number; length: number }
 
 export type FileStamp = { size: number; mtime: number }
 export type IndexedFile = FileStamp & { rel: string; path: string; pieces: Piece[] }

@@ -7,6 +7,11 @@ export const LOCKED_SIDECAR = 'velloran-locked'
 /** The bit of a link's flags that says it is locked. */
 export const LINK_LOCKED_FLAG = 0x80000000
 
+/** Whether a sync or clone met a link to a project that this person may not read. */
+export function tellsOfLockedLinks(output: string): boolean {
+  return / is locked: no access to its project/.test(output)
+}
+
 export type LockedLink = { path: string; project: string }
 
 /** The links of a copy that were locked at its last sync or clone. */

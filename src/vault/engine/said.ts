@@ -35,12 +35,9 @@ const WORDS = {
   'local history only': /could not read remote revision.*synchronizing against local history only/i,
   'may have clashed': /staged state|conflict/i,
   'files clash': /\b[1-9]\d* conflicted/i,
-  'links are locked': / is locked: no access to its project/,
   'a link brings nothing': / stays as it is: the linked project has no /,
   // A branch.
   'unknown branch': /Invalid branch/i,
-  'knows no vault': /no remote configured/i,
-  'branch is gone there': /remote branch does not exist/i,
   'switch needs the vault':
     /Address not found:\s*[0-9a-f]{32,}|Failed to synchronize state|failed to load current latest state|deserializing state|Invalid branch/i,
   // Whether the vault answered.
@@ -59,17 +56,10 @@ const WORDS = {
   erased: /"fileObliterate"/,
   // A read.
   'piece not here': /address not found/i,
-  'cannot read without a piece': /address not found|failed reading data for diff|payload not found/i,
-  'not in that save':
-    /file not found|path not found|no such file|no such path|not found in revision|not found in tree/i,
-  'text was erased': /erased from (?:the )?history/i,
-  'file not in that save': /file not found|not in that version/i,
   // Anything.
   'not found': /not found/i,
   'not signed in': /authentication credentials|authorization header|not authorized|unauthenticated/i,
-  'may not open that project': /not authori[sz]ed|permission|not found/i,
   'no such place': /Invalid path/,
-  'flag unknown': /unexpected argument|unrecognized|not a valid|unknown flag|unknown option/i,
   'already exists': /already exist/i,
   'disk full': /no space left|not enough space|disk full|disk is full|ENOSPC/i,
   'an error inside': /\[error\]/i,

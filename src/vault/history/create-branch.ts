@@ -1,11 +1,11 @@
 import { resolve } from 'node:path'
 import { branchMemo } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
-import { engineSaid, hasFailed } from '../engine/said.ts'
+import { hasFailed } from '../engine/said.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { hasDot } from '../engine/vault-paths.ts'
-import { isPublished } from '../projects/projects-file.ts'
 import { branchNameRefusal } from './branch-name.ts'
+import { hereElseOnVault } from './here-else-on-vault.ts'
 
 export async function createBranch(
   root: string,
@@ -16,12 +16,11 @@ export async function createBranch(
   const refusal = branchNameRefusal(branch)
   if (refusal) return { ok: false, error: refusal }
   if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
-  const args = ['branch', 'create', branch]
-  let run = await kelm(root, args, { offline: true })
-  if (engineSaid(run.out, 'knows no vault') && isPublished(root)) run = await kelm(root, args)
-  if (hasFailed(run)) {
-    return { ok: false, error: scrubKelm(run.out).slice(0, 300) || 'it could not be created' }
-  }
+  const { ok, out } = await hereElseOnVault(root, async offline => {
+    const run = await kelm(root, ['branch', 'create', branch], { offline })
+    return { ...run, ok: !hasFailed(run) }
+  })
+  if (!ok) return { ok: false, error: scrubKelm(out).slice(0, 300) || 'it could not be created' }
   branchMemo.delete(resolve(root))
   return { ok: true, branch }
 }

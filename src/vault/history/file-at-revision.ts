@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { readVerb } from '../engine/read-context.ts'
-import { engineSaid } from '../engine/said.ts'
 import { scrubKelm } from '../engine/scrub.ts'
+import { writeSavedFile } from '../engine/write-saved-file.ts'
 import { shadowBudget } from './cache-limits.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
@@ -54,17 +54,16 @@ async function writeShadow(
 ): Promise<string | undefined> {
   const temporary = join(shadowRoot(), `${name}-${randomBytes(6).toString('hex')}.tmp`)
   try {
-    mkdirSync(shadowRoot(), { recursive: true })
-    // A run that answers in records goes to an engine that runs already.
-    const args = ['--json', 'file', 'write', '--path', rel, '--revision', save, '--output', temporary]
-    const run = await hereElseOnVault(root, args)
-    if (run.ok && existsSync(temporary)) {
+    const { file, out } = await hereElseOnVault(root, offline =>
+      writeSavedFile(root, rel, save, temporary, { offline }),
+    )
+    if (file === 'written') {
       mkdirSync(dirname(target), { recursive: true })
       renameSync(temporary, target)
       return undefined
     }
-    if (engineSaid(run.out, 'file not in that save')) return 'not in that version'
-    return scrubKelm(run.out.trim().split('\n').at(-1) ?? '') || 'that version of the file could not be read'
+    if (file === 'absent') return 'not in that version'
+    return scrubKelm(out.trim().split('\n').at(-1) ?? '') || 'that version of the file could not be read'
   } catch (error) {
     return error instanceof Error ? error.message : String(error)
   } finally {

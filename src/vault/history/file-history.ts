@@ -78,8 +78,10 @@ async function readPage(
   if (!place || (before !== undefined && !(Number.isInteger(before) && before > 1))) return nothing
   const args = ['--json', 'file', 'history', join(root, place.rel), String(most + 1)]
   if (before !== undefined) args.push('--revision', String(before - 1))
-  const read = (more: string[]) =>
-    local ? kelm(root, [...args, ...more], { offline: true }) : hereElseOnVault(root, [...args, ...more])
+  const read = (more: string[]) => {
+    const run = (offline: boolean) => kelm(root, [...args, ...more], { offline })
+    return local ? run(true) : hereElseOnVault(root, run)
+  }
   const [run, line] = await Promise.all([read(merged ? ['--merged'] : []), merged && most > 1 ? read([]) : undefined])
   if (!run.ok) return { failed: run.out.trim().slice(0, 200) || 'the history of that file could not be read' }
   const entries = parseEntries(run.out)

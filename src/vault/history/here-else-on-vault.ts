@@ -1,10 +1,19 @@
-import { kelm } from '../engine/kelm.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
-import { engineSaid } from '../engine/said.ts'
-import { isPublished } from '../projects/projects-file.ts'
+import { needsVault } from '../engine/missing-piece.ts'
+import { recordAt } from '../projects/projects-file.ts'
 
-/** A read of the engine from what this copy has, and from the vault only when that lacks a piece: most of it is here. */
-export async function hereElseOnVault(root: string, args: readonly string[]): Promise<KelmResult> {
-  const here = await kelm(root, args, { offline: true })
-  return !here.ok && engineSaid(here.out, 'cannot read without a piece') && isPublished(root) ? kelm(root, args) : here
+/** Runs the engine with what this copy has, which mostly is enough, and with the vault only for what that lacks. */
+export async function hereElseOnVault<R extends KelmResult>(
+  root: string,
+  run: (offline: boolean) => Promise<R>,
+): Promise<R> {
+  const here = await run(true)
+  return mayDoOnVault(root, here) ? run(false) : here
+}
+
+/** Whether an offline run failed for want of what the vault may have. A copy that just came from there is no project yet. */
+export function mayDoOnVault(root: string, run: KelmResult): boolean {
+  if (!needsVault(run)) return false
+  const record = recordAt(root)
+  return !record || record.vaultAt !== undefined
 }

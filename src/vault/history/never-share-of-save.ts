@@ -4,12 +4,12 @@ import { join } from 'node:path'
 import { lastLine } from '../../base/last-line.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { textOfBytes } from '../../base/text-of-bytes.ts'
-import { kelm } from '../engine/kelm.ts'
-import { engineSaid } from '../engine/said.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
+import { writeSavedFile } from '../engine/write-saved-file.ts'
 import { keepSecretsOut, keepsSecretsOut } from '../never-share/holds-secrets.ts'
 import { DOT_IGNORE, ignoreText } from '../never-share/ignore-file.ts'
 import { rulesOfText } from '../rules/never-share-rules.ts'
+import { hereElseOnVault } from './here-else-on-vault.ts'
 import { viewVerdict } from './view-rules-file.ts'
 
 /** The list as it was last brought here: what differs from it was written here. */
@@ -51,14 +51,12 @@ export async function neverShareChange(root: string): Promise<{ added: string[];
 /** The text is null when the save has no list. */
 async function savedList(root: string): Promise<{ ok: true; text: string | null } | { ok: false; error: string }> {
   const scratch = join(root, DOT, `velloran-read-${process.pid}-${randomBytes(6).toString('hex')}`)
-  const args = ['--json', 'file', 'write', '--path', DOT_IGNORE, '--output', scratch]
   try {
-    let run = await kelm(root, args, { offline: true })
-    if (engineSaid(run.out, 'piece not here')) run = await kelm(root, args)
-    if (run.ok) return { ok: true, text: textOfBytes(readFileSync(scratch)) }
-    return engineSaid(run.out, 'not in that save') && !engineSaid(run.out, 'piece not here')
-      ? { ok: true, text: null }
-      : { ok: false, error: lastLine(run.out, 200) }
+    const { file, out } = await hereElseOnVault(root, offline =>
+      writeSavedFile(root, DOT_IGNORE, undefined, scratch, { offline }),
+    )
+    if (file === 'written') return { ok: true, text: textOfBytes(readFileSync(scratch)) }
+    return file === 'absent' ? { ok: true, text: null } : { ok: false, error: lastLine(out, 200) }
   } finally {
     rmSync(scratch, { force: true })
   }

@@ -4,9 +4,9 @@ import { inSteps, pause } from '../../base/pause.ts'
 import { remoteGoneWords } from '../engine/gone-from-vault.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
+import { wholeRead } from '../engine/missing-piece.ts'
 import { readVerb } from '../engine/read-context.ts'
 import { residentDiffJson } from '../engine/resident-call.ts'
-import { engineSaid } from '../engine/said.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { type Unheld, unheldIn } from '../engine/unheld.ts'
 import { type Unsaved, unsavedOf } from '../engine/unsaved.ts'
@@ -64,7 +64,7 @@ export async function projectStatusQuiet(project: string): Promise<ProjectStatus
   }
   if (files.length === 0 && !diff.ok)
     return { ok: false, error: scrubKelm(diff.out).slice(0, 200) || 'the changes of this project could not be read' }
-  const partial = found.partial || !isWhole(diff)
+  const partial = found.partial || !wholeRead(diff).ok
   return {
     ok: true,
     files,
@@ -83,7 +83,7 @@ type Diff = KelmResult & { files: Unsaved[]; unheld: Unheld[] }
 async function readDiff(root: string, found: { partial: boolean; remoteGone: boolean }): Promise<Diff> {
   const resident = await residentDiffJson(root)
   const here = resident ? await heardIn(resident) : await runDiff(root, true)
-  if (isWhole(here) || !isPublished(root)) return here
+  if (wholeRead(here).ok || !isPublished(root)) return here
   const askedAt = Date.now()
   const online = await runDiff(root, false)
   if (!online.ok && remoteGoneWords(online.out)) {
@@ -115,8 +115,4 @@ function changes(): { files: Unsaved[]; unheld: Unheld[]; hear(line: string): vo
     unheld.push(...unheldIn(line))
   }
   return { files, unheld, hear }
-}
-
-function isWhole(diff: Diff): boolean {
-  return diff.ok && !engineSaid(diff.out, 'cannot read without a piece')
 }

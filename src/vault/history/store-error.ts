@@ -1,12 +1,12 @@
+import { lacksPiece } from '../engine/missing-piece.ts'
 import { detailSaid, OLDER_FORMAT_WORDS } from '../engine/older-saves.ts'
-import { engineSaid } from '../engine/said.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { vaultReachable } from '../projects/reachability.ts'
 
 /** One sentence for the person, from the engine's output. */
 export async function readableStoreError(runFolder: string, out: string): Promise<string> {
   if (detailSaid(out) !== out) return OLDER_FORMAT_WORDS
-  if (engineSaid(out, 'cannot read without a piece'))
+  if (lacksPiece(out))
     return (await vaultReachable(runFolder))
       ? 'part of this version is not on this machine, and the vault could not supply it, so this one cannot be compared here. Every other version is unaffected.'
       : 'part of this version is not on this machine, and the vault is not reachable to fetch it. Nothing is damaged; try again when you are back online.'

@@ -3,12 +3,11 @@ import type { KelmResult } from '../engine/kelm-result.ts'
 import { jsonLine } from '../engine/kelm-rows.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
 import { readVerb } from '../engine/read-context.ts'
-import { engineSaid } from '../engine/said.ts'
-import { isPublished } from '../projects/projects-file.ts'
 import { vaultReachable } from '../projects/reachability.ts'
 import { changeLetter } from './change-letter.ts'
 import { DIFF_PAGE, type DiffRow, type DiffSlice, diffCachePath, readDiffCache, remember } from './diff-cache.ts'
 import { addDiffRow, type DiffWriter, dropDiff, keepDiff, startDiff } from './diff-writer.ts'
+import { mayDoOnVault } from './here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
 import { readableStoreError } from './store-error.ts'
 
@@ -70,9 +69,8 @@ async function readDiff(root: string, from: string, to: string, file: string, sl
     return { run, diff }
   }
   const offline = await read(true)
-  if (offline.run.ok || !engineSaid(offline.run.out, 'cannot read without a piece') || !isPublished(root))
-    return offline
-  // The vault may have the missing piece. An unreachable one would hold the run up for long.
+  if (!mayDoOnVault(root, offline.run)) return offline
+  // An unreachable vault would hold the run up for long.
   const stop = new AbortController()
   const online = read(false, stop.signal)
   const reachable = await vaultReachable(root)

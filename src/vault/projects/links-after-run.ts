@@ -3,9 +3,8 @@ import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { kelm } from '../engine/kelm.ts'
-import { LOCKED_SIDECAR, type LockedLink, lockedLinksAt } from '../engine/locked-links.ts'
+import { LOCKED_SIDECAR, type LockedLink, lockedLinksAt, tellsOfLockedLinks } from '../engine/locked-links.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { engineSaid } from '../engine/said.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { linkedHere, looksLikeOption, type ProjectLink, projectLinks } from './links.ts'
 
@@ -13,7 +12,7 @@ import { linkedHere, looksLikeOption, type ProjectLink, projectLinks } from './l
 export async function linksAfterTransfer(root: string, output: string): Promise<void> {
   try {
     const lockedBefore = lockedLinksAt(root)
-    const saysLocked = engineSaid(output, 'links are locked')
+    const saysLocked = tellsOfLockedLinks(output)
     if (lockedBefore.length === 0 && !saysLocked) return
     if (saysLocked) forgetTokenOf(root)
     const listed = await projectLinks(root)

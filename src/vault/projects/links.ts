@@ -4,10 +4,10 @@ import { lastLine } from '../../base/last-line.ts'
 import type { Refused } from '../../base/refused.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
+import { addLink } from '../engine/add-link.ts'
 import { kelm, kelmRunOnce } from '../engine/kelm.ts'
 import { LINK_LOCKED_FLAG } from '../engine/locked-links.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { engineSaid } from '../engine/said.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { isPublished } from './projects-file.ts'
 
@@ -78,16 +78,14 @@ export async function addProjectLink(
   if (option) return optionRefused(option)
   const project = await projectIdOf(target)
   if (typeof project !== 'string') return project
-  const pinned = pin ? ['--pin', pin] : []
-  const { ok, out } = await kelm(root, ['link', 'add', at, project, from, ...pinned], {
-    // The cloud gives no token for a project that it doesn't have yet.
-    ...(isPublished(root) ? { alsoRepos: [project] } : { repoHint: project }),
-  })
-  if (ok) return { ok: true, project }
-  const said = lastLine(out)
-  return engineSaid(said, 'may not open that project')
-    ? { ok: false, error: 'you cannot open that project, so it cannot be linked here' }
-    : { ok: false, error: said || 'the link could not be added' }
+  // The cloud gives no token for a project that it doesn't have yet.
+  const token = isPublished(root) ? { alsoRepos: [project] } : { repoHint: project }
+  const added = await addLink(root, { path: at, project, source: from, pin }, token)
+  if (added.ok) return { ok: true, project }
+  if (added.why === 'no access')
+    return { ok: false, error: 'you cannot open that project, so it cannot be linked here' }
+  const error = added.said || 'the link could not be added'
+  return added.why === 'files in the way' ? { ok: false, code: 'files_in_the_way', error } : { ok: false, error }
 }
 
 export async function removeProjectLink(root: string, folder: string): Promise<{ ok: true } | Refused> {

@@ -4,6 +4,7 @@ import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
+import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
@@ -18,7 +19,7 @@ import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import { parseRecord, SUPERPOSED_FILE, writeSuperposed } from '../record/superposition-record.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
 import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
-import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
+import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pushClashSave } from './push-clash-save.ts'
@@ -54,7 +55,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
       else if (choice !== 'file') await takeSide(root, file, choice === 'mine' ? file.here : file.other)
       // The engine takes a file off its list only when it was unstaged and then staged by name.
       await unstageByName(root, [file.path])
-      await onlineWhenElsewhere(root, true, offline => stageByName(root, [file.path], { offline }))
+      await hereElseOnVault(root, offline => stageByName(root, [file.path], { offline }))
       removeSidecars(sidecarsOf(root, file))
       dropEmptyFolders(root, dirname(join(root, file.path)))
     }
@@ -80,7 +81,7 @@ export function abortMerge(root: string): Promise<Resolved> {
     const edited = (await editedAfterMerge(root)).filter(path => !clashing.has(path))
     for (const file of files) await keepEdits(root, file)
     for (const path of edited) keepAsOwnFile(root, path)
-    const run = await onlineWhenElsewhere(root, true, offline =>
+    const run = await hereElseOnVault(root, offline =>
       kelm(root, ['branch', 'merge', 'abort'], { offline, timeoutMs: 120_000 }),
     )
     if (!run.ok) throw new Error(scrubKelm(run.out).slice(0, 200) || 'could not undo the merge')

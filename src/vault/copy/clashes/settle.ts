@@ -3,6 +3,7 @@ import { myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
+import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -22,7 +23,7 @@ import {
 } from '../record/superposition-record.ts'
 import { carrySwappedEdits, holdSwapped } from '../record/swapped-edits.ts'
 import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
-import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
+import { commitVersion } from '../saving/commit.ts'
 import { behindWords, commitRefusal } from '../saving/commit-words.ts'
 import { pushClashSave } from './push-clash-save.ts'
 import { applySettling } from './settle-apply.ts'
@@ -139,9 +140,7 @@ function messageFor(plans: SettlePlan[], choice: SettleChoice): string {
 }
 
 async function saveSettling(root: string, staged: string[], message: string): Promise<void> {
-  const stage = await onlineWhenElsewhere(root, true, offline =>
-    stageByName(root, staged, { timeoutMs: 600_000, offline }),
-  )
+  const stage = await hereElseOnVault(root, offline => stageByName(root, staged, { timeoutMs: 600_000, offline }))
   await holdSwapped(root)
   const commit = await commitVersion(root, message, { offline: true })
   if (commit.ok) return

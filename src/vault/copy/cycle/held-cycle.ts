@@ -13,6 +13,7 @@ import { engineSaid } from '../../engine/said.ts'
 import { stagedDeletions, stagedFileCount } from '../../engine/stage-summary.ts'
 import { unheldIn } from '../../engine/unheld.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
+import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { formerPlaces } from '../../history/unsaved-here.ts'
 import { forgetHeldBack } from '../../never-share/held-back.ts'
@@ -25,7 +26,7 @@ import { detectConflict } from '../merging/detect-conflict.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { mendBlanked } from '../record/mend-blanked.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
-import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
+import { commitVersion } from '../saving/commit.ts'
 import { commitFailDetail } from '../saving/commit-words.ts'
 import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { commitMaybeInParts } from '../saving/save-parts.ts'
@@ -119,7 +120,7 @@ async function vaultOf(root: string): Promise<Vault> {
 async function stageChanges(root: string, { names, namedPaths }: Cycle): Promise<KelmResult> {
   if (namedPaths) return { ok: true, out: '' }
   const run = (...args: string[]) =>
-    onlineWhenElsewhere(root, true, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
+    hereElseOnVault(root, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
   if (!names?.length || !names.every(isListable)) return run('stage', '.', '--scan')
   const known = await withPathList(names, list => run('dirty', '--targets', list))
   return known.ok ? run('stage', '.') : run('stage', '.', '--scan')

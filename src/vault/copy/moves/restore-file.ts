@@ -8,6 +8,7 @@ import { kelm } from '../../engine/kelm.ts'
 import { pathArg } from '../../engine/path-arg.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
+import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-id-text.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
@@ -25,7 +26,7 @@ import { unstageByName } from '../record/stage-by-name.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
 import { liveSwaps } from '../record/swaps-record.ts'
 import { unsavedFiles } from '../record/unsaved-files.ts'
-import { commitVersion, onlineWhenElsewhere } from '../saving/commit.ts'
+import { commitVersion } from '../saving/commit.ts'
 import { commitFailDetail, refusalLine } from '../saving/commit-words.ts'
 import { pushMade } from '../transfer/auto-push.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
@@ -132,7 +133,7 @@ async function resetFile(root: string, file: string, save: string, known: string
   }
   // A folder may come back where a file lies now: the engine would write over that.
   const setAside = isUnsaved(file) ? (await putEditsAside(root, [{ path: file }])).run : undefined
-  const run = await onlineWhenElsewhere(root, true, offline =>
+  const run = await hereElseOnVault(root, offline =>
     kelm(root, ['reset', pathArg(file), '--revision', save], { offline, timeoutMs: RESET_MS }),
   )
   if (run.ok && existsSync(join(root, file))) return { ok: true, setAside }

@@ -1,12 +1,10 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { kelm } from '../../engine/kelm.ts'
-import type { KelmResult } from '../../engine/kelm-result.ts'
-import { engineSaid } from '../../engine/said.ts'
+import { readFileSync } from 'node:fs'
+import { type SavedFile, writeSavedFile } from '../../engine/write-saved-file.ts'
+import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPosition } from '../../history/position.ts'
 import { dropTmp, tmpIn } from './scratch.ts'
 
-export type FileAt = 'written' | 'absent' | 'failed'
+export type FileAt = Exclude<SavedFile, 'erased'>
 
 const WRITE_MS = 1_800_000
 
@@ -18,35 +16,23 @@ export async function fileAt(
   dest: string,
   options: { online?: boolean } = {},
 ): Promise<FileAt> {
-  const run = await writeAt(root, path, save, dest, options)
-  if (run.ok && existsSync(dest)) return 'written'
-  return engineSaid(run.out, 'not in that save') && !engineSaid(run.out, 'piece not here') ? 'absent' : 'failed'
+  const file = await writeAt(root, path, save, dest, options.online)
+  return file === 'erased' ? 'failed' : file
 }
 
 /** Whether a save lists a file whose text was erased from the history, so that nobody has it any more. */
 export async function isErasedAt(root: string, path: string, save: string): Promise<boolean> {
   const scratch = tmpIn(root, 'read')
   try {
-    return engineSaid((await writeAt(root, path, save, scratch)).out, 'text was erased')
+    return (await writeAt(root, path, save, scratch)) === 'erased'
   } finally {
     dropTmp(scratch)
   }
 }
 
-async function writeAt(
-  root: string,
-  path: string,
-  save: string,
-  dest: string,
-  options: { online?: boolean } = {},
-): Promise<KelmResult> {
-  mkdirSync(dirname(dest), { recursive: true })
-  // Runs that answer in records go to an engine that runs already: files are read by the thousand.
-  const args = ['--json', 'file', 'write', '--path', path, '--revision', save, '--output', dest]
-  const offline = !options.online
-  const run = await kelm(root, args, { timeoutMs: WRITE_MS, offline })
-  const isElsewhere = !run.ok && offline && engineSaid(run.out, 'piece not here')
-  return isElsewhere ? kelm(root, args, { timeoutMs: WRITE_MS }) : run
+async function writeAt(root: string, path: string, save: string, dest: string, online = false): Promise<SavedFile> {
+  const write = (offline: boolean) => writeSavedFile(root, path, save, dest, { offline, timeoutMs: WRITE_MS })
+  return (await (online ? write(false) : hereElseOnVault(root, write))).file
 }
 
 /** A file's text as of a save, or null when it is not in the save or cannot be read. */

@@ -11,9 +11,10 @@ import { isListable, withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { underNamed } from '../../engine/staged-status.ts'
+import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { hasUnreadHeld, setUnreadHeld } from '../../never-share/unread-held.ts'
-import { isPublished, recordAt } from '../../projects/projects-file.ts'
+import { recordAt } from '../../projects/projects-file.ts'
 import { holdPrivateKeys } from './private-keys.ts'
 import { saveTag } from './save-tag.ts'
 
@@ -90,7 +91,7 @@ async function commitNamed(
 /** Stages the paths that a list file names as they are on disk now. */
 export function stageTargets(root: string, list: string): Promise<KelmResult> {
   const args = ['stage', '--scan', '--targets', list]
-  return onlineWhenElsewhere(root, true, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
+  return hereElseOnVault(root, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
 }
 
 function orWhole(path: string): string {
@@ -115,7 +116,8 @@ async function commitStaged(root: string, message: string, options: CommitOption
   const marks = Object.entries({ ...saveTag(), ...options.metadata })
   const commit = (flags: string[]) => {
     const args = ['--identity', commitIdentity(), 'commit', message, '--non-interactive', ...flags]
-    return onlineWhenElsewhere(root, offline, away => kelm(root, args, { offline: away, timeoutMs }))
+    const run = (away: boolean) => kelm(root, args, { offline: away, timeoutMs })
+    return offline ? hereElseOnVault(root, run) : run(false)
   }
   let saved = await commit(marks.flatMap(mark => ['--metadata', ...mark]))
   if (!saved.ok && engineSaid(saved.out, 'metadata unknown')) {
@@ -136,14 +138,4 @@ async function clearMarks(root: string, offline: boolean): Promise<void> {
   const cleared = await kelm(root, ['revision', 'metadata', 'clear'], { offline })
   if (cleared.ok) return
   console.warn(`[ai-tag] the staged AI tag of a failed save was not cleared: ${lastLine(cleared.out, 200)}`)
-}
-
-/** An offline run that lacks a piece is made once more online, when the project has a vault to ask. */
-export async function onlineWhenElsewhere(
-  root: string,
-  offline: boolean,
-  run: (offline: boolean) => Promise<KelmResult>,
-): Promise<KelmResult> {
-  const result = await run(offline)
-  return !result.ok && offline && engineSaid(result.out, 'piece not here') && isPublished(root) ? run(false) : result
 }

@@ -4,10 +4,10 @@ import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
+import { wholeRead } from '../../engine/missing-piece.ts'
 import { withPathList } from '../../engine/path-list.ts'
-import { engineSaid } from '../../engine/said.ts'
+import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { ZERO_HASH } from '../../history/save-row.ts'
-import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
 
@@ -29,13 +29,9 @@ export async function savedHashes(
   save: string | undefined,
   paths: string[],
 ): Promise<Hashes | undefined> {
-  const read = (list: string, offline: boolean) => {
+  const { ok, hashes } = await withPathList(paths, list => {
     const args = ['--json', 'file', 'info', '--targets', list, ...(save ? ['--revision', save] : [])]
-    return hashesTold(root, args, 'fileInfo', offline)
-  }
-  const { ok, hashes } = await withPathList(paths, async list => {
-    const here = await read(list, true)
-    return engineSaid(here.out, 'cannot read without a piece') && isPublished(root) ? read(list, false) : here
+    return hereElseOnVault(root, async offline => wholeRead(await hashesTold(root, args, 'fileInfo', offline)))
   })
   return ok ? hashes : undefined
 }

@@ -1,10 +1,10 @@
 import { firstFew } from '../../../base/first-few.ts'
 import { heldOpenWords } from '../../engine/held-open.ts'
 import { kelm } from '../../engine/kelm.ts'
-import { engineSaid } from '../../engine/said.ts'
+import { wholeRead } from '../../engine/missing-piece.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { readViewSync, STOPPED_BY_FILES, type ViewSyncReading } from '../../engine/view-sync-output.ts'
-import { isPublished } from '../../projects/projects-file.ts'
+import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 
 export const STAGED_WORDS =
   'some files are staged for the next save (`quarn add`): save them, or unstage them (`quarn unstage .`), then change what this copy keeps'
@@ -20,8 +20,7 @@ export const CHANGED_MEANWHILE = {
 /** Asks the engine what syncing the copy's save again under the view in this file would do. */
 export async function viewSyncDry(root: string, save: string, viewFile: string): Promise<ViewSyncReading> {
   const args = ['--json', '--dry-run', 'sync', save, '--view', viewFile]
-  let run = await kelm(root, args, { offline: true })
-  if (engineSaid(run.out, 'cannot read without a piece') && isPublished(root)) run = await kelm(root, args)
+  const run = await hereElseOnVault(root, async offline => wholeRead(await kelm(root, args, { offline })))
   return readViewSync(run.out)
 }
 

@@ -1,0 +1,19 @@
+import type { KelmResult } from './kelm-result.ts'
+
+const MISSING = /address not found|failed reading data for diff|payload not found/i
+const NO_VAULT = /no remote configured/i
+
+/** Whether an output says that a piece of a save is not in this copy. */
+export function lacksPiece(output: string): boolean {
+  return MISSING.test(output)
+}
+
+/** A read that lacked a piece told only a part, however well it ended. */
+export function wholeRead<R extends KelmResult>(run: R): R {
+  return { ...run, ok: run.ok && !lacksPiece(run.out) }
+}
+
+/** Whether a run failed for want of what only the vault may have. */
+export function needsVault({ ok, out }: KelmResult): boolean {
+  return !ok && (lacksPiece(out) || NO_VAULT.test(out))
+}
